@@ -1,0 +1,50 @@
+# What a folder of velmo is made of. The same shape everywhere:
+#   NAME/*.cpp         the library velmo-NAME
+#   NAME/tests/*.cpp   NAME-tests, on GoogleTest
+#   NAME/fuzz/*.cpp    one fuzz target each, named after its file
+#   NAME/bench/*.cpp   NAME-bench, run by './dev bench NAME'
+include(GoogleTest)
+find_package(GTest REQUIRED)
+
+# velmo_library(NAME USES LIBRARY...): what it USES may be called by its users too.
+function(velmo_library name)
+  cmake_parse_arguments(arg "" "" "USES" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  add_library(velmo-${name} STATIC ${sources})
+  target_include_directories(velmo-${name} PUBLIC "${CMAKE_SOURCE_DIR}")
+  target_link_libraries(velmo-${name} PUBLIC ${arg_USES})
+endfunction()
+
+# velmo_tests(NAME [USES LIBRARY...]): tests, fuzz targets and benchmark of the library in this folder.
+function(velmo_tests name)
+  cmake_parse_arguments(arg "" "" "USES" ${ARGN})
+  file(GLOB tests CONFIGURE_DEPENDS tests/*.cpp)
+  if(tests)
+    add_executable(${name}-tests ${tests})
+    target_link_libraries(${name}-tests PRIVATE velmo-${name} ${arg_USES} GTest::gmock_main)
+    gtest_discover_tests(${name}-tests TEST_PREFIX ${name}/ DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+  endif()
+
+  file(GLOB benches CONFIGURE_DEPENDS bench/*.cpp)
+  if(benches)
+    add_executable(${name}-bench ${benches})
+    target_link_libraries(${name}-bench PRIVATE velmo-${name} ${arg_USES})
+  endif()
+
+  file(GLOB targets CONFIGURE_DEPENDS fuzz/*.cpp)
+  if(targets AND VELMO_SANITIZE)
+    foreach(source IN LISTS targets)
+      cmake_path(GET source STEM target)
+      add_executable(fuzz-${target} ${source})
+      target_link_libraries(fuzz-${target} PRIVATE velmo-${name} ${arg_USES})
+      target_link_options(fuzz-${target} PRIVATE -fsanitize=fuzzer)
+      add_dependencies(fuzzers fuzz-${target})
+      add_test(NAME fuzz/${target} COMMAND fuzz-${target} -max_total_time=5 -timeout=5 -rss_limit_mb=1024 -verbosity=0)
+      set_tests_properties(fuzz/${target} PROPERTIES LABELS fuzz TIMEOUT 60)
+    endforeach()
+  endif()
+endfunction()
+
+if(VELMO_SANITIZE)
+  add_custom_target(fuzzers)
+endif()

@@ -1,0 +1,114 @@
+#pragma once
+#include "core/bytes.h"
+#include "core/json.h"
+#include "core/records.h"
+
+#include <array>
+#include <expected>
+#include <string_view>
+
+namespace velmo {
+
+enum class EnvelopeType : std::uint8_t {
+    ContactRequest,
+    ContactAccept,
+    Conv,
+    Text,
+    Reaction,
+    File,
+    Receipt,
+    Typing,
+    Call,
+    CallEnd,
+    Delete,
+    Profile,
+    Xfer,
+    SyncReq,
+    SyncPage,
+    FileAsk,
+    FileHave,
+    Status,
+    Voice,
+    FileGot,
+    Note,
+    StickerAsk,
+    StickerHave,
+    Vote,
+    PollEnd,
+    Edit,
+};
+inline constexpr std::array<std::string_view, 26> envelope_type_tags = {
+    "contact-request", "contact-accept", "conv",      "text",     "reaction", "file",     "receipt",
+    "typing",          "call",           "call-end",  "delete",   "profile",  "xfer",     "sync-req",
+    "sync-page",       "file-ask",       "file-have", "status",   "voice",    "file-got", "note",
+    "sticker-ask",     "sticker-have",   "vote",      "poll-end", "edit"};
+constexpr std::string_view tag_of(EnvelopeType type) {
+    return envelope_type_tags[static_cast<std::size_t>(type)];
+}
+
+/// Why a record couldn't be read: names the field or the place. For logs and tests, never for the user.
+struct ReadError {
+    std::string message;
+};
+
+/// What one account sends another, whatever it carries. Which fields go with which type is the business of
+/// the code that sends and takes in that type; every field may be present on every type.
+struct Envelope {
+    std::int64_t v = 1;
+    EnvelopeType type = EnvelopeType::Text;
+    std::string id;
+    std::int64_t ts = 0; ///< milliseconds since 1970, UTC
+    std::optional<std::string> conv;
+    std::optional<std::string> conv_kind;
+    std::optional<std::string> name;
+    std::optional<std::string> ik;
+    std::optional<std::string> account;
+    std::optional<std::string> intro;
+    std::optional<std::string> text;
+    std::optional<std::string> reply;
+    std::optional<std::string> fwd;
+    std::optional<std::vector<std::string>> mentions;
+    std::optional<std::string> replies_to;
+    std::optional<bool> everyone;
+    std::optional<std::string> photo;
+    std::optional<std::string> photo_id;
+    std::optional<std::string> target;
+    std::optional<std::string> emoji;
+    std::optional<bool> on;
+    std::optional<std::vector<std::string>> ids;
+    std::optional<std::string> state;
+    std::optional<FileRef> file;
+    std::optional<PollSpec> poll;
+    std::optional<std::vector<std::int64_t>> choices;
+    std::optional<std::string> title;
+    std::optional<std::vector<Member>> members;
+    std::optional<std::int64_t> timer;
+    std::optional<bool> history;
+    std::optional<std::string> sig;
+    std::optional<std::string> spk;
+    std::optional<std::string> cursor;
+    std::optional<std::vector<SignedRecord>> recs;
+    std::optional<std::string> next;
+    std::optional<std::int64_t> until;
+    std::optional<std::int64_t> have;
+    std::optional<std::string> room;
+    std::optional<bool> video;
+    std::optional<std::int64_t> since;
+    bool operator==(const Envelope&) const = default;
+
+    /// A new envelope with its own id and the current time.
+    static Envelope make(EnvelopeType type);
+
+    std::string to_json() const;
+    /// Refuses unknown types, known keys with values of another type, and repeated keys: intake keeps such an
+    /// envelope for a later version of velmo. Unknown keys are passed over.
+    static std::expected<Envelope, ReadError> from_json(ByteView json);
+
+    /// Whether its arrival is worth a notification, and whether a group message concerns this account.
+    bool notifies() const;
+    bool mentions_account(std::string_view account_id) const;
+    /// What the server is told about it: "request", true or false.
+    json::Value notify_value() const;
+};
+
+} // namespace velmo

@@ -1,0 +1,44 @@
+#pragma once
+#include "core/envelope.h"
+#include "core/identity.h"
+
+namespace velmo {
+
+/// What the author of a group message signs. The record isn't sent: each receiver builds it anew from the
+/// envelope, so every copied field must arrive exactly as it was signed.
+struct GroupRecord {
+    std::int64_t v = 1;
+    std::string conv;
+    std::string id;
+    std::int64_t ts = 0;
+    std::string author;
+    std::optional<std::string> name;
+    std::string type;
+    std::optional<std::string> text;
+    std::optional<std::string> reply;
+    std::optional<std::string> fwd;
+    std::optional<std::vector<std::string>> mentions;
+    std::optional<bool> everyone;
+    std::optional<FileCore> file;
+    std::optional<std::vector<std::string>> ids;
+    std::optional<PollSpec> poll;
+    std::optional<std::string> target;
+    std::optional<std::vector<std::int64_t>> choices;
+    bool operator==(const GroupRecord&) const = default;
+
+    struct Signed {
+        std::string text; ///< the record's canonical JSON
+        Signature signature;
+        PublicKey public_key;
+    };
+
+    std::string to_json() const;
+    Signed sign(const Identity& author) const;
+    /// The record when text, signature and key belong together and the key is its author's, else none.
+    static std::optional<GroupRecord> verify(ByteView text, ByteView signature, ByteView public_key);
+};
+
+/// The record of a message, or none when messages of its type or conversation have no record.
+std::optional<GroupRecord> record_body(const Envelope& envelope, std::string_view author);
+
+} // namespace velmo

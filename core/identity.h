@@ -1,0 +1,43 @@
+#pragma once
+#include "core/secret.h"
+
+#include <string>
+
+namespace velmo {
+
+/// Names an account: 22 characters of base64url, from its public signing key.
+using AccountId = std::string;
+
+using PublicKey = ByteArray<32>; ///< Ed25519 or X25519
+using Signature = ByteArray<64>; ///< Ed25519
+
+AccountId account_id(const PublicKey& signing_key);
+
+/// The Ed25519 public key of a seed. Wipes everything secret that the derivation needs.
+PublicKey signing_public_key(const Secret<32>& seed);
+Signature sign(const Secret<32>& seed, const PublicKey& public_key, ByteView message);
+bool verify_signature(ByteView public_key, ByteView message, ByteView signature);
+
+/// An account's two key pairs: Ed25519 to sign with, X25519 to be written to. They are independent.
+class Identity {
+public:
+    static Identity from_keys(const Secret<32>& seed, const Secret<32>& x25519_secret);
+
+    const Secret<32>& seed() const { return m_seed; }
+    const PublicKey& public_key() const { return m_public_key; }
+    const Secret<32>& x25519_secret() const { return m_x25519_secret; }
+    /// What others seal messages to, and know this account by.
+    const PublicKey& x25519_public() const { return m_x25519_public; }
+    const AccountId& account() const { return m_account; }
+
+    Signature sign(ByteView message) const { return velmo::sign(m_seed, m_public_key, message); }
+
+private:
+    Secret<32> m_seed;
+    PublicKey m_public_key{};
+    Secret<32> m_x25519_secret;
+    PublicKey m_x25519_public{};
+    AccountId m_account;
+};
+
+} // namespace velmo

@@ -1,0 +1,26 @@
+#pragma once
+#include "core/bytes.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace velmo {
+
+/// Milliseconds since 1970, UTC; 0 when the clock stands before that.
+std::int64_t now_ms();
+
+std::string new_message_id(); ///< 16 characters
+std::string new_file_id();    ///< 16 characters
+
+/// The account id of a public signing key; also names other byte values in the same way.
+std::string account_id_of_bytes(ByteView bytes);
+
+/// Conversation ids: "d:A:B" with the smaller account first, "g:GROUP", "s:CHAT".
+std::string direct_conversation_id(std::string_view account_a, std::string_view account_b);
+std::string_view conversation_kind(std::string_view conversation_id); ///< "direct", "group" or "secret"
+
+/// "tg:name" or "x:random"
+bool sticker_set_id_ok(std::string_view id);
+
+} // namespace velmo

@@ -1,0 +1,10 @@
+#pragma once
+#include "core/records.h"
+
+namespace velmo {
+
+/// What a notification says of a file message, such as "📷 Photo · caption".
+std::string notification_preview(const std::optional<FileRef>& file,
+                                 const std::optional<std::string>& caption);
+
+} // namespace velmo
