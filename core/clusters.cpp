@@ -1,0 +1,88 @@
+#include "core/clusters.h"
+
+#include "core/verify.h"
+
+#include <unicode/ubrk.h>
+#include <unicode/utext.h>
+
+#include <algorithm>
+#include <cstdint>
+
+namespace velmo::text {
+
+namespace {
+
+/// ICU's view of a text as clusters. Making one costs far more than using it, so each thread keeps its own.
+class Breaks {
+public:
+    /// For the current thread, at the start of this text; valid until the next call on the same thread.
+    static UBreakIterator* over(std::string_view text) {
+        static thread_local Breaks breaks;
+        // ICU counts in 32 bits.
+        const auto length = std::min<std::size_t>(text.size(), INT32_MAX);
+        UErrorCode status = U_ZERO_ERROR;
+        utext_openUTF8(&breaks.m_text, text.data(), static_cast<std::int64_t>(length), &status);
+        ubrk_setUText(breaks.m_iterator, &breaks.m_text, &status);
+        VERIFY(U_SUCCESS(status));
+        return breaks.m_iterator;
+    }
+
+    Breaks(const Breaks&) = delete;
+    Breaks& operator=(const Breaks&) = delete;
+
+private:
+    Breaks() {
+        UErrorCode status = U_ZERO_ERROR;
+        m_iterator = ubrk_open(UBRK_CHARACTER, "", nullptr, 0, &status);
+        VERIFY(U_SUCCESS(status));
+    }
+    ~Breaks() {
+        ubrk_close(m_iterator);
+        utext_close(&m_text);
+    }
+
+    UBreakIterator* m_iterator = nullptr;
+    UText m_text = UTEXT_INITIALIZER;
+};
+
+bool is_ascii(char character) { return static_cast<signed char>(character) >= 0; }
+
+} // namespace
+
+std::size_t end_of_clusters(std::string_view text, std::size_t count) {
+    if (text.size() <= count)
+        return text.size();
+
+    // Between two ASCII characters lies a boundary, except inside a CR LF.
+    std::size_t end = 0;
+    while (count > 0 && end < text.size() && is_ascii(text[end])) {
+        const char next = end + 1 < text.size() ? text[end + 1] : '\0';
+        if (!is_ascii(next))
+            break;
+        end += text[end] == '\r' && next == '\n' ? 2 : 1;
+        --count;
+    }
+    if (count == 0 || end == text.size())
+        return end;
+
+    auto* breaks = Breaks::over(text.substr(end));
+    std::int32_t last = 0;
+    for (; count > 0; --count) {
+        const auto next = ubrk_next(breaks);
+        if (next == UBRK_DONE)
+            break;
+        last = next;
+    }
+    return end + static_cast<std::size_t>(last);
+}
+
+std::size_t boundary_from(std::string_view text, std::size_t offset) {
+    if (offset == 0 || offset >= std::min<std::size_t>(text.size(), INT32_MAX))
+        return std::min(offset, text.size());
+    auto* breaks = Breaks::over(text);
+    if (ubrk_isBoundary(breaks, static_cast<std::int32_t>(offset)))
+        return offset;
+    return static_cast<std::size_t>(ubrk_current(breaks)); // isBoundary has moved there
+}
+
+} // namespace velmo::text

@@ -1,0 +1,14 @@
+#pragma once
+#include <cstddef>
+#include <string_view>
+
+/// Where the clusters of a text lie: what a reader takes for one character (an extended grapheme cluster).
+namespace velmo::text {
+
+/// Where the first clusters end, at most count of them. Walks no further than that.
+std::size_t end_of_clusters(std::string_view text, std::size_t count);
+
+/// The first place from offset on that lies between two clusters or at the end of the text.
+std::size_t boundary_from(std::string_view text, std::size_t offset);
+
+} // namespace velmo::text

@@ -1,0 +1,55 @@
+#include "core/ids.h"
+
+#include "core/base64url.h"
+#include "core/hash.h"
+#include "core/secret.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace velmo {
+
+std::int64_t now_ms() {
+    using namespace std::chrono;
+    const auto since_1970 = duration_cast<milliseconds>(system_clock::now().time_since_epoch());
+    return std::max<std::int64_t>(since_1970.count(), 0);
+}
+
+std::string new_message_id() { return b64url(random_bytes<12>()); }
+
+std::string new_file_id() { return b64url(random_bytes<12>()); }
+
+std::string account_id_of_bytes(ByteView bytes) { return b64url(ByteView(sha256(bytes)).first(16)); }
+
+std::string direct_conversation_id(std::string_view account_a, std::string_view account_b) {
+    const auto [first, second] = std::minmax(account_a, account_b);
+    std::string id = "d:";
+    return id.append(first).append(":").append(second);
+}
+
+std::string_view conversation_kind(std::string_view conversation_id) {
+    if (conversation_id.starts_with("s:"))
+        return "secret";
+    if (conversation_id.starts_with("g:"))
+        return "group";
+    return "direct";
+}
+
+bool sticker_set_id_ok(std::string_view id) {
+    const auto consists_of = [](std::string_view name, std::string_view allowed) {
+        return name.find_first_not_of(allowed) == std::string_view::npos;
+    };
+    if (id.starts_with("tg:")) {
+        const auto name = id.substr(3);
+        return name.size() >= 1 && name.size() <= 64 &&
+               consists_of(name, "abcdefghijklmnopqrstuvwxyz0123456789_");
+    }
+    if (id.starts_with("x:")) {
+        const auto name = id.substr(2);
+        return name.size() >= 16 && name.size() <= 32 &&
+               consists_of(name, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_");
+    }
+    return false;
+}
+
+} // namespace velmo

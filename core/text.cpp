@@ -1,0 +1,153 @@
+#include "core/text.h"
+
+#include "core/clusters.h"
+#include "core/verify.h"
+
+#include <simdjson.h>
+#include <unicode/bytestream.h>
+#include <unicode/casemap.h>
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
+#include <algorithm>
+#include <cstdint>
+
+namespace velmo::text {
+
+namespace {
+
+bool is_ascii(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
+}
+
+/// Reads the character at a position and moves behind it.
+UChar32 take(std::string_view text, std::size_t& position) {
+    UChar32 character = 0;
+    U8_NEXT_OR_FFFD(text, position, text.size(), character);
+    return character;
+}
+
+/// Reads the character before a position and moves to its start.
+UChar32 take_back(std::string_view text, std::size_t& position) {
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(text.data());
+    const auto start = position - std::min<std::size_t>(position, U8_MAX_LENGTH);
+    auto within = static_cast<std::int32_t>(position - start);
+    UChar32 character = 0;
+    U8_PREV_OR_FFFD(bytes + start, 0, within, character);
+    position = start + static_cast<std::size_t>(within);
+    return character;
+}
+
+std::size_t utf16_units(UChar32 character) { return character > 0xFFFF ? 2 : 1; }
+
+bool is_line_break(UChar32 character) {
+    return (character >= 0x0A && character <= 0x0D) || character == 0x85 || character == 0x2028 ||
+           character == 0x2029;
+}
+
+bool is_letter_or_digit(UChar32 character) {
+    return u_isUAlphabetic(character) || (U_GET_GC_MASK(character) & U_GC_N_MASK) != 0;
+}
+
+std::optional<std::string> trimmed_or_none(const std::optional<std::string>& text, std::size_t clusters) {
+    if (!text)
+        return std::nullopt;
+    auto cleaned = clip(trim(*text), clusters);
+    return cleaned.empty() ? std::nullopt : std::optional(std::move(cleaned));
+}
+
+} // namespace
+
+std::string_view trim(std::string_view text) {
+    std::size_t start = 0;
+    for (std::size_t next = 0; start < text.size() && u_isUWhiteSpace(take(text, next));)
+        start = next;
+    std::size_t end = text.size();
+    for (std::size_t previous = end; end > start && u_isUWhiteSpace(take_back(text, previous));)
+        end = previous;
+    return text.substr(start, end - start);
+}
+
+std::string clip(std::string_view text, std::size_t count) {
+    return std::string(text.substr(0, end_of_clusters(text, count)));
+}
+
+bool longer_than(std::string_view text, std::size_t count) {
+    return end_of_clusters(text, count) < text.size();
+}
+
+std::string lower(std::string_view text) {
+    std::string result;
+    if (is_ascii(text)) {
+        result.resize(text.size());
+        std::ranges::transform(text, result.begin(),
+                               [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
+        return result;
+    }
+    icu::StringByteSink<std::string> sink(&result, static_cast<std::int32_t>(text.size()));
+    UErrorCode status = U_ZERO_ERROR;
+    icu::CaseMap::utf8ToLower("", 0, {text.data(), static_cast<std::int32_t>(text.size())}, sink, nullptr,
+                              status);
+    VERIFY(U_SUCCESS(status));
+    return result;
+}
+
+bool is_valid_utf8(std::string_view text) { return simdjson::validate_utf8(text.data(), text.size()); }
+
+std::pair<std::optional<std::string>, std::optional<std::string>>
+trim_clip(const std::optional<std::string>& text, const std::optional<std::string>& emoji) {
+    return {trimmed_or_none(text, 128), trimmed_or_none(emoji, 1)};
+}
+
+std::string clean_title(std::string_view title) {
+    std::string line;
+    bool broken = false;
+    for (std::size_t position = 0; position < title.size();) {
+        const auto start = position;
+        if (is_line_break(take(title, position))) {
+            broken = true;
+            continue;
+        }
+        if (broken && !line.empty())
+            line += ' ';
+        broken = false;
+        line += title.substr(start, position - start);
+    }
+    return clip(trim(line), 64);
+}
+
+std::optional<std::string> emoji_only(std::string_view text) {
+    const auto trimmed = trim(text);
+    if (trimmed.empty() || longer_than(trimmed, 8))
+        return std::nullopt;
+    for (std::size_t position = 0; position < trimmed.size();) {
+        const auto character = take(trimmed, position);
+        if (character == '\n' || character == '\r' || is_letter_or_digit(character))
+            return std::nullopt;
+    }
+    return std::string(trimmed);
+}
+
+std::size_t utf16_to_byte_offset(std::string_view text, std::size_t offset) {
+    std::size_t units = 0;
+    for (std::size_t position = 0; position < text.size();) {
+        const auto start = position;
+        units += utf16_units(take(text, position));
+        if (units > offset)
+            return start;
+    }
+    return text.size();
+}
+
+std::size_t byte_to_utf16_offset(std::string_view text, std::size_t offset) {
+    std::size_t units = 0;
+    for (std::size_t position = 0; position < text.size();) {
+        const auto width = utf16_units(take(text, position));
+        if (position > offset)
+            break;
+        units += width;
+    }
+    return units;
+}
+
+} // namespace velmo::text
