@@ -1,0 +1,27 @@
+#pragma once
+#include "net/tls.h"
+
+#include <chrono>
+
+namespace velmo {
+
+/// The times by which the link lives. Only tests use others.
+struct LinkTimes {
+    using Duration = std::chrono::milliseconds;
+
+    Duration connect = std::chrono::seconds(15);   ///< from the name's look-up to the open WebSocket
+    Duration first_wait = std::chrono::seconds(1); ///< before connecting again; doubles with each failure
+    Duration longest_wait = std::chrono::seconds(10);
+    Duration ping_every = std::chrono::seconds(25);
+    Duration ping_answer = std::chrono::seconds(10); ///< for the first byte after a ping
+    Duration frame_answer = std::chrono::seconds(5); ///< for the first byte after a frame, before a ping asks
+    Duration write = std::chrono::seconds(30);       ///< until one frame has left
+    Duration gather_acks = std::chrono::milliseconds(100);
+};
+
+struct LinkSettings {
+    std::shared_ptr<TlsConfig> tls = net::tls_config();
+    LinkTimes times;
+};
+
+} // namespace velmo
