@@ -23,6 +23,7 @@ public:
     using Member = std::pair<std::string, Value>;
     Object() = default;
     Object(std::initializer_list<Member> members);
+    explicit Object(std::vector<Member> members);
 
     void set(std::string key, Value value);
     const Value* find(std::string_view key) const;
@@ -73,7 +74,8 @@ public:
     /// double.
     using Variant =
         std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Array, Object>;
-    const Variant& variant() const { return m_value; }
+    const Variant& variant() const& { return m_value; }
+    Variant&& variant() && { return std::move(m_value); }
 
 private:
     Variant m_value;

@@ -1,0 +1,301 @@
+#include "core/json_scanner.h"
+
+#include <fmt/format.h>
+#include <simdjson.h>
+
+#include <bitset>
+#include <charconv>
+#include <clocale>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <locale.h>
+
+namespace velmo::json {
+
+namespace {
+
+/// Skipping keeps one bit for each open bracket, no stack frame.
+constexpr std::size_t deepest_skip = 1000;
+
+constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
+constexpr bool is_high_surrogate(std::uint32_t unit) { return unit >= 0xD800 && unit < 0xDC00; }
+constexpr bool is_low_surrogate(std::uint32_t unit) { return unit >= 0xDC00 && unit < 0xE000; }
+
+constexpr bool is_plain(char c) { return c != '"' && c != '\\' && static_cast<unsigned char>(c) >= 0x20; }
+
+/// is_plain for eight characters at once: a zero byte borrows into its highest bit.
+bool are_plain(const char* eight) {
+    constexpr std::uint64_t ones = 0x0101010101010101, high = ones * 0x80;
+    std::uint64_t word;
+    std::memcpy(&word, eight, sizeof word);
+    auto has_zero = [](std::uint64_t bytes) { return (bytes - ones) & ~bytes & high; };
+    auto below_space = (word - ones * 0x20) & ~word & high;
+    return !(has_zero(word ^ ones * '"') | has_zero(word ^ ones * '\\') | below_space);
+}
+
+void append_utf8(std::string& out, std::uint32_t point) {
+    auto put = [&](std::uint32_t byte) { out += static_cast<char>(byte); };
+    if (point < 0x80)
+        return put(point);
+    if (point < 0x800) {
+        put(0xC0 | point >> 6);
+    } else {
+        if (point < 0x10000) {
+            put(0xE0 | point >> 12);
+        } else {
+            put(0xF0 | point >> 18);
+            put(0x80 | (point >> 12 & 0x3F));
+        }
+        put(0x80 | (point >> 6 & 0x3F));
+    }
+    put(0x80 | (point & 0x3F));
+}
+
+template <class Integer> std::optional<Integer> whole(const Number& number) {
+    Integer value;
+    auto end = number.digits.data() + number.digits.size();
+    if (!number.is_whole || std::from_chars(number.digits.data(), end, value).ec != std::errc())
+        return std::nullopt;
+    return value;
+}
+
+} // namespace
+
+std::string Fault::message() const {
+    return key.empty() ? fmt::format("{} at byte {}", what, position)
+                       : fmt::format("{} `{}` at byte {}", what, key, position);
+}
+
+std::size_t plain_run(std::string_view text, std::size_t from) {
+    auto at = from;
+    while (at + 8 <= text.size() && are_plain(text.data() + at))
+        at += 8;
+    while (at < text.size() && is_plain(text[at]))
+        ++at;
+    return at - from;
+}
+
+char Scanner::next() {
+    while (m_at < m_text.size()) {
+        char c = m_text[m_at];
+        if (c != ' ' && c != '\n' && c != '\t' && c != '\r')
+            return c;
+        ++m_at;
+    }
+    return 0;
+}
+
+bool Scanner::take_here(char wanted) {
+    bool is_there = m_at < m_text.size() && m_text[m_at] == wanted;
+    m_at += is_there;
+    return is_there;
+}
+
+bool Scanner::take(char wanted) {
+    next();
+    return take_here(wanted);
+}
+
+Scanned<> Scanner::expect(char wanted) {
+    if (take(wanted))
+        return {};
+    switch (wanted) {
+    case '"':
+        return fault("expected a text");
+    case '[':
+        return fault("expected a list");
+    case '{':
+        return fault("expected an object");
+    case ':':
+        return fault("expected a colon");
+    default:
+        return fault("expected a comma or the end of the list");
+    }
+}
+
+Scanned<> Scanner::word(std::string_view word) {
+    next();
+    if (!m_text.substr(m_at).starts_with(word))
+        return fault("expected a value of another type");
+    m_at += word.size();
+    return {};
+}
+
+Scanned<bool> Scanner::flag() {
+    bool value = next() == 't';
+    TRY(word(value ? "true" : "false"));
+    return value;
+}
+
+std::size_t Scanner::take_digits() {
+    auto start = m_at;
+    while (m_at < m_text.size() && is_digit(m_text[m_at]))
+        ++m_at;
+    return m_at - start;
+}
+
+Scanned<Number> Scanner::number() {
+    next();
+    auto start = m_at;
+    bool is_negative = take_here('-');
+    bool is_zero = m_text.substr(m_at).starts_with('0');
+    auto whole_digits = take_digits();
+    if (whole_digits == 0 || (is_zero && whole_digits > 1))
+        return fault("expected a number");
+    bool has_fraction = take_here('.');
+    if (has_fraction && take_digits() == 0)
+        return fault("malformed number");
+    bool has_exponent = take_here('e') || take_here('E');
+    if (has_exponent) {
+        if (!take_here('-'))
+            take_here('+');
+        if (take_digits() == 0)
+            return fault("malformed number");
+    }
+    bool is_whole = !has_fraction && !has_exponent && !(is_negative && is_zero);
+    return Number{m_text.substr(start, m_at - start), is_whole};
+}
+
+std::string_view Scanner::take_plain() {
+    auto run = m_text.substr(m_at, plain_run(m_text, m_at));
+    m_at += run.size();
+    return run;
+}
+
+Scanned<std::string_view> Scanner::text() {
+    TRY(expect('"'));
+    auto plain = take_plain();
+    if (take_here('"'))
+        return plain;
+    m_unescaped = plain;
+    while (take_here('\\')) {
+        TRY(unescape());
+        m_unescaped += take_plain();
+    }
+    if (!take_here('"'))
+        return fault("unterminated text or a control character in it");
+    return m_unescaped;
+}
+
+Scanned<> Scanner::unescape() {
+    if (!take_here('u')) {
+        m_unescaped += TRY(short_escape());
+        return {};
+    }
+    auto point = TRY(code_unit());
+    if (is_high_surrogate(point) && take_here('\\') && take_here('u')) {
+        auto low = TRY(code_unit());
+        if (!is_low_surrogate(low))
+            return fault("half of a surrogate pair");
+        point = 0x10000 + ((point - 0xD800) << 10) + (low - 0xDC00);
+    } else if (is_high_surrogate(point) || is_low_surrogate(point)) {
+        return fault("half of a surrogate pair");
+    }
+    append_utf8(m_unescaped, point);
+    return {};
+}
+
+Scanned<char> Scanner::short_escape() {
+    constexpr std::string_view escapes = "\"\\/bfnrt", meanings = "\"\\/\b\f\n\r\t";
+    auto index = m_at < m_text.size() ? escapes.find(m_text[m_at]) : escapes.npos;
+    if (index == escapes.npos)
+        return fault("unknown escape");
+    ++m_at;
+    return meanings[index];
+}
+
+Scanned<std::uint32_t> Scanner::code_unit() {
+    auto hex = m_text.substr(m_at, 4);
+    std::uint32_t unit = 0;
+    auto [end, error] = std::from_chars(hex.data(), hex.data() + hex.size(), unit, 16);
+    if (error != std::errc() || end != hex.data() + 4)
+        return fault("an escape needs four hexadecimal digits");
+    m_at += 4;
+    return unit;
+}
+
+Scanned<> Scanner::skip_text() {
+    TRY(expect('"'));
+    for (take_plain(); take_here('\\'); take_plain()) {
+        if (take_here('u'))
+            TRY(code_unit());
+        else
+            TRY(short_escape());
+    }
+    return take_here('"') ? Scanned<>() : fault("unterminated text or a control character in it");
+}
+
+Scanned<> Scanner::skip_scalar() {
+    switch (next()) {
+    case '"':
+        return skip_text();
+    case 't':
+    case 'f':
+        TRY(flag());
+        return {};
+    case 'n':
+        return null();
+    default:
+        TRY(number());
+        return {};
+    }
+}
+
+Scanned<> Scanner::skip() {
+    std::bitset<deepest_skip> is_object;
+    std::size_t depth = 0;
+    auto key = [&]() -> Scanned<> {
+        TRY(skip_text());
+        return expect(':');
+    };
+    for (;;) {
+        char opening = next();
+        if (opening == '[' || opening == '{') {
+            if (depth == deepest_skip)
+                return fault("nested too deeply");
+            ++m_at;
+            is_object[depth++] = opening == '{';
+            if (next() != (opening == '{' ? '}' : ']')) {
+                if (opening == '{')
+                    TRY(key());
+                continue;
+            }
+        } else {
+            TRY(skip_scalar());
+        }
+        while (depth > 0 && take(is_object[depth - 1] ? '}' : ']'))
+            --depth;
+        if (depth == 0)
+            return {};
+        TRY(expect(','));
+        if (is_object[depth - 1])
+            TRY(key());
+    }
+}
+
+Scanned<> Scanner::finish() {
+    next();
+    if (m_at != m_text.size())
+        return fault("more after the end");
+    if (!simdjson::validate_utf8(m_text.data(), m_text.size()))
+        return fault("not UTF-8");
+    return {};
+}
+
+std::optional<std::int64_t> to_integer(const Number& number) { return whole<std::int64_t>(number); }
+std::optional<std::uint64_t> to_unsigned(const Number& number) { return whole<std::uint64_t>(number); }
+
+std::optional<double> to_double(const Number& number) {
+    double value;
+    auto end = number.digits.data() + number.digits.size();
+    if (std::from_chars(number.digits.data(), end, value).ec == std::errc())
+        return value;
+    // from_chars says "out of range" of what is next to zero, too. strtod rounds that, but must not follow
+    // the user's decimal comma.
+    static const locale_t plain = newlocale(LC_NUMERIC_MASK, "C", nullptr);
+    value = strtod_l(std::string(number.digits).c_str(), nullptr, plain);
+    return std::isfinite(value) ? std::optional(value) : std::nullopt;
+}
+
+} // namespace velmo::json
