@@ -1,0 +1,285 @@
+#pragma once
+#include "core/bytes.h"
+#include "core/try.h"
+
+#include <concepts>
+#include <expected>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+struct sqlite3_stmt;
+
+/// SQLite in C++ types, for plain and for encrypted databases. It knows no table and no rule of velmo.
+///
+///     auto db = TRY(sqlite::Connection::open("people.db"));
+///     TRY(db.run("INSERT INTO person(name, age) VALUES (?, ?)", name, 42));
+///     auto oldest = TRY(db.first<std::tuple<std::string, int>>("SELECT name, max(age) FROM person"));
+///
+/// Values always travel as parameters, never inside the text of a statement.
+namespace velmo::sqlite {
+
+struct Error {
+    int code = 0; ///< SQLite's extended result code, named in <sqlite3.h>
+    std::string message;
+
+    /// The result code without its details: SQLITE_IOERR for SQLITE_IOERR_FSYNC.
+    int primary() const { return code & 0xff; }
+};
+
+template <typename T> using Result = std::expected<T, Error>;
+
+/// What a statement can take: texts (valid UTF-8), byte lists, whole numbers that fit 64 bits with their
+/// sign, flags (as 0 and 1), doubles, and any of them as an optional (none is NULL).
+template <typename T>
+concept WholeNumber = std::integral<T> && !std::same_as<T, bool>;
+
+/// One row of a result, valid until the next one is read.
+///
+/// A value is only read into its own kind: text from text, numbers from whole numbers, doubles also from
+/// whole numbers, NULL into optionals alone. Anything else is the error SQLITE_MISMATCH; a column that isn't
+/// there is SQLITE_RANGE.
+class Row {
+public:
+    explicit Row(sqlite3_stmt* statement) : m_statement(statement) {}
+
+    Result<void> read(int column, std::int64_t& into) const;
+    Result<void> read(int column, bool& into) const;
+    Result<void> read(int column, double& into) const;
+    Result<void> read(int column, std::string& into) const;
+    Result<void> read(int column, Bytes& into) const;
+    /// These two look into the row itself, and are gone with it.
+    Result<void> read(int column, std::string_view& into) const;
+    Result<void> read(int column, ByteView& into) const;
+
+    template <WholeNumber Number> Result<void> read(int column, Number& into) const {
+        std::int64_t value = 0;
+        TRY(read(column, value));
+        if (!std::in_range<Number>(value))
+            return std::unexpected(mismatch(column, "a number out of range"));
+        into = static_cast<Number>(value);
+        return {};
+    }
+
+    template <typename T> Result<void> read(int column, std::optional<T>& into) const {
+        if (is_null(column)) {
+            into.reset();
+            return {};
+        }
+        return read(column, into.emplace());
+    }
+
+    /// The row as one value (its first column), as a tuple, or as a record with a static `from_row`.
+    template <typename T> Result<T> as() const {
+        if constexpr (requires { T::from_row(*this); }) {
+            return T::from_row(*this);
+        } else {
+            T value{};
+            TRY(read_whole(value));
+            return value;
+        }
+    }
+
+private:
+    template <typename T> Result<void> read_whole(T& into) const { return read(0, into); }
+    template <typename... T> Result<void> read_whole(std::tuple<T...>& into) const {
+        Result<void> result;
+        auto read_one = [&, column = 0](auto& value) mutable {
+            result = read(column++, value);
+            return result.has_value();
+        };
+        std::apply([&](auto&... values) { (read_one(values) && ...); }, into);
+        return result;
+    }
+
+    Result<void> expect(int column, int type) const;
+    bool is_null(int column) const;
+    Error mismatch(int column, std::string_view found) const;
+
+    sqlite3_stmt* m_statement;
+};
+
+class Statement;
+struct Compiled;
+
+/// One open database. Used by one thread at a time.
+class Connection {
+public:
+    static Result<Connection> open(const std::filesystem::path& file);
+    Connection(Connection&&) noexcept;
+    Connection& operator=(Connection&&) noexcept;
+    ~Connection();
+
+    /// The last connection to a database folds its log into the file. Nothing may be asked after this.
+    void close();
+
+    /// The raw key of an encrypted database. Comes before everything else, and says nothing yet about whether
+    /// the key is the right one: the first read does.
+    Result<void> set_key(std::span<const std::uint8_t, 32> key);
+    /// How long a statement waits for another connection's lock before it fails with SQLITE_BUSY.
+    void set_busy_timeout(int milliseconds);
+
+    /// Runs several statements, one after the other, none of them with parameters.
+    Result<void> execute(const std::string& script);
+
+    /// Runs a statement and tells how many rows it inserted, changed or deleted.
+    template <typename... Parameters>
+    Result<std::int64_t> run(std::string_view sql, const Parameters&... parameters);
+
+    /// The first row, or none.
+    template <typename T, typename... Parameters>
+    Result<std::optional<T>> first(std::string_view sql, const Parameters&... parameters);
+
+    /// The first row of a statement that always has one, such as a count. None is the error SQLITE_EMPTY.
+    template <typename T, typename... Parameters>
+    Result<T> one(std::string_view sql, const Parameters&... parameters);
+
+    template <typename T, typename... Parameters>
+    Result<std::vector<T>> all(std::string_view sql, const Parameters&... parameters);
+
+    /// Hands each row to the visitor, which may take a std::string_view or ByteView to avoid a copy.
+    template <typename T, std::invocable<T> Visitor, typename... Parameters>
+    Result<void> each(Visitor&& visitor, std::string_view sql, const Parameters&... parameters);
+
+    /// Runs the body in a write transaction: kept when it returns a value, undone when it returns an error.
+    /// Inside another one it becomes part of that.
+    template <std::invocable<Connection&> Body> std::invoke_result_t<Body, Connection&> write(Body&& body);
+
+    /// Undoes the open transaction, if there is one.
+    void rollback();
+
+    std::int64_t last_insert_id() const;
+    bool in_transaction() const;
+
+private:
+    friend class Statement;
+    struct State;
+    explicit Connection(std::unique_ptr<State> state);
+
+    template <typename... Parameters>
+    Result<Statement> start(std::string_view sql, const Parameters&... parameters);
+    std::int64_t changes() const;
+    bool is_writing() const;
+    Result<void> begin_write();
+    Result<void> commit();
+
+    std::unique_ptr<State> m_state;
+};
+
+/// A compiled statement while it runs. The connection keeps it for the next time its text comes by.
+class Statement {
+public:
+    static Result<Statement> prepare(Connection::State& connection, std::string_view sql,
+                                     int parameter_count);
+    Statement(Statement&&) noexcept;
+    Statement& operator=(Statement&&) = delete;
+    ~Statement();
+
+    /// Parameters count from 1. Texts and bytes are not copied: they must outlive the statement.
+    Result<void> bind(int index, std::nullopt_t);
+    Result<void> bind(int index, std::int64_t value);
+    Result<void> bind(int index, double value);
+    Result<void> bind(int index, std::string_view value);
+    Result<void> bind(int index, ByteView value);
+    Result<void> bind(int index, bool value) { return bind(index, std::int64_t{value}); }
+    Result<void> bind(int index, const char* value) { return bind(index, std::string_view(value)); }
+    template <WholeNumber Number> Result<void> bind(int index, Number value) {
+        static_assert(sizeof(Number) < sizeof(std::int64_t) || std::signed_integral<Number>,
+                      "SQLite has no unsigned 64-bit numbers: say how a large one is to be stored");
+        return bind(index, std::int64_t{value});
+    }
+    template <typename T> Result<void> bind(int index, const std::optional<T>& value) {
+        return value ? bind(index, *value) : bind(index, std::nullopt);
+    }
+
+    /// Moves to the next row; false after the last one.
+    Result<bool> step();
+    Row row() const;
+
+private:
+    Statement(Connection::State& connection, Compiled& compiled);
+    Result<void> bound(int code) const;
+
+    Connection::State* m_connection;
+    Compiled* m_compiled;
+};
+
+Error no_rows();
+
+template <typename... Parameters>
+Result<Statement> Connection::start(std::string_view sql, const Parameters&... parameters) {
+    auto statement = TRY(Statement::prepare(*m_state, sql, sizeof...(Parameters)));
+    Result<void> bound;
+    int index = 0;
+    std::ignore = ((bound = statement.bind(++index, parameters)).has_value() && ...);
+    if (!bound)
+        return std::unexpected(std::move(bound).error());
+    return statement;
+}
+
+template <typename... Parameters>
+Result<std::int64_t> Connection::run(std::string_view sql, const Parameters&... parameters) {
+    auto statement = TRY(start(sql, parameters...));
+    while (TRY(statement.step())) {
+    }
+    return changes();
+}
+
+template <typename T, typename... Parameters>
+Result<std::optional<T>> Connection::first(std::string_view sql, const Parameters&... parameters) {
+    static_assert(!std::same_as<T, std::string_view> && !std::same_as<T, ByteView>,
+                  "the row is gone by then");
+    auto statement = TRY(start(sql, parameters...));
+    if (!TRY(statement.step()))
+        return std::optional<T>();
+    return std::optional<T>(TRY(statement.row().template as<T>()));
+}
+
+template <typename T, typename... Parameters>
+Result<T> Connection::one(std::string_view sql, const Parameters&... parameters) {
+    auto value = TRY(first<T>(sql, parameters...));
+    if (!value)
+        return std::unexpected(no_rows());
+    return std::move(*value);
+}
+
+template <typename T, typename... Parameters>
+Result<std::vector<T>> Connection::all(std::string_view sql, const Parameters&... parameters) {
+    static_assert(!std::same_as<T, std::string_view> && !std::same_as<T, ByteView>,
+                  "the rows are gone by then");
+    std::vector<T> rows;
+    TRY(each<T>([&](T&& row) { rows.push_back(std::move(row)); }, sql, parameters...));
+    return rows;
+}
+
+template <typename T, std::invocable<T> Visitor, typename... Parameters>
+Result<void> Connection::each(Visitor&& visitor, std::string_view sql, const Parameters&... parameters) {
+    auto statement = TRY(start(sql, parameters...));
+    while (TRY(statement.step()))
+        visitor(TRY(statement.row().template as<T>()));
+    return {};
+}
+
+template <std::invocable<Connection&> Body>
+std::invoke_result_t<Body, Connection&> Connection::write(Body&& body) {
+    using Outcome = std::invoke_result_t<Body, Connection&>;
+    if (is_writing())
+        return body(*this);
+    if (auto begun = begin_write(); !begun)
+        return Outcome(std::unexpect, std::move(begun).error());
+    Outcome outcome = body(*this);
+    if (!outcome) {
+        rollback();
+    } else if (auto committed = commit(); !committed) {
+        return Outcome(std::unexpect, std::move(committed).error());
+    }
+    return outcome;
+}
+
+} // namespace velmo::sqlite

@@ -1,0 +1,102 @@
+#include "store/sqlite.h"
+
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+namespace velmo::sqlite {
+namespace {
+
+struct Person {
+    std::string name;
+    std::optional<int> age;
+
+    static Result<Person> from_row(const Row& row) {
+        auto [name, age] = TRY((row.as<std::tuple<std::string, std::optional<int>>>()));
+        return Person(name, age);
+    }
+};
+
+struct Sqlite : testing::Test {
+    Connection db = Connection::open(":memory:").value();
+};
+
+TEST_F(Sqlite, ReadsWhatWasWritten) {
+    ASSERT_TRUE(db.execute(
+        "CREATE TABLE person(name TEXT NOT NULL, age INTEGER); CREATE INDEX byAge ON person(age)"));
+    EXPECT_EQ(db.run("INSERT INTO person VALUES (?, ?), (?, ?)", "Ada", 36, std::string("Bo"), std::nullopt),
+              2);
+
+    auto people = db.all<Person>("SELECT name, age FROM person ORDER BY name").value();
+    ASSERT_EQ(people.size(), 2);
+    EXPECT_EQ(people[0].name, "Ada");
+    EXPECT_EQ(people[0].age, 36);
+    EXPECT_EQ(people[1].age, std::nullopt);
+
+    EXPECT_EQ(db.first<std::string>("SELECT name FROM person WHERE age = ?", 36).value(), "Ada");
+    EXPECT_EQ(db.first<std::string>("SELECT name FROM person WHERE age = ?", 37).value(), std::nullopt);
+    EXPECT_EQ(db.one<int>("SELECT count(*) FROM person").value(), 2);
+    EXPECT_EQ(db.one<int>("SELECT age FROM person WHERE name = 'Cy'").error().code, SQLITE_EMPTY);
+}
+
+// An empty vector or view may point nowhere, and SQLite takes that for NULL.
+TEST_F(Sqlite, KeepsEmptyValuesApartFromNull) {
+    auto kinds = db.one<std::tuple<std::string, std::string, std::string>>(
+        "SELECT typeof(?), typeof(?), typeof(?)", Bytes(), std::string_view(), std::optional<std::string>());
+    EXPECT_EQ(kinds.value(), std::tuple("blob", "text", "null"));
+    EXPECT_EQ(db.one<Bytes>("SELECT x''").value(), Bytes());
+}
+
+TEST_F(Sqlite, ReadsAValueOnlyIntoItsOwnKind) {
+    EXPECT_EQ(db.one<double>("SELECT 1").value(), 1.0);
+    EXPECT_EQ(db.one<bool>("SELECT 2").value(), true);
+    EXPECT_EQ(db.one<std::int64_t>("SELECT 1.0").error().code, SQLITE_MISMATCH);
+    EXPECT_EQ(db.one<std::int64_t>("SELECT '1'").error().code, SQLITE_MISMATCH);
+    EXPECT_EQ(db.one<std::int64_t>("SELECT NULL").error().code, SQLITE_MISMATCH);
+    EXPECT_EQ(db.one<std::uint32_t>("SELECT -1").error().code, SQLITE_MISMATCH);
+    EXPECT_EQ(db.one<std::string>("SELECT x'61'").error().code, SQLITE_MISMATCH);
+    EXPECT_EQ(db.one<std::string>("SELECT CAST(x'ff' AS TEXT)").error().code, SQLITE_MISMATCH);
+    EXPECT_EQ(db.one<Bytes>("SELECT 'a'").error().code, SQLITE_MISMATCH);
+    EXPECT_EQ((db.one<std::tuple<int, int>>("SELECT 1").error().code), SQLITE_RANGE);
+}
+
+TEST_F(Sqlite, RefusesCallsThatCantBeMeant) {
+    EXPECT_EQ(db.run("SELECT ?, ?", 1).error().code, SQLITE_RANGE);
+    EXPECT_EQ(db.run("SELECT 1; SELECT 2").error().code, SQLITE_MISUSE);
+    EXPECT_EQ(db.run("SELECT ?", "\xff").error().code, SQLITE_MISMATCH);
+}
+
+TEST_F(Sqlite, RunsAStatementInsideItself) {
+    ASSERT_TRUE(db.execute("CREATE TABLE number(n); INSERT INTO number VALUES (1), (2), (3)"));
+    const char* sql = "SELECT n FROM number ORDER BY n";
+    int sum = 0;
+    ASSERT_TRUE(db.each<int>(
+        [&](int outer) { db.each<int>([&](int inner) { sum += outer * inner; }, sql).value(); }, sql));
+    EXPECT_EQ(sum, 36);
+}
+
+TEST_F(Sqlite, UndoesATransactionWhoseBodyFails) {
+    ASSERT_TRUE(db.execute("CREATE TABLE number(n UNIQUE)"));
+    auto add_twice = [](Connection& inside) -> Result<std::int64_t> {
+        TRY(inside.run("INSERT INTO number VALUES (1)"));
+        return inside.run("INSERT INTO number VALUES (1)");
+    };
+    EXPECT_EQ(db.write(add_twice).error().code, SQLITE_CONSTRAINT_UNIQUE);
+    EXPECT_EQ(db.one<int>("SELECT count(*) FROM number").value(), 0);
+}
+
+// A full disk makes SQLite undo everything at once. A body that overlooks it may not save its second half.
+TEST_F(Sqlite, SavesNothingAfterATransactionWasLost) {
+    ASSERT_TRUE(db.execute("CREATE TABLE number(n)"));
+    auto overlook = [](Connection& inside) -> Result<void> {
+        TRY(inside.run("INSERT INTO number VALUES (1)"));
+        TRY(inside.run("ROLLBACK"));
+        std::ignore = inside.run("INSERT INTO number VALUES (2)");
+        std::ignore = inside.execute("INSERT INTO number VALUES (3)");
+        return {};
+    };
+    EXPECT_FALSE(db.write(overlook));
+    EXPECT_EQ(db.one<int>("SELECT count(*) FROM number").value(), 0);
+}
+
+} // namespace
+} // namespace velmo::sqlite
