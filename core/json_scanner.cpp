@@ -1,7 +1,8 @@
 #include "core/json_scanner.h"
 
+#include "core/text.h"
+
 #include <fmt/format.h>
-#include <simdjson.h>
 
 #include <bitset>
 #include <charconv>
@@ -278,7 +279,7 @@ Scanned<> Scanner::finish() {
     next();
     if (m_at != m_text.size())
         return fault("more after the end");
-    if (!simdjson::validate_utf8(m_text.data(), m_text.size()))
+    if (!text::is_valid_utf8(m_text))
         return fault("not UTF-8");
     return {};
 }

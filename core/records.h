@@ -48,6 +48,8 @@ struct FileRef {
     bool operator==(const FileRef&) const = default;
 
     FileCore core() const;
+    /// The file without any way to its content.
+    static FileRef from_core(FileCore core);
 };
 
 struct PollSpec {
