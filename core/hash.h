@@ -1,8 +1,18 @@
 #pragma once
-#include "core/bytes.h"
+#include "core/secret.h"
+
+#include <initializer_list>
 
 namespace velmo {
 
 ByteArray<32> sha256(ByteView bytes);
+
+/// HMAC-SHA256 of the parts in a row.
+Secret<32> hmac_sha256(ByteView key, std::initializer_list<ByteView> message);
+
+/// HKDF-SHA256 (RFC 5869): extract one key from what is secret but uneven, then expand it into one key for
+/// each purpose.
+Secret<32> hkdf_extract(ByteView salt, std::initializer_list<ByteView> key_material);
+Secret<32> hkdf_expand(const Secret<32>& key, std::initializer_list<ByteView> purpose);
 
 } // namespace velmo
