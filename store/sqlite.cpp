@@ -1,9 +1,9 @@
 #include "store/sqlite.h"
 
 #include "core/secret.h"
+#include "core/text.h"
 
 #include <fmt/format.h>
-#include <simdjson.h>
 #include <sqlite3.h>
 
 #include <algorithm>
@@ -170,11 +170,9 @@ Result<void> Connection::begin_write() {
 }
 
 Result<void> Connection::commit() {
-    Result<void> committed;
-    if (auto result = run("COMMIT"); !result)
-        committed = std::unexpected(std::move(result).error());
-    rollback();
-    return committed;
+    TRY(run("COMMIT"));
+    m_state->writing = false;
+    return {};
 }
 
 void Connection::rollback() {
@@ -222,7 +220,7 @@ Result<void> Statement::bind(int index, double value) {
 
 // An empty view may point nowhere, which SQLite would take for NULL.
 Result<void> Statement::bind(int index, std::string_view value) {
-    if (!simdjson::validate_utf8(value))
+    if (!text::is_valid_utf8(value))
         return std::unexpected(Error(SQLITE_MISMATCH, fmt::format("parameter {} isn't valid UTF-8", index)));
     return bound(sqlite3_bind_text64(m_compiled->statement, index, value.empty() ? "" : value.data(),
                                      value.size(), SQLITE_STATIC, SQLITE_UTF8));
@@ -309,7 +307,7 @@ Result<void> Row::read(int column, std::string_view& into) const {
     TRY(expect(column, SQLITE_TEXT));
     const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(m_statement, column));
     into = {text, static_cast<std::size_t>(sqlite3_column_bytes(m_statement, column))};
-    if (!simdjson::validate_utf8(into)) [[unlikely]]
+    if (!text::is_valid_utf8(into)) [[unlikely]]
         return std::unexpected(mismatch(column, "a text that isn't valid UTF-8"));
     return {};
 }

@@ -212,6 +212,18 @@ private:
 
 Error no_rows();
 
+/// Ends the open transaction with the scope, whichever way that is left.
+class RollbackAtEnd {
+public:
+    explicit RollbackAtEnd(Connection& connection) : m_connection(connection) {}
+    RollbackAtEnd(const RollbackAtEnd&) = delete;
+    RollbackAtEnd& operator=(const RollbackAtEnd&) = delete;
+    ~RollbackAtEnd() { m_connection.rollback(); }
+
+private:
+    Connection& m_connection;
+};
+
 template <typename... Parameters>
 Result<Statement> Connection::start(std::string_view sql, const Parameters&... parameters) {
     auto statement = TRY(Statement::prepare(*m_state, sql, sizeof...(Parameters)));
@@ -273,12 +285,12 @@ std::invoke_result_t<Body, Connection&> Connection::write(Body&& body) {
         return body(*this);
     if (auto begun = begin_write(); !begun)
         return Outcome(std::unexpect, std::move(begun).error());
+    RollbackAtEnd rollback(*this);
     Outcome outcome = body(*this);
-    if (!outcome) {
-        rollback();
-    } else if (auto committed = commit(); !committed) {
+    if (!outcome)
+        return outcome;
+    if (auto committed = commit(); !committed)
         return Outcome(std::unexpect, std::move(committed).error());
-    }
     return outcome;
 }
 

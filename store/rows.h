@@ -1,0 +1,407 @@
+#pragma once
+#include "store/record.h"
+
+/// The rows of the database as records. `columns` is each one's only list of columns: reading, inserting and
+/// replacing follow from it (store/record.h). Fields without a default have to be named when a row is made:
+/// ContactRow{.account = ..., .ik = ..., .name = ..., .state = ...}. Times are milliseconds since 1970.
+namespace velmo {
+
+/// Somebody in the user's contact list, or a blocked stranger.
+struct ContactRow : Record<ContactRow> {
+    std::string account;
+    Bytes ik; ///< identity key
+    std::string name;
+    std::string state; ///< "active", "pending" (asked by us), "request" (asked by them) or "blocked"
+    std::int64_t added_at = 0;
+    std::optional<std::string> alias = {}; ///< the user's own name for them
+    std::optional<bool> save_files = {};   ///< received files go to the folder; none: as for everybody
+    std::optional<std::string> folder = {};
+    bool stranger = false; ///< no contact: only here to be blocked
+
+    static constexpr std::string_view table = "contact";
+    static constexpr std::tuple columns{
+        key_column("account", &ContactRow::account),
+        column("ik", &ContactRow::ik),
+        column("name", &ContactRow::name),
+        column("state", &ContactRow::state),
+        column("addedAt", &ContactRow::added_at),
+        column("alias", &ContactRow::alias),
+        column("saveFiles", &ContactRow::save_files),
+        column("folder", &ContactRow::folder),
+        column("stranger", &ContactRow::stranger),
+    };
+};
+
+/// Somebody who is no contact, met in a call or a group.
+struct KnownPeerRow : Record<KnownPeerRow> {
+    std::string account;
+    std::string name;
+    std::optional<std::string> alias = {}; ///< the user's own name for them
+    std::optional<bool> save_files = {};
+    std::optional<std::string> folder = {};
+    std::int64_t seen_at = 0;
+
+    static constexpr std::string_view table = "knownPeer";
+    static constexpr std::tuple columns{
+        key_column("account", &KnownPeerRow::account), column("name", &KnownPeerRow::name),
+        column("alias", &KnownPeerRow::alias),         column("saveFiles", &KnownPeerRow::save_files),
+        column("folder", &KnownPeerRow::folder),       column("seenAt", &KnownPeerRow::seen_at),
+    };
+};
+
+/// One chat.
+struct ConversationRow : Record<ConversationRow> {
+    std::string id;
+    std::string kind; ///< "direct", "secret" or "group"
+    std::optional<std::string> title = {};
+    std::optional<std::string> peer = {};
+    std::int64_t timer = 0; ///< after which its messages expire; 0 for never
+    std::int64_t created_at = 0;
+    std::int64_t last_ts = 0;                ///< time of the newest message
+    std::optional<std::string> preview = {}; ///< the line in the list of chats
+    std::int64_t unread = 0;
+    bool muted = false;
+    std::optional<std::string> my_role = {};
+    std::optional<std::int64_t> joined_at = {};
+    bool left = false; ///< by the user
+    bool history = true;
+    std::int64_t roster_ts = 0;
+    std::optional<std::string> sync_cursor = {};
+    bool hist_done = false;
+    bool invite = false; ///< not accepted yet
+    std::optional<std::string> invited_by = {};
+
+    /// A new chat, as empty as one begins.
+    static ConversationRow make(std::string id, std::string kind, std::optional<std::string> peer,
+                                std::int64_t time);
+
+    static constexpr std::string_view table = "conversation";
+    static constexpr std::tuple columns{
+        key_column("id", &ConversationRow::id),
+        column("kind", &ConversationRow::kind),
+        column("title", &ConversationRow::title),
+        column("peer", &ConversationRow::peer),
+        column("timer", &ConversationRow::timer),
+        column("createdAt", &ConversationRow::created_at),
+        column("lastTs", &ConversationRow::last_ts),
+        column("preview", &ConversationRow::preview),
+        column("unread", &ConversationRow::unread),
+        column("muted", &ConversationRow::muted),
+        column("myRole", &ConversationRow::my_role),
+        column("joinedAt", &ConversationRow::joined_at),
+        column("left", &ConversationRow::left),
+        column("history", &ConversationRow::history),
+        column("rosterTs", &ConversationRow::roster_ts),
+        column("syncCursor", &ConversationRow::sync_cursor),
+        column("histDone", &ConversationRow::hist_done),
+        column("invite", &ConversationRow::invite),
+        column("invitedBy", &ConversationRow::invited_by),
+    };
+};
+
+/// A member of a group.
+struct MemberRow : Record<MemberRow> {
+    std::string conv;
+    std::string account;
+    Bytes ik; ///< identity key
+    std::optional<std::string> name = {};
+    std::optional<std::string> role = {};
+    std::optional<std::int64_t> added_at = {};
+
+    static constexpr std::string_view table = "member";
+    static constexpr std::tuple columns{
+        column("conv", &MemberRow::conv), column("account", &MemberRow::account),
+        column("ik", &MemberRow::ik),     column("name", &MemberRow::name),
+        column("role", &MemberRow::role), column("addedAt", &MemberRow::added_at),
+    };
+};
+
+/// A message of any conversation.
+struct MessageRow : Record<MessageRow> {
+    std::string id;
+    std::string conv;
+    std::string author; ///< empty for the user
+    std::int64_t ts = 0;
+    std::string type; ///< "text", "file", "poll", "system" or "call"
+    std::optional<std::string> text = {};
+    std::optional<std::string> file_id = {};
+    std::optional<std::string> reply_to = {};
+    std::optional<std::string> fwd = {};
+    std::optional<std::string> mentions = {};
+    bool mentions_me = false;
+    bool everyone = false;
+    std::string
+        status; ///< own: "queued", "sent", "delivered", "read" or "failed"; others': "received" or "seen"
+    std::optional<std::string> error = {};
+    std::optional<std::int64_t> expires_at = {};
+    std::optional<Bytes> rec = {}; ///< the signed record
+    std::optional<Bytes> sig = {}; ///< its signature
+    std::optional<Bytes> spk = {}; ///< the signer's key
+    std::optional<std::int64_t> edited_at = {};
+
+    static constexpr std::string_view table = "message";
+    static constexpr std::tuple columns{
+        key_column("id", &MessageRow::id),
+        column("conv", &MessageRow::conv),
+        column("author", &MessageRow::author),
+        column("ts", &MessageRow::ts),
+        column("type", &MessageRow::type),
+        column("text", &MessageRow::text),
+        column("fileId", &MessageRow::file_id),
+        column("replyTo", &MessageRow::reply_to),
+        column("fwd", &MessageRow::fwd),
+        column("mentions", &MessageRow::mentions),
+        column("mentionsMe", &MessageRow::mentions_me),
+        column("everyone", &MessageRow::everyone),
+        column("status", &MessageRow::status),
+        column("error", &MessageRow::error),
+        column("expiresAt", &MessageRow::expires_at),
+        column("rec", &MessageRow::rec),
+        column("sig", &MessageRow::sig),
+        column("spk", &MessageRow::spk),
+        column("editedAt", &MessageRow::edited_at),
+    };
+};
+
+/// The newest edit of a message by one person. Only that of the message's author is shown.
+struct MessageEditRow : Record<MessageEditRow> {
+    std::string msg;
+    std::string author; ///< empty for the user
+    std::string conv;
+    std::int64_t ts = 0;
+    std::string id; ///< the edit's own
+    std::string text;
+    std::optional<std::string> mentions = {};
+    bool everyone = false;
+    std::optional<Bytes> rec = {};
+    std::optional<Bytes> sig = {};
+    std::optional<Bytes> spk = {};
+
+    static constexpr std::string_view table = "messageEdit";
+    static constexpr std::tuple columns{
+        key_column("msg", &MessageEditRow::msg),
+        key_column("author", &MessageEditRow::author),
+        column("conv", &MessageEditRow::conv),
+        column("ts", &MessageEditRow::ts),
+        column("id", &MessageEditRow::id),
+        column("text", &MessageEditRow::text),
+        column("mentions", &MessageEditRow::mentions),
+        column("everyone", &MessageEditRow::everyone),
+        column("rec", &MessageEditRow::rec),
+        column("sig", &MessageEditRow::sig),
+        column("spk", &MessageEditRow::spk),
+    };
+};
+
+/// A group message deleted for everyone, which catching up must not bring back.
+struct TombstoneRow : Record<TombstoneRow> {
+    std::string id;
+    std::string conv;
+    std::string author;
+    std::int64_t ts = 0;
+    std::optional<Bytes> rec = {};
+    std::optional<Bytes> sig = {};
+    std::optional<Bytes> spk = {};
+
+    static constexpr std::string_view table = "tombstone";
+    static constexpr std::tuple columns{
+        key_column("id", &TombstoneRow::id),     column("conv", &TombstoneRow::conv),
+        column("author", &TombstoneRow::author), column("ts", &TombstoneRow::ts),
+        column("rec", &TombstoneRow::rec),       column("sig", &TombstoneRow::sig),
+        column("spk", &TombstoneRow::spk),
+    };
+};
+
+/// One emoji of one person on one message.
+struct ReactionRow : Record<ReactionRow> {
+    std::string msg;
+    std::string author;
+    std::string emoji;
+
+    static constexpr std::string_view table = "reaction";
+    static constexpr std::tuple columns{
+        key_column("msg", &ReactionRow::msg),
+        key_column("author", &ReactionRow::author),
+        key_column("emoji", &ReactionRow::emoji),
+    };
+};
+
+/// How far one of the user's messages got with one person.
+struct ReceiptRow : Record<ReceiptRow> {
+    std::string msg;
+    std::string account;
+    std::string state; ///< "delivered" or "read"
+    std::int64_t ts = 0;
+
+    static constexpr std::string_view table = "receipt";
+    static constexpr std::tuple columns{
+        key_column("msg", &ReceiptRow::msg),
+        key_column("account", &ReceiptRow::account),
+        column("state", &ReceiptRow::state),
+        column("ts", &ReceiptRow::ts),
+    };
+};
+
+/// A file sent or received. Its content lies in blocks (store/blocks.h).
+struct FileRow : Record<FileRow> {
+    std::string id;
+    std::optional<std::string> msg = {};
+    std::string name;
+    std::string mime;
+    std::int64_t size = 0;
+    std::string kind; ///< "image", "voice", "round", "sticker", "stickers" or "file"
+    std::string sha256;
+    std::optional<Bytes> thumb = {};
+    std::optional<Bytes> preview = {};
+    std::optional<Bytes> key = {};
+    std::optional<std::string> blob = {};
+    std::optional<std::string> get_token = {};
+    std::string state; ///< "remote", "transferring", "uploading", "complete", "saved", "deleted" or "failed"
+    std::optional<std::string> saved_ref = {};
+    double progress = 0;
+    std::optional<double> duration = {};
+    std::optional<std::string> sticker_set = {};
+    std::optional<std::string> sticker_title = {};
+    std::optional<std::string> sticker_emoji = {};
+
+    /// The whole content; none when the file is unknown or not all of it is here.
+    static sqlite::Result<std::optional<Bytes>> read_content(sqlite::Connection& db, std::string_view id);
+
+    static constexpr std::string_view table = "file";
+    static constexpr std::tuple columns{
+        key_column("id", &FileRow::id),
+        column("msg", &FileRow::msg),
+        column("name", &FileRow::name),
+        column("mime", &FileRow::mime),
+        column("size", &FileRow::size),
+        column("kind", &FileRow::kind),
+        column("sha256", &FileRow::sha256),
+        column("thumb", &FileRow::thumb),
+        column("preview", &FileRow::preview),
+        column("key", &FileRow::key),
+        column("blob", &FileRow::blob),
+        column("getToken", &FileRow::get_token),
+        column("state", &FileRow::state),
+        column("savedRef", &FileRow::saved_ref),
+        column("progress", &FileRow::progress),
+        column("duration", &FileRow::duration),
+        column("stickerSet", &FileRow::sticker_set),
+        column("stickerTitle", &FileRow::sticker_title),
+        column("stickerEmoji", &FileRow::sticker_emoji),
+    };
+};
+
+/// An envelope that waits to go out. Sealed when it is sent.
+struct OutboxEntry : Record<OutboxEntry> {
+    std::optional<std::int64_t> seq = {}; ///< the order of sending; given by the database
+    std::string to;
+    std::string kind; ///< "msg", "call", "eph" or "sync"
+    Bytes envelope;
+    std::optional<std::string> msg_id = {};
+    std::int64_t created_at = 0;
+    std::int64_t attempts = 0;
+    std::optional<Bytes> ik = {};
+    bool parked = false;
+
+    static constexpr std::string_view table = "outbox";
+    static constexpr std::tuple columns{
+        column("seq", &OutboxEntry::seq),           column("to", &OutboxEntry::to),
+        column("kind", &OutboxEntry::kind),         column("envelope", &OutboxEntry::envelope),
+        column("msgId", &OutboxEntry::msg_id),      column("createdAt", &OutboxEntry::created_at),
+        column("attempts", &OutboxEntry::attempts), column("ik", &OutboxEntry::ik),
+        column("parked", &OutboxEntry::parked),
+    };
+};
+
+/// An opened envelope that this version can't take in yet, kept for one that can.
+struct DeferredRow : Record<DeferredRow> {
+    std::optional<std::int64_t> seq = {}; ///< the order of arrival; given by the database
+    std::optional<std::string> mid = {};  ///< id of the message, if it has one
+    std::string from;
+    std::string kind;
+    Bytes sender_ik; ///< the key that sealed it
+    std::string type;
+    std::optional<std::string> conv = {};
+    Bytes envelope;
+    std::int64_t ts = 0;
+    std::int64_t received_at = 0;
+
+    static constexpr std::string_view table = "deferred";
+    static constexpr std::tuple columns{
+        column("seq", &DeferredRow::seq),
+        column("mid", &DeferredRow::mid),
+        column("from", &DeferredRow::from),
+        column("kind", &DeferredRow::kind),
+        column("senderIk", &DeferredRow::sender_ik),
+        column("type", &DeferredRow::type),
+        column("conv", &DeferredRow::conv),
+        column("envelope", &DeferredRow::envelope),
+        column("ts", &DeferredRow::ts),
+        column("receivedAt", &DeferredRow::received_at),
+    };
+};
+
+/// A poll's options; its question is the text of the message.
+struct PollRow : Record<PollRow> {
+    std::string msg;
+    std::string conv;
+    std::string options;
+    bool multi = false; ///< several choices allowed
+    std::optional<std::int64_t> closed_at = {};
+    std::optional<std::string> close_id = {};
+    std::optional<Bytes> close_rec = {};
+    std::optional<Bytes> close_sig = {};
+    std::optional<Bytes> close_spk = {};
+
+    static constexpr std::string_view table = "poll";
+    static constexpr std::tuple columns{
+        key_column("msg", &PollRow::msg),        column("conv", &PollRow::conv),
+        column("options", &PollRow::options),    column("multi", &PollRow::multi),
+        column("closedAt", &PollRow::closed_at), column("closeId", &PollRow::close_id),
+        column("closeRec", &PollRow::close_rec), column("closeSig", &PollRow::close_sig),
+        column("closeSpk", &PollRow::close_spk),
+    };
+};
+
+/// One person's vote in one poll.
+struct PollVoteRow : Record<PollVoteRow> {
+    std::string msg;
+    std::string voter;
+    std::string conv;
+    std::string choices;
+    std::int64_t ts = 0;
+    std::string id;
+    std::optional<Bytes> rec = {};
+    std::optional<Bytes> sig = {};
+    std::optional<Bytes> spk = {};
+
+    static constexpr std::string_view table = "pollVote";
+    static constexpr std::tuple columns{
+        key_column("msg", &PollVoteRow::msg), key_column("voter", &PollVoteRow::voter),
+        column("conv", &PollVoteRow::conv),   column("choices", &PollVoteRow::choices),
+        column("ts", &PollVoteRow::ts),       column("id", &PollVoteRow::id),
+        column("rec", &PollVoteRow::rec),     column("sig", &PollVoteRow::sig),
+        column("spk", &PollVoteRow::spk),
+    };
+};
+
+/// The profile photo that somebody last sent.
+struct ProfilePhotoRow : Record<ProfilePhotoRow> {
+    std::string account;
+    std::string photo_id;
+    Bytes data; ///< a small JPEG
+    std::int64_t updated_at = 0;
+
+    static constexpr std::string_view table = "profilePhoto";
+    static constexpr std::tuple columns{
+        key_column("account", &ProfilePhotoRow::account),
+        column("photoId", &ProfilePhotoRow::photo_id),
+        column("data", &ProfilePhotoRow::data),
+        column("updatedAt", &ProfilePhotoRow::updated_at),
+    };
+};
+
+/// What the user calls somebody: the alias, unless it is blank.
+std::string display_name(std::string_view name, const std::optional<std::string>& alias);
+
+} // namespace velmo

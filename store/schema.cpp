@@ -1,0 +1,374 @@
+#include "store/schema.h"
+
+#include <fmt/format.h>
+
+#include <array>
+#include <string>
+
+namespace velmo::schema {
+namespace {
+
+constexpr const char* first_tables = R"sql(
+CREATE TABLE meta (
+    key TEXT PRIMARY KEY NOT NULL,
+    value BLOB NOT NULL
+);
+
+CREATE TABLE contact (
+    account TEXT PRIMARY KEY NOT NULL,
+    ik BLOB NOT NULL,
+    name TEXT NOT NULL DEFAULT '',
+    state TEXT NOT NULL DEFAULT 'active',
+    addedAt INTEGER NOT NULL,
+    alias TEXT,
+    saveFiles BOOLEAN,
+    folder TEXT,
+    stranger BOOLEAN NOT NULL DEFAULT 0
+);
+
+CREATE TABLE knownPeer (
+    account TEXT PRIMARY KEY NOT NULL,
+    name TEXT NOT NULL DEFAULT '',
+    alias TEXT,
+    saveFiles BOOLEAN,
+    folder TEXT,
+    seenAt INTEGER NOT NULL
+);
+
+CREATE TABLE conversation (
+    id TEXT PRIMARY KEY NOT NULL,
+    kind TEXT NOT NULL,
+    title TEXT,
+    peer TEXT,
+    timer INTEGER NOT NULL DEFAULT 0,
+    createdAt INTEGER NOT NULL,
+    lastTs INTEGER NOT NULL DEFAULT 0,
+    preview TEXT,
+    unread INTEGER NOT NULL DEFAULT 0,
+    muted BOOLEAN NOT NULL DEFAULT 0,
+    myRole TEXT,
+    joinedAt INTEGER,
+    "left" BOOLEAN NOT NULL DEFAULT 0,
+    history BOOLEAN NOT NULL DEFAULT 1,
+    rosterTs INTEGER NOT NULL DEFAULT 0,
+    syncCursor TEXT,
+    histDone BOOLEAN NOT NULL DEFAULT 0,
+    invite BOOLEAN NOT NULL DEFAULT 0,
+    invitedBy TEXT
+);
+CREATE INDEX conversation_lastTs ON conversation(lastTs);
+CREATE INDEX conversation_peer ON conversation(peer);
+
+CREATE TABLE member (
+    conv TEXT NOT NULL,
+    account TEXT NOT NULL,
+    ik BLOB NOT NULL,
+    name TEXT,
+    role TEXT,
+    addedAt INTEGER,
+    PRIMARY KEY (conv, account)
+);
+CREATE INDEX member_account ON member(account);
+
+CREATE TABLE message (
+    id TEXT PRIMARY KEY NOT NULL,
+    conv TEXT NOT NULL,
+    author TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    type TEXT NOT NULL,
+    text TEXT,
+    fileId TEXT,
+    replyTo TEXT,
+    fwd TEXT,
+    mentions TEXT,
+    mentionsMe BOOLEAN NOT NULL DEFAULT 0,
+    everyone BOOLEAN NOT NULL DEFAULT 0,
+    status TEXT NOT NULL,
+    error TEXT,
+    expiresAt INTEGER,
+    rec BLOB,
+    sig BLOB,
+    spk BLOB,
+    editedAt INTEGER
+);
+CREATE INDEX message_conv_ts ON message(conv, ts);
+CREATE INDEX message_expires ON message(expiresAt);
+
+CREATE TABLE tombstone (
+    id TEXT PRIMARY KEY NOT NULL,
+    conv TEXT NOT NULL,
+    author TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    rec BLOB,
+    sig BLOB,
+    spk BLOB
+);
+CREATE INDEX tombstone_conv ON tombstone(conv);
+
+CREATE TABLE reaction (
+    msg TEXT NOT NULL,
+    author TEXT NOT NULL,
+    emoji TEXT NOT NULL,
+    PRIMARY KEY (msg, author, emoji)
+);
+CREATE INDEX reaction_msg ON reaction(msg);
+
+CREATE TABLE receipt (
+    msg TEXT NOT NULL REFERENCES message(id) ON DELETE CASCADE,
+    account TEXT NOT NULL,
+    state TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    PRIMARY KEY (msg, account)
+);
+
+CREATE TABLE messageEdit (
+    msg TEXT NOT NULL,
+    author TEXT NOT NULL,
+    conv TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    id TEXT NOT NULL,
+    text TEXT NOT NULL,
+    mentions TEXT,
+    everyone BOOLEAN NOT NULL DEFAULT 0,
+    rec BLOB,
+    sig BLOB,
+    spk BLOB,
+    PRIMARY KEY (msg, author)
+);
+CREATE INDEX messageEdit_conv ON messageEdit(conv);
+
+CREATE TABLE file (
+    id TEXT PRIMARY KEY NOT NULL,
+    msg TEXT,
+    name TEXT NOT NULL,
+    mime TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    kind TEXT NOT NULL,
+    sha256 TEXT NOT NULL,
+    thumb BLOB,
+    preview BLOB,
+    key BLOB,
+    blob TEXT,
+    getToken TEXT,
+    state TEXT NOT NULL,
+    savedRef TEXT,
+    progress DOUBLE NOT NULL DEFAULT 0,
+    duration DOUBLE,
+    stickerSet TEXT,
+    stickerTitle TEXT,
+    stickerEmoji TEXT
+);
+
+CREATE TABLE fileBlock (
+    file TEXT NOT NULL,
+    idx INTEGER NOT NULL,
+    data BLOB NOT NULL,
+    PRIMARY KEY (file, idx)
+);
+
+CREATE TABLE outbox (
+    seq INTEGER PRIMARY KEY AUTOINCREMENT,
+    "to" TEXT NOT NULL,
+    kind TEXT NOT NULL,
+    envelope BLOB NOT NULL,
+    msgId TEXT,
+    createdAt INTEGER NOT NULL,
+    attempts INTEGER NOT NULL DEFAULT 0
+);
+
+CREATE TABLE profilePhoto (
+    account TEXT PRIMARY KEY NOT NULL,
+    photoId TEXT NOT NULL,
+    data BLOB NOT NULL,
+    updatedAt INTEGER NOT NULL
+);
+
+CREATE TABLE poll (
+    msg TEXT PRIMARY KEY NOT NULL,
+    conv TEXT NOT NULL,
+    options TEXT NOT NULL,
+    multi BOOLEAN NOT NULL DEFAULT 0,
+    closedAt INTEGER,
+    closeId TEXT,
+    closeRec BLOB,
+    closeSig BLOB,
+    closeSpk BLOB
+);
+CREATE INDEX poll_conv ON poll(conv);
+
+CREATE TABLE pollVote (
+    msg TEXT NOT NULL,
+    voter TEXT NOT NULL,
+    conv TEXT NOT NULL,
+    choices TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    id TEXT NOT NULL,
+    rec BLOB,
+    sig BLOB,
+    spk BLOB,
+    PRIMARY KEY (msg, voter)
+);
+CREATE INDEX pollVote_conv ON pollVote(conv);
+
+CREATE TABLE deferred (
+    seq INTEGER PRIMARY KEY AUTOINCREMENT,
+    mid TEXT,
+    "from" TEXT NOT NULL,
+    kind TEXT NOT NULL,
+    senderIk BLOB NOT NULL,
+    type TEXT NOT NULL,
+    conv TEXT,
+    envelope BLOB NOT NULL,
+    ts INTEGER NOT NULL,
+    receivedAt INTEGER NOT NULL
+);
+)sql";
+
+constexpr const char* outbox_recipient_key = "ALTER TABLE outbox ADD COLUMN ik BLOB";
+
+// A message's entry has the message's hidden rowid. VACUUM may give the rows other numbers, so whoever needs
+// it has to fill this table anew afterwards.
+constexpr const char* message_search = R"sql(
+CREATE VIRTUAL TABLE messageSearch USING fts5(
+    body, conv UNINDEXED, ts UNINDEXED, tokenize = 'unicode61 remove_diacritics 2'
+);
+
+CREATE TRIGGER messageSearchInsert AFTER INSERT ON message
+WHEN new.type IN ('text', 'file', 'poll') BEGIN
+    INSERT INTO messageSearch(rowid, body, conv, ts)
+    VALUES (new.rowid,
+            coalesce(new.text, '') || ' ' || coalesce((SELECT name FROM file WHERE id = new.fileId), ''),
+            new.conv, new.ts);
+END;
+
+CREATE TRIGGER messageSearchUpdate AFTER UPDATE OF text, fileId, type ON message BEGIN
+    DELETE FROM messageSearch WHERE rowid = old.rowid;
+    INSERT INTO messageSearch(rowid, body, conv, ts)
+    SELECT new.rowid,
+           coalesce(new.text, '') || ' ' || coalesce((SELECT name FROM file WHERE id = new.fileId), ''),
+           new.conv, new.ts
+    WHERE new.type IN ('text', 'file', 'poll');
+END;
+
+CREATE TRIGGER messageSearchDelete AFTER DELETE ON message BEGIN
+    DELETE FROM messageSearch WHERE rowid = old.rowid;
+END;
+
+-- A file's row may come after its message, and its name may change: touching the message indexes it again.
+CREATE TRIGGER fileSearchInsert AFTER INSERT ON file BEGIN
+    UPDATE message SET fileId = fileId WHERE fileId = new.id;
+END;
+
+CREATE TRIGGER fileSearchUpdate AFTER UPDATE OF name ON file BEGIN
+    UPDATE message SET fileId = fileId WHERE fileId = new.id;
+END;
+
+INSERT INTO messageSearch(rowid, body, conv, ts)
+SELECT message.rowid, coalesce(message.text, '') || ' ' || coalesce(file.name, ''), message.conv, message.ts
+FROM message LEFT JOIN file ON file.id = message.fileId
+WHERE message.type IN ('text', 'file', 'poll');
+)sql";
+
+constexpr const char* stickers = R"sql(
+CREATE TABLE stickerSet (
+    id TEXT PRIMARY KEY NOT NULL,
+    title TEXT NOT NULL,
+    added BOOLEAN NOT NULL DEFAULT 0,
+    position INTEGER NOT NULL DEFAULT 0,
+    createdAt INTEGER NOT NULL,
+    updatedAt INTEGER NOT NULL
+);
+
+CREATE TABLE sticker (
+    "set" TEXT NOT NULL REFERENCES stickerSet(id) ON DELETE CASCADE,
+    sha TEXT NOT NULL,
+    position INTEGER NOT NULL,
+    emoji TEXT,
+    mime TEXT NOT NULL,
+    w INTEGER NOT NULL,
+    h INTEGER NOT NULL,
+    animated BOOLEAN NOT NULL DEFAULT 0,
+    data BLOB NOT NULL,
+    PRIMARY KEY ("set", sha)
+);
+CREATE INDEX sticker_on_sha ON sticker(sha);
+
+CREATE TABLE stickerUse (
+    sha TEXT PRIMARY KEY NOT NULL,
+    "set" TEXT NOT NULL,
+    usedAt INTEGER NOT NULL
+);
+
+CREATE TABLE gif (
+    sha TEXT PRIMARY KEY NOT NULL,
+    mime TEXT NOT NULL,
+    w INTEGER NOT NULL,
+    h INTEGER NOT NULL,
+    data BLOB NOT NULL,
+    addedAt INTEGER NOT NULL
+);
+)sql";
+
+constexpr const char* todos_and_notes = R"sql(
+CREATE TABLE todo (
+    id TEXT PRIMARY KEY NOT NULL,
+    conv TEXT NOT NULL DEFAULT '',
+    text TEXT NOT NULL,
+    msg TEXT,
+    doneAt INTEGER,
+    createdAt INTEGER NOT NULL
+);
+CREATE INDEX todo_on_conv ON todo(conv);
+
+CREATE TABLE todoList (
+    id TEXT PRIMARY KEY NOT NULL,
+    conv TEXT NOT NULL DEFAULT '',
+    title TEXT NOT NULL,
+    createdAt INTEGER NOT NULL
+);
+CREATE INDEX todoList_on_conv ON todoList(conv);
+
+CREATE TABLE sharedNote (
+    conv TEXT PRIMARY KEY NOT NULL,
+    text TEXT NOT NULL,
+    updatedAt INTEGER NOT NULL
+);
+)sql";
+
+constexpr const char* indexes_for_long_chats = R"sql(
+CREATE INDEX message_conv_ts_id ON message(conv, ts, id);
+DROP INDEX message_conv_ts;
+CREATE INDEX message_unread ON message(conv, mentionsMe) WHERE status = 'received';
+CREATE INDEX message_files ON message(conv, ts, id) WHERE fileId IS NOT NULL;
+CREATE INDEX message_fileId ON message(fileId) WHERE fileId IS NOT NULL;
+)sql";
+
+constexpr const char* index_for_newest_messages = "CREATE INDEX message_ts_id ON message(ts, id)";
+
+constexpr const char* parked_envelopes = "ALTER TABLE outbox ADD COLUMN parked BOOLEAN NOT NULL DEFAULT 0";
+
+constexpr std::array steps{
+    first_tables,           outbox_recipient_key,      message_search,   stickers, todos_and_notes,
+    indexes_for_long_chats, index_for_newest_messages, parked_envelopes,
+};
+
+} // namespace
+
+std::span<const char* const> migrations() { return steps; }
+
+sqlite::Result<void> migrate(sqlite::Connection& db) {
+    auto version = [&] { return db.one<std::int64_t>("PRAGMA user_version"); };
+    auto last = static_cast<std::int64_t>(steps.size());
+    for (auto taken = TRY(version()); taken >= 0 && taken < last; taken = TRY(version())) {
+        auto take_next = [&](sqlite::Connection&) -> sqlite::Result<void> {
+            // Somebody else may have opened the same new database, and been faster.
+            if (TRY(version()) != taken)
+                return {};
+            return db.execute(fmt::format("{};\nPRAGMA user_version = {}", steps[taken], taken + 1));
+        };
+        TRY(db.write(take_next));
+    }
+    return {};
+}
+
+} // namespace velmo::schema

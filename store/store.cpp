@@ -1,0 +1,111 @@
+#include "store/store.h"
+
+#include "core/text.h"
+#include "store/folders.h"
+#include "store/schema.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+
+namespace velmo {
+namespace {
+
+constexpr int busy_timeout_ms = 10'000;
+
+enum class Use { Writing, Reading };
+
+/// Memory that held pages or keys is locked and wiped. The setting is the process's, not a connection's; it
+/// takes any connection to make it.
+void secure_memory() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        if (auto db = sqlite::Connection::open(":memory:"))
+            std::ignore = db->execute("PRAGMA cipher_memory_security = ON");
+    });
+}
+
+/// The first read tells whether the key is the right one. A file that is no database looks just the same.
+std::expected<void, StoreError> test_key(sqlite::Connection& db) {
+    auto tables = db.one<std::int64_t>("SELECT count(*) FROM sqlite_master");
+    if (tables)
+        return {};
+    if (tables.error().primary() == SQLITE_NOTADB || tables.error().primary() == SQLITE_CORRUPT)
+        return std::unexpected(StoreError::WrongKey{});
+    return std::unexpected(std::move(tables).error());
+}
+
+std::expected<sqlite::Connection, StoreError> connect(const std::filesystem::path& file,
+                                                      const Secret<32>& key, Use use) {
+    secure_memory();
+    auto db = TRY(sqlite::Connection::open(file));
+    db.set_busy_timeout(busy_timeout_ms);
+    TRY(db.set_key(key.view()));
+    TRY(test_key(db));
+    TRY(db.execute("PRAGMA foreign_keys = ON"));
+    if (use == Use::Reading)
+        TRY(db.execute("PRAGMA query_only = ON"));
+    return db;
+}
+
+bool passes_by_itself(const sqlite::Error& error) {
+    int code = error.primary();
+    return code == SQLITE_BUSY || code == SQLITE_LOCKED || code == SQLITE_PROTOCOL;
+}
+
+} // namespace
+
+std::expected<std::unique_ptr<Store>, StoreError> Store::open(const std::filesystem::path& file,
+                                                              const Secret<32>& key) {
+    TRY(make_private_folder(file.parent_path()));
+    auto writer = TRY(connect(file, key, Use::Writing));
+    // Readers see the last committed state while somebody writes.
+    TRY(writer.execute("PRAGMA journal_mode = 'WAL'"));
+    TRY(schema::migrate(writer));
+    auto reader = TRY(connect(file, key, Use::Reading));
+    return std::unique_ptr<Store>(new Store(file, std::move(writer), std::move(reader)));
+}
+
+Store::Store(std::filesystem::path path, sqlite::Connection writer, sqlite::Connection reader)
+    : m_path(std::move(path)), m_writer(std::move(writer)), m_reader(std::move(reader)) {}
+
+sqlite::Result<std::optional<Bytes>> Store::get_meta(sqlite::Connection& db, std::string_view key) {
+    return db.first<Bytes>("SELECT value FROM meta WHERE key = ?", key);
+}
+
+sqlite::Result<void> Store::set_meta(sqlite::Connection& db, std::string_view key, ByteView value) {
+    TRY(db.run(
+        "INSERT INTO meta(key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value",
+        key, value));
+    return {};
+}
+
+std::expected<std::pair<std::string, std::string>, StoreError> Store::cipher_info() {
+    return read([](sqlite::Connection& db) -> sqlite::Result<std::pair<std::string, std::string>> {
+        auto version = TRY(db.one<std::string>("PRAGMA cipher_version"));
+        return std::pair(std::move(version), TRY(db.one<std::string>("PRAGMA cipher_provider")));
+    });
+}
+
+sqlite::Result<void> transaction::begin_read(sqlite::Connection& db) {
+    // "BEGIN" alone takes no snapshot yet: the first read does.
+    auto begin = [&]() -> sqlite::Result<void> {
+        TRY(db.run("BEGIN"));
+        TRY(db.one<std::int64_t>("SELECT count(*) FROM sqlite_master"));
+        return {};
+    };
+    constexpr int retries = 40;
+    for (int attempt = 0;; ++attempt) {
+        auto begun = begin();
+        if (begun)
+            return {};
+        db.rollback();
+        if (attempt == retries || !passes_by_itself(begun.error()))
+            return begun;
+        std::this_thread::sleep_for(std::chrono::milliseconds(std::min(5 * (attempt + 1), 50)));
+    }
+}
+
+} // namespace velmo

@@ -1,0 +1,99 @@
+#pragma once
+#include "core/secret.h"
+#include "core/verify.h"
+#include "store/reentrant_lock.h"
+#include "store/sqlite.h"
+#include "store/store_error.h"
+
+#include <functional>
+
+namespace velmo {
+
+/// What a transaction's body gives back: a std::expected whose error can hold what the database reports.
+template <typename Body>
+concept TransactionBody = std::invocable<Body, sqlite::Connection&> &&
+                          requires { typename std::invoke_result_t<Body, sqlite::Connection&>::error_type; };
+
+/// An account's encrypted database. Any thread may use it.
+///
+///     auto name = TRY(store.read([](sqlite::Connection& db) { return Store::get_meta(db, "name"); }));
+///
+/// A transaction belongs to its thread: a coroutine must not be suspended inside a body.
+class Store {
+public:
+    /// Opens the database, or makes it with its folder when there is none, and brings it up to date.
+    static std::expected<std::unique_ptr<Store>, StoreError> open(const std::filesystem::path& file,
+                                                                  const Secret<32>& key);
+
+    /// Runs the body in a write transaction: kept when it returns a value, undone when it returns an error.
+    /// Inside another write of this thread it becomes a part of that one. May not begin inside a read.
+    ///
+    /// The result is the body's, with a StoreError in the place of a sqlite::Error. A body may also have an
+    /// error type of its own that takes a StoreError.
+    template <TransactionBody Body> auto write(Body&& body);
+
+    /// Runs the body on one unchanging view of what was last committed. Waits for no write. Inside a write it
+    /// doesn't see that write's own changes: there, use the connection that the write's body was given.
+    template <TransactionBody Body> auto read(Body&& body);
+
+    const std::filesystem::path& path() const { return m_path; }
+
+    /// Settings and other small values, each under its name.
+    static sqlite::Result<std::optional<Bytes>> get_meta(sqlite::Connection& db, std::string_view key);
+    static sqlite::Result<void> set_meta(sqlite::Connection& db, std::string_view key, ByteView value);
+
+    /// Version and provider of the encryption, for reports.
+    std::expected<std::pair<std::string, std::string>, StoreError> cipher_info();
+
+private:
+    Store(std::filesystem::path path, sqlite::Connection writer, sqlite::Connection reader);
+
+    std::filesystem::path m_path;
+    // A thread that wants both takes the writer first.
+    sqlite::Connection m_writer;
+    sqlite::Connection m_reader;
+    ReentrantLock m_writer_lock;
+    ReentrantLock m_reader_lock;
+};
+
+namespace transaction {
+
+/// Begins to read. Another process that cleans up the log can be in the way for a moment.
+sqlite::Result<void> begin_read(sqlite::Connection& db);
+
+template <typename Value, typename Error>
+using Outcome =
+    std::expected<Value, std::conditional_t<std::constructible_from<Error, StoreError>, Error, StoreError>>;
+
+/// Spelt out because a std::expected<bool, ...> would turn a foreign one into "true".
+template <typename Value, typename Error>
+Outcome<Value, Error> outcome(std::expected<Value, Error>&& result) {
+    if (!result)
+        return Outcome<Value, Error>(std::unexpect, std::move(result).error());
+    if constexpr (std::is_void_v<Value>)
+        return {};
+    else
+        return Outcome<Value, Error>(std::in_place, std::move(result).value());
+}
+
+} // namespace transaction
+
+template <TransactionBody Body> auto Store::write(Body&& body) {
+    // Two threads that take the locks in opposite orders would wait for each other for ever.
+    VERIFY(m_writer_lock.is_mine() || !m_reader_lock.is_mine());
+    std::scoped_lock hold(m_writer_lock);
+    return transaction::outcome(m_writer.write(std::forward<Body>(body)));
+}
+
+template <TransactionBody Body> auto Store::read(Body&& body) {
+    std::scoped_lock hold(m_reader_lock);
+    if (m_reader.in_transaction())
+        return transaction::outcome(std::invoke(body, m_reader));
+    using Outcome = decltype(transaction::outcome(std::invoke(body, m_reader)));
+    if (auto begun = transaction::begin_read(m_reader); !begun)
+        return Outcome(std::unexpect, std::move(begun).error());
+    sqlite::RollbackAtEnd rollback(m_reader);
+    return transaction::outcome(std::invoke(body, m_reader));
+}
+
+} // namespace velmo
