@@ -1,6 +1,7 @@
 #pragma once
 #include "core/secret.h"
 
+#include <optional>
 #include <string>
 
 namespace velmo {
@@ -15,6 +16,7 @@ AccountId account_id(const PublicKey& signing_key);
 
 /// The Ed25519 public key of a seed. Wipes everything secret that the derivation needs.
 PublicKey signing_public_key(const Secret<32>& seed);
+/// The public key must be the seed's own: signatures made with another one give the seed away.
 Signature sign(const Secret<32>& seed, const PublicKey& public_key, ByteView message);
 bool verify_signature(ByteView public_key, ByteView message, ByteView signature);
 
@@ -31,6 +33,9 @@ public:
     const AccountId& account() const { return m_account; }
 
     Signature sign(ByteView message) const { return velmo::sign(m_seed, m_public_key, message); }
+    /// The secret that only the owner of that X25519 key arrives at too. None for a key that belongs to
+    /// nobody.
+    std::optional<Secret<32>> agree(const PublicKey& other) const;
 
 private:
     Secret<32> m_seed;

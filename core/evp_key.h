@@ -1,0 +1,33 @@
+#pragma once
+#include "core/identity.h"
+
+#include <openssl/evp.h>
+
+#include <memory>
+#include <optional>
+
+/// Keys of the Curve25519 family in the form that OpenSSL works with. Only for the sources of core/.
+namespace velmo {
+
+struct EvpKeyDeleter {
+    void operator()(EVP_PKEY* key) const { EVP_PKEY_free(key); }
+};
+/// Wipes its secret when it goes.
+using EvpKey = std::unique_ptr<EVP_PKEY, EvpKeyDeleter>;
+
+enum class KeyUse { Sign, Agree }; ///< Ed25519 or X25519
+
+/// A key without its secret half.
+EvpKey public_evp_key(KeyUse use, const PublicKey& public_key);
+/// Computes the public half, which costs as much as using the key once.
+EvpKey evp_key(KeyUse use, const Secret<32>& secret);
+/// Takes the caller's word that both halves belong together.
+EvpKey evp_key(KeyUse use, const Secret<32>& secret, const PublicKey& public_key);
+
+PublicKey public_half(const EvpKey& key);
+
+/// X25519: both sides arrive at the same secret. None when the other key is one of the few that give zero
+/// with every secret.
+std::optional<Secret<32>> agree(const EvpKey& own, const EvpKey& other);
+
+} // namespace velmo
