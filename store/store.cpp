@@ -1,7 +1,7 @@
 #include "store/store.h"
 
 #include "core/text.h"
-#include "store/folders.h"
+#include "platform/files.h"
 #include "store/schema.h"
 
 #include <sqlite3.h>
@@ -59,7 +59,8 @@ bool passes_by_itself(const sqlite::Error& error) {
 
 std::expected<std::unique_ptr<Store>, StoreError> Store::open(const std::filesystem::path& file,
                                                               const Secret<32>& key) {
-    TRY(make_private_folder(file.parent_path()));
+    if (file.has_parent_path())
+        TRY(files::create_private_folder(file.parent_path()));
     auto writer = TRY(connect(file, key, Use::Writing));
     // Readers see the last committed state while somebody writes.
     TRY(writer.execute("PRAGMA journal_mode = 'WAL'"));

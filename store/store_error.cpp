@@ -4,7 +4,6 @@
 #include <sqlite3.h>
 
 #include <cerrno>
-#include <system_error>
 
 namespace velmo {
 namespace {
@@ -17,14 +16,14 @@ template <typename... Cases> struct Match : Cases... {
 
 bool StoreError::disk_full() const {
     if (const auto* io = as<Io>())
-        return io->code == ENOSPC || io->code == EDQUOT;
+        return io->number == ENOSPC || io->number == EDQUOT;
     const auto* sql = as<Sql>();
     return sql && sql->primary() == SQLITE_FULL;
 }
 
 bool StoreError::read_only() const {
     if (const auto* io = as<Io>())
-        return io->code == EROFS || io->code == EACCES || io->code == EPERM;
+        return io->number == EROFS || io->number == EACCES || io->number == EPERM;
     const auto* sql = as<Sql>();
     return sql && sql->primary() == SQLITE_READONLY;
 }
@@ -33,7 +32,7 @@ std::string StoreError::text() const {
     return std::visit(
         Match{
             [](const Sql& sql) { return fmt::format("database: {}", sql.message); },
-            [](const Io& io) { return std::generic_category().message(io.code); },
+            [](const Io& io) { return io.text(); },
             [](const Key& key) { return fmt::format("key: {}", key.text); },
             [](const WrongKey&) { return std::string("the database can't be opened with this key"); },
             [](const Locked&) { return std::string("locked with a PIN"); },

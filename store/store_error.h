@@ -1,7 +1,7 @@
 #pragma once
+#include "platform/files.h"
 #include "store/sqlite.h"
 
-#include <filesystem>
 #include <string>
 #include <variant>
 
@@ -16,11 +16,7 @@ class StoreError {
 public:
     using Sql = sqlite::Error;
 
-    /// A file or folder could not be read or written.
-    struct Io {
-        int code = 0; ///< errno
-        std::filesystem::path path;
-    };
+    using Io = FileError;
 
     /// A key could not be taken out of its file, or put into one.
     struct Key {

@@ -1,6 +1,6 @@
 #include "store/store.h"
 
-#include "store/tests/temporary_folder.h"
+#include "platform/tests/temporary_folder.h"
 
 #include <gtest/gtest.h>
 #include <sqlite3.h>
