@@ -1,13 +1,13 @@
 #include "core/text.h"
 
 #include "core/clusters.h"
+#include "core/utf8.h"
 #include "core/verify.h"
 
 #include <simdjson.h>
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
 #include <unicode/uchar.h>
-#include <unicode/utf8.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -20,34 +20,17 @@ bool is_ascii(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
 }
 
-/// Reads the character at a position and moves behind it.
-UChar32 take(std::string_view text, std::size_t& position) {
-    UChar32 character = 0;
-    U8_NEXT_OR_FFFD(text, position, text.size(), character);
-    return character;
-}
-
-/// Reads the character before a position and moves to its start.
-UChar32 take_back(std::string_view text, std::size_t& position) {
-    const auto* bytes = reinterpret_cast<const std::uint8_t*>(text.data());
-    const auto start = position - std::min<std::size_t>(position, U8_MAX_LENGTH);
-    auto within = static_cast<std::int32_t>(position - start);
-    UChar32 character = 0;
-    U8_PREV_OR_FFFD(bytes + start, 0, within, character);
-    position = start + static_cast<std::size_t>(within);
-    return character;
-}
-
-std::size_t utf16_units(UChar32 character) { return character > 0xFFFF ? 2 : 1; }
-
-bool is_line_break(UChar32 character) {
+bool is_line_break(char32_t character) {
     return (character >= 0x0A && character <= 0x0D) || character == 0x85 || character == 0x2028 ||
            character == 0x2029;
 }
 
-bool is_letter_or_digit(UChar32 character) {
-    return u_isUAlphabetic(character) || (U_GET_GC_MASK(character) & U_GC_N_MASK) != 0;
+bool is_letter_or_digit(char32_t character) {
+    const auto code = static_cast<UChar32>(character);
+    return u_isUAlphabetic(code) || (U_GET_GC_MASK(code) & U_GC_N_MASK) != 0;
 }
+
+bool is_space(char32_t character) { return u_isUWhiteSpace(static_cast<UChar32>(character)); }
 
 std::optional<std::string> trimmed_or_none(const std::optional<std::string>& text, std::size_t clusters) {
     if (!text)
@@ -60,12 +43,16 @@ std::optional<std::string> trimmed_or_none(const std::optional<std::string>& tex
 
 std::string_view trim(std::string_view text) {
     std::size_t start = 0;
-    for (std::size_t next = 0; start < text.size() && u_isUWhiteSpace(take(text, next));)
+    for (std::size_t next = 0; start < text.size() && is_space(utf8::take(text, next));)
         start = next;
+    return trim_end(text.substr(start));
+}
+
+std::string_view trim_end(std::string_view text) {
     std::size_t end = text.size();
-    for (std::size_t previous = end; end > start && u_isUWhiteSpace(take_back(text, previous));)
+    for (std::size_t previous = end; end > 0 && is_space(utf8::take_back(text, previous));)
         end = previous;
-    return text.substr(start, end - start);
+    return text.substr(0, end);
 }
 
 std::string clip(std::string_view text, std::size_t count) {
@@ -104,7 +91,7 @@ std::string clean_title(std::string_view title) {
     bool broken = false;
     for (std::size_t position = 0; position < title.size();) {
         const auto start = position;
-        if (is_line_break(take(title, position))) {
+        if (is_line_break(utf8::take(title, position))) {
             broken = true;
             continue;
         }
@@ -121,7 +108,7 @@ std::optional<std::string> emoji_only(std::string_view text) {
     if (trimmed.empty() || longer_than(trimmed, 8))
         return std::nullopt;
     for (std::size_t position = 0; position < trimmed.size();) {
-        const auto character = take(trimmed, position);
+        const auto character = utf8::take(trimmed, position);
         if (character == '\n' || character == '\r' || is_letter_or_digit(character))
             return std::nullopt;
     }
@@ -132,7 +119,7 @@ std::size_t utf16_to_byte_offset(std::string_view text, std::size_t offset) {
     std::size_t units = 0;
     for (std::size_t position = 0; position < text.size();) {
         const auto start = position;
-        units += utf16_units(take(text, position));
+        units += utf8::utf16_units(utf8::take(text, position));
         if (units > offset)
             return start;
     }
@@ -142,7 +129,7 @@ std::size_t utf16_to_byte_offset(std::string_view text, std::size_t offset) {
 std::size_t byte_to_utf16_offset(std::string_view text, std::size_t offset) {
     std::size_t units = 0;
     for (std::size_t position = 0; position < text.size();) {
-        const auto width = utf16_units(take(text, position));
+        const auto width = utf8::utf16_units(utf8::take(text, position));
         if (position > offset)
             break;
         units += width;

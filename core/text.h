@@ -11,6 +11,7 @@ namespace velmo::text {
 
 /// Without white space (the Unicode property) at both ends.
 std::string_view trim(std::string_view text);
+std::string_view trim_end(std::string_view text);
 /// The first clusters of a text, at most count.
 std::string clip(std::string_view text, std::size_t count);
 /// Whether the text has more clusters than that, without walking further than needed.

@@ -1,0 +1,76 @@
+#include "core/file_names.h"
+
+#include "core/clusters.h"
+#include "core/text.h"
+#include "core/utf8.h"
+
+#include <algorithm>
+#include <array>
+
+namespace velmo {
+
+namespace {
+
+constexpr std::size_t longest_name = 200; // UTF-16 units
+
+bool is_forbidden(char32_t character) {
+    return character < 0x20 || (character >= 0x7F && character <= 0x9F) ||
+           std::u32string_view(U"\"*/:<>?\\|").contains(character);
+}
+
+std::string replace_forbidden(std::string_view name) {
+    std::string result;
+    result.reserve(name.size());
+    for (std::size_t position = 0; position < name.size();) {
+        const auto start = position;
+        const auto character = utf8::take(name, position);
+        if (is_forbidden(character))
+            result += '-';
+        else if (character == 0xFFFD)
+            result += "\uFFFD";
+        else
+            result += name.substr(start, position - start);
+    }
+    return result;
+}
+
+/// The end of the name, where its extension stands, cut between two clusters.
+std::string_view last_part(std::string_view name) {
+    const auto units = text::byte_to_utf16_offset(name, name.size());
+    if (units <= longest_name)
+        return name;
+    std::size_t start = 0;
+    for (std::size_t dropped = 0; dropped < units - longest_name;)
+        dropped += utf8::utf16_units(utf8::take(name, start));
+    return name.substr(text::boundary_from(name, start));
+}
+
+bool is_reserved(std::string stem) {
+    static constexpr std::array<std::string_view, 6> devices = {"CON", "PRN",    "AUX",
+                                                                "NUL", "CONIN$", "CONOUT$"};
+    static constexpr std::array<std::string_view, 13> ports = {"0", "1", "2", "3", "4", "5", "6",
+                                                               "7", "8", "9", "¹", "²", "³"};
+    std::ranges::transform(stem, stem.begin(),
+                           [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; });
+    if (stem.starts_with("COM") || stem.starts_with("LPT"))
+        return std::ranges::find(ports, std::string_view(stem).substr(3)) != ports.end();
+    return std::ranges::find(devices, stem) != devices.end();
+}
+
+} // namespace
+
+std::string sanitize_file_name(std::string_view name) {
+    const auto allowed = replace_forbidden(name);
+    // find_last_not_of gives npos for a name of dots and spaces only, and npos + 1 is 0.
+    const auto ended = std::string_view(allowed).substr(0, allowed.find_last_not_of(". ") + 1);
+    auto kept = last_part(ended);
+    kept.remove_prefix(std::min(kept.find_first_not_of(' '), kept.size()));
+    return guard_reserved_name(std::string(kept.empty() ? "file" : kept));
+}
+
+std::string guard_reserved_name(std::string name) {
+    const auto stem = text::trim_end(std::string_view(name).substr(0, name.find('.')));
+    return is_reserved(std::string(stem)) ? "_" + name : name;
+}
+
+} // namespace velmo

@@ -1,0 +1,43 @@
+#include "core/file_names.h"
+
+#include <gtest/gtest.h>
+
+namespace velmo {
+
+TEST(FileNames, EverySystemTakesWhatIsLeft) {
+    const std::string letters(250, 'a');
+    const std::string flag = "🇩🇪"; // one cluster of 4 UTF-16 units
+    struct Case {
+        std::string name, safe;
+    };
+    for (const auto& [name, safe] : std::initializer_list<Case>{
+             {"cat.jpg", "cat.jpg"},
+             {"", "file"},
+             {"   ", "file"},
+             {" . . ", "file"},
+             {"..", "file"},
+             {"../../etc/passwd", "..-..-etc-passwd"},
+             {"what: why?.txt", "what- why-.txt"},
+             {"a\x01\x7F\u0085b\nc", "a---b-c"},
+             {"end. . .", "end"},
+             {"  first", "first"},
+             {"über \xC3.txt", "über \uFFFD.txt"},
+             {letters + ".txt", letters.substr(0, 196) + ".txt"},
+             {letters.substr(0, 200), letters.substr(0, 200)},
+             {flag + letters.substr(0, 196), flag + letters.substr(0, 196)},
+             {flag + letters.substr(0, 197), letters.substr(0, 197)}, // never half a flag
+             {"x" + letters.substr(0, 98) + "  " + letters.substr(0, 198), letters.substr(0, 198)},
+             {"  con.txt", "_con.txt"},
+         })
+        EXPECT_EQ(sanitize_file_name(name), safe) << name;
+}
+
+TEST(FileNames, KeepsOffTheNamesOfDevices) {
+    for (const std::string name :
+         {"con.txt", "Con .txt", "lpt5", "COM¹.tar.gz", "NUL", "conin$", "aux\u3000.x"})
+        EXPECT_EQ(guard_reserved_name(name), "_" + name);
+    for (const std::string name : {"CONSOLE", "COM10", "COM", "COM⁴", ".con", " con", "", "file.con"})
+        EXPECT_EQ(guard_reserved_name(name), name);
+}
+
+} // namespace velmo
