@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/types.h>
 #include <unistd.h>
@@ -54,7 +55,11 @@ bool clear() {
 using velmo::disk_faults::call;
 
 extern "C" {
-ssize_t write(int file, const void* bytes, size_t size) { return call(SYS_write, file, bytes, size); }
+ssize_t write(int file, const void* bytes, size_t size) {
+    struct stat found{};
+    bool on_disk = ::fstat(file, &found) == 0 && S_ISREG(found.st_mode); // not a pipe or a socket
+    return on_disk ? call(SYS_write, file, bytes, size) : ::syscall(SYS_write, file, bytes, size);
+}
 int fsync(int file) { return static_cast<int>(call(SYS_fsync, file)); }
 int fdatasync(int file) { return static_cast<int>(call(SYS_fdatasync, file)); }
 int rename(const char* from, const char* to) noexcept { return static_cast<int>(call(SYS_rename, from, to)); }

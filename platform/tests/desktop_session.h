@@ -1,0 +1,41 @@
+#pragma once
+#include "platform/tests/temporary_folder.h"
+
+#include <optional>
+#include <string>
+#include <sys/types.h>
+#include <vector>
+
+namespace velmo {
+
+/// Another program, ended with the test.
+class ChildProcess {
+public:
+    ChildProcess(const std::vector<std::string>& command, const std::string& input);
+    ChildProcess(const ChildProcess&) = delete;
+    ChildProcess& operator=(const ChildProcess&) = delete;
+    ~ChildProcess();
+
+private:
+    pid_t m_id;
+};
+
+/// A session bus that only this test program knows, with nothing on it. The first call starts it.
+void use_private_session_bus();
+
+/// A real keyring on that bus, whose files last as long as this object.
+class TestKeyring {
+public:
+    enum class State { Unlocked, Locked };
+
+    TestKeyring();
+    void start(State state);
+    void stop();
+    void forget_everything();
+
+private:
+    TemporaryFolder m_home;
+    std::optional<ChildProcess> m_daemon;
+};
+
+} // namespace velmo
