@@ -60,10 +60,20 @@ PublicKey public_half(const EvpKey& key) {
     return bytes;
 }
 
-std::optional<Secret<32>> agree(const EvpKey& own, const EvpKey& other) {
-    const Context context(EVP_PKEY_CTX_new_from_pkey(nullptr, own.get(), nullptr), EVP_PKEY_CTX_free);
-    VERIFY(EVP_PKEY_derive_init(context.get()) == 1);
-    VERIFY(EVP_PKEY_derive_set_peer_ex(context.get(), other.get(), /* validate_peer */ 0) == 1);
+AgreementKey::AgreementKey(EvpKey pair)
+    : m_public_key(public_half(pair)),
+      m_context(EVP_PKEY_CTX_new_from_pkey(nullptr, pair.get(), nullptr), EVP_PKEY_CTX_free) {
+    VERIFY(EVP_PKEY_derive_init(m_context.get()) == 1);
+}
+
+std::optional<Secret<32>> AgreementKey::agree(const PublicKey& other) const {
+    // Making a key costs far more than giving it another value: each thread has one that stands for every
+    // peer.
+    static thread_local const EvpKey peer = public_evp_key(KeyUse::Agree, PublicKey{});
+    VERIFY(EVP_PKEY_set1_encoded_public_key(peer.get(), other.data(), other.size()) == 1);
+
+    const Context context(EVP_PKEY_CTX_dup(m_context.get()), EVP_PKEY_CTX_free);
+    VERIFY(EVP_PKEY_derive_set_peer_ex(context.get(), peer.get(), /* validate_peer */ 0) == 1);
     Secret<32> shared;
     std::size_t length = shared.size();
     if (EVP_PKEY_derive(context.get(), shared.data(), &length) != 1) {

@@ -26,8 +26,19 @@ EvpKey evp_key(KeyUse use, const Secret<32>& secret, const PublicKey& public_key
 
 PublicKey public_half(const EvpKey& key);
 
-/// X25519: both sides arrive at the same secret. None when the other key is one of the few that give zero
-/// with every secret.
-std::optional<Secret<32>> agree(const EvpKey& own, const EvpKey& other);
+/// An X25519 key pair made ready to agree with many others. Can be used from several threads at once.
+class AgreementKey {
+public:
+    explicit AgreementKey(EvpKey pair);
+
+    const PublicKey& public_key() const { return m_public_key; }
+    /// Both sides arrive at the same secret. None when the other key is one of the few that give zero with
+    /// every secret.
+    std::optional<Secret<32>> agree(const PublicKey& other) const;
+
+private:
+    PublicKey m_public_key;
+    std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> m_context;
+};
 
 } // namespace velmo

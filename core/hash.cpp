@@ -2,7 +2,6 @@
 
 #include "core/verify.h"
 
-#include <openssl/core_names.h>
 #include <openssl/evp.h>
 
 #include <memory>
@@ -11,48 +10,56 @@ namespace velmo {
 
 namespace {
 
-/// HMAC-SHA256 without a key, to copy for each use: looking up algorithms costs more than the work itself.
-const EVP_MAC_CTX* keyless_hmac() {
-    static const EVP_MAC_CTX* const context = [] {
-        EVP_MAC* hmac = EVP_MAC_fetch(nullptr, "HMAC", nullptr);
-        EVP_MAC_CTX* made = EVP_MAC_CTX_new(hmac);
-        char digest[] = "SHA256";
-        const OSSL_PARAM parameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, digest, 0),
-                                         OSSL_PARAM_construct_end()};
-        VERIFY(EVP_MAC_CTX_set_params(made, parameters) == 1);
-        EVP_MAC_free(hmac);
-        return made;
-    }();
-    return context;
+/// Looked up once: OpenSSL searches its providers for every algorithm that is only named.
+const EVP_MD* sha256_algorithm() {
+    static const EVP_MD* const algorithm = EVP_MD_fetch(nullptr, "SHA256", nullptr);
+    return algorithm;
 }
 
+/// RFC 2104 on plain hashes: half of what OpenSSL's own HMAC takes for messages of one or two blocks.
 class Hmac {
 public:
-    explicit Hmac(ByteView key) : m_context(EVP_MAC_CTX_dup(keyless_hmac()), EVP_MAC_CTX_free) {
-        VERIFY(EVP_MAC_init(m_context.get(), key.data(), key.size(), nullptr) == 1);
+    explicit Hmac(ByteView key) {
+        if (key.size() > m_key.size())
+            std::ranges::copy(sha256(key), m_key.data());
+        else
+            std::ranges::copy(key, m_key.data());
+        start(0x36);
     }
-    void add(ByteView bytes) { VERIFY(EVP_MAC_update(m_context.get(), bytes.data(), bytes.size()) == 1); }
+    void add(ByteView bytes) { VERIFY(EVP_DigestUpdate(m_context.get(), bytes.data(), bytes.size()) == 1); }
     void add(std::initializer_list<ByteView> parts) {
         for (const auto part : parts)
             add(part);
     }
     Secret<32> code() {
-        Secret<32> code;
-        std::size_t length = 0;
-        VERIFY(EVP_MAC_final(m_context.get(), code.data(), &length, code.size()) == 1);
-        return code;
+        const auto inner = finish();
+        start(0x5C);
+        add(inner.view());
+        return finish();
     }
 
 private:
-    std::unique_ptr<EVP_MAC_CTX, decltype(&EVP_MAC_CTX_free)> m_context;
+    void start(std::uint8_t padding) {
+        Secret<64> block;
+        std::ranges::transform(m_key.view(), block.data(), [&](std::uint8_t byte) { return byte ^ padding; });
+        VERIFY(EVP_DigestInit_ex2(m_context.get(), sha256_algorithm(), nullptr) == 1);
+        add(block.view());
+    }
+    Secret<32> finish() {
+        Secret<32> digest;
+        VERIFY(EVP_DigestFinal_ex(m_context.get(), digest.data(), nullptr) == 1);
+        return digest;
+    }
+
+    Secret<64> m_key;
+    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> m_context{EVP_MD_CTX_new(), EVP_MD_CTX_free};
 };
 
 } // namespace
 
 ByteArray<32> sha256(ByteView bytes) {
-    static const EVP_MD* const algorithm = EVP_MD_fetch(nullptr, "SHA256", nullptr);
     ByteArray<32> digest;
-    VERIFY(EVP_Digest(bytes.data(), bytes.size(), digest.data(), nullptr, algorithm, nullptr) == 1);
+    VERIFY(EVP_Digest(bytes.data(), bytes.size(), digest.data(), nullptr, sha256_algorithm(), nullptr) == 1);
     return digest;
 }
 

@@ -64,24 +64,20 @@ Purpose purpose(std::string_view info) {
 
 std::optional<Encapsulation> encapsulate(const Secret<32>& randomness, const Identity& sender,
                                          const PublicKey& recipient, const Purpose& purpose) {
-    const auto ephemeral = evp_key(KeyUse::Agree, ephemeral_secret(randomness));
-    const auto encapsulated = public_half(ephemeral);
-    const auto own = evp_key(KeyUse::Agree, sender.x25519_secret(), sender.x25519_public());
-    const auto other = public_evp_key(KeyUse::Agree, recipient);
-
-    const auto first = agree(ephemeral, other);
-    const auto second = agree(own, other);
+    const AgreementKey ephemeral(evp_key(KeyUse::Agree, ephemeral_secret(randomness)));
+    const auto first = ephemeral.agree(recipient);
+    const auto second = sender.agree(recipient);
     if (!first || !second)
         return std::nullopt;
+    const auto& encapsulated = ephemeral.public_key();
     return Encapsulation{
         encapsulated, message_key(*first, *second, encapsulated, recipient, sender.x25519_public(), purpose)};
 }
 
 std::optional<MessageKey> decapsulate(const PublicKey& encapsulated, const Identity& recipient,
                                       const PublicKey& sender, const Purpose& purpose) {
-    const auto own = evp_key(KeyUse::Agree, recipient.x25519_secret(), recipient.x25519_public());
-    const auto first = agree(own, public_evp_key(KeyUse::Agree, encapsulated));
-    const auto second = agree(own, public_evp_key(KeyUse::Agree, sender));
+    const auto first = recipient.agree(encapsulated);
+    const auto second = recipient.agree(sender);
     if (!first || !second)
         return std::nullopt;
     return message_key(*first, *second, encapsulated, recipient.x25519_public(), sender, purpose);

@@ -49,14 +49,14 @@ Identity Identity::from_keys(const Secret<32>& seed, const Secret<32>& x25519_se
     identity.m_seed = seed;
     identity.m_public_key = signing_public_key(seed);
     identity.m_x25519_secret = x25519_secret;
-    identity.m_x25519_public = public_half(evp_key(KeyUse::Agree, x25519_secret));
+    identity.m_agreement_key = std::make_shared<const AgreementKey>(evp_key(KeyUse::Agree, x25519_secret));
+    identity.m_x25519_public = identity.m_agreement_key->public_key();
     identity.m_account = account_id(identity.m_public_key);
     return identity;
 }
 
 std::optional<Secret<32>> Identity::agree(const PublicKey& other) const {
-    return velmo::agree(evp_key(KeyUse::Agree, m_x25519_secret, m_x25519_public),
-                        public_evp_key(KeyUse::Agree, other));
+    return m_agreement_key->agree(other);
 }
 
 } // namespace velmo

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/secret.h"
 
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -8,6 +9,8 @@ namespace velmo {
 
 /// Names an account: 22 characters of base64url, from its public signing key.
 using AccountId = std::string;
+
+class AgreementKey;
 
 using PublicKey = ByteArray<32>; ///< Ed25519 or X25519
 using Signature = ByteArray<64>; ///< Ed25519
@@ -42,6 +45,7 @@ private:
     PublicKey m_public_key{};
     Secret<32> m_x25519_secret;
     PublicKey m_x25519_public{};
+    std::shared_ptr<const AgreementKey> m_agreement_key;
     AccountId m_account;
 };
 

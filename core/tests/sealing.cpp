@@ -7,6 +7,9 @@
 #include <gtest/gtest.h>
 #include <openssl/err.h>
 
+#include <atomic>
+#include <thread>
+
 namespace velmo {
 
 namespace {
@@ -67,6 +70,19 @@ TEST_F(Sealing, OpensForItsRecipient) {
     EXPECT_EQ(text_of(open(sealed).value()), "hello");
     EXPECT_EQ(text_of(open_message(sealed, bert, anna.account(), anna.x25519_public()).value()), "hello");
     EXPECT_FALSE(std::ranges::equal(ByteView(sealed).subspan(33), ByteView(seal("hello")).subspan(33)));
+}
+
+TEST_F(Sealing, ManyThreadsShareAnIdentity) {
+    std::atomic<int> opened = 0;
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 4; ++i)
+            threads.emplace_back([&] {
+                for (int round = 0; round < 50; ++round)
+                    opened += open(seal("hello")).has_value();
+            });
+    }
+    EXPECT_EQ(opened, 200);
 }
 
 TEST_F(Sealing, OpensForNobodyElse) {
