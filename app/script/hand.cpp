@@ -1,0 +1,100 @@
+#include "app/script/hand.h"
+
+#include <QCoreApplication>
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QWheelEvent>
+
+#include <chrono>
+#include <ranges>
+
+namespace velmo {
+
+namespace {
+
+/// Without a time of its own, every click would count as the second of a double click.
+void send(QQuickWindow* window, QInputEvent& event) {
+    using namespace std::chrono;
+    if (!window)
+        return;
+    event.setTimestamp(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
+    QCoreApplication::sendEvent(window, &event);
+}
+
+QQuickItem* find_in(const QQuickItem& parent, const QString& name) {
+    for (QQuickItem* child : parent.childItems() | std::views::reverse) {
+        if (!child->isVisible())
+            continue;
+        if (child->objectName() == name)
+            return child;
+        if (QQuickItem* found = find_in(*child, name))
+            return found;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+void Hand::send_mouse(QEvent::Type type, Qt::MouseButton button) {
+    if (!m_window)
+        return;
+    QMouseEvent event(type, m_place, m_window->mapToGlobal(m_place), button, m_held, Qt::NoModifier);
+    send(m_window, event);
+}
+
+void Hand::move_to(QPointF place) {
+    m_place = place;
+    send_mouse(QEvent::MouseMove, Qt::NoButton);
+}
+
+void Hand::press(Qt::MouseButton button) {
+    m_held |= button;
+    send_mouse(QEvent::MouseButtonPress, button);
+}
+
+void Hand::release(Qt::MouseButton button) {
+    m_held &= ~button;
+    send_mouse(QEvent::MouseButtonRelease, button);
+}
+
+void Hand::click(QPointF place, Qt::MouseButton button) {
+    move_to(place);
+    press(button);
+    release(button);
+}
+
+void Hand::drag(QPointF from, QPointF to) {
+    move_to(from);
+    press();
+    move_to(to);
+    release();
+}
+
+void Hand::turn_wheel(QPointF place, int angle) {
+    move_to(place);
+    if (!m_window)
+        return;
+    QWheelEvent event(place, m_window->mapToGlobal(place), {}, {0, angle}, m_held, Qt::NoModifier,
+                      Qt::NoScrollPhase, false);
+    send(m_window, event);
+}
+
+void Hand::press_key(Qt::Key key, Qt::KeyboardModifiers modifiers, const QString& text) {
+    QKeyEvent down(QEvent::KeyPress, key, modifiers, text);
+    send(m_window, down);
+    QKeyEvent up(QEvent::KeyRelease, key, modifiers, text);
+    send(m_window, up);
+}
+
+void Hand::type(const QString& text) {
+    for (const char32_t character : text.toUcs4())
+        press_key(Qt::Key_unknown, {}, QString::fromUcs4(&character, 1));
+}
+
+QQuickItem* find_element(const QQuickWindow& window, const QString& name) {
+    return find_in(*window.contentItem(), name);
+}
+
+QPointF middle_of(const QQuickItem& element) { return element.mapToScene(element.boundingRect().center()); }
+
+} // namespace velmo

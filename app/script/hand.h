@@ -1,0 +1,41 @@
+#pragma once
+#include <QPointF>
+#include <QPointer>
+#include <QQuickItem>
+#include <QQuickWindow>
+
+namespace velmo {
+
+/// Works a window with pointer and keys, as somebody in front of it would: the window gets the events that
+/// the desktop would send. Places are in the window's own pixels.
+class Hand {
+public:
+    explicit Hand(QQuickWindow& window) : m_window(&window) {}
+
+    void move_to(QPointF place);
+    void press(Qt::MouseButton button = Qt::LeftButton);
+    void release(Qt::MouseButton button = Qt::LeftButton);
+    void click(QPointF place, Qt::MouseButton button = Qt::LeftButton);
+    void drag(QPointF from, QPointF to);
+    /// Turns the wheel: 120 is one notch, away from the user.
+    void turn_wheel(QPointF place, int angle);
+
+    /// One key, with the text that it writes.
+    void press_key(Qt::Key key, Qt::KeyboardModifiers modifiers = {}, const QString& text = {});
+    void type(const QString& text);
+
+private:
+    void send_mouse(QEvent::Type type, Qt::MouseButton button);
+
+    QPointer<QQuickWindow> m_window;
+    QPointF m_place;
+    Qt::MouseButtons m_held;
+};
+
+/// The element of that name (its objectName) that can be seen in the window, or none. Of several, the
+/// topmost.
+QQuickItem* find_element(const QQuickWindow& window, const QString& name);
+/// Its middle, in the window's pixels.
+QPointF middle_of(const QQuickItem& element);
+
+} // namespace velmo

@@ -1,0 +1,16 @@
+#include "app/ui/window.h"
+
+#include <QGuiApplication>
+#include <QStyleHints>
+
+#include <gmock/gmock.h>
+
+int main(int argc, char** argv) {
+    testing::InitGoogleMock(&argc, argv);
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+    const QGuiApplication application(argc, argv);
+    QGuiApplication::styleHints()->setUseHoverEffects(true);
+    velmo::prepare_windows();
+    return RUN_ALL_TESTS();
+}

@@ -1,0 +1,128 @@
+#include "app/tests/stage.h"
+
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QDir>
+#include <QQmlComponent>
+#include <gtest/gtest.h>
+
+namespace velmo {
+
+/// Collects what Qt reports while it lives.
+struct Stage::Warnings {
+    Warnings() { s_before = qInstallMessageHandler(&Warnings::take); }
+    ~Warnings() { qInstallMessageHandler(s_before); }
+
+    static void take(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+        if (type == QtWarningMsg || type == QtCriticalMsg)
+            ADD_FAILURE() << qUtf8Printable(text);
+        else
+            s_before(type, context, text);
+    }
+
+    static inline QtMessageHandler s_before = nullptr;
+};
+
+namespace {
+
+std::unique_ptr<QQuickWindow> open(QQmlEngine& engine, const QUrl& url, const QByteArray& source) {
+    QQmlComponent component(&engine);
+    if (source.isEmpty())
+        component.loadUrl(url);
+    else
+        component.setData(source, url);
+    std::unique_ptr<QObject> root(component.create());
+    auto* window = qobject_cast<QQuickWindow*>(root.get());
+    if (!window)
+        qFatal("%s", qUtf8Printable(component.errorString()));
+    root.release();
+    return std::unique_ptr<QQuickWindow>(window);
+}
+
+const char* const frame = R"(import QtQuick
+import QtQuick.Layouts
+import velmo
+Window {
+    width: 800
+    height: 600
+    visible: true
+    color: Theme.background
+    %1
+})";
+
+void expect_accessible_item(const QQuickItem& item) {
+    if (item.inherits("QQuickText"))
+        EXPECT_EQ(item.property("textFormat").toInt(), Qt::PlainText)
+            << qUtf8Printable(item.property("text").toString());
+    if (!item.inherits("QQuickAbstractButton"))
+        return;
+    // Qt tells it to the screen reader as soon as there is one.
+    const QString name = item.property("text").toString();
+    EXPECT_FALSE(name.isEmpty()) << "no name for screen readers: " << qUtf8Printable(item.objectName());
+    EXPECT_FALSE(item.objectName().isEmpty()) << "no objectName: " << qUtf8Printable(name);
+    const bool in_menu = item.inherits("QQuickMenuItem");
+    EXPECT_TRUE(item.activeFocusOnTab() || in_menu)
+        << "out of the keyboard's reach: " << qUtf8Printable(name);
+}
+
+void for_each_visible(const QQuickItem& parent, const std::function<void(const QQuickItem&)>& visit) {
+    for (const QQuickItem* child : parent.childItems()) {
+        if (!child->isVisible())
+            continue;
+        visit(*child);
+        for_each_visible(*child, visit);
+    }
+}
+
+} // namespace
+
+Stage::Stage(const QUrl& url, const QByteArray& source)
+    : m_warnings(std::make_unique<Warnings>()), m_engine(std::make_unique<QQmlEngine>()),
+      m_window(open(*m_engine, url, source)), m_hand(*m_window) {
+    m_window->requestActivate();
+    picture();
+}
+
+Stage::Stage(const QString& item) : Stage(QUrl("qrc:/stage.qml"), QString(frame).arg(item).toUtf8()) {}
+
+Stage Stage::of_file(const QString& name) {
+    return {QUrl::fromLocalFile(QDir(VELMO_TESTS).filePath(name)), {}};
+}
+
+Stage::~Stage() = default;
+
+QQuickItem& Stage::element(const QString& name) {
+    if (QQuickItem* found = find_element(*m_window, name))
+        return *found;
+    ADD_FAILURE() << "nothing called " << qUtf8Printable(name) << " can be seen";
+    return m_missing;
+}
+
+void Stage::click(const QString& name, Qt::MouseButton button) {
+    m_hand.click(middle_of(element(name)), button);
+    QCoreApplication::processEvents();
+}
+
+QString Stage::focus() const {
+    const QQuickItem* item = m_window->activeFocusItem();
+    return item ? item->objectName() : QString();
+}
+
+QImage Stage::picture(const QString& name) {
+    QCoreApplication::processEvents();
+    QImage image = m_window->grabWindow();
+    if (const QString folder = qEnvironmentVariable("VELMO_PICTURES"); !folder.isEmpty() && !name.isEmpty())
+        EXPECT_TRUE(image.save(QDir(folder).filePath(name + ".png")));
+    return image;
+}
+
+void Stage::wait_until(const std::function<bool()>& condition) {
+    const QDeadlineTimer deadline(5000);
+    while (!condition() && !deadline.hasExpired())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
+    EXPECT_TRUE(condition()) << "waited in vain";
+}
+
+void Stage::expect_accessible() { for_each_visible(*m_window->contentItem(), expect_accessible_item); }
+
+} // namespace velmo

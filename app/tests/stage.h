@@ -1,0 +1,54 @@
+#pragma once
+#include "app/script/hand.h"
+
+#include <QImage>
+#include <QQmlEngine>
+#include <QStringList>
+
+#include <functional>
+#include <memory>
+
+namespace velmo {
+
+/// A window on an invisible screen, for tests that look at it and use it as people do. Elements are found by
+/// their objectName. A test fails when QML reports anything while its stage stands.
+class Stage {
+public:
+    /// Shows a QML item, 800 by 600: `Stage stage("Button { objectName: \"ok\"; text: \"OK\" }")`.
+    explicit Stage(const QString& item);
+    /// Opens a file of this folder whose root is a Window.
+    static Stage of_file(const QString& name);
+    ~Stage();
+
+    QQuickWindow& window() { return *m_window; }
+    Hand& hand() { return m_hand; }
+
+    /// The element, or a failed test and an element of no size.
+    QQuickItem& element(const QString& name);
+    bool shows(const QString& name) const { return find_element(*m_window, name) != nullptr; }
+    QVariant value(const QString& name, const char* property) { return element(name).property(property); }
+    void click(const QString& name, Qt::MouseButton button = Qt::LeftButton);
+    /// The name of the element that has the keyboard.
+    QString focus() const;
+
+    /// What the window looks like now. With VELMO_PICTURES=FOLDER it is also written to FOLDER/NAME.png.
+    QImage picture(const QString& name = {});
+    /// Lets the window work until that is true; the test fails after five seconds.
+    void wait_until(const std::function<bool()>& condition);
+
+    /// Checks every visible element: a button needs an objectName, a name for screen readers and a way for
+    /// the keyboard, and no text may be read as markup.
+    void expect_accessible();
+
+private:
+    struct Warnings;
+    Stage(const QUrl& url, const QByteArray& source);
+
+    std::unique_ptr<Warnings> m_warnings;
+    std::unique_ptr<QQmlEngine> m_engine;
+    std::unique_ptr<QQuickWindow> m_window;
+    Hand m_hand;
+    QQuickItem m_missing;
+};
+
+} // namespace velmo

@@ -1,0 +1,101 @@
+#include "app/tests/stage.h"
+#include "app/ui/avatar.h"
+#include "app/ui/theme.h"
+
+#include <gtest/gtest.h>
+
+namespace velmo {
+
+TEST(Avatar, TakesTwoLettersOrDigitsOfAnyScript) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Ann Lee", "AN"}, {"  (émile)", "ÉM"}, {"42nd", "42"}, {"שרה", "שר"},
+        {"x", "X"},        {"🎉!", "?"},        {"", "?"},
+    };
+    for (const auto& [name, expected] : cases)
+        EXPECT_EQ(initials(name), QString(expected)) << name;
+}
+
+TEST(Avatar, HasTheColourOfItsIdentity) {
+    EXPECT_EQ(hue_of(""), 341);
+    EXPECT_EQ(hue_of("a"), (5381 * 33 + 'a') % 360);
+    // Long enough to go round the 64 bits.
+    EXPECT_EQ(hue_of("0123456789abcdef0123456789abcdef"), 1);
+}
+
+TEST(Ui, KeysReachAndPressAButtonAndAClickLeavesTheCaret) {
+    Stage stage(R"(
+        Column {
+            property int clicks: 0
+            objectName: "column"
+            TextField { objectName: "field"; focus: true }
+            Button { objectName: "button"; text: "Add"; onClicked: parent.clicks++ }
+        })");
+    stage.click("field");
+    stage.hand().type("Ann");
+    stage.click("button");
+    EXPECT_EQ(stage.focus(), "field");
+    EXPECT_EQ(stage.value("field", "text"), "Ann");
+
+    stage.hand().press_key(Qt::Key_Tab);
+    EXPECT_EQ(stage.focus(), "button");
+    stage.hand().press_key(Qt::Key_Return);
+    stage.hand().press_key(Qt::Key_Space);
+    EXPECT_EQ(stage.value("column", "clicks"), 3);
+}
+
+TEST(Ui, ATooltipShowsMarkupAsItIsWritten) {
+    Stage stage(R"(IconButton { objectName: "close"; symbol: "x"; text: "<b>Not</b> now" })");
+    stage.hand().move_to(middle_of(stage.element("close")));
+    stage.wait_until([&] { return stage.shows("tooltip-text"); });
+    EXPECT_EQ(stage.value("tooltip-text", "text"), "<b>Not</b> now");
+    stage.expect_accessible();
+    stage.hand().move_to({400, 400});
+    stage.wait_until([&] { return !stage.shows("tooltip-text"); });
+}
+
+TEST(Ui, APageScrollsByWheelAndFollowsTheKeyboard) {
+    Stage stage(R"(
+        Page {
+            anchors.fill: parent
+            objectName: "page"
+            Button { objectName: "first"; text: "First" }
+            Item { width: 1; height: 2000 }
+            Button { objectName: "last"; text: "Last" }
+        })");
+    const auto top = [&] { return stage.value("page-scroll", "contentY").toReal(); };
+    stage.hand().turn_wheel({400, 300}, -120);
+    stage.wait_until([&] { return top() > 50; });
+
+    stage.hand().press_key(Qt::Key_Tab);
+    EXPECT_EQ(stage.focus(), "first");
+    stage.wait_until([&] { return top() < 20; });
+    stage.hand().press_key(Qt::Key_Tab);
+    EXPECT_EQ(stage.focus(), "last");
+    EXPECT_GT(top(), 1400);
+    EXPECT_LT(middle_of(stage.element("last")).y(), 600);
+}
+
+TEST(Gallery, ShowsEveryBuildingBlockInLightAndDark) {
+    Stage stage = Stage::of_file("gallery.qml");
+    stage.expect_accessible();
+    for (const bool dark : {false, true}) {
+        theme().set_dark(dark);
+        const QString colours = dark ? "dark" : "light";
+        EXPECT_EQ(stage.picture("gallery-" + colours).pixelColor(2, 800), theme().sidebar());
+        QMetaObject::invokeMethod(&stage.window(), "openMenu");
+        stage.hand().move_to(middle_of(stage.element("mute")));
+        stage.expect_accessible();
+        stage.picture("menu-" + colours);
+
+        stage.click("delete-chat");
+        stage.click("dialog-confirm");
+        EXPECT_TRUE(stage.shows("dialog-failure"));
+        stage.expect_accessible();
+        stage.picture("dialog-" + colours);
+        stage.hand().press_key(Qt::Key_Escape);
+        stage.wait_until([&] { return !stage.shows("dialog-confirm"); });
+    }
+    theme().set_dark(false);
+}
+
+} // namespace velmo

@@ -1,0 +1,95 @@
+import QtQuick
+import QtQuick.Layouts
+import QtQuick.Templates as T
+import velmo
+
+// Asks before something is done that can't be undone. On `confirmed` the owner sets `busy`, does it, and then either
+// closes the dialog or sets `failure` to one short line.
+T.Popup {
+    id: dialog
+
+    required property string title
+    required property string message
+    required property string confirmText
+    property string failure
+    property bool busy: false
+
+    signal confirmed()
+
+    parent: T.Overlay.overlay
+    anchors.centerIn: parent
+    width: Math.min(380, parent ? parent.width - 40 : 380)
+    implicitHeight: implicitContentHeight + topPadding + bottomPadding
+    padding: 20
+    modal: true
+    focus: true
+    closePolicy: busy ? T.Popup.NoAutoClose : T.Popup.CloseOnEscape
+    onAboutToShow: {
+        failure = "";
+        busy = false;
+    }
+    onOpened: confirm.forceActiveFocus()
+
+    T.Overlay.modal: Rectangle {
+        color: Qt.rgba(0, 0, 0, 0.3)
+    }
+    background: Rectangle {
+        radius: 12
+        color: Theme.card
+        border.color: Theme.border
+
+        SoftShadow {
+            anchors.fill: parent
+            radius: 12
+        }
+    }
+    contentItem: ColumnLayout {
+        spacing: 8
+        Accessible.role: Accessible.Dialog
+        Accessible.name: dialog.title
+
+        Label {
+            text: dialog.title
+            font.pixelSize: Theme.Subtitle
+            font.weight: Font.DemiBold
+            wrap: true
+            Layout.fillWidth: true
+        }
+        Label {
+            text: dialog.message
+            color: Theme.textSecondary
+            wrap: true
+            Layout.fillWidth: true
+        }
+        Hint {
+            objectName: "dialog-failure"
+            visible: text !== ""
+            text: dialog.failure
+            color: Theme.red
+            Layout.fillWidth: true
+        }
+        Row {
+            spacing: 10
+            Layout.alignment: Qt.AlignRight
+            Layout.topMargin: 10
+
+            Button {
+                objectName: "dialog-cancel"
+                text: "Cancel"
+                enabled: !dialog.busy
+                onClicked: dialog.close()
+            }
+            Button {
+                id: confirm
+                objectName: "dialog-confirm"
+                text: dialog.confirmText
+                destructive: true
+                enabled: !dialog.busy
+                onClicked: {
+                    dialog.failure = "";
+                    dialog.confirmed();
+                }
+            }
+        }
+    }
+}

@@ -1,0 +1,7 @@
+import QtQuick
+import velmo
+
+Rectangle {
+    implicitHeight: 1
+    color: Theme.border
+}

@@ -1,0 +1,37 @@
+import QtQuick
+import velmo
+
+// What a place shows that holds nothing yet: a symbol, a title, a hint, and perhaps a button.
+Column {
+    id: state
+
+    required property string symbol
+    required property string title
+    property string hint
+    property real iconSize: 40
+    property int titleSize: Theme.Title
+    property int hintSize: Theme.Body
+
+    spacing: 8
+
+    Icon {
+        anchors.horizontalCenter: parent.horizontalCenter
+        name: state.symbol
+        size: state.iconSize
+        color: Theme.textFaint
+    }
+    Label {
+        width: parent.width
+        text: state.title
+        font.pixelSize: state.titleSize
+        font.weight: Font.DemiBold
+        horizontalAlignment: Text.AlignHCenter
+    }
+    Hint {
+        width: parent.width
+        visible: text !== ""
+        text: state.hint
+        font.pixelSize: state.hintSize
+        horizontalAlignment: Text.AlignHCenter
+    }
+}

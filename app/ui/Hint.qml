@@ -1,0 +1,9 @@
+import QtQuick
+import velmo
+
+// Small text that explains.
+Label {
+    color: Theme.textSecondary
+    font.pixelSize: Theme.Small
+    wrap: true
+}

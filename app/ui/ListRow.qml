@@ -1,0 +1,31 @@
+import QtQuick
+import velmo
+
+// A row that opens something. What it shows goes into contentItem; its text is only its name for screen readers.
+Clickable {
+    id: control
+
+    property bool selected: false
+    // A row of a Section: as wide as the card, with a line above all but the first.
+    property bool inCard: false
+
+    // The right mouse button, or the menu key. At that place of the row.
+    signal menuRequested(point place)
+
+    radius: inCard ? 0 : 8
+    horizontalPadding: inCard ? 12 : 8
+    verticalPadding: inCard ? 9 : 6
+    color: selected ? Theme.accent : "transparent"
+    hoverColor: selected ? Theme.accent : Theme.fillFaint
+    Keys.onMenuPressed: menuRequested(Qt.point(width / 2, height / 2))
+
+    TapHandler {
+        acceptedButtons: Qt.RightButton
+        onTapped: eventPoint => control.menuRequested(eventPoint.position)
+    }
+
+    Divider {
+        width: parent.width
+        visible: control.inCard && control.y > 0
+    }
+}

@@ -1,0 +1,40 @@
+import QtQuick
+import QtQuick.Templates as T
+import velmo
+
+// A menu of MenuItems and MenuSeparators. `popup(item, x, y)` opens it at a place of an item.
+T.Menu {
+    id: control
+
+    implicitWidth: Math.max(contentItem.widest + leftPadding + rightPadding, 160)
+    implicitHeight: contentHeight + topPadding + bottomPadding
+    padding: 5
+    margins: 6
+    overlap: 1
+
+    contentItem: ListView {
+        // A list knows only the heights of its rows, so each row is asked for its width.
+        readonly property real widest: {
+            let width = 0;
+            for (let row = 0; row < control.count; ++row)
+                width = Math.max(width, control.itemAt(row).implicitWidth);
+            return width;
+        }
+        implicitHeight: contentHeight
+        model: control.contentModel
+        interactive: false
+        clip: true
+        currentIndex: control.currentIndex
+        highlightMoveDuration: 0
+    }
+    background: Rectangle {
+        radius: 9
+        color: Theme.card
+        border.color: Theme.border
+
+        SoftShadow {
+            anchors.fill: parent
+            radius: 9
+        }
+    }
+}

@@ -1,0 +1,15 @@
+import QtQuick
+import QtQuick.Templates as T
+import velmo
+
+T.MenuSeparator {
+    implicitHeight: 11
+
+    contentItem: Item {
+        Divider {
+            anchors.verticalCenter: parent.verticalCenter
+            x: 9
+            width: parent.width - 18
+        }
+    }
+}

@@ -1,0 +1,33 @@
+import QtQuick
+import velmo
+
+// A page that takes the place of the chat: a header, and sections in a column that scrolls.
+Rectangle {
+    id: page
+
+    property alias title: header.title
+    property alias besideTitle: header.besideTitle
+    property alias buttons: header.buttons
+    default property alias sections: column.data
+
+    color: Theme.page
+
+    PageHeader {
+        id: header
+        width: parent.width
+    }
+    ScrollArea {
+        objectName: page.objectName + "-scroll"
+        anchors.fill: parent
+        anchors.topMargin: header.height
+
+        Column {
+            id: column
+            width: Math.min(parent.width - 2 * Theme.PagePadding, Theme.ColumnWidth)
+            anchors.horizontalCenter: parent.horizontalCenter
+            topPadding: Theme.PagePadding
+            bottomPadding: Theme.PagePadding
+            spacing: Theme.SectionGap
+        }
+    }
+}

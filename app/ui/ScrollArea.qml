@@ -1,0 +1,38 @@
+import QtQuick
+import QtQuick.Templates as T
+import velmo
+
+// Content that may be taller than its place. It follows the keyboard's focus.
+Flickable {
+    id: area
+
+    readonly property Item focused: Window.activeFocusItem
+
+    contentHeight: contentItem.childrenRect.height
+    interactive: false
+    clip: true
+    boundsBehavior: Flickable.StopAtBounds
+    T.ScrollBar.vertical: ScrollBar {}
+
+    function isInside(item) {
+        while (item && item !== contentItem)
+            item = item.parent;
+        return item !== null;
+    }
+
+    onFocusedChanged: {
+        if (!focused || !isInside(focused))
+            return;
+        const top = focused.mapToItem(contentItem, 0, 0).y;
+        const room = 12;
+        if (top - room < contentY)
+            wheel.scrollTo(top - room);
+        else if (top + focused.height + room > contentY + height)
+            wheel.scrollTo(top + focused.height + room - height);
+    }
+
+    WheelScroll {
+        id: wheel
+        view: area
+    }
+}

@@ -1,0 +1,19 @@
+import QtQuick
+import QtQuick.Templates as T
+import velmo
+
+// A row of a Section that shows something. What it shows goes into contentItem.
+T.Control {
+    id: control
+
+    // The column of the section gives it its width.
+    width: parent ? parent.width : 0
+    implicitHeight: implicitContentHeight + topPadding + bottomPadding
+    horizontalPadding: 12
+    verticalPadding: 9
+
+    Divider {
+        width: parent.width
+        visible: control.y > 0
+    }
+}

@@ -1,0 +1,50 @@
+import QtQuick
+import QtQuick.Templates as T
+import velmo
+
+// One line to write in. Enter gives `accepted`.
+T.TextField {
+    id: control
+
+    // Without a box of its own, for places that draw one around it.
+    property bool bare: false
+    property int textSize: Theme.Body
+
+    implicitWidth: 200
+    implicitHeight: Math.max(contentHeight, placeholder.implicitHeight) + topPadding + bottomPadding
+    leftPadding: bare ? 0 : 10
+    rightPadding: leftPadding
+    topPadding: bare ? 0 : 7
+    bottomPadding: topPadding
+    font: Theme.font(textSize)
+    color: Theme.text
+    placeholderTextColor: Theme.textSecondary
+    selectionColor: Theme.accent
+    selectedTextColor: "white"
+    selectByMouse: true
+    verticalAlignment: TextInput.AlignVCenter
+    Accessible.name: placeholderText
+    HoverHandler { cursorShape: Qt.IBeamCursor }
+
+    Label {
+        id: placeholder
+        x: control.leftPadding
+        y: control.topPadding
+        width: control.width - control.leftPadding - control.rightPadding
+        height: control.height - control.topPadding - control.bottomPadding
+        visible: control.length === 0 && control.preeditText === ""
+        text: control.placeholderText
+        color: control.placeholderTextColor
+        font.pixelSize: control.textSize
+        verticalAlignment: Text.AlignVCenter
+        Accessible.ignored: true
+    }
+
+    background: Rectangle {
+        visible: !control.bare
+        radius: 7
+        color: Theme.fillFaint
+        border.width: control.activeFocus ? 2 : 1
+        border.color: control.activeFocus ? Theme.accent : Theme.border
+    }
+}

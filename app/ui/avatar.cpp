@@ -1,0 +1,83 @@
+#include "app/ui/avatar.h"
+
+#include "app/ui/theme.h"
+
+#include <QLinearGradient>
+#include <QPainter>
+#include <QPainterPath>
+#include <unicode/uchar.h>
+
+#include <cstdint>
+
+namespace velmo {
+
+namespace {
+
+bool is_alphanumeric(char32_t character) {
+    const auto code = static_cast<UChar32>(character);
+    return u_isUAlphabetic(code) || (U_GET_GC_MASK(code) & U_GC_N_MASK);
+}
+
+QLinearGradient background_of(const QString& identity, qreal size) {
+    const float hue = static_cast<float>(hue_of(identity)) / 360;
+    QLinearGradient gradient(0, 0, size, size);
+    gradient.setColorAt(0, QColor::fromHslF(hue, 0.41573F, 0.555F));
+    gradient.setColorAt(1, QColor::fromHslF(hue, 0.47059F, 0.3264F));
+    return gradient;
+}
+
+/// The middle of a photo, as large as the circle.
+void draw_photo(QPainter& painter, const QImage& photo, QRectF circle) {
+    const qreal side = std::min(photo.width(), photo.height());
+    const QRectF middle((photo.width() - side) / 2, (photo.height() - side) / 2, side, side);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(circle, photo, middle);
+}
+
+} // namespace
+
+QString initials(const QString& name) {
+    QString kept;
+    int count = 0;
+    for (const char32_t character : name.toUcs4()) {
+        if (!is_alphanumeric(character))
+            continue;
+        kept += QString::fromUcs4(&character, 1);
+        if (++count == 2)
+            break;
+    }
+    return kept.isEmpty() ? "?" : kept.toUpper();
+}
+
+int hue_of(const QString& identity) {
+    if (identity.isEmpty())
+        return 341;
+    std::uint64_t hash = 5381;
+    for (const char byte : identity.toUtf8())
+        hash = hash * 33 + static_cast<unsigned char>(byte);
+    return static_cast<int>(hash % 360);
+}
+
+QImage Avatar::picture(QSize pixels, qreal pixel_ratio) const {
+    QImage picture = transparent_picture(pixels, pixel_ratio);
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    const QRectF circle({}, QSizeF(pixels) / pixel_ratio);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(m_photo.isNull() ? QBrush(background_of(m_identity, circle.width()))
+                                      : QBrush(Qt::black));
+    painter.drawEllipse(circle);
+    if (!m_photo.isNull()) {
+        painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+        draw_photo(painter, m_photo, circle);
+        return picture;
+    }
+    QFont font = theme().font(std::max(1, qRound(0.38 * circle.width())));
+    font.setWeight(QFont::DemiBold);
+    painter.setFont(font);
+    painter.setPen(Qt::white);
+    painter.drawText(circle, Qt::AlignCenter, initials(m_name));
+    return picture;
+}
+
+} // namespace velmo

@@ -1,0 +1,42 @@
+#include "app/ui/icon.h"
+
+#include <QCache>
+#include <QPainter>
+#include <QSvgRenderer>
+
+namespace velmo {
+
+namespace {
+
+QImage draw_icon(const QString& name, QSize pixels, const QColor& colour) {
+    QImage picture = transparent_picture(pixels, 1);
+    QSvgRenderer drawing(":/icons/" + name + ".svg");
+    if (!drawing.isValid()) {
+        qWarning("There is no icon called '%s'", qUtf8Printable(name));
+        return picture;
+    }
+    QPainter painter(&picture);
+    drawing.render(&painter);
+    // Tinted as a whole: lines that cross under a transparent colour don't show darker there.
+    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+    painter.fillRect(picture.rect(), colour);
+    return picture;
+}
+
+} // namespace
+
+QImage Icon::picture(QSize pixels, qreal) const {
+    if (m_name.isEmpty())
+        return transparent_picture(pixels, 1);
+    // A list shows the same few icons again and again. No two windows draw at the same time.
+    static QCache<QString, QImage> drawn(256);
+    const QString key =
+        QStringLiteral("%1 %2 %3").arg(m_name).arg(pixels.width()).arg(m_colour.rgba(), 0, 16);
+    if (const QImage* known = drawn.object(key))
+        return *known;
+    const QImage picture = draw_icon(m_name, pixels, m_colour);
+    drawn.insert(key, new QImage(picture));
+    return picture;
+}
+
+} // namespace velmo

@@ -1,0 +1,68 @@
+#include "app/ui/soft_shadow.h"
+
+#include "app/ui/drawing.h"
+
+#include <QQuickWindow>
+#include <QSGNinePatchNode>
+#include <QtMath>
+
+#include <algorithm>
+#include <cmath>
+
+namespace velmo {
+
+namespace {
+
+constexpr int reach = 18; // how far the shadow goes beyond the parent
+constexpr int drop = 5;   // how much lower it lies
+constexpr double strength = 0.22;
+
+/// How far a point lies outside a square with round corners; negative inside. The square's middle is at 0, 0.
+double distance_outside(double x, double y, double half_side, double radius) {
+    const double over_x = std::abs(x) - half_side + radius;
+    const double over_y = std::abs(y) - half_side + radius;
+    return std::hypot(std::max(over_x, 0.0), std::max(over_y, 0.0)) +
+           std::min(std::max(over_x, over_y), 0.0) - radius;
+}
+
+/// The width of a corner with all of its shadow.
+int corner_of(qreal radius) { return qCeil(radius) + 2 * reach; }
+
+/// The four corners around one pixel that is stretched.
+QImage draw_shadow(qreal radius, qreal ratio) {
+    const int corner = qRound(corner_of(radius) * ratio);
+    QImage picture = transparent_picture(QSize(2 * corner + 1, 2 * corner + 1), 1);
+    for (int y = 0; y < picture.height(); ++y) {
+        auto* line = reinterpret_cast<QRgb*>(picture.scanLine(y));
+        for (int x = 0; x < picture.width(); ++x) {
+            const double outside =
+                distance_outside((x - corner) / ratio, (y - corner) / ratio, corner / ratio - reach, radius);
+            const double depth = std::clamp(0.5 - outside / (2 * reach), 0.0, 1.0);
+            line[x] = qRgba(0, 0, 0, qRound(255 * strength * depth * depth * (3 - 2 * depth)));
+        }
+    }
+    return picture;
+}
+
+} // namespace
+
+SoftShadow::SoftShadow(QQuickItem* parent) : QQuickItem(parent) {
+    setFlag(ItemHasContents);
+    setZ(-1);
+    connect(this, &SoftShadow::changed, this, &QQuickItem::update);
+}
+
+QSGNode* SoftShadow::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
+    const qreal ratio = window()->effectiveDevicePixelRatio();
+    delete old;
+    QSGNinePatchNode* node = window()->createNinePatchNode();
+    node->setTexture(window()->createTextureFromImage(draw_shadow(m_radius, ratio)));
+    node->setDevicePixelRatio(ratio);
+    const int corner = corner_of(m_radius);
+    node->setPadding(corner, corner, corner, corner);
+    node->setBounds(boundingRect().adjusted(-reach, drop - reach, reach, drop + reach));
+    node->update();
+    return node;
+}
+
+} // namespace velmo

@@ -1,0 +1,26 @@
+#include "app/ui/tips.h"
+
+#include <QQmlComponent>
+#include <QQmlEngine>
+
+namespace velmo {
+
+void Tips::show(QQuickItem* item, const QString& text) {
+    if (text.isEmpty())
+        return;
+    if (!m_bubble) {
+        QQmlComponent component(qmlEngine(item), QUrl("qrc:/qt-project.org/imports/velmo/Tooltip.qml"));
+        m_bubble = component.create();
+        m_bubble->setParent(this);
+    }
+    m_bubble->setProperty("parent", QVariant::fromValue(item));
+    m_bubble->setProperty("text", text);
+    m_bubble->setProperty("visible", true);
+}
+
+void Tips::hide(QQuickItem* item) {
+    if (m_bubble && m_bubble->property("parent").value<QQuickItem*>() == item)
+        m_bubble->setProperty("visible", false);
+}
+
+} // namespace velmo

@@ -1,0 +1,55 @@
+#include "app/ui/window.h"
+
+#include "app/ui/caret.h"
+#include "app/ui/logo.h"
+#include "app/ui/theme.h"
+
+#include <QDir>
+#include <QGuiApplication>
+#include <QIcon>
+#include <QQmlComponent>
+#include <QQuickWindow>
+
+/// Made by Qt's build tools: the list of this program's types for QML.
+void qml_register_types_velmo();
+
+namespace velmo {
+
+namespace {
+
+/// Without a graphics card OpenGL is emulated by the processor. Qt's own way of drawing then opens a window
+/// in a third of the time and memory.
+void choose_renderer() {
+    const bool has_graphics_card = !QDir("/dev/dri").entryList({"renderD*"}, QDir::System).isEmpty();
+    const bool chosen =
+        qEnvironmentVariableIsSet("QT_QUICK_BACKEND") || qEnvironmentVariableIsSet("QSG_RHI_BACKEND");
+    if (!has_graphics_card && !chosen)
+        QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
+}
+
+} // namespace
+
+void prepare_windows() {
+    qml_register_types_velmo();
+    choose_renderer();
+    QGuiApplication::setFont(theme().font(Theme::Body));
+    // Letters as the desktop draws them; small ones are sharper than those that Qt Quick scales.
+    QQuickWindow::setTextRenderType(QQuickWindow::NativeTextRendering);
+    QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
+    rest_the_caret();
+}
+
+std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,
+                                                                  const QVariantMap& properties) {
+    QQmlComponent component(&engine, QUrl("qrc:/qt-project.org/imports/velmo/" + name + ".qml"));
+    std::unique_ptr<QObject> root(component.createWithInitialProperties(properties));
+    if (!root)
+        return std::unexpected(component.errorString());
+    auto* window = qobject_cast<QQuickWindow*>(root.get());
+    if (!window)
+        return std::unexpected(name + ".qml is no window");
+    root.release();
+    return std::unique_ptr<QQuickWindow>(window);
+}
+
+} // namespace velmo
