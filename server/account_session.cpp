@@ -1,0 +1,237 @@
+#include "server/account_session.h"
+
+#include "core/base64url.h"
+#include "core/ids.h"
+
+#include <unordered_map>
+
+namespace velmo::server {
+
+namespace {
+
+constexpr std::size_t largest_frame = 1'048'576;
+constexpr std::size_t frame_around_body =
+    256; ///< more than anything that a "msg" frame holds beside its body
+constexpr std::size_t largest_sync = 40'960;
+constexpr std::size_t smallest_sealed = 82;
+constexpr std::size_t most_mids = 1000;
+/// Above this, what isn't stored is no longer queued for a client.
+constexpr std::size_t most_behind = 1024 * 1024;
+
+/// A request's own mark, to be repeated in its answer. Clients make them 16 characters long.
+std::string_view rid_of(const json::Object& frame) {
+    auto rid = frame.text("rid").value_or("");
+    return rid.size() <= 64 ? rid : "";
+}
+
+/// The size of a sealed message, none when it isn't one.
+std::optional<std::size_t> sealed_size(std::string_view body) {
+    auto bytes = b64url_decode(body);
+    if (!bytes || bytes->size() < smallest_sealed || bytes->front() != 1)
+        return std::nullopt;
+    return bytes->size();
+}
+
+bool is_account(std::string_view text) { return b64url_array<16>(text).has_value(); }
+
+} // namespace
+
+AccountSession::AccountSession(Services& services, Connection& connection, AccountId account)
+    : m_services(services), m_connection(connection), m_account(std::move(account)),
+      m_delivery(std::make_shared<Delivery>(services.mailroom, connection, m_account)),
+      m_settling(services.executor) {}
+
+AccountSession::~AccountSession() {
+    m_services.presence.forget(m_connection);
+    if (m_services.accounts.leave(m_account, *this))
+        m_services.presence.show(m_account, false);
+}
+
+void AccountSession::start() {
+    auto enter_later = [weak = weak_from_this()](const sqlite::Result<std::int64_t>& offline_today) {
+        if (auto self = weak.lock())
+            self->enter(offline_today.value_or(0));
+    };
+    m_services.mailroom.offline_today(m_account, now_ms(), std::move(enter_later));
+}
+
+void AccountSession::enter(std::int64_t offline_today) {
+    if (auto* replaced = m_services.accounts.enter(m_account, *this))
+        replaced->connection().close();
+    m_ready = true;
+    m_offline_today = offline_today;
+    m_connection.send(limits_frame("ready"));
+    m_delivery->start();
+
+    m_settling.expires_after(std::chrono::milliseconds(m_services.limits.settle_ms));
+    m_settling.async_wait([weak = weak_from_this()](boost::system::error_code error) {
+        if (auto self = weak.lock(); self && !error)
+            self->settle();
+    });
+}
+
+void AccountSession::settle() {
+    if (std::exchange(m_settled, true))
+        return;
+    m_settling.cancel();
+    m_services.presence.show(m_account, !m_invisible);
+}
+
+json::Object AccountSession::limits_frame(std::string_view type) const {
+    const auto& limits = m_services.limits;
+    json::Object granted;
+    if (limits.offline_per_day != ServerLimits::unlimited)
+        granted.set("offline_per_day", limits.offline_per_day);
+    granted.set("max_body", limits.max_body);
+    granted.set("wait_days", limits.wait_days);
+    granted.set("blobs", limits.blobs != 0);
+    granted.set("blob_max", limits.blob_max);
+    granted.set("host_calls", false);
+    if (limits.traffic_included != ServerLimits::unlimited)
+        granted.set("traffic_included", limits.traffic_included);
+    json::Object usage = {{"offline_today", m_offline_today}, {"traffic_month", 0}};
+    return {{"t", type},
+            {"account", m_account},
+            {"tier", m_services.tier},
+            {"limits", std::move(granted)},
+            {"usage", std::move(usage)}};
+}
+
+void AccountSession::report_limits() { m_connection.send(limits_frame("tier")); }
+
+void AccountSession::receive(const json::Object& frame) {
+    using Handler = void (AccountSession::*)(const json::Object&);
+    static const std::unordered_map<std::string_view, Handler> handlers = {
+        {"status", &AccountSession::status},   {"watch", &AccountSession::watch},
+        {"ack", &AccountSession::acknowledge}, {"send", &AccountSession::send},
+        {"delete", &AccountSession::remove},
+    };
+    if (!m_ready)
+        return;
+    if (auto handler = handlers.find(frame.text("t").value_or("")); handler != handlers.end())
+        (this->*handler->second)(frame);
+    else
+        refuse(rid_of(frame), "bad_request");
+    settle();
+}
+
+void AccountSession::status(const json::Object& frame) {
+    m_invisible = frame.flag("invisible").value_or(false);
+    if (m_settled)
+        m_services.presence.show(m_account, !m_invisible);
+}
+
+void AccountSession::watch(const json::Object& frame) {
+    std::unordered_set<AccountId> accounts;
+    if (const auto* listed = frame.array("accounts"))
+        for (const auto& account : *listed)
+            if (const auto* text = account.as_text(); text && is_account(*text) && *text != m_account)
+                accounts.insert(*text);
+    m_services.presence.watch(m_connection, std::move(accounts));
+}
+
+void AccountSession::acknowledge(const json::Object& frame) {
+    const auto* mids = frame.array("mids");
+    if (mids && mids->size() <= most_mids && !m_services.faults.ignore_acks)
+        m_services.mailroom.acknowledge(m_account, *mids);
+}
+
+void AccountSession::send(const json::Object& frame) {
+    auto rid = rid_of(frame);
+    auto to = frame.text("to").value_or("");
+    auto body = frame.text("body").value_or("");
+    auto size = sealed_size(body);
+    if (!is_account(to) || !size)
+        return refuse(rid, "bad_request");
+    if (auto& faults = m_services.faults; faults.refused_sends > 0) {
+        --faults.refused_sends;
+        return refuse(rid, faults.refusal_code);
+    }
+    // A message that the recipient can't receive would end each of its sessions.
+    if (body.size() > largest_frame - frame_around_body)
+        return refuse(rid, "too_big");
+
+    auto kind = frame.text("kind").value_or("");
+    if (kind == "msg")
+        return send_stored({.to = AccountId(to), .from = m_account, .body = std::string(body)}, *size, rid);
+    if (kind == "sync" && *size > largest_sync)
+        return refuse(rid, "too_big");
+    // "rate" lets the sender keep what is to be synced and try again. After any other refusal it would be
+    // lost.
+    if (kind == "sync" || kind == "eph" || kind == "call")
+        return pass_on(AccountId(to), kind, body) ? confirm(rid)
+                                                  : refuse(rid, kind == "sync" ? "rate" : "offline");
+    refuse(rid, "bad_request");
+}
+
+bool AccountSession::pass_on(const AccountId& to, std::string_view kind, std::string_view body) {
+    auto* recipient = m_services.accounts.find(to);
+    if (!recipient || recipient->m_connection.backlog() > most_behind)
+        return false;
+    recipient->m_connection.send(
+        {{"t", "msg"}, {"from", m_account}, {"kind", kind}, {"body", body}, {"ts", now_ms()}});
+    return true;
+}
+
+void AccountSession::send_stored(StoredMessage message, std::size_t size, std::string_view rid) {
+    const auto& limits = m_services.limits;
+    bool offline = !m_services.accounts.find(message.to);
+    if ((offline || limits.max_body_always) && std::cmp_greater(size, limits.max_body))
+        return refuse(rid, "too_big");
+    if (m_services.mailroom.is_behind())
+        return refuse(rid, "rate");
+
+    message.ts = now_ms();
+    std::optional<std::int64_t> offline_per_day;
+    if (offline)
+        offline_per_day = limits.offline_per_day;
+    m_services.mailroom.deposit(std::move(message), offline_per_day,
+                                [&services = m_services, sender = weak_from_this(),
+                                 rid = std::string(rid)](sqlite::Result<Deposit> deposit) {
+                                    if (deposit && deposit->message)
+                                        if (auto* recipient = services.accounts.find(deposit->message->to))
+                                            recipient->m_delivery->deliver(*deposit->message);
+                                    if (auto self = sender.lock())
+                                        self->answer_deposit(deposit, rid);
+                                });
+}
+
+void AccountSession::answer_deposit(const sqlite::Result<Deposit>& deposit, std::string_view rid) {
+    if (!deposit)
+        return refuse(rid, "rate"); // The disk may have room again later: the sender shall keep its message.
+    if (!deposit->message)
+        return refuse(rid, "limit");
+    confirm(rid);
+    if (deposit->offline_today)
+        report_usage(*deposit->offline_today);
+}
+
+void AccountSession::report_usage(std::int64_t offline_today) {
+    if (std::exchange(m_offline_today, offline_today) != offline_today)
+        report_limits();
+}
+
+void AccountSession::remove(const json::Object& frame) {
+    m_services.mailroom.forget(m_account, [weak = weak_from_this(), rid = std::string(rid_of(frame))](
+                                              const sqlite::Result<bool>& forgotten) {
+        auto self = weak.lock();
+        if (!self)
+            return;
+        if (!forgotten)
+            return self->refuse(rid, "rate");
+        self->confirm(rid);
+        self->m_connection.close();
+    });
+}
+
+void AccountSession::confirm(std::string_view rid) {
+    if (!rid.empty())
+        m_connection.send({{"t", "ok"}, {"rid", rid}});
+}
+
+void AccountSession::refuse(std::string_view rid, std::string_view code) {
+    if (!rid.empty())
+        m_connection.send({{"t", "error"}, {"rid", rid}, {"code", code}});
+}
+
+} // namespace velmo::server

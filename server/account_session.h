@@ -1,0 +1,59 @@
+#pragma once
+#include "server/delivery.h"
+#include "server/services.h"
+
+#include <boost/asio/steady_timer.hpp>
+
+#include <memory>
+
+namespace velmo::server {
+
+/// An account that is connected: what it sends, who it watches, and what it asks of the server.
+class AccountSession final : public Role, public std::enable_shared_from_this<AccountSession> {
+public:
+    AccountSession(Services& services, Connection& connection, AccountId account);
+    ~AccountSession() override;
+
+    /// Greets the account with its limits, and then takes in its frames.
+    void start();
+    void receive(const json::Object& frame) override;
+    void caught_up() override { m_delivery->caught_up(); }
+
+    /// Tells the client its limits and usage, after they changed.
+    void report_limits();
+    void report_usage(std::int64_t offline_today);
+
+    Delivery& delivery() { return *m_delivery; }
+    Connection& connection() { return m_connection; }
+
+private:
+    json::Object limits_frame(std::string_view type) const;
+    void enter(std::int64_t offline_today);
+    void settle();
+
+    void status(const json::Object& frame);
+    void watch(const json::Object& frame);
+    void acknowledge(const json::Object& frame);
+    void send(const json::Object& frame);
+    void remove(const json::Object& frame);
+
+    /// To someone's live session only; false when there is none, or when it is too far behind.
+    bool pass_on(const AccountId& to, std::string_view kind, std::string_view body);
+    void send_stored(StoredMessage message, std::size_t size, std::string_view rid);
+    void answer_deposit(const sqlite::Result<Deposit>& deposit, std::string_view rid);
+    void confirm(std::string_view rid);
+    void refuse(std::string_view rid, std::string_view code);
+
+    Services& m_services;
+    Connection& m_connection;
+    AccountId m_account;
+    std::shared_ptr<Delivery> m_delivery;
+    std::int64_t m_offline_today = 0;
+
+    bool m_ready = false;
+    bool m_invisible = false;
+    bool m_settled = false; ///< it has said that it is invisible, or had the time to
+    boost::asio::steady_timer m_settling;
+};
+
+} // namespace velmo::server

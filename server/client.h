@@ -1,0 +1,29 @@
+#pragma once
+#include "server/connection.h"
+#include "server/services.h"
+
+#include <memory>
+
+namespace velmo::server {
+
+/// One connection from its greeting to its end. Its first frame says what it is.
+class Client {
+public:
+    /// Greets the client.
+    Client(Services& services, Connection& connection);
+
+    /// One message as it came, whatever it holds.
+    void receive(std::string_view text);
+    void caught_up();
+    bool has_signed_in() const { return m_role != nullptr; }
+
+private:
+    void sign_in(const json::Object& frame);
+
+    Services& m_services;
+    Connection& m_connection;
+    std::string m_nonce;
+    std::shared_ptr<Role> m_role;
+};
+
+} // namespace velmo::server

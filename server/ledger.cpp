@@ -1,0 +1,97 @@
+#include "server/ledger.h"
+
+#include <boost/asio/post.hpp>
+
+namespace velmo::server {
+
+namespace {
+
+// Messages are numbered by their arrival. AUTOINCREMENT never gives a number twice, also when its row is
+// gone, and the count starts at the time in microseconds: a server whose data was deleted doesn't repeat
+// itself either.
+const char* const schema = R"(
+PRAGMA journal_mode = WAL;
+PRAGMA synchronous = FULL;
+CREATE TABLE IF NOT EXISTS message (
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    recipient TEXT NOT NULL,
+    sender TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    body TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS message_recipient ON message(recipient);
+INSERT INTO sqlite_sequence(name, seq)
+    SELECT 'message', unixepoch() * 1000000 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = 'message');
+CREATE TABLE IF NOT EXISTS usage (
+    account TEXT NOT NULL,
+    day INTEGER NOT NULL,
+    messages INTEGER NOT NULL,
+    PRIMARY KEY (account, day)
+) WITHOUT ROWID;
+)";
+
+} // namespace
+
+sqlite::Result<std::unique_ptr<Ledger>> Ledger::open(const std::filesystem::path& file,
+                                                     boost::asio::any_io_executor executor) {
+    auto database = TRY(sqlite::Connection::open(file));
+    TRY(database.execute(schema));
+    return std::unique_ptr<Ledger>(new Ledger(std::move(database), std::move(executor)));
+}
+
+Ledger::Ledger(sqlite::Connection database, boost::asio::any_io_executor executor)
+    : m_database(std::move(database)), m_executor(std::move(executor)), m_thread([this] { work(); }) {}
+
+Ledger::~Ledger() {
+    {
+        std::lock_guard lock(m_mutex);
+        m_closing = true;
+    }
+    m_arrived.notify_one();
+    m_thread.join();
+}
+
+void Ledger::submit(std::unique_ptr<Task> task) {
+    {
+        std::lock_guard lock(m_mutex);
+        m_waiting.push_back(std::move(task));
+    }
+    m_arrived.notify_one();
+}
+
+void Ledger::work() {
+    for (;;) {
+        auto tasks = wait_for_tasks();
+        if (tasks.empty())
+            return;
+        settle(tasks);
+        boost::asio::post(m_executor, [tasks = std::move(tasks)] {
+            for (const auto& task : tasks)
+                task->finish();
+        });
+    }
+}
+
+Ledger::Tasks Ledger::wait_for_tasks() {
+    std::unique_lock lock(m_mutex);
+    m_arrived.wait(lock, [this] { return m_closing || !m_waiting.empty(); });
+    return std::exchange(m_waiting, {});
+}
+
+void Ledger::settle(Tasks& tasks) {
+    auto together = m_database.write([&](sqlite::Connection& database) -> sqlite::Result<void> {
+        for (const auto& task : tasks)
+            TRY(task->run(database));
+        return {};
+    });
+    if (together)
+        return;
+    // One of them failed and undid them all. Each on its own: the others needn't suffer for it.
+    for (const auto& task : tasks) {
+        auto alone = m_database.write([&](sqlite::Connection& database) { return task->run(database); });
+        if (!alone)
+            task->fail(alone.error());
+    }
+}
+
+} // namespace velmo::server

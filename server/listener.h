@@ -1,0 +1,30 @@
+#pragma once
+#include "server/services.h"
+
+#include <boost/asio/ip/tcp.hpp>
+
+#include <expected>
+#include <string>
+
+namespace velmo::server {
+
+/// Takes connections on one port, for WebSocket and HTTP alike.
+class Listener {
+public:
+    /// Port 0 picks a free one.
+    static std::expected<Listener, std::string> open(Services& services, const std::string& address,
+                                                     std::uint16_t port);
+    std::uint16_t port() const { return m_port; }
+    void start();
+    void stop();
+
+private:
+    Listener(Services& services, boost::asio::ip::tcp::acceptor acceptor, std::uint16_t port)
+        : m_services(services), m_acceptor(std::move(acceptor)), m_port(port) {}
+
+    Services& m_services;
+    boost::asio::ip::tcp::acceptor m_acceptor;
+    std::uint16_t m_port;
+};
+
+} // namespace velmo::server

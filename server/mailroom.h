@@ -1,0 +1,69 @@
+#pragma once
+#include "core/identity.h"
+#include "core/json.h"
+#include "server/ledger.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace velmo::server {
+
+/// A sealed message that waits until its recipient acknowledges it.
+struct StoredMessage {
+    std::int64_t number = 0; ///< in the order of arrival; never used again
+    AccountId to;
+    AccountId from;
+    std::string body; ///< base64url, as sent
+    std::int64_t ts = 0;
+
+    static sqlite::Result<StoredMessage> from_row(const sqlite::Row& row);
+};
+
+/// What became of a message that was to be stored.
+struct Deposit {
+    std::shared_ptr<StoredMessage>
+        message; ///< null: the sender has used up the day's messages to offline people
+    std::optional<std::int64_t> offline_today{}; ///< how many the sender has left, when this one counts
+};
+
+/// The next messages of one account.
+struct Page {
+    std::vector<StoredMessage> messages;
+    bool last = false; ///< nothing was stored behind them when they were read
+};
+
+/// Stores messages until they are acknowledged, and counts what people leave for others who are offline.
+/// All results come in the order of the calls, once they are on the disk.
+class Mailroom {
+public:
+    template <class T> using Done = std::move_only_function<void(sqlite::Result<T>)>;
+
+    explicit Mailroom(Ledger& ledger) : m_ledger(ledger) {}
+
+    /// With a limit: the recipient is offline, and the message counts for its sender.
+    void deposit(StoredMessage message, std::optional<std::int64_t> offline_per_day, Done<Deposit> done);
+    /// So much waits for the disk that nothing more should be taken in.
+    bool is_behind() const { return m_waiting_bytes > most_waiting_bytes; }
+    void next_page(AccountId account, std::int64_t after, Done<Page> done);
+    void acknowledge(AccountId account, const json::Array& mids);
+    /// What the account has left today for people who are offline.
+    void offline_today(AccountId account, std::int64_t now, Done<std::int64_t> done);
+    /// Deletes what waits for an account, and its counts.
+    void forget(AccountId account, Done<bool> done);
+    void drop_before(std::int64_t ts);
+    /// Every stored message, without its body.
+    void list(Done<std::vector<StoredMessage>> done);
+
+private:
+    static constexpr std::size_t most_waiting_bytes = 64 * 1024 * 1024;
+
+    Ledger& m_ledger;
+    std::size_t m_waiting_bytes = 0;
+};
+
+/// Days since 1970, UTC.
+std::int64_t day_of(std::int64_t ms);
+
+} // namespace velmo::server

@@ -1,0 +1,74 @@
+#include "server/server.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+#include <csignal>
+#include <optional>
+#include <span>
+#include <string_view>
+
+namespace {
+
+using velmo::ServerOptions;
+
+constexpr std::string_view usage = R"(velmo-server --data FOLDER [--port 5281] [--listen 127.0.0.1]
+
+An account server for velmo on one machine. It keeps what it stores in FOLDER. A port of 0 picks a free one.
+)";
+
+std::optional<std::uint16_t> port_of(std::string_view text) {
+    std::uint16_t port = 0;
+    auto [end, error] = std::from_chars(text.begin(), text.end(), port);
+    return error == std::errc() && end == text.end() ? std::optional(port) : std::nullopt;
+}
+
+std::optional<ServerOptions> options_of(std::span<char*> arguments) {
+    ServerOptions options{.port = 5281};
+    for (std::size_t i = 1; i < arguments.size(); i += 2) {
+        std::string_view name = arguments[i];
+        if (i + 1 == arguments.size())
+            return std::nullopt;
+        std::string_view value = arguments[i + 1];
+        if (name == "--data") {
+            options.data = value;
+        } else if (name == "--listen") {
+            options.address = value;
+        } else if (auto port = port_of(value); name == "--port" && port) {
+            options.port = *port;
+        } else {
+            return std::nullopt;
+        }
+    }
+    return options.data.empty() ? std::nullopt : std::optional(options);
+}
+
+/// Holds these signals back from every thread that starts later, so that wait() gets them.
+sigset_t block_signals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGINT);
+    sigaddset(&signals, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    return signals;
+}
+
+} // namespace
+
+int main(int count, char** arguments) {
+    auto options = options_of({arguments, static_cast<std::size_t>(count)});
+    if (!options) {
+        fmt::print(stderr, "{}", usage);
+        return 2;
+    }
+    auto signals = block_signals();
+    auto server = velmo::Server::start(*options);
+    if (!server) {
+        fmt::print(stderr, "velmo-server: {}\n", server.error());
+        return 1;
+    }
+    fmt::print("velmo-server listens on {}:{}\n", options->address, (*server)->port());
+    std::fflush(stdout);
+    int signal = 0;
+    sigwait(&signals, &signal);
+}

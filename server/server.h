@@ -1,0 +1,37 @@
+#pragma once
+#include "server/limits.h"
+
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <memory>
+#include <string>
+
+namespace velmo {
+
+struct ServerOptions {
+    std::filesystem::path data{}; ///< a folder; made when it isn't there
+    std::string address = "127.0.0.1";
+    std::uint16_t port = 0; ///< 0 picks a free one
+    ServerLimits limits{};
+};
+
+/// An account server for one machine: what build/velmo-server runs, and what tests start in their own
+/// process. It works on threads of its own; every function may be called from any thread.
+class Server {
+public:
+    /// Listens once this returns. The error says what went wrong, on which file or port.
+    static std::expected<std::unique_ptr<Server>, std::string> start(ServerOptions options);
+    /// Ends all connections. What is confirmed stays on the disk, for the next server on the same folder.
+    ~Server();
+
+    std::uint16_t port() const;
+    std::string url() const; ///< ws://127.0.0.1:PORT/ws
+
+private:
+    struct Running;
+    explicit Server(std::unique_ptr<Running> running);
+    std::unique_ptr<Running> m_running;
+};
+
+} // namespace velmo

@@ -1,0 +1,74 @@
+#include "server/tests/fixture.h"
+
+namespace velmo::server::test {
+
+using Sessions = ServerTest;
+
+namespace {
+
+json::Object watch(std::initializer_list<AccountId> accounts) {
+    return {{"t", "watch"}, {"accounts", json::Array(accounts.begin(), accounts.end())}};
+}
+
+/// Expects a presence frame next.
+void expect_presence(TestClient& client, const AccountId& account, bool online) {
+    auto frame = client.next();
+    EXPECT_EQ(frame.text("t"), "presence");
+    EXPECT_EQ(frame.text("account"), account);
+    EXPECT_EQ(frame.flag("online"), online);
+}
+
+} // namespace
+
+TEST_F(Sessions, ReadyTellsTheAccountItsLimits) {
+    TestClient client(server->port());
+    auto ready = client.sign_in(anna.identity);
+    EXPECT_EQ(json::write(ready),
+              R"({"t":"ready","account":")" + anna.id +
+                  R"(","tier":"free","limits":{"offline_per_day":200,"max_body":6144,)"
+                  R"("wait_days":30,"blobs":true,"blob_max":104857600,"host_calls":false},)"
+                  R"("usage":{"offline_today":0,"traffic_month":0}})");
+    client.send({{"t", "ping"}});
+    EXPECT_EQ(json::write(client.next()), R"({"t":"pong"})");
+}
+
+TEST_F(Sessions, AProofCountsForItsOwnConnectionOnly) {
+    TestClient first(server->port()), second(server->port());
+    auto proof = auth_proof(anna.identity, first.nonce());
+    second.send({{"t", "auth"}, {"pub", proof.pub}, {"sig", proof.sig}});
+    EXPECT_EQ(json::write(second.next()), R"({"t":"error","code":"auth"})");
+    EXPECT_TRUE(second.is_ended());
+}
+
+TEST_F(Sessions, WatchersHearWhoComesAndGoes) {
+    auto watcher = connect(anna);
+    watcher.send(watch({anna.id, ben.id, cleo.id}));
+    auto online = connect(ben);
+    expect_presence(watcher, ben.id, true);
+
+    // A newer session takes over unnoticed, and a list that keeps an account doesn't repeat it.
+    auto newer = connect(ben);
+    EXPECT_TRUE(online.is_ended());
+    watcher.send(watch({ben.id}));
+    EXPECT_TRUE(watcher.hears_nothing());
+    watcher.send(watch({}));
+    watcher.send(watch({ben.id}));
+    expect_presence(watcher, ben.id, true);
+
+    newer.vanish();
+    expect_presence(watcher, ben.id, false);
+}
+
+TEST_F(Sessions, WhoSaysSoAtOnceIsNeverSeen) {
+    auto watcher = connect(anna);
+    watcher.send(watch({ben.id}));
+    auto invisible = connect(ben);
+    invisible.send({{"t", "status"}, {"invisible", true}});
+    EXPECT_TRUE(watcher.hears_nothing(400ms));
+    invisible.send({{"t", "status"}, {"invisible", false}});
+    expect_presence(watcher, ben.id, true);
+    invisible.send({{"t", "status"}, {"invisible", true}});
+    expect_presence(watcher, ben.id, false);
+}
+
+} // namespace velmo::server::test
