@@ -1,15 +1,16 @@
 # What a folder of velmo is made of. The same shape everywhere:
-#   NAME/*.cpp         the library velmo-NAME
+#   NAME/*.cpp         the library velmo-NAME, together with the FOLDERS that it names
 #   NAME/tests/*.cpp   NAME-tests, on GoogleTest
 #   NAME/fuzz/*.cpp    one fuzz target each, named after its file
 #   NAME/bench/*.cpp   NAME-bench, run by './dev bench NAME'
 include(GoogleTest)
 find_package(GTest REQUIRED)
 
-# velmo_library(NAME USES LIBRARY...): what it USES may be called by its users too.
+# velmo_library(NAME USES LIBRARY... [FOLDERS FOLDER...]): what it USES may be called by its users too.
 function(velmo_library name)
-  cmake_parse_arguments(arg "" "" "USES" ${ARGN})
-  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  cmake_parse_arguments(arg "" "" "USES;FOLDERS" ${ARGN})
+  list(TRANSFORM arg_FOLDERS APPEND "/*.cpp")
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp ${arg_FOLDERS})
   add_library(velmo-${name} STATIC ${sources})
   target_include_directories(velmo-${name} PUBLIC "${CMAKE_SOURCE_DIR}")
   target_link_libraries(velmo-${name} PUBLIC ${arg_USES})

@@ -1,0 +1,38 @@
+#pragma once
+#include "core/identity.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// The chat list. Read as messages are: see messenger/messages.h.
+namespace velmo {
+
+class Messenger;
+
+enum class ChatKind : std::uint8_t { Direct, Secret, Group };
+
+struct ChatEntry {
+    std::string id;
+    ChatKind kind = ChatKind::Direct;
+    std::string title;             ///< never empty
+    std::optional<AccountId> peer; ///< the other person, except in groups
+    std::optional<std::string> preview;
+    std::int64_t last_ts = 0; ///< of the newest message, in milliseconds since 1970
+    std::int64_t unread = 0;
+    std::int64_t mentions = 0; ///< unread messages that mention the user
+    std::int64_t timer = 0;    ///< seconds until messages disappear, 0 for never
+    bool online = false;
+    bool muted = false;
+};
+
+namespace views {
+
+/// Every chat but the invitations, the latest first.
+std::vector<ChatEntry> chat_list(const Messenger& messenger);
+std::optional<ChatEntry> chat_entry(const Messenger& messenger, std::string_view conversation);
+
+} // namespace views
+} // namespace velmo

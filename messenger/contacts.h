@@ -1,0 +1,53 @@
+#pragma once
+#include "core/identity.h"
+#include "core/status.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// The people whom the user knows, and the user. Read as messages are: see messenger/messages.h.
+namespace velmo {
+
+class Messenger;
+
+enum class ContactState : std::uint8_t {
+    Active,
+    Pending, ///< the user asked, and waits for the answer
+    Request, ///< they asked, and the user hasn't answered
+    Blocked,
+};
+
+struct Person {
+    AccountId account;
+    ContactState state = ContactState::Active;
+    std::string name;                 ///< as they call themselves; may be empty
+    std::string display_name;         ///< the name to show: the user's own for them, or theirs
+    std::optional<std::string> alias; ///< the user's own name for them, as typed
+    std::int64_t added_at = 0;
+    bool online = false;
+    bool has_photo = false;
+    std::optional<bool> save_files; ///< whether their files are saved; none: no choice made
+    std::optional<PeerStatus> status;
+};
+
+namespace views {
+
+/// Active contacts by name, requests with the newest first, others with the oldest first.
+std::vector<Person> contacts_in_state(const Messenger& messenger, ContactState state);
+/// None for people who were only met in a group or a call.
+std::optional<Person> person(const Messenger& messenger, std::string_view account);
+
+/// The user's own name; empty until one is set.
+std::string my_name(const Messenger& messenger);
+/// The user's own status as it is in force now.
+MyStatus my_status(const Messenger& messenger);
+/// The link by which others find the user; none when the account's data can't be read.
+std::optional<std::string> own_contact_link(const Messenger& messenger);
+/// Whether a link of Messenger::new_one_time_link still admits somebody.
+bool one_time_link_open(const Messenger& messenger, std::string_view link);
+
+} // namespace views
+} // namespace velmo

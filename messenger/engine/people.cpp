@@ -1,0 +1,29 @@
+#include "messenger/engine/people.h"
+
+#include "messenger/engine/state.h"
+
+namespace velmo {
+
+void refresh_watch(MessengerState& state) {
+    auto accounts = state.store->read([](sqlite::Connection& db) {
+        return db.all<std::string>(
+            "SELECT account FROM contact WHERE state IN ('active', 'pending') "
+            "UNION "
+            "SELECT m.account FROM member m JOIN conversation c ON c.id = m.conv "
+            "WHERE c.\"left\" = 0 AND c.invite = 0 "
+            "AND m.account NOT IN (SELECT account FROM contact WHERE state = 'blocked')");
+    });
+    state.net.watch(std::move(accounts).value_or(std::vector<AccountId>()));
+}
+
+void forget_presence(MessengerState& state) {
+    for (const auto& notice : state.typing.remove_all())
+        state.emit(events::TypingStopped{notice.conversation, notice.account});
+    const auto forgotten = state.presence.forget();
+    for (const auto& account : forgotten.online)
+        state.emit(events::Presence{account, false});
+    for (const auto& account : forgotten.with_status)
+        state.emit(events::ContactStatus{account, std::nullopt});
+}
+
+} // namespace velmo

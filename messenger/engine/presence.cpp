@@ -1,0 +1,88 @@
+#include "messenger/engine/presence.h"
+
+namespace velmo {
+
+bool Presence::is_online(std::string_view account) const {
+    std::lock_guard lock(m_lock);
+    return m_online.contains(account);
+}
+
+std::vector<AccountId> Presence::online() const {
+    std::lock_guard lock(m_lock);
+    return {m_online.begin(), m_online.end()};
+}
+
+std::optional<PeerStatus> Presence::status_of(std::string_view account) const {
+    std::lock_guard lock(m_lock);
+    auto found = m_statuses.find(account);
+    return found == m_statuses.end() ? std::nullopt : std::optional(found->second);
+}
+
+void Presence::publish(const AccountId& account, PeerStatus status) {
+    std::lock_guard lock(m_lock);
+    m_statuses.insert_or_assign(account, std::move(status));
+}
+
+bool Presence::come(const AccountId& account) {
+    std::lock_guard lock(m_lock);
+    m_online.insert(account);
+    return m_held_back.erase(account) > 0;
+}
+
+bool Presence::go(std::string_view account) {
+    std::lock_guard lock(m_lock);
+    if (auto found = m_online.find(account); found != m_online.end())
+        m_online.erase(found);
+    auto status = m_statuses.find(account);
+    if (status == m_statuses.end())
+        return false;
+    m_statuses.erase(status);
+    return true;
+}
+
+Presence::Forgotten Presence::forget() {
+    std::lock_guard lock(m_lock);
+    Forgotten forgotten{.online = {m_online.begin(), m_online.end()}, .with_status = {}};
+    for (const auto& [account, status] : m_statuses)
+        forgotten.with_status.push_back(account);
+    m_online.clear();
+    m_statuses.clear();
+    return forgotten;
+}
+
+void Presence::hold_back(const AccountId& account) {
+    std::lock_guard lock(m_lock);
+    m_held_back.insert(account);
+}
+
+std::vector<AccountId> Presence::held_back() const {
+    std::lock_guard lock(m_lock);
+    return {m_held_back.begin(), m_held_back.end()};
+}
+
+void Presence::release_held_back() {
+    std::lock_guard lock(m_lock);
+    std::erase_if(m_held_back, [&](const auto& account) { return m_online.contains(account); });
+}
+
+bool Presence::set_idle(bool idle) {
+    std::lock_guard lock(m_lock);
+    return std::exchange(m_idle, idle) != idle;
+}
+
+StatusState Presence::automatic_state() const {
+    std::lock_guard lock(m_lock);
+    return m_idle ? StatusState::Idle : StatusState::Online;
+}
+
+std::vector<AccountId> Presence::announce(const std::optional<PeerStatus>& status) {
+    std::lock_guard lock(m_lock);
+    if (status == m_announced)
+        return {};
+    m_announced = status;
+    if (!status)
+        return {};
+    return {m_online.begin(), m_online.end()};
+}
+
+} // namespace velmo

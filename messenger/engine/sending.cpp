@@ -1,0 +1,60 @@
+#include "messenger/engine/sending.h"
+
+#include "core/ids.h"
+#include "core/sealing.h"
+#include "messenger/engine/state.h"
+
+namespace velmo {
+namespace {
+
+awaitable<void> await_in_vain(awaitable<Reply> reply) { co_await std::move(reply); }
+
+} // namespace
+
+void send_now(MessengerState& state, std::string_view to, const Envelope& envelope, std::string_view kind) {
+    if (state.net.link_state() != LinkState::Online)
+        return;
+    auto key = state.store->read([&](sqlite::Connection& db) { return identity_key(db, to); });
+    if (!key || !*key)
+        return;
+    auto sealed = seal_message(bytes_of(envelope.to_json()), state.identity, **key, to);
+    if (sealed)
+        state.spawn(await_in_vain(state.net.send_envelope(to, kind, *sealed)));
+}
+
+sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,
+                                    const Envelope& envelope, const std::optional<std::string>& message) {
+    const auto json = envelope.to_json();
+    OutboxEntry entry;
+    entry.kind = "msg";
+    entry.envelope = {json.begin(), json.end()};
+    entry.msg_id = message;
+    entry.created_at = now_ms();
+    for (const auto& recipient : recipients) {
+        entry.to = recipient;
+        TRY(entry.insert(db));
+    }
+    return {};
+}
+
+sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
+                                                  const ConversationRow& conversation) {
+    if (conversation.kind != "group")
+        return conversation.peer ? std::vector{*conversation.peer} : std::vector<AccountId>();
+    if (conversation.left || conversation.invite)
+        return std::vector<AccountId>();
+    return db.all<std::string>("SELECT account FROM member WHERE conv = ?", conversation.id);
+}
+
+sqlite::Result<std::optional<Bytes>> identity_key(sqlite::Connection& db, std::string_view account) {
+    auto contact = TRY(ContactRow::get(db, account));
+    if (contact && contact->state != "blocked")
+        return std::move(contact->ik);
+    return member_identity_key(db, account);
+}
+
+sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db, std::string_view account) {
+    return db.first<Bytes>("SELECT ik FROM member WHERE account = ? LIMIT 1", account);
+}
+
+} // namespace velmo

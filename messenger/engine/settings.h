@@ -1,0 +1,22 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace velmo {
+
+class MessengerState;
+
+namespace sqlite {
+class Connection;
+}
+
+/// Small values of the account that are texts, such as the user's "name". One that is missing or can't be
+/// read is empty.
+namespace settings {
+
+std::string text(MessengerState& state, std::string_view key);
+/// Inside the caller's transaction.
+std::string text(sqlite::Connection& db, std::string_view key);
+
+} // namespace settings
+} // namespace velmo

@@ -1,0 +1,72 @@
+#include "messenger/engine/state.h"
+
+#include "core/ids.h"
+#include "core/log.h"
+#include "messenger/engine/own_status.h"
+#include "messenger/engine/people.h"
+#include "messenger/intake/receive_loop.h"
+#include "net/server_address.h"
+
+#include <boost/asio/co_spawn.hpp>
+
+namespace velmo {
+
+MessengerState::MessengerState(asio::any_io_executor executor, DatabaseClaim claim,
+                               std::unique_ptr<Store> store, const Identity& identity, std::string server,
+                               Messenger::Profile profile)
+    : m_claim(std::move(claim)), executor(executor), store(std::move(store)), identity(identity),
+      server(std::move(server)), host(net::normalize_server(this->server)), profile(profile),
+      net(executor, this->server, identity), m_turns(asio::make_strand(executor)), m_outbox_bell(executor),
+      m_intake(executor, "intake") {}
+
+std::string MessengerState::direct_conversation(std::string_view account) const {
+    return direct_conversation_id(identity.account(), account);
+}
+
+Envelope MessengerState::envelope(EnvelopeType type) {
+    auto envelope = Envelope::make(type);
+    envelope.ts = timestamp(envelope.ts);
+    return envelope;
+}
+
+std::int64_t MessengerState::timestamp(std::int64_t ts) {
+    auto last = m_last_ts.load();
+    while (!m_last_ts.compare_exchange_weak(last, std::max(ts, last + 1))) {
+    }
+    return std::max(ts, last + 1);
+}
+
+void MessengerState::spawn(awaitable<void> work) {
+    asio::co_spawn(executor, std::move(work), [](std::exception_ptr failure) {
+        try {
+            if (failure)
+                std::rethrow_exception(failure);
+        } catch (const std::exception& error) {
+            log::error("velmo_messenger", "a background job failed: {}", error.what());
+        }
+    });
+}
+
+void MessengerState::start() {
+    std::lock_guard lock(m_running_lock);
+    if (std::exchange(m_running, true))
+        return;
+    // The state is kept alive by its running tasks, until the messenger ends them.
+    m_intake.start([state = shared_from_this()] { return receive_loop(state); });
+    net.set_invisible(status::mine(*this).state == StatusState::Invisible);
+    net.start();
+}
+
+void MessengerState::stop() {
+    std::lock_guard lock(m_running_lock);
+    if (!std::exchange(m_running, false))
+        return;
+    m_intake.stop();
+    const auto was_offline = net.link_state() == LinkState::Offline;
+    net.stop();
+    if (!was_offline)
+        emit(events::LinkState{LinkState::Offline});
+    forget_presence(*this);
+}
+
+} // namespace velmo

@@ -1,0 +1,86 @@
+#pragma once
+#include "core/envelope.h"
+#include "core/identity.h"
+#include "messenger/engine/async.h"
+#include "messenger/engine/database_claim.h"
+#include "messenger/engine/event_ring.h"
+#include "messenger/engine/presence.h"
+#include "messenger/engine/typing.h"
+#include "messenger/messenger.h"
+#include "net/net_client.h"
+#include "store/store.h"
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+namespace velmo {
+
+/// One open account as the messenger's own parts share it: operations, intake, outbox and views all work on
+/// this. It lives for as long as any of them runs.
+///
+/// How a change is made, everywhere:
+///  1. One write transaction holds all of it: rows, previews, and the envelopes that tell others (sending.h).
+///     What it decides upon, it reads from its own connection.
+///  2. After the commit go the events, in their order, and then wake_outbox() when envelopes were queued.
+///
+/// The tables of this class have locks of their own, held for a look-up only: they may be asked inside a
+/// transaction, and no transaction begins while one of them is held.
+class MessengerState : public std::enable_shared_from_this<MessengerState> {
+    DatabaseClaim m_claim; // first, so that it ends after the store has closed
+
+public:
+    MessengerState(asio::any_io_executor executor, DatabaseClaim claim, std::unique_ptr<Store> store,
+                   const Identity& identity, std::string server, Messenger::Profile profile);
+
+    const asio::any_io_executor executor; ///< the messenger's threads
+    const std::unique_ptr<Store> store;
+    const Identity identity;
+    const std::string server; ///< the full WebSocket address, as it was given
+    const std::string host;   ///< the name under which contact links show it
+    const Messenger::Profile profile;
+
+    NetClient net;
+    Presence presence;
+    TypingTable typing;
+
+    const AccountId& account() const { return identity.account(); }
+    /// The id of the chat with somebody.
+    std::string direct_conversation(std::string_view account) const;
+
+    void emit(Event event) { m_events->send(std::move(event)); }
+    const std::shared_ptr<EventRing>& events() const { return m_events; }
+
+    /// A new envelope, stamped.
+    Envelope envelope(EnvelopeType type);
+    /// The time for an envelope that was made at that time, in milliseconds since 1970: later than every one
+    /// before it, even when the clock stands still or steps back.
+    std::int64_t timestamp(std::int64_t ts);
+
+    /// To be called after the commit of a transaction that queued envelopes.
+    void wake_outbox() { m_outbox_bell.ring(); }
+    Bell& outbox_bell() { return m_outbox_bell; }
+
+    /// Runs a coroutine to its end, or until the messenger goes. It owns the state that it works on:
+    /// state.spawn(later(state.shared_from_this(), ...)).
+    void spawn(awaitable<void> work);
+
+    /// Operations that change the same things take turns here, in the order in which they were called; see
+    /// operate.h.
+    const asio::strand<asio::any_io_executor>& turns() const { return m_turns; }
+
+    void start();
+    void stop();
+
+private:
+    const std::shared_ptr<EventRing> m_events = std::make_shared<EventRing>();
+    const asio::strand<asio::any_io_executor> m_turns;
+    std::atomic<std::int64_t> m_last_ts = 0;
+    Bell m_outbox_bell;
+
+    std::mutex m_running_lock; ///< held for the whole of start() and stop()
+    bool m_running = false;
+    BackgroundTask m_intake;
+};
+
+} // namespace velmo

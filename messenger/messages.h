@@ -1,0 +1,118 @@
+#pragma once
+#include "core/bytes.h"
+#include "core/identity.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// Messages as a window shows them. These functions read the account's data on the calling thread, may be
+/// called from any thread, and take a few milliseconds. They don't fail: what can't be read is missing, and
+/// the log says why.
+namespace velmo {
+
+class Messenger;
+
+enum class MessageKind : std::uint8_t { Text, File, Poll, System, Call, Other };
+
+enum class MessageStatus : std::uint8_t {
+    Queued,
+    Sent,
+    Delivered,
+    Read,
+    Failed,
+    Received, ///< from somebody else, and not seen yet
+    Seen,
+};
+
+/// One emoji under a message, with everybody who put it there, the earliest first.
+struct ReactionGroup {
+    std::string emoji;
+    std::vector<AccountId> authors;
+    bool mine = false;
+};
+
+/// The message that another one answers.
+struct ReplyPreview {
+    std::string id;
+    bool missing = false; ///< it isn't here (any more): the rest is empty
+    std::string author_name;
+    std::optional<std::string> text;
+    std::optional<MessageKind> kind;
+    bool mine = false;
+};
+
+struct StickerView {
+    std::string set;
+    std::string title;
+    std::optional<std::string> emoji;
+};
+
+struct FileView {
+    std::string id;
+    std::string name;
+    std::string mime;
+    std::string kind;  ///< "image", "voice", "round", "sticker" or "file"
+    std::string state; ///< "remote", "transferring", "uploading", "complete", "saved", "deleted" or "failed"
+    std::string sha256;
+    std::int64_t size = 0;
+    std::optional<std::string> error;
+    std::optional<Bytes> thumb;
+    std::optional<double> duration; ///< seconds
+    std::optional<StickerView> sticker;
+};
+
+struct MessageEntry {
+    std::string id;
+    std::string conversation;
+    std::int64_t ts = 0; ///< milliseconds since 1970
+    MessageKind kind = MessageKind::Text;
+    MessageStatus status = MessageStatus::Queued;
+    bool mine = false;
+    AccountId author; ///< the user's own account for their messages
+    std::string author_name;
+    std::optional<std::string> text;
+    std::optional<FileView> file;
+    std::optional<ReplyPreview> reply;
+    std::optional<std::string> forwarded_from;
+    std::vector<ReactionGroup> reactions;
+    std::optional<std::string> error; ///< why sending failed
+    std::optional<std::int64_t> edited_at;
+    std::optional<std::int64_t> expires_at;
+};
+
+/// A message's place in its conversation. The id decides between messages of the same millisecond.
+struct MessageCursor {
+    std::int64_t ts = 0;
+    std::string id;
+    bool operator==(const MessageCursor&) const = default;
+};
+
+/// Who has one of the user's messages, and since when.
+struct MessageReceipts {
+    struct Person {
+        AccountId account;
+        std::string name;
+        std::optional<std::int64_t> ts; ///< none for those who are still waited for
+    };
+    std::vector<Person> read;
+    std::vector<Person> delivered;
+    std::vector<Person> waiting;
+};
+
+namespace views {
+
+/// The newest messages of a conversation, or those before the cursor; the oldest of them first.
+std::vector<MessageEntry> message_page(const Messenger& messenger, std::string_view conversation,
+                                       std::size_t count, const std::optional<MessageCursor>& before = {});
+/// The messages that follow the cursor, the oldest first.
+std::vector<MessageEntry> messages_after(const Messenger& messenger, std::string_view conversation,
+                                         const MessageCursor& after, std::size_t count);
+std::optional<MessageEntry> message(const Messenger& messenger, std::string_view id);
+/// None unless the message is the user's own.
+std::optional<MessageReceipts> message_receipts(const Messenger& messenger, std::string_view id);
+
+} // namespace views
+} // namespace velmo

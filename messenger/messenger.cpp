@@ -1,0 +1,78 @@
+#include "messenger/messenger.h"
+
+#include "messenger/engine/account.h"
+#include "messenger/engine/state.h"
+
+#include <boost/asio/thread_pool.hpp>
+
+#include <algorithm>
+#include <future>
+#include <thread>
+
+namespace velmo {
+namespace {
+
+/// How long an account may take to end: the longest that a transaction waits for a lock, and some more.
+constexpr auto earlier_messenger_ends = std::chrono::seconds(15);
+constexpr auto closing_waits = std::chrono::seconds(5);
+
+} // namespace
+
+/// Operations, intake and outbox share a few threads: most of the time they wait for the store or the server.
+class Messenger::Threads {
+public:
+    asio::thread_pool pool{std::clamp(std::thread::hardware_concurrency(), 2U, 4U)};
+};
+
+Result<std::unique_ptr<Messenger>> Messenger::open(std::unique_ptr<Store> store, std::string server,
+                                                   Profile profile) {
+    auto claim = DatabaseClaim::take(store->path(), earlier_messenger_ends);
+    if (!claim)
+        return std::unexpected(MessengerError(MessengerError::Store, "the account is still in use"));
+    auto identity = TRY(open_identity(*store));
+    auto threads = std::make_unique<Threads>();
+    auto state = std::make_shared<MessengerState>(threads->pool.get_executor(), std::move(*claim),
+                                                  std::move(store), identity, std::move(server), profile);
+    return std::unique_ptr<Messenger>(new Messenger(std::move(threads), std::move(state)));
+}
+
+Messenger::Messenger(std::unique_ptr<Threads> threads, std::shared_ptr<MessengerState> state)
+    : m_threads(std::move(threads)), m_state(std::move(state)) {}
+
+Messenger::~Messenger() {
+    stop();
+    const bool on_own_thread = m_threads->pool.get_executor().running_in_this_thread();
+    std::promise<void> closed;
+    auto done = closed.get_future();
+    // Coroutines that are still suspended go with the pool, and the state with the last of them.
+    std::thread([threads = std::move(m_threads), state = std::move(m_state),
+                 closed = std::move(closed)]() mutable {
+        threads->pool.stop();
+        threads->pool.join();
+        state.reset();
+        threads.reset();
+        closed.set_value();
+    }).detach();
+    if (!on_own_thread)
+        done.wait_for(closing_waits);
+}
+
+void Messenger::start() { m_state->start(); }
+void Messenger::stop() { m_state->stop(); }
+
+std::unique_ptr<Subscription> Messenger::subscribe(Subscription::Bell bell) const {
+    return std::make_unique<Subscription>(m_state->events(), std::move(bell));
+}
+
+const AccountId& Messenger::account() const { return m_state->account(); }
+LinkState Messenger::link_state() const { return m_state->net.link_state(); }
+std::optional<AccountLimits> Messenger::limits() const { return m_state->net.limits(); }
+bool Messenger::is_online(std::string_view account) const { return m_state->presence.is_online(account); }
+std::optional<PeerStatus> Messenger::status_of(std::string_view account) const {
+    return m_state->presence.status_of(account);
+}
+std::vector<AccountId> Messenger::typing_in(std::string_view conversation) const {
+    return m_state->typing.typing_in(conversation);
+}
+
+} // namespace velmo

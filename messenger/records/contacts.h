@@ -1,0 +1,65 @@
+#pragma once
+#include "core/contact_link.h"
+#include "store/rows.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// What several parts of the messenger do with people. Everything runs in the caller's transaction and tells
+/// nobody.
+namespace velmo {
+
+class MessengerState;
+
+namespace names {
+
+/// The name to show for somebody: the user's own for them, or theirs. Empty when none is known.
+sqlite::Result<std::string> display_name(sqlite::Connection& db, std::string_view account);
+/// How somebody calls themselves.
+sqlite::Result<std::optional<std::string>> announced_name(sqlite::Connection& db, std::string_view account);
+
+} // namespace names
+
+namespace contacts {
+
+/// A one-time link admits one person within ten minutes. After that it counts as an ordinary link for 30
+/// days.
+struct Pass {
+    std::string intro; ///< the link's secret, base64url
+    std::int64_t until = 0;
+    bool used = false;
+    bool operator==(const Pass&) const = default;
+};
+/// The oldest first. What can't be read counts as no passes.
+sqlite::Result<std::vector<Pass>> load_passes(sqlite::Connection& db);
+sqlite::Result<void> save_passes(sqlite::Connection& db, const std::vector<Pass>& passes);
+/// Makes a pass and forgets those that are worth nothing any more.
+sqlite::Result<void> add_pass(sqlite::Connection& db, std::string intro, std::int64_t now);
+
+/// A contact request whose sender and key are authenticated.
+struct Request {
+    AccountId account;
+    PublicKey key{};
+    std::string name;
+    Bytes intro; ///< the secret of the link that was used
+};
+struct RequestOutcome {
+    enum class Kind {
+        Ignored,
+        Requested, ///< the user has to answer
+        Accepted,  ///< a contact now: call queue_accept() in the same transaction
+    };
+    Kind kind = Kind::Ignored;
+    bool chat_created = false;
+    bool pass_used = false;
+};
+sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const AccountId& own,
+                                            const Request& request);
+
+/// Queues the answer that makes the other side a contact too.
+sqlite::Result<void> queue_accept(MessengerState& state, sqlite::Connection& db, const AccountId& account);
+
+} // namespace contacts
+} // namespace velmo
