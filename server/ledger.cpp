@@ -10,8 +10,6 @@ namespace {
 // gone, and the count starts at the time in microseconds: a server whose data was deleted doesn't repeat
 // itself either.
 const char* const schema = R"(
-PRAGMA journal_mode = WAL;
-PRAGMA synchronous = FULL;
 CREATE TABLE IF NOT EXISTS message (
     number INTEGER PRIMARY KEY AUTOINCREMENT,
     recipient TEXT NOT NULL,
@@ -35,7 +33,8 @@ CREATE TABLE IF NOT EXISTS usage (
 sqlite::Result<std::unique_ptr<Ledger>> Ledger::open(const std::filesystem::path& file,
                                                      boost::asio::any_io_executor executor) {
     auto database = TRY(sqlite::Connection::open(file));
-    TRY(database.execute(schema));
+    TRY(database.execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL"));
+    TRY(database.write([](sqlite::Connection& fresh) { return fresh.execute(schema); }));
     return std::unique_ptr<Ledger>(new Ledger(std::move(database), std::move(executor)));
 }
 

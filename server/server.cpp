@@ -1,5 +1,6 @@
 #include "server/server.h"
 
+#include "server/control.h"
 #include "server/listener.h"
 
 #include <boost/asio/executor_work_guard.hpp>
@@ -18,6 +19,8 @@ struct Server::Running {
     std::unique_ptr<Ledger> ledger;
     std::unique_ptr<Services> services;
     std::optional<Listener> listener;
+    std::unique_ptr<ServerHooks> hooks;
+    std::unique_ptr<ControlPort> control;
     std::thread thread;
 
     void run() {
@@ -31,6 +34,8 @@ struct Server::Running {
     ~Running() {
         if (!thread.joinable())
             return;
+        control.reset();
+        hooks->thaw();
         boost::asio::post(loop, [this] {
             listener->stop();
             services->visits.end_all([this] { loop.stop(); });
@@ -52,6 +57,9 @@ std::expected<std::unique_ptr<Server>, std::string> Server::start(ServerOptions 
     running->services =
         std::make_unique<Services>(running->loop.get_executor(), *running->ledger, options.limits);
     running->listener.emplace(TRY(Listener::open(*running->services, options.address, options.port)));
+    running->hooks = std::make_unique<ServerHooks>(*running->services);
+    if (options.control_port)
+        running->control = TRY(ControlPort::open(*running->hooks, *options.control_port));
     running->run();
     return std::unique_ptr<Server>(new Server(std::move(running)));
 }
@@ -60,6 +68,8 @@ Server::Server(std::unique_ptr<Running> running) : m_running(std::move(running))
 Server::~Server() = default;
 
 std::uint16_t Server::port() const { return m_running->listener->port(); }
+std::uint16_t Server::control_port() const { return m_running->control ? m_running->control->port() : 0; }
+ServerHooks& Server::hooks() { return *m_running->hooks; }
 std::string Server::url() const { return "ws://127.0.0.1:" + std::to_string(port()) + "/ws"; }
 
 } // namespace velmo

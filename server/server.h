@@ -1,10 +1,12 @@
 #pragma once
+#include "server/hooks.h"
 #include "server/limits.h"
 
 #include <cstdint>
 #include <expected>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace velmo {
@@ -14,6 +16,8 @@ struct ServerOptions {
     std::string address = "127.0.0.1";
     std::uint16_t port = 0; ///< 0 picks a free one
     ServerLimits limits{};
+    /// For tests only: a second port, on 127.0.0.1, that takes the commands of server/control.h.
+    std::optional<std::uint16_t> control_port{};
 };
 
 /// An account server for one machine: what build/velmo-server runs, and what tests start in their own
@@ -26,7 +30,11 @@ public:
     ~Server();
 
     std::uint16_t port() const;
-    std::string url() const; ///< ws://127.0.0.1:PORT/ws
+    std::string url() const;            ///< ws://127.0.0.1:PORT/ws
+    std::uint16_t control_port() const; ///< 0 when it wasn't asked for
+
+    /// For tests: faults and limits.
+    ServerHooks& hooks();
 
 private:
     struct Running;

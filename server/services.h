@@ -6,6 +6,7 @@
 #include "server/presence.h"
 #include "server/visits.h"
 
+#include <chrono>
 #include <string>
 
 namespace velmo::server {
@@ -15,7 +16,7 @@ struct Faults {
     std::int64_t refused_sends = 0; ///< how many of the next messages are refused
     std::string refusal_code;
     bool ignore_acks = false;
-    std::int64_t delay_ms = 0; ///< before a frame leaves for its client
+    std::chrono::milliseconds delay{0}; ///< before a frame leaves for its client
 };
 
 /// What all connections share. Everything in here runs on the server's one loop.

@@ -121,7 +121,7 @@ void WebSocket::send_text(std::string frame) {
     if (m_state != State::Open)
         return;
     m_backlog += frame.size();
-    m_queue.emplace_back(std::move(frame), Clock::now() + milliseconds(m_services.faults.delay_ms));
+    m_queue.emplace_back(std::move(frame), Clock::now() + m_services.faults.delay);
     m_work.cancel();
     if (m_backlog > most_unread)
         cut();

@@ -12,9 +12,10 @@ namespace {
 
 using velmo::ServerOptions;
 
-constexpr std::string_view usage = R"(velmo-server --data FOLDER [--port 5281] [--listen 127.0.0.1]
+constexpr std::string_view usage = R"(velmo-server --data FOLDER [--port 5281] [--listen ADDRESS]
 
-An account server for velmo on one machine. It keeps what it stores in FOLDER. A port of 0 picks a free one.
+An account server for velmo on one machine. It keeps what it stores in FOLDER, and listens on 127.0.0.1 unless told
+otherwise. A port of 0 picks a free one. Tests can ask for --control PORT, which takes commands that make it fail.
 )";
 
 std::optional<std::uint16_t> port_of(std::string_view text) {
@@ -34,8 +35,10 @@ std::optional<ServerOptions> options_of(std::span<char*> arguments) {
             options.data = value;
         } else if (name == "--listen") {
             options.address = value;
-        } else if (auto port = port_of(value); name == "--port" && port) {
+        } else if (auto port = port_of(value); port && name == "--port") {
             options.port = *port;
+        } else if (port && name == "--control") {
+            options.control_port = port;
         } else {
             return std::nullopt;
         }
@@ -67,7 +70,10 @@ int main(int count, char** arguments) {
         fmt::print(stderr, "velmo-server: {}\n", server.error());
         return 1;
     }
-    fmt::print("velmo-server listens on {}:{}\n", options->address, (*server)->port());
+    fmt::print("velmo-server listens on {}:{}", options->address, (*server)->port());
+    if (options->control_port)
+        fmt::print(", for tests on 127.0.0.1:{}", (*server)->control_port());
+    fmt::print("\n");
     std::fflush(stdout);
     int signal = 0;
     sigwait(&signals, &signal);

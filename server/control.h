@@ -1,0 +1,36 @@
+#pragma once
+#include "server/hooks.h"
+
+#include <expected>
+#include <memory>
+#include <string>
+
+namespace velmo::server {
+
+/// The hooks for tests in other processes: one command a line on a port of 127.0.0.1, one line for each
+/// answer. That is "ok", "ok" and a JSON value, or "error" and what is wrong.
+///
+///     refuse COUNT CODE                 answer the next messages with this code
+///     delay MILLISECONDS                hold back every frame to a client
+///     acks ignore|heed
+///     drop ACCOUNT close|cut|abandon    end a session: with a word, without one, leaving the socket open
+///     redeliver ACCOUNT                 send once more what isn't acknowledged
+///     freeze, thaw                      stop answering, and go on
+///     limit NAME VALUE                  one of server/limits.h
+///     tier free|paid
+///     stored                            the messages that wait, as a list
+class ControlPort {
+public:
+    /// Port 0 picks a free one.
+    static std::expected<std::unique_ptr<ControlPort>, std::string> open(ServerHooks& hooks,
+                                                                         std::uint16_t port);
+    ~ControlPort();
+    std::uint16_t port() const;
+
+private:
+    struct Running;
+    explicit ControlPort(std::unique_ptr<Running> running);
+    std::unique_ptr<Running> m_running;
+};
+
+} // namespace velmo::server

@@ -1,0 +1,125 @@
+#include "server/hooks.h"
+
+#include "server/account_session.h"
+
+#include <boost/asio/post.hpp>
+#include <boost/asio/use_future.hpp>
+
+#include <future>
+
+namespace velmo {
+
+using namespace server;
+
+template <class Job> auto ServerHooks::on_loop(Job job) {
+    return boost::asio::post(m_services.executor, boost::asio::use_future(std::move(job))).get();
+}
+
+void ServerHooks::refuse_sends(std::int64_t count, std::string_view code) {
+    on_loop([&] {
+        m_services.faults.refused_sends = count;
+        m_services.faults.refusal_code = code;
+    });
+}
+
+void ServerHooks::delay_frames(std::chrono::milliseconds delay) {
+    on_loop([&] { m_services.faults.delay = delay; });
+}
+
+void ServerHooks::ignore_acks(bool ignore) {
+    on_loop([&] { m_services.faults.ignore_acks = ignore; });
+}
+
+bool ServerHooks::drop(std::string_view account, Ending ending) {
+    bool found = on_loop([&] {
+        auto* session = m_services.accounts.find(AccountId(account));
+        if (!session)
+            return false;
+        switch (ending) {
+        case Ending::Close:
+            session->connection().close();
+            break;
+        case Ending::Cut:
+            session->connection().cut();
+            break;
+        case Ending::Abandon:
+            session->connection().abandon();
+            break;
+        }
+        return true;
+    });
+    on_loop([] {}); // The session leaves in a step of its own, which comes first.
+    return found;
+}
+
+bool ServerHooks::deliver_again(std::string_view account) {
+    return on_loop([&] {
+        auto* session = m_services.accounts.find(AccountId(account));
+        if (session)
+            session->delivery().start();
+        return session != nullptr;
+    });
+}
+
+void ServerHooks::freeze() {
+    std::unique_lock lock(m_mutex);
+    m_frozen = true;
+    boost::asio::post(m_services.executor, [this] {
+        std::unique_lock still(m_mutex);
+        m_stands_still = true;
+        m_changed.notify_all();
+        m_changed.wait(still, [this] { return !m_frozen; });
+        m_stands_still = false;
+    });
+    m_changed.wait(lock, [this] { return m_stands_still; });
+}
+
+void ServerHooks::thaw() {
+    std::lock_guard lock(m_mutex);
+    m_frozen = false;
+    m_changed.notify_all();
+}
+
+bool ServerHooks::is_frozen() {
+    std::lock_guard lock(m_mutex);
+    return m_frozen;
+}
+
+bool ServerHooks::set_limit(std::string_view name, std::int64_t value) {
+    return on_loop([&] {
+        auto* limit = limit_named(m_services.limits, name);
+        if (!limit)
+            return false;
+        *limit = value;
+        report_limits();
+        return true;
+    });
+}
+
+void ServerHooks::set_tier(std::string_view tier) {
+    on_loop([&] {
+        m_services.tier = tier;
+        report_limits();
+    });
+}
+
+void ServerHooks::report_limits() {
+    for (const auto& [account, session] : m_services.accounts.all())
+        session->report_limits();
+}
+
+std::vector<ServerHooks::Stored> ServerHooks::stored() {
+    std::promise<std::vector<Stored>> promise;
+    auto listed = promise.get_future();
+    auto convert = [&](const sqlite::Result<std::vector<StoredMessage>>& messages) {
+        std::vector<Stored> stored;
+        if (messages)
+            for (const auto& message : *messages)
+                stored.emplace_back(std::to_string(message.number), message.from, message.to, message.ts);
+        promise.set_value(std::move(stored));
+    };
+    on_loop([&] { m_services.mailroom.list(convert); });
+    return listed.get();
+}
+
+} // namespace velmo

@@ -1,0 +1,72 @@
+#pragma once
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace velmo {
+
+namespace server {
+struct Services;
+}
+
+/// What tests may do to a running server. Every function may be called from any thread, and has taken effect
+/// when it returns. While the server stands still, all but thaw() wait until it goes on.
+class ServerHooks {
+public:
+    explicit ServerHooks(server::Services& services) : m_services(services) {}
+    ~ServerHooks() { thaw(); }
+    ServerHooks(const ServerHooks&) = delete;
+    ServerHooks& operator=(const ServerHooks&) = delete;
+
+    /// Answers the next messages with this code instead of taking them.
+    void refuse_sends(std::int64_t count, std::string_view code);
+    /// Holds every frame to a client back for so long; 0 ends it.
+    void delay_frames(std::chrono::milliseconds delay);
+    void ignore_acks(bool ignore);
+
+    enum class Ending {
+        Close,   ///< says so, as a server that stops
+        Cut,     ///< closes the socket without a word
+        Abandon, ///< forgets the client, which still finds its socket open
+    };
+    /// Ends an account's session. False when it has none.
+    bool drop(std::string_view account, Ending ending);
+    /// Sends the account once more what it hasn't acknowledged. False when it has no session.
+    bool deliver_again(std::string_view account);
+
+    /// Stops reading, writing and answering until thaw(), with all sockets open.
+    void freeze();
+    void thaw();
+    bool is_frozen();
+
+    /// Changes one of ServerLimits by its name, and tells everyone who is connected. False when there is
+    /// none.
+    bool set_limit(std::string_view name, std::int64_t value);
+    /// The kind of every account: "free" or "paid".
+    void set_tier(std::string_view tier);
+
+    struct Stored {
+        std::string mid;
+        std::string from;
+        std::string to;
+        std::int64_t ts = 0;
+    };
+    /// The messages that wait for an acknowledgement, in the order of their arrival.
+    std::vector<Stored> stored();
+
+private:
+    template <class Job> auto on_loop(Job job);
+    void report_limits();
+
+    server::Services& m_services;
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    bool m_frozen = false; ///< as asked for
+    bool m_stands_still = false;
+};
+
+} // namespace velmo
