@@ -32,11 +32,9 @@ std::unique_ptr<QQuickWindow> open(QQmlEngine& engine, const QUrl& url, const QB
     else
         component.setData(source, url);
     std::unique_ptr<QObject> root(component.create());
-    auto* window = qobject_cast<QQuickWindow*>(root.get());
-    if (!window)
-        qFatal("%s", qUtf8Printable(component.errorString()));
-    root.release();
-    return std::unique_ptr<QQuickWindow>(window);
+    if (!qobject_cast<QQuickWindow*>(root.get()))
+        qFatal("no window: %s", qUtf8Printable(component.errorString()));
+    return std::unique_ptr<QQuickWindow>(static_cast<QQuickWindow*>(root.release()));
 }
 
 const char* const frame = R"(import QtQuick

@@ -83,6 +83,7 @@ TEST(Gallery, ShowsEveryBuildingBlockInLightAndDark) {
         const QString colours = dark ? "dark" : "light";
         EXPECT_EQ(stage.picture("gallery-" + colours).pixelColor(2, 800), theme().sidebar());
         QMetaObject::invokeMethod(&stage.window(), "openMenu");
+        stage.picture();
         stage.hand().move_to(middle_of(stage.element("mute")));
         stage.expect_accessible();
         stage.picture("menu-" + colours);

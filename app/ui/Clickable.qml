@@ -24,8 +24,12 @@ T.AbstractButton {
         color: control.hovered && control.enabled ? control.hoverColor : control.color
 
         FocusRing {
+            // Around a solid face, where it stands out in any colour.
+            readonly property int gap: control.color.a === 1 ? 3 : 0
+
             anchors.fill: parent
-            radius: parent.radius
+            anchors.margins: -gap
+            radius: parent.radius + gap
             visible: control.visualFocus
         }
     }

@@ -29,14 +29,13 @@ double distance_outside(double x, double y, double half_side, double radius) {
 int corner_of(qreal radius) { return qCeil(radius) + 2 * reach; }
 
 /// The four corners around one pixel that is stretched.
-QImage draw_shadow(qreal radius, qreal ratio) {
-    const int corner = qRound(corner_of(radius) * ratio);
+QImage draw_shadow(qreal radius) {
+    const int corner = corner_of(radius);
     QImage picture = transparent_picture(QSize(2 * corner + 1, 2 * corner + 1), 1);
     for (int y = 0; y < picture.height(); ++y) {
         auto* line = reinterpret_cast<QRgb*>(picture.scanLine(y));
         for (int x = 0; x < picture.width(); ++x) {
-            const double outside =
-                distance_outside((x - corner) / ratio, (y - corner) / ratio, corner / ratio - reach, radius);
+            const double outside = distance_outside(x - corner, y - corner, corner - reach, radius);
             const double depth = std::clamp(0.5 - outside / (2 * reach), 0.0, 1.0);
             line[x] = qRgba(0, 0, 0, qRound(255 * strength * depth * depth * (3 - 2 * depth)));
         }
@@ -53,11 +52,11 @@ SoftShadow::SoftShadow(QQuickItem* parent) : QQuickItem(parent) {
 }
 
 QSGNode* SoftShadow::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
-    const qreal ratio = window()->effectiveDevicePixelRatio();
     delete old;
     QSGNinePatchNode* node = window()->createNinePatchNode();
-    node->setTexture(window()->createTextureFromImage(draw_shadow(m_radius, ratio)));
-    node->setDevicePixelRatio(ratio);
+    node->setTexture(window()->createTextureFromImage(draw_shadow(m_radius)));
+    // Nothing in a shadow is sharp: one pixel will do where the screen has four.
+    node->setDevicePixelRatio(1);
     const int corner = corner_of(m_radius);
     node->setPadding(corner, corner, corner, corner);
     node->setBounds(boundingRect().adjusted(-reach, drop - reach, reach, drop + reach));

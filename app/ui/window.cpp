@@ -45,11 +45,9 @@ std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& en
     std::unique_ptr<QObject> root(component.createWithInitialProperties(properties));
     if (!root)
         return std::unexpected(component.errorString());
-    auto* window = qobject_cast<QQuickWindow*>(root.get());
-    if (!window)
+    if (!qobject_cast<QQuickWindow*>(root.get()))
         return std::unexpected(name + ".qml is no window");
-    root.release();
-    return std::unique_ptr<QQuickWindow>(window);
+    return std::unique_ptr<QQuickWindow>(static_cast<QQuickWindow*>(root.release()));
 }
 
 } // namespace velmo
