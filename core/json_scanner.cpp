@@ -35,24 +35,6 @@ bool are_plain(const char* eight) {
     return !(has_zero(word ^ ones * '"') | has_zero(word ^ ones * '\\') | below_space);
 }
 
-void append_utf8(std::string& out, std::uint32_t point) {
-    auto put = [&](std::uint32_t byte) { out += static_cast<char>(byte); };
-    if (point < 0x80)
-        return put(point);
-    if (point < 0x800) {
-        put(0xC0 | point >> 6);
-    } else {
-        if (point < 0x10000) {
-            put(0xE0 | point >> 12);
-        } else {
-            put(0xF0 | point >> 18);
-            put(0x80 | (point >> 12 & 0x3F));
-        }
-        put(0x80 | (point >> 6 & 0x3F));
-    }
-    put(0x80 | (point & 0x3F));
-}
-
 template <class Integer> std::optional<Integer> whole(const Number& number) {
     Integer value;
     auto end = number.digits.data() + number.digits.size();
@@ -193,7 +175,7 @@ Scanned<> Scanner::unescape() {
     } else if (is_high_surrogate(point) || is_low_surrogate(point)) {
         return fault("half of a surrogate pair");
     }
-    append_utf8(m_unescaped, point);
+    text::append(m_unescaped, point);
     return {};
 }
 

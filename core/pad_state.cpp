@@ -1,0 +1,72 @@
+#include "core/pad_state.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace velmo {
+
+PadState::PadState(std::string_view text) : m_text(textop::string_to_utf16(text)) {}
+
+std::optional<PadState::Outgoing> PadState::load(std::string_view text, std::uint64_t revision,
+                                                 bool keep_local) {
+    auto local = std::exchange(m_text, textop::string_to_utf16(text));
+    m_revision = revision;
+    m_outstanding.reset();
+    m_buffer.reset();
+    return keep_local ? local_edit(textop::diff(m_text, local)) : std::nullopt;
+}
+
+std::optional<PadState::Outgoing> PadState::local_edit(TextOp op) {
+    if (op.is_noop())
+        return std::nullopt;
+    auto edited = op.apply(m_text);
+    if (!edited)
+        return std::nullopt;
+    m_text = std::move(*edited);
+    if (!m_outstanding) {
+        m_outstanding = op;
+        return Outgoing{std::move(op), m_revision};
+    }
+    auto both = m_buffer ? m_buffer->compose(op) : std::nullopt;
+    m_buffer = both ? std::move(*both) : std::move(op);
+    return std::nullopt;
+}
+
+std::optional<TextOp> PadState::server_op(TextOp op, std::uint64_t revision) {
+    for (auto* pending : {&m_outstanding, &m_buffer}) {
+        if (!*pending)
+            continue;
+        auto moved = (*pending)->transform(op);
+        if (!moved)
+            return std::nullopt;
+        std::tie(*pending, op) = std::move(*moved);
+    }
+    auto edited = op.apply(m_text);
+    if (!edited)
+        return std::nullopt;
+    m_text = std::move(*edited);
+    m_revision = revision;
+    return op;
+}
+
+std::optional<PadState::Outgoing> PadState::ack(std::uint64_t revision) {
+    m_revision = revision;
+    m_outstanding = std::exchange(m_buffer, std::nullopt);
+    return m_outstanding ? std::optional(Outgoing{*m_outstanding, m_revision}) : std::nullopt;
+}
+
+std::optional<PadState::Outgoing> PadState::resend(std::uint64_t revision) {
+    if (!m_outstanding)
+        return std::nullopt;
+    m_revision = std::max(m_revision, revision);
+    return Outgoing{*m_outstanding, m_revision};
+}
+
+std::int64_t PadState::map_position(std::int64_t position) const {
+    for (const auto* pending : {&m_outstanding, &m_buffer})
+        if (*pending)
+            position = (*pending)->transform_position(position);
+    return std::clamp<std::int64_t>(position, 0, m_text.size());
+}
+
+} // namespace velmo
