@@ -1,6 +1,7 @@
 #include "core/json_scanner.h"
 
 #include "core/text.h"
+#include "core/utf8.h"
 
 #include <fmt/format.h>
 
@@ -175,7 +176,7 @@ Scanned<> Scanner::unescape() {
     } else if (is_high_surrogate(point) || is_low_surrogate(point)) {
         return fault("half of a surrogate pair");
     }
-    text::append(m_unescaped, point);
+    utf8::append(m_unescaped, point);
     return {};
 }
 

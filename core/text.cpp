@@ -81,13 +81,6 @@ std::string lower(std::string_view text) {
 
 bool is_valid_utf8(std::string_view text) { return simdjson::validate_utf8(text.data(), text.size()); }
 
-void append(std::string& text, char32_t character) {
-    char bytes[U8_MAX_LENGTH];
-    std::size_t length = 0;
-    U8_APPEND_UNSAFE(bytes, length, character);
-    text.append(bytes, length);
-}
-
 std::pair<std::optional<std::string>, std::optional<std::string>>
 trim_clip(const std::optional<std::string>& text, const std::optional<std::string>& emoji) {
     return {trimmed_or_none(text, 128), trimmed_or_none(emoji, 1)};

@@ -19,8 +19,6 @@ bool longer_than(std::string_view text, std::size_t count);
 /// Full Unicode lower case, independent of any language.
 std::string lower(std::string_view text);
 bool is_valid_utf8(std::string_view text);
-/// Adds one character to a text. It must not be half of a surrogate pair.
-void append(std::string& text, char32_t character);
 
 /// The text and the emoji of a status, each cleaned; none when nothing is left.
 std::pair<std::optional<std::string>, std::optional<std::string>>

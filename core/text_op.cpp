@@ -1,9 +1,8 @@
 #include "core/text_op.h"
 
-#include "core/text.h"
+#include "core/utf8.h"
 
 #include <unicode/utf16.h>
-#include <unicode/utf8.h>
 
 #include <algorithm>
 #include <limits>
@@ -274,7 +273,7 @@ std::string utf16_to_string(std::u16string_view units) {
     for (std::size_t at = 0; at < units.size();) {
         UChar32 character;
         U16_NEXT_OR_FFFD(units.data(), at, units.size(), character);
-        text::append(text, character);
+        utf8::append(text, character);
     }
     return text;
 }
@@ -283,8 +282,7 @@ std::u16string string_to_utf16(std::string_view text) {
     std::u16string units;
     units.reserve(text.size());
     for (std::size_t at = 0; at < text.size();) {
-        UChar32 character;
-        U8_NEXT_OR_FFFD(text, at, text.size(), character);
+        auto character = utf8::take(text, at);
         if (character > 0xFFFF)
             units += U16_LEAD(character);
         units += character > 0xFFFF ? U16_TRAIL(character) : static_cast<char16_t>(character);

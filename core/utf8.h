@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 /// UTF-8 character by character. What isn't valid is read as U+FFFD.
@@ -25,6 +26,14 @@ inline char32_t take_back(std::string_view text, std::size_t& position) {
     U8_PREV_OR_FFFD(bytes + start, 0, within, character);
     position = start + static_cast<std::size_t>(within);
     return static_cast<char32_t>(character);
+}
+
+/// Adds a character to a text. It must not be half of a surrogate pair.
+inline void append(std::string& text, char32_t character) {
+    char bytes[U8_MAX_LENGTH];
+    std::size_t length = 0;
+    U8_APPEND_UNSAFE(bytes, length, character);
+    text.append(bytes, length);
 }
 
 inline std::size_t utf16_units(char32_t character) { return character > 0xFFFF ? 2 : 1; }

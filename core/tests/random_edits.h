@@ -28,9 +28,15 @@ public:
         while (length > 0 || below(2)) {
             auto count = std::min(length, below(8));
             switch (below(4)) {
-            case 0: op.insert(text()); continue;
-            case 1: op.remove(count); break;
-            default: op.retain(count); break;
+            case 0:
+                op.insert(text());
+                continue;
+            case 1:
+                op.remove(count);
+                break;
+            default:
+                op.retain(count);
+                break;
             }
             length -= count;
         }
