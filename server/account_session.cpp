@@ -48,11 +48,11 @@ AccountSession::~AccountSession() {
 }
 
 void AccountSession::start() {
-    auto enter_later = [weak = weak_from_this()](const sqlite::Result<std::int64_t>& offline_today) {
-        if (auto self = weak.lock())
-            self->enter(offline_today.value_or(0));
-    };
-    m_services.mailroom.offline_today(m_account, now_ms(), std::move(enter_later));
+    m_services.mailroom.offline_today(
+        m_account, now_ms(),
+        later([](AccountSession& self, const sqlite::Result<std::int64_t>& offline_today) {
+            self.enter(offline_today.value_or(0));
+        }));
 }
 
 void AccountSession::enter(std::int64_t offline_today) {
@@ -64,10 +64,10 @@ void AccountSession::enter(std::int64_t offline_today) {
     m_delivery->start();
 
     m_settling.expires_after(std::chrono::milliseconds(m_services.limits.settle_ms));
-    m_settling.async_wait([weak = weak_from_this()](boost::system::error_code error) {
-        if (auto self = weak.lock(); self && !error)
-            self->settle();
-    });
+    m_settling.async_wait(later([](AccountSession& self, boost::system::error_code error) {
+        if (!error)
+            self.settle();
+    }));
 }
 
 void AccountSession::settle() {
@@ -102,13 +102,18 @@ void AccountSession::report_limits() { m_connection.send(limits_frame("tier")); 
 void AccountSession::receive(const json::Object& frame) {
     using Handler = void (AccountSession::*)(const json::Object&);
     static const std::unordered_map<std::string_view, Handler> handlers = {
-        {"status", &AccountSession::status},   {"watch", &AccountSession::watch},
-        {"ack", &AccountSession::acknowledge}, {"send", &AccountSession::send},
-        {"delete", &AccountSession::remove},
+        {"status", &AccountSession::status},         {"watch", &AccountSession::watch},
+        {"ack", &AccountSession::acknowledge},       {"send", &AccountSession::send},
+        {"delete", &AccountSession::delete_account}, {"blob-new", &AccountSession::create_blob},
+        {"tg-set", &AccountSession::find_stickers},
     };
     if (!m_ready)
         return;
-    if (auto handler = handlers.find(frame.text("t").value_or("")); handler != handlers.end())
+    auto type = frame.text("t").value_or("");
+    auto handler = handlers.find(type);
+    if (auto code = m_services.faults.refusal_of(type))
+        refuse(rid_of(frame), *code);
+    else if (handler != handlers.end())
         (this->*handler->second)(frame);
     else
         refuse(rid_of(frame), "bad_request");
@@ -143,10 +148,6 @@ void AccountSession::send(const json::Object& frame) {
     auto size = sealed_size(body);
     if (!is_account(to) || !size)
         return refuse(rid, "bad_request");
-    if (auto& faults = m_services.faults; faults.refused_sends > 0) {
-        --faults.refused_sends;
-        return refuse(rid, faults.refusal_code);
-    }
     // A message that the recipient can't receive would end each of its sessions.
     if (body.size() > largest_frame - frame_around_body)
         return refuse(rid, "too_big");
@@ -211,27 +212,53 @@ void AccountSession::report_usage(std::int64_t offline_today) {
         report_limits();
 }
 
-void AccountSession::remove(const json::Object& frame) {
-    m_services.mailroom.forget(m_account, [weak = weak_from_this(), rid = std::string(rid_of(frame))](
-                                              const sqlite::Result<bool>& forgotten) {
-        auto self = weak.lock();
-        if (!self)
-            return;
-        if (!forgotten)
-            return self->refuse(rid, "rate");
-        self->confirm(rid);
-        self->m_connection.close();
-    });
+void AccountSession::delete_account(const json::Object& frame) {
+    m_services.blobs.forget(m_account);
+    m_services.mailroom.forget(m_account, later([rid = std::string(rid_of(frame))](
+                                                    AccountSession& self, const sqlite::Result<bool>& done) {
+                                   if (!done)
+                                       return self.refuse(rid, "rate");
+                                   self.confirm(rid);
+                                   self.m_connection.close();
+                               }));
 }
 
-void AccountSession::confirm(std::string_view rid) {
-    if (!rid.empty())
-        m_connection.send({{"t", "ok"}, {"rid", rid}});
+void AccountSession::create_blob(const json::Object& frame) {
+    const auto& limits = m_services.limits;
+    auto rid = std::string(rid_of(frame));
+    auto size = frame.integer("size").value_or(0);
+    if (size < 1)
+        return refuse(rid, "bad_request");
+    if (!limits.blobs || size > sealed_file_size(limits.blob_max))
+        return refuse(rid, "too_big");
+    m_services.blobs.create(
+        m_account, size, later([rid](AccountSession& self, const sqlite::Result<Blobs::Ticket>& ticket) {
+            if (!ticket)
+                return self.refuse(rid, "rate");
+            self.answer(rid,
+                        {{"t", "blob"}, {"blob", ticket->blob}, {"put", ticket->put}, {"get", ticket->get}});
+        }));
 }
+
+void AccountSession::find_stickers(const json::Object& frame) {
+    auto set = m_services.stickers.find(frame.text("name").value_or(""));
+    if (!set)
+        return refuse(rid_of(frame), set.error());
+    set->set("t", "tg-set");
+    answer(rid_of(frame), std::move(*set));
+}
+
+void AccountSession::answer(std::string_view rid, json::Object frame) {
+    if (rid.empty())
+        return;
+    frame.set("rid", rid);
+    m_connection.send(frame);
+}
+
+void AccountSession::confirm(std::string_view rid) { answer(rid, {{"t", "ok"}}); }
 
 void AccountSession::refuse(std::string_view rid, std::string_view code) {
-    if (!rid.empty())
-        m_connection.send({{"t", "error"}, {"rid", rid}, {"code", code}});
+    answer(rid, {{"t", "error"}, {"code", code}});
 }
 
 } // namespace velmo::server

@@ -35,12 +35,24 @@ private:
     void watch(const json::Object& frame);
     void acknowledge(const json::Object& frame);
     void send(const json::Object& frame);
-    void remove(const json::Object& frame);
+    void delete_account(const json::Object& frame);
+    void create_blob(const json::Object& frame);
+    void find_stickers(const json::Object& frame);
 
     /// To someone's live session only; false when there is none, or when it is too far behind.
     bool pass_on(const AccountId& to, std::string_view kind, std::string_view body);
     void send_stored(StoredMessage message, std::size_t size, std::string_view rid);
     void answer_deposit(const sqlite::Result<Deposit>& deposit, std::string_view rid);
+
+    /// Continues with a result that comes later, unless the session has ended by then.
+    template <class Then> auto later(Then then) {
+        return [weak = weak_from_this(), then = std::move(then)]<class Result>(Result&& result) {
+            if (auto self = weak.lock())
+                then(*self, std::forward<Result>(result));
+        };
+    }
+    /// Answers a request; frames without a "rid" get no answer.
+    void answer(std::string_view rid, json::Object frame);
     void confirm(std::string_view rid);
     void refuse(std::string_view rid, std::string_view code);
 

@@ -72,8 +72,9 @@ std::string run(ServerHooks& hooks, std::string_view line) {
     static const std::unordered_map<std::string_view, Command> commands = {
         {"refuse",
          [](ServerHooks& server, Words& words) {
+             auto type = words.next();
              auto count = words.number();
-             server.refuse_sends(count, words.next());
+             server.refuse(type, count, words.next());
              return std::string("ok");
          }},
         {"delay",

@@ -10,7 +10,7 @@ namespace velmo::server {
 /// The hooks for tests in other processes: one command a line on a port of 127.0.0.1, one line for each
 /// answer. That is "ok", "ok" and a JSON value, or "error" and what is wrong.
 ///
-///     refuse COUNT CODE                 answer the next messages with this code
+///     refuse TYPE COUNT CODE            answer the next frames of a type, such as "send", with this code
 ///     delay MILLISECONDS                hold back every frame to a client
 ///     acks ignore|heed
 ///     drop ACCOUNT close|cut|abandon    end a session: with a word, without one, leaving the socket open

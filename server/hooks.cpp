@@ -15,10 +15,10 @@ template <class Job> auto ServerHooks::on_loop(Job job) {
     return boost::asio::post(m_services.executor, boost::asio::use_future(std::move(job))).get();
 }
 
-void ServerHooks::refuse_sends(std::int64_t count, std::string_view code) {
+void ServerHooks::refuse(std::string_view type, std::int64_t count, std::string_view code) {
     on_loop([&] {
-        m_services.faults.refused_sends = count;
-        m_services.faults.refusal_code = code;
+        m_services.faults.refusals.insert_or_assign(std::string(type),
+                                                    Faults::Refusal{count, std::string(code)});
     });
 }
 

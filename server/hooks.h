@@ -22,8 +22,8 @@ public:
     ServerHooks(const ServerHooks&) = delete;
     ServerHooks& operator=(const ServerHooks&) = delete;
 
-    /// Answers the next messages with this code instead of taking them.
-    void refuse_sends(std::int64_t count, std::string_view code);
+    /// Answers the next frames of a type, such as "send", with this code.
+    void refuse(std::string_view type, std::int64_t count, std::string_view code);
     /// Holds every frame to a client back for so long; 0 ends it.
     void delay_frames(std::chrono::milliseconds delay);
     void ignore_acks(bool ignore);

@@ -4,37 +4,12 @@
 
 namespace velmo::server {
 
-namespace {
-
-// Messages are numbered by their arrival. AUTOINCREMENT never gives a number twice, also when its row is
-// gone, and the count starts at the time in microseconds: a server whose data was deleted doesn't repeat
-// itself either.
-const char* const schema = R"(
-CREATE TABLE IF NOT EXISTS message (
-    number INTEGER PRIMARY KEY AUTOINCREMENT,
-    recipient TEXT NOT NULL,
-    sender TEXT NOT NULL,
-    ts INTEGER NOT NULL,
-    body TEXT NOT NULL
-);
-CREATE INDEX IF NOT EXISTS message_recipient ON message(recipient);
-INSERT INTO sqlite_sequence(name, seq)
-    SELECT 'message', unixepoch() * 1000000 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = 'message');
-CREATE TABLE IF NOT EXISTS usage (
-    account TEXT NOT NULL,
-    day INTEGER NOT NULL,
-    messages INTEGER NOT NULL,
-    PRIMARY KEY (account, day)
-) WITHOUT ROWID;
-)";
-
-} // namespace
-
 sqlite::Result<std::unique_ptr<Ledger>> Ledger::open(const std::filesystem::path& file,
+                                                     const std::string& schema,
                                                      boost::asio::any_io_executor executor) {
     auto database = TRY(sqlite::Connection::open(file));
     TRY(database.execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL"));
-    TRY(database.write([](sqlite::Connection& fresh) { return fresh.execute(schema); }));
+    TRY(database.write([&](sqlite::Connection& fresh) { return fresh.execute(schema); }));
     return std::unique_ptr<Ledger>(new Ledger(std::move(database), std::move(executor)));
 }
 

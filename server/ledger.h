@@ -2,6 +2,8 @@
 #include "store/sqlite.h"
 
 #include <boost/asio/any_io_executor.hpp>
+#include <boost/asio/async_result.hpp>
+#include <boost/asio/use_awaitable.hpp>
 
 #include <condition_variable>
 #include <memory>
@@ -11,15 +13,16 @@
 
 namespace velmo::server {
 
-/// The server's database, on a thread of its own.
+/// A database on a thread of its own.
 ///
 /// Jobs run in the order in which they were given. All that wait at a time share one transaction, and with it
 /// one flush to the disk: that is what lets many senders store their messages at once. Results come back on
 /// the executor, in the same order, and only once the transaction is on the disk.
 class Ledger {
 public:
-    static sqlite::Result<std::unique_ptr<Ledger>> open(const std::filesystem::path& file,
-                                                        boost::asio::any_io_executor executor);
+    /// The schema must change nothing when it is there already.
+    static sqlite::Result<std::unique_ptr<Ledger>>
+    open(const std::filesystem::path& file, const std::string& schema, boost::asio::any_io_executor executor);
     /// Does what it has been given, then closes the database.
     ~Ledger();
     Ledger(const Ledger&) = delete;
@@ -29,6 +32,13 @@ public:
     /// again when its transaction failed, and then finds the database as it was before.
     template <class Job, class Done> void run(Job job, Done done) {
         submit(std::make_unique<TaskOf<Job, Done>>(std::move(job), std::move(done)));
+    }
+    /// The same for a coroutine, which gets the result.
+    template <class Job> auto ask(Job job) {
+        using Outcome = std::invoke_result_t<Job&, sqlite::Connection&>;
+        return boost::asio::async_initiate<const boost::asio::use_awaitable_t<>, void(Outcome)>(
+            [this](auto resume, Job work) { this->run(std::move(work), std::move(resume)); },
+            boost::asio::use_awaitable, std::move(job));
     }
 
 private:

@@ -73,6 +73,28 @@ std::optional<std::int64_t> number_of(const json::Value& mid) {
 
 } // namespace
 
+// Messages are numbered by their arrival. AUTOINCREMENT never gives a number twice, also when its row is
+// gone, and the count starts at the time in microseconds: a server whose data was deleted doesn't repeat
+// itself either.
+const char* const Mailroom::schema = R"(
+CREATE TABLE IF NOT EXISTS message (
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    recipient TEXT NOT NULL,
+    sender TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    body TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS message_recipient ON message(recipient);
+INSERT INTO sqlite_sequence(name, seq)
+    SELECT 'message', unixepoch() * 1000000 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = 'message');
+CREATE TABLE IF NOT EXISTS usage (
+    account TEXT NOT NULL,
+    day INTEGER NOT NULL,
+    messages INTEGER NOT NULL,
+    PRIMARY KEY (account, day)
+) WITHOUT ROWID;
+)";
+
 std::int64_t day_of(std::int64_t ms) { return ms / day_ms; }
 
 sqlite::Result<StoredMessage> StoredMessage::from_row(const sqlite::Row& row) {

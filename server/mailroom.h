@@ -40,6 +40,7 @@ class Mailroom {
 public:
     template <class T> using Done = std::move_only_function<void(sqlite::Result<T>)>;
 
+    static const char* const schema;
     explicit Mailroom(Ledger& ledger) : m_ledger(ledger) {}
 
     /// With a limit: the recipient is offline, and the message counts for its sender.

@@ -1,5 +1,6 @@
 #include "server/server.h"
 
+#include "platform/files.h"
 #include "server/control.h"
 #include "server/listener.h"
 
@@ -16,7 +17,8 @@ using namespace server;
 /// The parts of a server, in the order in which they need each other. One thread runs all of the protocol.
 struct Server::Running {
     boost::asio::io_context loop{1};
-    std::unique_ptr<Ledger> ledger;
+    std::unique_ptr<Ledger> messages;
+    std::unique_ptr<Ledger> blobs;
     std::unique_ptr<Services> services;
     std::optional<Listener> listener;
     std::unique_ptr<ServerHooks> hooks;
@@ -45,17 +47,18 @@ struct Server::Running {
 };
 
 std::expected<std::unique_ptr<Server>, std::string> Server::start(ServerOptions options) {
-    std::error_code error;
-    std::filesystem::create_directories(options.data, error);
-    if (error)
-        return std::unexpected(options.data.string() + ": " + error.message());
+    if (auto made = files::create_private_folder(options.data / "blobs"); !made)
+        return std::unexpected(made.error().text());
     auto running = std::make_unique<Running>();
-    auto ledger = Ledger::open(options.data / "server.db", running->loop.get_executor());
-    if (!ledger)
-        return std::unexpected(ledger.error().message);
-    running->ledger = std::move(*ledger);
-    running->services =
-        std::make_unique<Services>(running->loop.get_executor(), *running->ledger, options.limits);
+    auto executor = running->loop.get_executor();
+    auto messages = Ledger::open(options.data / "messages.db", Mailroom::schema, executor);
+    auto blobs = Ledger::open(options.data / "blobs.db", Blobs::schema, executor);
+    if (!messages || !blobs)
+        return std::unexpected((messages ? blobs : messages).error().message);
+    running->messages = std::move(*messages);
+    running->blobs = std::move(*blobs);
+    running->services = std::make_unique<Services>(executor, options.limits, *running->messages,
+                                                   *running->blobs, options.data);
     running->listener.emplace(TRY(Listener::open(*running->services, options.address, options.port)));
     running->hooks = std::make_unique<ServerHooks>(*running->services);
     if (options.control_port)

@@ -1,28 +1,47 @@
 #pragma once
 #include "server/accounts.h"
+#include "server/blobs.h"
 #include "server/ledger.h"
 #include "server/limits.h"
 #include "server/mailroom.h"
 #include "server/presence.h"
+#include "server/stickers.h"
 #include "server/visits.h"
 
 #include <chrono>
+#include <map>
+#include <optional>
 #include <string>
 
 namespace velmo::server {
 
 /// Faults that tests ask for. All are off in an ordinary server.
 struct Faults {
-    std::int64_t refused_sends = 0; ///< how many of the next messages are refused
-    std::string refusal_code;
+    struct Refusal {
+        std::int64_t count = 0;
+        std::string code;
+    };
+    std::map<std::string, Refusal, std::less<>> refusals; ///< by the type of the frame
+
+    /// The code with which this frame is to be refused, if it is.
+    std::optional<std::string> refusal_of(std::string_view type) {
+        auto refusal = refusals.find(type);
+        if (refusal == refusals.end() || refusal->second.count <= 0)
+            return std::nullopt;
+        --refusal->second.count;
+        return refusal->second.code;
+    }
+
     bool ignore_acks = false;
     std::chrono::milliseconds delay{0}; ///< before a frame leaves for its client
 };
 
 /// What all connections share. Everything in here runs on the server's one loop.
 struct Services {
-    Services(boost::asio::any_io_executor executor_, Ledger& ledger_, const ServerLimits& limits_)
-        : executor(std::move(executor_)), limits(limits_), mailroom(ledger_) {}
+    Services(boost::asio::any_io_executor executor_, const ServerLimits& limits_, Ledger& messages,
+             Ledger& blobs_, const std::filesystem::path& data)
+        : executor(std::move(executor_)), limits(limits_), mailroom(messages), blobs(blobs_, data / "blobs"),
+          stickers(data / "stickers") {}
 
     boost::asio::any_io_executor executor;
     ServerLimits limits;
@@ -31,6 +50,8 @@ struct Services {
     Mailroom mailroom;
     Presence presence;
     Accounts accounts;
+    Blobs blobs;
+    Stickers stickers;
     Visits visits;
 };
 

@@ -12,7 +12,7 @@ using Hooks = ServerTest;
 
 TEST_F(Hooks, RefuseDelayAndRepeat) {
     auto from = connect(anna);
-    server->hooks().refuse_sends(2, "rate");
+    server->hooks().refuse("send", 2, "rate");
     EXPECT_EQ(from.outcome(message(ben.id, "1")), "rate");
     EXPECT_EQ(from.outcome(message(ben.id, "1")), "rate");
     EXPECT_EQ(from.outcome(message(ben.id, "1")), "ok");
@@ -77,7 +77,7 @@ TEST_F(Hooks, TakeCommandsOnASecondPort) {
         input.resize(asio::read_until(control, asio::dynamic_buffer(input), '\n') - 1);
         return std::exchange(input, {});
     };
-    EXPECT_EQ(command("refuse 1 limit"), "ok");
+    EXPECT_EQ(command("refuse send 1 limit"), "ok");
     EXPECT_EQ(client.outcome(message(ben.id, "1")), "limit");
     EXPECT_EQ(command("limit offline_per_day 7"), "ok");
     EXPECT_EQ(client.next().object("limits")->integer("offline_per_day"), 7);

@@ -1,0 +1,42 @@
+#pragma once
+#include "core/identity.h"
+#include "server/http.h"
+#include "server/ledger.h"
+
+namespace velmo::server {
+
+/// Sealed files that wait for people who are offline. The bytes lie in a folder, one file each; sizes and
+/// tokens in a database beside them.
+class Blobs {
+public:
+    static const char* const schema;
+    Blobs(Ledger& ledger, std::filesystem::path folder) : m_ledger(ledger), m_folder(std::move(folder)) {}
+
+    /// A new blob and the tokens that open it: "put" to fill it, "get" to read it.
+    struct Ticket {
+        std::string blob;
+        std::string put;
+        std::string get;
+    };
+    void create(AccountId owner, std::int64_t size,
+                std::move_only_function<void(sqlite::Result<Ticket>)> done);
+
+    /// PUT appends a part, GET reads a range of a blob that is complete.
+    boost::asio::awaitable<HttpReply> answer(const HttpRequest& request, std::string_view id);
+
+    void forget(AccountId owner);
+    void drop_before(std::int64_t ts);
+
+private:
+    boost::asio::awaitable<HttpReply> put(const HttpRequest& request, std::string id);
+    boost::asio::awaitable<HttpReply> get(const HttpRequest& request, std::string id);
+    template <class Parameter> void remove(std::string_view sql, Parameter parameter);
+
+    Ledger& m_ledger;
+    std::filesystem::path m_folder;
+};
+
+/// Bytes of a file once it is sealed: each block of 256 KiB grows by 16.
+std::int64_t sealed_file_size(std::int64_t size);
+
+} // namespace velmo::server
