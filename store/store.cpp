@@ -2,6 +2,7 @@
 
 #include "core/text.h"
 #include "platform/files.h"
+#include "store/locked_heap.h"
 #include "store/schema.h"
 
 #include <sqlite3.h>
@@ -17,16 +18,6 @@ constexpr int busy_timeout_ms = 10'000;
 
 enum class Use { Writing, Reading };
 
-/// Memory that held pages or keys is locked and wiped. The setting is the process's, not a connection's; it
-/// takes any connection to make it.
-void secure_memory() {
-    static std::once_flag once;
-    std::call_once(once, [] {
-        if (auto db = sqlite::Connection::open(":memory:"))
-            std::ignore = db->execute("PRAGMA cipher_memory_security = ON");
-    });
-}
-
 /// The first read tells whether the key is the right one. A file that is no database looks just the same.
 std::expected<void, StoreError> test_key(sqlite::Connection& db) {
     auto tables = db.one<std::int64_t>("SELECT count(*) FROM sqlite_master");
@@ -39,12 +30,15 @@ std::expected<void, StoreError> test_key(sqlite::Connection& db) {
 
 std::expected<sqlite::Connection, StoreError> connect(const std::filesystem::path& file,
                                                       const Secret<32>& key, Use use) {
-    secure_memory();
+    // Works for a process that opens its first database here, as velmo does.
+    [[maybe_unused]] static const bool locked = lock_database_memory();
     auto db = TRY(sqlite::Connection::open(file));
     db.set_busy_timeout(busy_timeout_ms);
     TRY(db.set_key(key.view()));
     TRY(test_key(db));
-    TRY(db.execute("PRAGMA foreign_keys = ON"));
+    // Room for what a large account looks at again and again: each page costs ten times as much to decrypt as
+    // to find in memory.
+    TRY(db.execute("PRAGMA foreign_keys = ON; PRAGMA cache_size = -16000"));
     if (use == Use::Reading)
         TRY(db.execute("PRAGMA query_only = ON"));
     return db;
