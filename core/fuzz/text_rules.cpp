@@ -1,0 +1,37 @@
+#include "core/bytes.h"
+#include "core/file_names.h"
+#include "core/text.h"
+#include "core/verify.h"
+
+/// The rules hold for every text, broken UTF-8 included.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    using namespace velmo;
+    const auto input = text_of({data, size});
+    const bool valid = text::is_valid_utf8(input);
+
+    const auto trimmed = text::trim(input);
+    VERIFY(text::trim(trimmed) == trimmed);
+    for (const std::size_t count : {1, 8, 64}) {
+        const auto clipped = text::clip(input, count);
+        VERIFY(input.starts_with(clipped) && !text::longer_than(clipped, count));
+        VERIFY(text::longer_than(input, count) == (clipped.size() < input.size()));
+        VERIFY(!valid || text::is_valid_utf8(clipped));
+    }
+
+    const auto units = text::byte_to_utf16_offset(input, size);
+    VERIFY(text::utf16_to_byte_offset(input, units) == size);
+    for (const std::size_t offset : {size / 3, size / 2}) {
+        const auto start = text::utf16_to_byte_offset(input, text::byte_to_utf16_offset(input, offset));
+        VERIFY(start <= offset && offset - start < 4);
+    }
+
+    const auto name = sanitize_file_name(input);
+    VERIFY(!name.empty() && text::is_valid_utf8(name) && name.find('/') == std::string::npos);
+    VERIFY(text::byte_to_utf16_offset(name, name.size()) <= 201); // 200 and the "_" in front of a device
+    VERIFY(name != "." && name != "..");
+
+    text::lower(input);
+    text::clean_title(input);
+    text::emoji_only(input);
+    return 0;
+}
