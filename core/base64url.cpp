@@ -6,25 +6,27 @@ namespace {
 
 constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 
-/// The six bits of each character; -1 for those outside the alphabet.
+constexpr std::uint8_t foreign = 0x80;
+
+/// The six bits of each character, or foreign for those outside the alphabet.
 constexpr auto six_bits = [] {
-    std::array<std::int8_t, 256> table;
-    table.fill(-1);
+    std::array<std::uint8_t, 256> table;
+    table.fill(foreign);
     for (std::size_t i = 0; i < alphabet.size(); ++i)
-        table[static_cast<std::uint8_t>(alphabet[i])] = static_cast<std::int8_t>(i);
+        table[static_cast<std::uint8_t>(alphabet[i])] = static_cast<std::uint8_t>(i);
     return table;
 }();
 
 /// The bits of some characters in a row; negative when one of them is foreign.
 template <std::size_t Count> std::int32_t bits_of(const char* text) {
     std::int32_t bits = 0;
-    bool foreign = false;
+    std::uint8_t seen = 0;
     for (std::size_t i = 0; i < Count; ++i) {
-        std::int32_t value = six_bits[static_cast<std::uint8_t>(text[i])];
-        foreign |= value < 0;
+        const auto value = six_bits[static_cast<std::uint8_t>(text[i])];
         bits = bits << 6 | (value & 63);
+        seen |= value;
     }
-    return foreign ? -1 : bits;
+    return seen & foreign ? -1 : bits;
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "core/clusters.h"
 
+#include "core/utf8.h"
 #include "core/verify.h"
 
 #include <unicode/ubrk.h>
@@ -18,10 +19,9 @@ public:
     /// For the current thread, at the start of this text; valid until the next call on the same thread.
     static UBreakIterator* over(std::string_view text) {
         static thread_local Breaks breaks;
-        // ICU counts in 32 bits.
-        const auto length = std::min<std::size_t>(text.size(), INT32_MAX);
+        text = text.substr(0, INT32_MAX); // ICU counts in 32 bits
         UErrorCode status = U_ZERO_ERROR;
-        utext_openUTF8(&breaks.m_text, text.data(), static_cast<std::int64_t>(length), &status);
+        utext_openUTF8(&breaks.m_text, text.data(), static_cast<std::int64_t>(text.size()), &status);
         ubrk_setUText(breaks.m_iterator, &breaks.m_text, &status);
         VERIFY(U_SUCCESS(status));
         return breaks.m_iterator;
@@ -45,8 +45,6 @@ private:
     UText m_text = UTEXT_INITIALIZER;
 };
 
-bool is_ascii(char character) { return static_cast<signed char>(character) >= 0; }
-
 } // namespace
 
 std::size_t end_of_clusters(std::string_view text, std::size_t count) {
@@ -55,9 +53,9 @@ std::size_t end_of_clusters(std::string_view text, std::size_t count) {
 
     // Between two ASCII characters lies a boundary, except inside a CR LF.
     std::size_t end = 0;
-    while (count > 0 && end < text.size() && is_ascii(text[end])) {
+    while (count > 0 && end < text.size() && utf8::is_ascii(text[end])) {
         const char next = end + 1 < text.size() ? text[end + 1] : '\0';
-        if (!is_ascii(next))
+        if (!utf8::is_ascii(next))
             break;
         end += text[end] == '\r' && next == '\n' ? 2 : 1;
         --count;

@@ -70,7 +70,9 @@ std::string sanitize_file_name(std::string_view name) {
 
 std::string guard_reserved_name(std::string name) {
     const auto stem = text::trim_end(std::string_view(name).substr(0, name.find('.')));
-    return is_reserved(std::string(stem)) ? "_" + name : name;
+    if (is_reserved(std::string(stem)))
+        name.insert(name.begin(), '_');
+    return name;
 }
 
 } // namespace velmo

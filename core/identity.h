@@ -41,6 +41,8 @@ public:
     std::optional<Secret<32>> agree(const PublicKey& other) const;
 
 private:
+    Identity() = default;
+
     Secret<32> m_seed;
     PublicKey m_public_key{};
     Secret<32> m_x25519_secret;

@@ -16,10 +16,6 @@ namespace velmo::text {
 
 namespace {
 
-bool is_ascii(std::string_view text) {
-    return std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
-}
-
 bool is_line_break(char32_t character) {
     return (character >= 0x0A && character <= 0x0D) || character == 0x85 || character == 0x2028 ||
            character == 0x2029;
@@ -65,7 +61,7 @@ bool longer_than(std::string_view text, std::size_t count) {
 
 std::string lower(std::string_view text) {
     std::string result;
-    if (is_ascii(text)) {
+    if (std::ranges::all_of(text, utf8::is_ascii)) {
         result.resize(text.size());
         std::ranges::transform(text, result.begin(),
                                [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });

@@ -13,7 +13,7 @@ namespace velmo::utf8 {
 /// Reads the character at a position, which must lie inside the text, and moves behind it.
 inline char32_t take(std::string_view text, std::size_t& position) {
     UChar32 character = 0;
-    U8_NEXT_OR_FFFD(text, position, text.size(), character);
+    U8_NEXT_OR_FFFD(text, position, text.size(), character); // NOLINT(bugprone-inc-dec-in-conditions)
     return static_cast<char32_t>(character);
 }
 
@@ -35,6 +35,8 @@ inline void append(std::string& text, char32_t character) {
     U8_APPEND_UNSAFE(bytes, length, character);
     text.append(bytes, length);
 }
+
+inline bool is_ascii(char byte) { return static_cast<signed char>(byte) >= 0; }
 
 inline std::size_t utf16_units(char32_t character) { return character > 0xFFFF ? 2 : 1; }
 

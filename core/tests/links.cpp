@@ -81,12 +81,20 @@ TEST(Room, RefusesOtherTexts) {
     const auto room = Room::generate(false);
     const auto id = room.id, secret = b64url(room.secret.view());
     const auto other = Room::generate(false).id;
-    for (const auto& text :
-         {std::string(), room.link().substr(0, room.link().find('#')), "#" + secret, id + "#" + secret,
-          "/r/" + id + "/#" + secret, "/R/" + id + "#" + secret, "/c/" + id + "#" + secret,
-          "/rr/" + id + "#" + secret, "/r/" + other + "#" + secret, "/r/" + id + "?x=1#" + secret,
-          "/r/" + id + "#" + secret + "#", "/r/" + id + "#" + secret.substr(0, 20),
-          "/r//" + id + "#" + secret})
+    const std::vector<std::string> others = {std::string(),
+                                             room.link().substr(0, room.link().find('#')),
+                                             "#" + secret,
+                                             id + "#" + secret,
+                                             "/r/" + id + "/#" + secret,
+                                             "/R/" + id + "#" + secret,
+                                             "/c/" + id + "#" + secret,
+                                             "/rr/" + id + "#" + secret,
+                                             "/r/" + other + "#" + secret,
+                                             "/r/" + id + "?x=1#" + secret,
+                                             "/r/" + id + "#" + secret + "#",
+                                             "/r/" + id + "#" + secret.substr(0, 20),
+                                             "/r//" + id + "#" + secret};
+    for (const auto& text : others)
         EXPECT_FALSE(parse_room_link(text)) << text;
 }
 

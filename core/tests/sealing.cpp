@@ -75,9 +75,9 @@ TEST_F(Sealing, OpensForItsRecipient) {
 TEST_F(Sealing, ManyThreadsShareAnIdentity) {
     std::atomic<int> opened = 0;
     {
-        std::vector<std::jthread> threads;
-        for (int i = 0; i < 4; ++i)
-            threads.emplace_back([&] {
+        std::array<std::jthread, 4> threads;
+        for (auto& thread : threads)
+            thread = std::jthread([&] {
                 for (int round = 0; round < 50; ++round)
                     opened += open(seal("hello")).has_value();
             });
