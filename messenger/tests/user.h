@@ -1,0 +1,69 @@
+#pragma once
+#include "core/secret.h"
+#include "messenger/messenger.h"
+#include "platform/tests/temporary_folder.h"
+#include "store/store.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string>
+#include <thread>
+
+namespace velmo {
+
+/// Somebody in a test, with an account in a folder of its own. Not connected until it starts.
+///
+///     User ada(server->url());
+///     ada->start();
+///     ada.expect<events::LinkState>([](auto& event) { return event.state == LinkState::Online; });
+class User {
+public:
+    explicit User(std::string server = "ws://127.0.0.1:9/ws") : m_server(std::move(server)) { open(); }
+
+    /// As starting the program again does.
+    void open() {
+        m_events.reset();
+        m_messenger.reset();
+        m_messenger = Messenger::open(open_store(), m_server).value();
+        m_events = m_messenger->subscribe();
+    }
+    void close() {
+        m_events.reset();
+        m_messenger.reset();
+    }
+
+    std::unique_ptr<Store> open_store() const {
+        return Store::open(m_folder.path() / "velmo.db", m_key).value();
+    }
+
+    Messenger* operator->() const { return m_messenger.get(); }
+    Messenger& messenger() const { return *m_messenger; }
+    const AccountId& account() const { return m_messenger->account(); }
+
+    /// The next event of that kind that fits; passes over all others.
+    template <class T> T expect(const std::function<bool(const T&)>& fits = [](const T&) { return true; }) {
+        using namespace std::chrono_literals;
+        const auto end = std::chrono::steady_clock::now() + 10s;
+        while (std::chrono::steady_clock::now() < end) {
+            auto event = m_events->next();
+            if (!event)
+                std::this_thread::sleep_for(1ms);
+            else if (auto* found = std::get_if<T>(&*event); found && fits(*found))
+                return std::move(*found);
+        }
+        ADD_FAILURE() << "an event didn't come within 10 seconds";
+        throw std::runtime_error("no event");
+    }
+
+private:
+    TemporaryFolder m_folder;
+    Secret<32> m_key = Secret<32>::random();
+    std::string m_server;
+    std::unique_ptr<Messenger> m_messenger;
+    std::unique_ptr<Subscription> m_events;
+};
+
+} // namespace velmo
