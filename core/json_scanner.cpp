@@ -4,6 +4,7 @@
 #include "core/utf8.h"
 
 #include <fmt/format.h>
+#include <unicode/utf16.h>
 
 #include <bitset>
 #include <charconv>
@@ -21,19 +22,40 @@ namespace {
 constexpr std::size_t deepest_skip = 1000;
 
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
-constexpr bool is_high_surrogate(std::uint32_t unit) { return unit >= 0xD800 && unit < 0xDC00; }
-constexpr bool is_low_surrogate(std::uint32_t unit) { return unit >= 0xDC00 && unit < 0xE000; }
 
 constexpr bool is_plain(char c) { return c != '"' && c != '\\' && static_cast<unsigned char>(c) >= 0x20; }
 
-/// is_plain for eight characters at once: a zero byte borrows into its highest bit.
+/// is_plain for eight characters at once: subtracting sets the highest bit of each byte that was smaller.
 bool are_plain(const char* eight) {
     constexpr std::uint64_t ones = 0x0101010101010101, high = ones * 0x80;
     std::uint64_t word;
     std::memcpy(&word, eight, sizeof word);
-    auto has_zero = [](std::uint64_t bytes) { return (bytes - ones) & ~bytes & high; };
-    auto below_space = (word - ones * 0x20) & ~word & high;
-    return !(has_zero(word ^ ones * '"') | has_zero(word ^ ones * '\\') | below_space);
+    auto below = [](std::uint64_t bytes, std::uint64_t limit) {
+        return (bytes - ones * limit) & ~bytes & high;
+    };
+    return !(below(word, 0x20) | below(word ^ ones * '"', 1) | below(word ^ ones * '\\', 1));
+}
+
+/// What an escape of one letter stands for; 0 when there is none.
+constexpr char meaning_of(char escape) {
+    switch (escape) {
+    case '"':
+    case '\\':
+    case '/':
+        return escape;
+    case 'b':
+        return '\b';
+    case 'f':
+        return '\f';
+    case 'n':
+        return '\n';
+    case 'r':
+        return '\r';
+    case 't':
+        return '\t';
+    default:
+        return 0;
+    }
 }
 
 template <class Integer> std::optional<Integer> whole(const Number& number) {
@@ -154,7 +176,10 @@ Scanned<std::string_view> Scanner::text() {
         return plain;
     m_unescaped = plain;
     while (take_here('\\')) {
-        TRY(unescape());
+        if (char meaning = take_short_escape())
+            m_unescaped += meaning;
+        else
+            utf8::append(m_unescaped, TRY(escaped_character()));
         m_unescaped += take_plain();
     }
     if (!take_here('"'))
@@ -162,36 +187,29 @@ Scanned<std::string_view> Scanner::text() {
     return m_unescaped;
 }
 
-Scanned<> Scanner::unescape() {
-    if (!take_here('u')) {
-        m_unescaped += TRY(short_escape());
-        return {};
-    }
-    auto point = TRY(code_unit());
-    if (is_high_surrogate(point) && take_here('\\') && take_here('u')) {
-        auto low = TRY(code_unit());
-        if (!is_low_surrogate(low))
-            return fault("half of a surrogate pair");
-        point = 0x10000 + ((point - 0xD800) << 10) + (low - 0xDC00);
-    } else if (is_high_surrogate(point) || is_low_surrogate(point)) {
-        return fault("half of a surrogate pair");
-    }
-    utf8::append(m_unescaped, point);
-    return {};
+char Scanner::take_short_escape() {
+    char meaning = m_at < m_text.size() ? meaning_of(m_text[m_at]) : 0;
+    m_at += meaning != 0;
+    return meaning;
 }
 
-Scanned<char> Scanner::short_escape() {
-    constexpr std::string_view escapes = "\"\\/bfnrt", meanings = "\"\\/\b\f\n\r\t";
-    auto index = m_at < m_text.size() ? escapes.find(m_text[m_at]) : escapes.npos;
-    if (index == escapes.npos)
+Scanned<char32_t> Scanner::escaped_character() {
+    auto unit = TRY(escaped_unit());
+    if (!U16_IS_SURROGATE(unit))
+        return unit;
+    if (U16_IS_SURROGATE_LEAD(unit) && take_here('\\')) {
+        auto second = TRY(escaped_unit());
+        if (U16_IS_TRAIL(second))
+            return U16_GET_SUPPLEMENTARY(unit, second);
+    }
+    return fault("half of a surrogate pair");
+}
+
+Scanned<char16_t> Scanner::escaped_unit() {
+    if (!take_here('u'))
         return fault("unknown escape");
-    ++m_at;
-    return meanings[index];
-}
-
-Scanned<std::uint32_t> Scanner::code_unit() {
     auto hex = m_text.substr(m_at, 4);
-    std::uint32_t unit = 0;
+    std::uint16_t unit = 0;
     auto [end, error] = std::from_chars(hex.data(), hex.data() + hex.size(), unit, 16);
     if (error != std::errc() || end != hex.data() + 4)
         return fault("an escape needs four hexadecimal digits");
@@ -201,12 +219,9 @@ Scanned<std::uint32_t> Scanner::code_unit() {
 
 Scanned<> Scanner::skip_text() {
     TRY(expect('"'));
-    for (take_plain(); take_here('\\'); take_plain()) {
-        if (take_here('u'))
-            TRY(code_unit());
-        else
-            TRY(short_escape());
-    }
+    for (take_plain(); take_here('\\'); take_plain())
+        if (!take_short_escape())
+            TRY(escaped_unit());
     return take_here('"') ? Scanned<>() : fault("unterminated text or a control character in it");
 }
 

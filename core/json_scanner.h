@@ -76,9 +76,9 @@ private:
     std::string_view take_plain();
     Scanned<> expect(char wanted);
     Scanned<> word(std::string_view word);
-    Scanned<> unescape();
-    Scanned<char> short_escape();
-    Scanned<std::uint32_t> code_unit();
+    char take_short_escape(); ///< its meaning; 0 when there is none here
+    Scanned<char32_t> escaped_character();
+    Scanned<char16_t> escaped_unit();
     Scanned<> skip_text();
     Scanned<> skip_scalar();
 
