@@ -8,7 +8,6 @@
 
 #include <bitset>
 #include <charconv>
-#include <clocale>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -58,12 +57,11 @@ constexpr char meaning_of(char escape) {
     }
 }
 
-template <class Integer> std::optional<Integer> whole(const Number& number) {
-    Integer value;
-    auto end = number.digits.data() + number.digits.size();
-    if (!number.is_whole || std::from_chars(number.digits.data(), end, value).ec != std::errc())
-        return std::nullopt;
-    return value;
+/// None when the type can't hold the number.
+template <class T> std::optional<T> parse_number(std::string_view digits) {
+    T value;
+    auto result = std::from_chars(digits.data(), digits.data() + digits.size(), value);
+    return result.ec == std::errc() ? std::optional(value) : std::nullopt;
 }
 
 } // namespace
@@ -282,18 +280,21 @@ Scanned<> Scanner::finish() {
     return {};
 }
 
-std::optional<std::int64_t> to_integer(const Number& number) { return whole<std::int64_t>(number); }
-std::optional<std::uint64_t> to_unsigned(const Number& number) { return whole<std::uint64_t>(number); }
+std::optional<std::int64_t> to_integer(const Number& number) {
+    return number.is_whole ? parse_number<std::int64_t>(number.digits) : std::nullopt;
+}
+
+std::optional<std::uint64_t> to_unsigned(const Number& number) {
+    return number.is_whole ? parse_number<std::uint64_t>(number.digits) : std::nullopt;
+}
 
 std::optional<double> to_double(const Number& number) {
-    double value;
-    auto end = number.digits.data() + number.digits.size();
-    if (std::from_chars(number.digits.data(), end, value).ec == std::errc())
+    if (auto value = parse_number<double>(number.digits))
         return value;
-    // from_chars says "out of range" of what is next to zero, too. strtod rounds that, but must not follow
-    // the user's decimal comma.
+    // Out of range also means next to zero here. strtod rounds that, but must not expect the user's decimal
+    // comma.
     static const locale_t plain = newlocale(LC_NUMERIC_MASK, "C", nullptr);
-    value = strtod_l(std::string(number.digits).c_str(), nullptr, plain);
+    auto value = strtod_l(std::string(number.digits).c_str(), nullptr, plain);
     return std::isfinite(value) ? std::optional(value) : std::nullopt;
 }
 

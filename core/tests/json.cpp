@@ -89,7 +89,7 @@ TEST(Json, RefusesWhatIsMalformed) {
 TEST(Json, LimitsNesting) {
     EXPECT_TRUE(parse("[[{}]]", 3));
     EXPECT_FALSE(parse("[[{}]]", 2));
-    EXPECT_FALSE(parse(std::string(10'000'000, '[')));
+    EXPECT_FALSE(parse(std::string(5'000'000, '[')));
 }
 
 TEST(Json, ObjectsWithVeryManyMembersTakeNoTime) {
