@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <system_error>
+#include <tuple>
 #include <utility>
 
 namespace velmo {
@@ -102,9 +103,10 @@ FileResult<std::optional<Bytes>> read(const fs::path& path) {
     if (!file)
         return failure("read", path);
 
+    constexpr std::size_t piece = 65'536;
     Bytes content;
     for (std::size_t filled = 0;;) {
-        content.resize(filled + 64 * 1024);
+        content.resize(filled + piece);
         auto count = ::read(file.number(), content.data() + filled, content.size() - filled);
         if (count < 0 && errno != EINTR)
             return failure("read", path);
@@ -129,6 +131,14 @@ FileResult<void> replace(const fs::path& path, ByteView content) {
     auto replacement = TRY(FileReplacement::create(path));
     TRY(replacement.write(content));
     return replacement.finish();
+}
+
+FileResult<void> replace_or_undo(const fs::path& path, ByteView content) {
+    auto before = TRY(read(path));
+    auto replaced = replace(path, content);
+    if (!replaced)
+        std::ignore = before ? replace(path, *before) : files::remove(path);
+    return replaced;
 }
 
 FileResult<void> remove(const fs::path& path) {

@@ -55,6 +55,10 @@ FileResult<bool> exists(const std::filesystem::path& path);
 
 FileResult<void> replace(const std::filesystem::path& path, ByteView content);
 
+/// The same for small files on which others depend: after an error the old content is there, even when only
+/// the last step failed. Only a disk that has stopped taking anything can prevent that.
+FileResult<void> replace_or_undo(const std::filesystem::path& path, ByteView content);
+
 /// Removes a file and what interrupted replacements of it left behind. A missing file is fine.
 FileResult<void> remove(const std::filesystem::path& path);
 

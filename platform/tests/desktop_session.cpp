@@ -58,6 +58,7 @@ ChildProcess::ChildProcess(const std::vector<std::string>& command, const std::s
     std::array<int, 2> pipe{};
     VERIFY(::pipe(pipe.data()) == 0);
     std::vector<char*> arguments;
+    arguments.reserve(command.size() + 1);
     for (const auto& word : command)
         arguments.push_back(const_cast<char*>(word.c_str()));
     arguments.push_back(nullptr);

@@ -22,8 +22,13 @@ bool fails() {
         errno = error_number;
         return true;
     }
-    if (steps_left < 0 || steps_left-- > 0)
+    if (steps_left < 0)
         return false;
+    if (steps_left > 0) {
+        --steps_left;
+        return false;
+    }
+    steps_left = -1;
     reached = true;
     if (arranged == Fault::Death)
         ::raise(SIGKILL);

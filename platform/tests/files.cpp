@@ -75,7 +75,7 @@ TEST(Files, RemovingAFileLeavesNoTraceOfIt) {
     EXPECT_EXIT(
         {
             disk_faults::arrange(Fault::Death, 2); // written and flushed, but not in its place
-            (void)files::replace(file, bytes_of("new"));
+            std::ignore = files::replace(file, bytes_of("new"));
         },
         testing::KilledBySignal(SIGKILL), "");
     ASSERT_EQ(entries(folder.path()), 3U);
