@@ -18,14 +18,14 @@ enum class LinkState : std::uint8_t {
 
 /// What the server grants this account, and what of it is used up.
 struct AccountLimits {
-    std::string account;                          ///< as the server names it
-    std::string tier;                             ///< the kind of account: "free" or "paid"
-    std::optional<std::int64_t> offline_per_day;  ///< messages for people who are offline; none: no limit
-    std::int64_t max_body = 0;                    ///< largest message that waits for someone offline
-    std::int64_t wait_days = 0;                   ///< how long it waits
-    bool blobs = false;                           ///< whether files may wait on the server as well
-    std::int64_t blob_max = 0;                    ///< the largest of them
-    std::optional<std::int64_t> traffic_included; ///< bytes a month; none: the server names no figure
+    std::string account{};                          ///< as the server names it
+    std::string tier{};                             ///< the kind of account: "free" or "paid"
+    std::optional<std::int64_t> offline_per_day{};  ///< messages for people who are offline; none: no limit
+    std::int64_t max_body = 0;                      ///< largest message that waits for someone offline
+    std::int64_t wait_days = 0;                     ///< how long it waits
+    bool blobs = false;                             ///< whether files may wait on the server as well
+    std::int64_t blob_max = 0;                      ///< the largest of them
+    std::optional<std::int64_t> traffic_included{}; ///< bytes a month; none: the server names no figure
     std::int64_t offline_today = 0;
     std::int64_t traffic_month = 0;
 
@@ -51,8 +51,8 @@ struct Message {
     std::string from; ///< the sender, as authenticated by the server
     std::string kind; ///< "msg", "sync", "eph" or "call"
     Bytes body;
-    std::optional<std::string> mid; ///< to be acknowledged, or the server delivers the message again
-    std::int64_t ts = 0;            ///< the server's time in milliseconds, or 0
+    std::optional<std::string> mid{}; ///< to be acknowledged, or the server delivers the message again
+    std::int64_t ts = 0;              ///< the server's time in milliseconds, or 0
 };
 /// A watched account came or went.
 struct Presence {

@@ -16,6 +16,7 @@ struct LinkTimes {
     Duration ping_answer = std::chrono::seconds(10); ///< for the first byte after a ping
     Duration frame_answer = std::chrono::seconds(5); ///< for the first byte after a frame, before a ping asks
     Duration write = std::chrono::seconds(30);       ///< until one frame has left
+    Duration farewell = std::chrono::seconds(1);     ///< for a server that fell silent to take its leave
     Duration gather_acks = std::chrono::milliseconds(100);
 };
 

@@ -12,6 +12,10 @@
 
 namespace velmo {
 
+namespace net {
+class Link;
+}
+
 /// Why a request to the server has no answer.
 struct RequestError {
     enum class Kind {
@@ -82,8 +86,10 @@ public:
     void queue_ack(std::string mid);
 
 private:
-    class Link;
-    std::shared_ptr<Link> m_link;
+    const boost::asio::any_io_executor m_executor;
+    const std::string m_url;
+    const LinkSettings m_settings;
+    const std::shared_ptr<net::Link> m_link; ///< outlives the client while its task is still ending
 };
 
 } // namespace velmo

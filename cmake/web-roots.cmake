@@ -1,0 +1,12 @@
+# Writes OUT, a source file with all certificates of the files in FOLDER.
+file(GLOB certificates "${FOLDER}/*.crt")
+list(LENGTH certificates count)
+if(count EQUAL 0)
+  message(FATAL_ERROR "${FOLDER} holds no certificates: the package ca-certificates is missing")
+endif()
+set(text "#include \"net/web_roots.h\"\n\nconst std::string_view velmo::net::web_roots =")
+foreach(file IN LISTS certificates)
+  file(READ "${file}" certificate)
+  string(APPEND text " R\"(${certificate})\"")
+endforeach()
+file(WRITE "${OUT}" "${text};\n")

@@ -1,0 +1,42 @@
+#include "net/keep_alive.h"
+
+#include <algorithm>
+
+namespace velmo::net {
+
+KeepAlive::KeepAlive(const LinkTimes& times, Time now)
+    : m_times(times), m_next_ping(now + times.ping_every) {}
+
+KeepAlive::Step KeepAlive::due(Time now, std::uint64_t received) {
+    if (m_deadline && now >= m_deadline->time) {
+        bool silent = received == m_deadline->received;
+        if (silent && m_deadline->after_ping)
+            return Step::GiveUp;
+        m_deadline.reset();
+        m_probing = silent;
+        if (silent)
+            return Step::Ping;
+    }
+    if (now >= m_next_ping) {
+        m_next_ping += m_times.ping_every;
+        return Step::Ping;
+    }
+    return Step::Wait;
+}
+
+KeepAlive::Time KeepAlive::next() const {
+    return m_deadline ? std::min(m_deadline->time, m_next_ping) : m_next_ping;
+}
+
+void KeepAlive::pinged(Time now, std::uint64_t received) {
+    if (!m_deadline)
+        m_deadline = {now + (m_probing ? m_times.frame_answer : m_times.ping_answer), received, true};
+    m_probing = false;
+}
+
+void KeepAlive::sent_frame(Time now, std::uint64_t received) {
+    if (!m_deadline)
+        m_deadline = {now + m_times.frame_answer, received, false};
+}
+
+} // namespace velmo::net

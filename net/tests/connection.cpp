@@ -1,0 +1,117 @@
+#include "net/tests/client_test.h"
+
+#include <fmt/format.h>
+
+#include <thread>
+
+namespace velmo::net {
+
+using testing::ElementsAre;
+
+TEST_F(NetClientTest, TakesFramesHoweverTheyCome) {
+    auto peer = go_online();
+    auto frame = [](std::string_view type) { return fmt::format(R"({{"t":"{}"}})", type); };
+
+    for (char byte : Peer::encode(Peer::Text, frame("cut anywhere")))
+        peer.write({&byte, 1});
+    EXPECT_EQ(event(), "other cut anywhere");
+
+    peer.write(Peer::encode(Peer::Text, R"({"t":"in )", false) + Peer::encode(Peer::Ping, "!") +
+               Peer::encode(Peer::Continued, R"(parts"})") + Peer::encode(Peer::Binary, frame("binary")));
+    EXPECT_THAT(events(2), ElementsAre("other in parts", "other binary"));
+    EXPECT_EQ(peer.read().opcode, Peer::Pong);
+
+    std::string deep(100'000, '[');
+    for (std::string_view text : {"[1]", R"("text")", "{} {}", "{", "", "{\"t\":1e999}", deep.c_str()})
+        peer.send(text);
+    peer.write(Peer::encode(Peer::Binary, "{\"t\":\"\xff\"}"));
+    peer.send(frame("after nonsense"));
+    EXPECT_EQ(event(), "other after nonsense");
+
+    std::string large = R"({"t":"large","fill":")";
+    large.append(1'048'576 - large.size() - 2, 'x').append("\"}");
+    peer.send(large);
+    EXPECT_EQ(event(), "other large");
+    EXPECT_THROW(for (;;) peer.send(large + " "), std::runtime_error); // the client hangs up
+    EXPECT_EQ(event(), "offline");
+}
+
+TEST_F(NetClientTest, WaitsLongerAfterEachFailure) {
+    auto settings = short_times();
+    settings.times.first_wait = 40ms;
+    settings.times.longest_wait = 500ms;
+    make_client(settings);
+    client->start();
+
+    auto wait_after = [&](auto session) {
+        session(server.accept());
+        auto ended = Clock::now();
+        server.accept(); // and closed at once
+        return (Clock::now() - ended) / 1ms;
+    };
+    EXPECT_GE(wait_after([](Peer) {}), 40);
+    EXPECT_GE(wait_after([](Peer peer) { peer.write("HTTP/1.1 404 Not Found\r\n\r\n"); }), 160);
+    EXPECT_GE(wait_after([](Peer peer) {
+                  peer.upgrade();
+                  peer.send(R"({"t":"hello","nonce":"but never ready"})");
+              }),
+              500);
+    EXPECT_LT(wait_after([](Peer peer) {
+                  peer.upgrade();
+                  peer.log_in();
+              }),
+              500);
+}
+
+TEST_F(NetClientTest, LeavesAServerThatFellSilent) {
+    auto settings = short_times();
+    settings.times.ping_every = 50ms;
+    settings.times.ping_answer = 300ms;
+    settings.times.farewell = 50ms;
+    make_client(settings);
+    client->start();
+    auto peer = server.accept_open();
+    peer.log_in();
+    EXPECT_EQ(peer.read().payload, R"({"t":"ping"})");
+
+    // A message that comes byte by byte is a sign of life, for much longer than a ping may stay unanswered.
+    auto message = Peer::encode(Peer::Text, R"({"t":"slow","fill":"0123456789"})");
+    for (char byte : message) {
+        std::this_thread::sleep_for(25ms);
+        peer.write({&byte, 1});
+    }
+    EXPECT_THAT(events(4), ElementsAre("connecting", "online", "ready", "other slow"));
+
+    EXPECT_EQ(event(), "offline");
+    auto last = peer.read();
+    while (last.payload == R"({"t":"ping"})")
+        last = peer.read();
+    EXPECT_EQ(last.opcode, Peer::Close);
+    EXPECT_TRUE(peer.ended());
+}
+
+TEST_F(NetClientTest, GivesUpAConnectionThatNeverOpens) {
+    auto settings = short_times();
+    settings.times.connect = 50ms;
+    make_client(settings);
+    client->start();
+    auto peer = server.accept();
+    EXPECT_THAT(events(3), ElementsAre("connecting", "offline", "connecting"));
+    EXPECT_TRUE(peer.ended());
+}
+
+TEST_F(NetClientTest, LeavesAFloodWithTheServer) {
+    auto peer = go_online();
+    std::string frame = R"({"t":"flood","fill":")" + std::string(1'000'000, 'x') + "\"}";
+    constexpr int count = 100;
+    auto flood = std::async(std::launch::async, [&] {
+        for (int i = 0; i < count; ++i)
+            peer.send(frame);
+    });
+    EXPECT_EQ(flood.wait_for(1s), std::future_status::timeout);
+    for (int i = 0; i < count; ++i)
+        ASSERT_EQ(event(), "other flood") << i;
+    flood.get();
+}
+
+} // namespace velmo::net

@@ -1,0 +1,72 @@
+#pragma once
+#include "core/json.h"
+#include "net/tests/certificate.h"
+
+#include <cstdint>
+#include <string>
+
+namespace velmo::net {
+
+/// One connection of a client, as its server sees it. Plain blocking calls: a test reads like the
+/// conversation. What the client should have sent and didn't within five seconds ends the test by an
+/// exception.
+class Peer {
+public:
+    enum Opcode : std::uint8_t { Continued = 0, Text = 1, Binary = 2, Close = 8, Ping = 9, Pong = 10 };
+    struct Message {
+        Opcode opcode;
+        std::string payload;
+    };
+
+    explicit Peer(int socket) : m_socket(socket) {}
+    ~Peer();
+    Peer(Peer&& other) noexcept;
+
+    /// Whether the client agrees to the certificate. Everything that follows is encrypted.
+    bool start_tls(const Certificate& certificate);
+    /// Answers the client's upgrade request and returns it.
+    std::string upgrade();
+
+    Message read();
+    /// The next message that isn't a ping, as a JSON object.
+    json::Object read_frame();
+    /// Whether the client closed the connection, after whatever it still had to say.
+    bool ended();
+
+    void send(std::string_view text) { write(encode(Text, text)); }
+    /// Bytes as they are, whole or not.
+    void write(std::string_view bytes);
+    static std::string encode(Opcode opcode, std::string_view payload, bool last = true);
+
+    /// Greets the client, checks its proof and accepts it.
+    void log_in(std::string_view ready = R"({"t":"ready","account":"a"})");
+
+private:
+    std::string read_bytes(std::size_t count);
+
+    int m_socket;
+    std::unique_ptr<SSL, decltype(&SSL_free)> m_tls{nullptr, SSL_free};
+};
+
+/// A server for one client at a time that does only what the test says.
+class ScriptedServer {
+public:
+    ScriptedServer();
+    ~ScriptedServer();
+    ScriptedServer(const ScriptedServer&) = delete;
+
+    std::string url(std::string_view scheme = "ws", std::string_view host = "127.0.0.1") const;
+
+    /// The next connection, before the first byte.
+    Peer accept();
+    /// The next connection, open for messages.
+    Peer accept_open();
+    /// Lets nobody wait for a connection any more. From any thread.
+    void stop();
+
+private:
+    int m_listener;
+    std::uint16_t m_port = 0;
+};
+
+} // namespace velmo::net

@@ -1,0 +1,9 @@
+#pragma once
+#include <string_view>
+
+namespace velmo::net {
+
+/// The certificate authorities of the public web, as PEM. Written by the build from Mozilla's list.
+extern const std::string_view web_roots;
+
+} // namespace velmo::net

@@ -1,0 +1,92 @@
+#include "net/web_socket.h"
+
+#include "net/stream.h"
+
+#include <boost/beast/websocket.hpp>
+
+namespace velmo::net {
+
+namespace beast = boost::beast;
+namespace websocket = beast::websocket;
+
+// What Beast asks of the stream below it when a connection ends.
+void beast_close_socket(Stream& stream) { stream.close(); }
+void teardown(beast::role_type, Stream& stream, error_code&) { stream.close(); }
+template <class Handler> void async_teardown(beast::role_type, Stream& stream, Handler&& handler) {
+    stream.close();
+    asio::post(stream.get_executor(),
+               [handler = std::forward<Handler>(handler)]() mutable { std::move(handler)(error_code()); });
+}
+
+class WebSocket::Connection {
+public:
+    explicit Connection(Stream stream) : m_socket(std::move(stream)) {
+        // Whoever uses the connection watches over it.
+        m_socket.set_option({websocket::stream_base::none(), websocket::stream_base::none(), false});
+        m_socket.read_message_max(largest_message);
+        m_socket.auto_fragment(false);
+        m_socket.write_buffer_bytes(buffer_size);
+        m_socket.text(true);
+    }
+
+    /// Starts an operation and awaits its results.
+    template <class Signature, class Start> auto run(Start start) {
+        return closing_when_cancelled<Signature>([this] { stream().close(); }, std::move(start));
+    }
+
+    Stream& stream() { return m_socket.next_layer(); }
+    auto& socket() { return m_socket; }
+
+private:
+    static constexpr std::size_t buffer_size = 131'072;
+
+    websocket::stream<Stream, false> m_socket;
+};
+
+WebSocket::WebSocket(std::unique_ptr<Connection> connection) : m_connection(std::move(connection)) {}
+WebSocket::~WebSocket() = default;
+WebSocket::WebSocket(WebSocket&&) noexcept = default;
+
+asio::awaitable<std::expected<WebSocket, std::string>> WebSocket::connect(ServerUrl url,
+                                                                          std::shared_ptr<TlsConfig> tls) {
+    auto stream = co_await Stream::connect(url.host, url.port, url.tls ? std::move(tls) : nullptr);
+    if (!stream)
+        co_return std::unexpected(std::move(stream).error());
+
+    auto connection = std::make_unique<Connection>(std::move(*stream));
+    auto [error] = co_await connection->run<void(error_code)>([&](auto handler) {
+        connection->socket().async_handshake(url.authority, url.target, std::move(handler));
+    });
+    if (error)
+        co_return std::unexpected(error.message());
+    co_return WebSocket(std::move(connection));
+}
+
+asio::awaitable<std::expected<std::string, WebSocket::End>> WebSocket::read() {
+    std::string message;
+    asio::dynamic_string_buffer buffer(message);
+    auto [error, size] = co_await m_connection->run<void(error_code, std::size_t)>(
+        [&](auto handler) { m_connection->socket().async_read(buffer, std::move(handler)); });
+    if (!error)
+        co_return message;
+    bool in_order = error == websocket::error::closed || error == asio::error::eof ||
+                    error == asio::error::operation_aborted;
+    co_return std::unexpected(End{in_order ? std::string() : error.message()});
+}
+
+asio::awaitable<bool> WebSocket::write(std::string text) {
+    auto [error, size] = co_await m_connection->run<void(error_code, std::size_t)>(
+        [&](auto handler) { m_connection->socket().async_write(asio::buffer(text), std::move(handler)); });
+    co_return !error;
+}
+
+asio::awaitable<bool> WebSocket::close() {
+    auto [error] = co_await m_connection->run<void(error_code)>([&](auto handler) {
+        m_connection->socket().async_close(websocket::close_code::normal, std::move(handler));
+    });
+    co_return !error;
+}
+
+std::uint64_t WebSocket::bytes_received() const { return m_connection->stream().bytes_received(); }
+
+} // namespace velmo::net

@@ -1,0 +1,46 @@
+#pragma once
+#include "net/server_address.h"
+#include "net/tasks.h"
+#include "net/tls.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace velmo::net {
+
+/// An open WebSocket connection, seen from the client. It belongs to one strand, where one coroutine may read
+/// while another one writes. A cancelled call closes it.
+class WebSocket {
+public:
+    /// Messages that come in may be that long. A longer one ends the connection.
+    static constexpr std::size_t largest_message = 1'048'576;
+
+    /// The error is a text for the log.
+    static asio::awaitable<std::expected<WebSocket, std::string>> connect(ServerUrl url,
+                                                                          std::shared_ptr<TlsConfig> tls);
+    ~WebSocket();
+    WebSocket(WebSocket&&) noexcept;
+
+    /// Why no further message comes: an error, or an orderly end, which has no text.
+    struct End {
+        std::string error;
+    };
+    /// The next message, text or binary.
+    asio::awaitable<std::expected<std::string, End>> read();
+
+    /// Sends a text message; false when the connection is lost.
+    asio::awaitable<bool> write(std::string text);
+
+    /// Tells the other side that this is the end, and waits for its agreement; false when none comes.
+    asio::awaitable<bool> close();
+
+    /// Everything that came off the wire so far, whole messages or not.
+    std::uint64_t bytes_received() const;
+
+private:
+    class Connection;
+    explicit WebSocket(std::unique_ptr<Connection> connection);
+    std::unique_ptr<Connection> m_connection;
+};
+
+} // namespace velmo::net
