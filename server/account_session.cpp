@@ -42,6 +42,7 @@ AccountSession::AccountSession(Services& services, Connection& connection, Accou
       m_settling(services.executor) {}
 
 AccountSession::~AccountSession() {
+    m_services.pads.leave_all(m_connection);
     m_services.presence.forget(m_connection);
     if (m_services.accounts.leave(m_account, *this))
         m_services.presence.show(m_account, false);
@@ -115,7 +116,7 @@ void AccountSession::receive(const json::Object& frame) {
         refuse(rid_of(frame), *code);
     else if (handler != handlers.end())
         (this->*handler->second)(frame);
-    else
+    else if (!m_services.pads.receive(m_connection, m_account, frame))
         refuse(rid_of(frame), "bad_request");
     settle();
 }

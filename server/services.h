@@ -4,6 +4,7 @@
 #include "server/ledger.h"
 #include "server/limits.h"
 #include "server/mailroom.h"
+#include "server/pads.h"
 #include "server/presence.h"
 #include "server/stickers.h"
 #include "server/visits.h"
@@ -52,6 +53,7 @@ struct Services {
     Accounts accounts;
     Blobs blobs;
     Stickers stickers;
+    Pads pads;
     Visits visits;
 };
 

@@ -1,0 +1,167 @@
+#include "server/pads.h"
+
+#include "core/base64url.h"
+
+#include <algorithm>
+
+namespace velmo::server {
+
+namespace {
+
+/// In UTF-16 units. More than clients write, and as JSON always less than the largest frame.
+constexpr std::size_t longest_text = 150'000;
+constexpr std::size_t most_pads = 50;
+
+void refuse(Connection& connection, const std::string& pad, std::string_view code) {
+    connection.send({{"t", "error"}, {"pad", pad}, {"code", code}});
+}
+
+/// Two positions, or null.
+json::Value to_json(const std::optional<std::pair<std::int64_t, std::int64_t>>& selection) {
+    return selection ? json::Value(json::Array{selection->first, selection->second}) : json::Value();
+}
+
+std::optional<std::pair<std::int64_t, std::int64_t>> selection_of(const json::Object& frame) {
+    const auto* ends = frame.array("sel");
+    if (!ends || ends->size() != 2)
+        return std::nullopt;
+    auto first = (*ends)[0].as_integer(), second = (*ends)[1].as_integer();
+    if (!first || !second || *first < 0 || *second < 0)
+        return std::nullopt;
+    return std::pair(*first, *second);
+}
+
+} // namespace
+
+Pads::Editor* Pads::Pad::find(const Connection& connection) {
+    auto editor = std::ranges::find(editors, &connection, &Editor::connection);
+    return editor == editors.end() ? nullptr : &*editor;
+}
+
+json::Array Pads::Pad::people() const {
+    json::Array people;
+    for (const auto& editor : editors) {
+        json::Object person = {{"s", editor.id}, {"a", editor.account}};
+        if (editor.selection)
+            person.set("sel", to_json(editor.selection));
+        people.emplace_back(std::move(person));
+    }
+    return people;
+}
+
+void Pads::Pad::tell_others(const Connection& connection, const json::Object& frame) const {
+    for (const auto& editor : editors)
+        if (editor.connection != &connection)
+            editor.connection->send(frame);
+}
+
+bool Pads::receive(Connection& connection, const AccountId& account, const json::Object& frame) {
+    auto type = frame.text("t").value_or("");
+    if (!type.starts_with("pad-"))
+        return false;
+    // Notes have names that can't be guessed: who knows one may join.
+    std::string id(frame.text("pad").value_or(""));
+    if (!b64url_array<32>(id))
+        return false;
+    if (type == "pad-join")
+        join(connection, account, id, frame);
+    else if (type == "pad-op")
+        edit(connection, id, frame);
+    else if (type == "pad-sel")
+        select(connection, id, frame);
+    else if (type == "pad-leave")
+        leave(connection, id);
+    else
+        return false;
+    return true;
+}
+
+void Pads::join(Connection& connection, const AccountId& account, const std::string& id,
+                const json::Object& frame) {
+    auto pad = m_pads.find(id);
+    if (pad == m_pads.end()) {
+        if (open_in(connection).size() >= most_pads)
+            return refuse(connection, id, "too_many");
+        auto seed = textop::string_to_utf16(frame.text("seed").value_or(""));
+        if (seed.size() > longest_text)
+            return refuse(connection, id, "too_long");
+        pad = m_pads.emplace(id, Pad{.text = std::move(seed)}).first;
+    }
+    auto& [text, revision, editors] = pad->second;
+    bool is_new = !pad->second.find(connection);
+    if (is_new)
+        editors.push_back({&connection, std::to_string(++m_editors), account});
+    auto people = pad->second.people();
+    connection.send({{"t", "pad"},
+                     {"pad", id},
+                     {"text", textop::utf16_to_string(text)},
+                     {"rev", revision},
+                     {"people", people}});
+    if (is_new)
+        pad->second.tell_others(connection,
+                                {{"t", "pad-people"}, {"pad", id}, {"people", std::move(people)}});
+}
+
+void Pads::edit(Connection& connection, const std::string& id, const json::Object& frame) {
+    auto entry = m_pads.find(id);
+    if (entry == m_pads.end() || !entry->second.find(connection))
+        return refuse(connection, id, "not_open");
+    auto& pad = entry->second;
+    auto base = frame.integer("base").value_or(-1);
+    if (base >= 0 && base < pad.revision)
+        return connection.send({{"t", "pad-stale"}, {"pad", id}, {"rev", pad.revision}});
+
+    const auto* edit = frame.find("op");
+    auto op = edit ? TextOp::from_json(*edit) : std::nullopt;
+    if (!op || base != pad.revision || op->base_len() != pad.text.size())
+        return refuse(connection, id, "bad_op");
+    if (op->target_len() > std::max(longest_text, pad.text.size()))
+        return refuse(connection, id, "too_long");
+
+    pad.text = *op->apply(pad.text);
+    ++pad.revision;
+    for (auto& editor : pad.editors)
+        if (auto& selection = editor.selection)
+            selection = {op->transform_position(selection->first), op->transform_position(selection->second)};
+    connection.send({{"t", "pad-ack"}, {"pad", id}, {"rev", pad.revision}});
+    pad.tell_others(connection, {{"t", "pad-op"}, {"pad", id}, {"op", *edit}, {"rev", pad.revision}});
+}
+
+void Pads::select(Connection& connection, const std::string& id, const json::Object& frame) {
+    auto pad = m_pads.find(id);
+    auto* editor = pad == m_pads.end() ? nullptr : pad->second.find(connection);
+    if (!editor)
+        return;
+    editor->selection = selection_of(frame);
+    pad->second.tell_others(
+        connection, {{"t", "pad-sel"}, {"pad", id}, {"s", editor->id}, {"sel", to_json(editor->selection)}});
+}
+
+void Pads::leave(Connection& connection, const std::string& id) {
+    auto pad = m_pads.find(id);
+    if (pad == m_pads.end())
+        return;
+    auto& editors = pad->second.editors;
+    if (std::erase_if(editors, [&](const Editor& editor) { return editor.connection == &connection; }) == 0)
+        return;
+    if (editors.empty())
+        m_pads.erase(pad);
+    else
+        pad->second.tell_others(connection,
+                                {{"t", "pad-people"}, {"pad", id}, {"people", pad->second.people()}});
+}
+
+void Pads::leave_all(Connection& connection) {
+    for (const auto& id : open_in(connection))
+        leave(connection, id);
+}
+
+std::vector<std::string> Pads::open_in(const Connection& connection) {
+    std::vector<std::string> ids;
+    for (auto& [id, pad] : m_pads)
+        if (pad.find(connection))
+            ids.push_back(id);
+    return ids;
+}
+
+} // namespace velmo::server

@@ -1,0 +1,53 @@
+#pragma once
+#include "core/identity.h"
+#include "core/text_op.h"
+#include "server/connection.h"
+
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace velmo::server {
+
+/// Shared notes, each kept while somebody has it open.
+///
+/// A note's edits have one order, that of its revisions, and all of its editors get them in that order. An
+/// edit that was made on an older revision is sent back: its editor has the newer edits by then, and sends it
+/// again.
+class Pads {
+public:
+    /// Takes in a "pad-" frame of an account; false when it is of no such type.
+    bool receive(Connection& connection, const AccountId& account, const json::Object& frame);
+    /// Leaves every note that this connection has open.
+    void leave_all(Connection& connection);
+
+private:
+    using Selection = std::pair<std::int64_t, std::int64_t>;
+    struct Editor {
+        Connection* connection;
+        std::string id; ///< tells apart the devices of one account
+        AccountId account;
+        std::optional<Selection> selection{};
+    };
+    struct Pad {
+        std::u16string text;
+        std::int64_t revision = 0;
+        std::vector<Editor> editors{};
+
+        Editor* find(const Connection& connection);
+        json::Array people() const;
+        void tell_others(const Connection& connection, const json::Object& frame) const;
+    };
+
+    void join(Connection& connection, const AccountId& account, const std::string& id,
+              const json::Object& frame);
+    void edit(Connection& connection, const std::string& id, const json::Object& frame);
+    void select(Connection& connection, const std::string& id, const json::Object& frame);
+    void leave(Connection& connection, const std::string& id);
+    std::vector<std::string> open_in(const Connection& connection);
+
+    std::unordered_map<std::string, Pad> m_pads;
+    std::int64_t m_editors = 0;
+};
+
+} // namespace velmo::server
