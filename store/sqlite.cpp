@@ -7,7 +7,6 @@
 #include <sqlite3.h>
 
 #include <algorithm>
-#include <cstring>
 #include <unordered_map>
 
 namespace velmo::sqlite {
@@ -37,7 +36,11 @@ struct Connection::State {
         sqlite3_close_v2(database);
     }
 
-    Error error(int code) const { return {code, sqlite3_errmsg(database)}; }
+    Error error(int code) const {
+        int primary = code & 0xff;
+        bool by_system = primary == SQLITE_IOERR || primary == SQLITE_CANTOPEN;
+        return {code, sqlite3_errmsg(database), by_system ? sqlite3_system_errno(database) : 0};
+    }
     Result<void> check(int code) const {
         if (code != SQLITE_OK)
             return std::unexpected(error(code));
@@ -128,10 +131,7 @@ Result<Connection> Connection::open(const std::filesystem::path& file) {
                                nullptr);
     if (code == SQLITE_OK)
         return Connection(std::move(state));
-    auto message = fmt::format("{}: {}", file.string(), sqlite3_errmsg(state->database));
-    if (int reason = sqlite3_system_errno(state->database))
-        message += fmt::format(" ({})", std::strerror(reason));
-    return std::unexpected(Error(code, std::move(message)));
+    return std::unexpected(state->error(code));
 }
 
 void Connection::close() { m_state.reset(); }

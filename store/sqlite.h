@@ -28,6 +28,7 @@ namespace velmo::sqlite {
 struct Error {
     int code = 0; ///< SQLite's extended result code, named in <sqlite3.h>
     std::string message;
+    int system = 0; ///< errno, when the system refused to open, read or write something
 
     /// The result code without its details: SQLITE_IOERR for SQLITE_IOERR_FSYNC.
     int primary() const { return code & 0xff; }

@@ -8,8 +8,9 @@
 #include <sqlite3.h>
 
 #include <algorithm>
-#include <charconv>
+#include <cerrno>
 #include <chrono>
+#include <unistd.h>
 
 namespace velmo {
 namespace {
@@ -17,6 +18,14 @@ namespace {
 constexpr int busy_timeout_ms = 10'000;
 
 enum class Use { Writing, Reading };
+
+/// Asked before SQLite is: for a folder that may not be written it says that the file doesn't exist.
+std::expected<void, StoreError> prepare_folder(const std::filesystem::path& folder) {
+    TRY(files::create_private_folder(folder));
+    if (::access(folder.c_str(), W_OK | X_OK) != 0)
+        return std::unexpected(FileError("write to", folder, errno));
+    return {};
+}
 
 /// The first read tells whether the key is the right one. A file that is no database looks just the same.
 std::expected<void, StoreError> test_key(sqlite::Connection& db) {
@@ -53,8 +62,7 @@ bool passes_by_itself(const sqlite::Error& error) {
 
 std::expected<std::unique_ptr<Store>, StoreError> Store::open(const std::filesystem::path& file,
                                                               const Secret<32>& key) {
-    if (file.has_parent_path())
-        TRY(files::create_private_folder(file.parent_path()));
+    TRY(prepare_folder(file.has_parent_path() ? file.parent_path() : "."));
     auto writer = TRY(connect(file, key, Use::Writing));
     // Readers see the last committed state while somebody writes.
     TRY(writer.execute("PRAGMA journal_mode = 'WAL'"));

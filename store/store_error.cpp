@@ -14,18 +14,22 @@ template <typename... Cases> struct Match : Cases... {
 
 } // namespace
 
-bool StoreError::disk_full() const {
+int StoreError::system_error() const {
     if (const auto* io = as<Io>())
-        return io->number == ENOSPC || io->number == EDQUOT;
+        return io->number;
     const auto* sql = as<Sql>();
-    return sql && sql->primary() == SQLITE_FULL;
+    return sql ? sql->system : 0;
+}
+
+bool StoreError::disk_full() const {
+    int number = system_error();
+    return number == ENOSPC || number == EDQUOT || (is<Sql>() && as<Sql>()->primary() == SQLITE_FULL);
 }
 
 bool StoreError::read_only() const {
-    if (const auto* io = as<Io>())
-        return io->number == EROFS || io->number == EACCES || io->number == EPERM;
-    const auto* sql = as<Sql>();
-    return sql && sql->primary() == SQLITE_READONLY;
+    int number = system_error();
+    return number == EROFS || number == EACCES || number == EPERM ||
+           (is<Sql>() && as<Sql>()->primary() == SQLITE_READONLY);
 }
 
 std::string StoreError::text() const {

@@ -54,6 +54,8 @@ public:
     std::string text() const;
 
 private:
+    int system_error() const; ///< errno, or 0
+
     std::variant<Sql, Io, Key, WrongKey, Locked> m_reason;
 };
 

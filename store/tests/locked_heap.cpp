@@ -39,6 +39,7 @@ TEST(LockedHeap, GivesEachPieceMemoryOfItsOwn) {
         return piece;
     };
     std::vector<Piece> pieces;
+    pieces.reserve(500);
     for (int i = 0; i < 500; ++i)
         pieces.push_back(make());
     for (int i = 0; i < 20'000; ++i) {

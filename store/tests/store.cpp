@@ -5,8 +5,11 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <chrono>
 #include <fstream>
 #include <future>
+#include <stdexcept>
+#include <thread>
 
 namespace velmo {
 namespace {
@@ -73,6 +76,114 @@ TEST_F(StoreTest, ReadsOneUnchangingView) {
         })
         .value();
     EXPECT_EQ(store->read(count).value(), 1);
+}
+
+TEST_F(StoreTest, UndoesAWriteThatCantBeCommittedOrIsLeftByAnException) {
+    // A receipt without its message is only noticed by the commit, which leaves the transaction open.
+    auto dangling = store->write([](Connection& db) -> Result<void> {
+        TRY(db.execute("PRAGMA defer_foreign_keys = ON"));
+        return db.execute("INSERT INTO receipt VALUES ('none', 'bo', 'read', 1)");
+    });
+    EXPECT_EQ(dangling.error().as<StoreError::Sql>()->code, SQLITE_CONSTRAINT_FOREIGNKEY);
+
+    auto leave = [](Connection& db) -> Result<void> {
+        TRY(add(db, "left"));
+        throw std::runtime_error("out of here");
+    };
+    EXPECT_THROW(std::ignore = store->write(leave), std::runtime_error);
+    EXPECT_THROW(std::ignore =
+                     store->read([](Connection&) -> Result<void> { throw std::runtime_error("again"); }),
+                 std::runtime_error);
+
+    EXPECT_TRUE(store->write([](Connection& db) { return add(db, "kept"); }));
+    EXPECT_EQ(store->read(count).value(), 1);
+}
+
+TEST_F(StoreTest, LetsABodyHaveItsOwnError) {
+    struct Refusal {
+        std::string why;
+        Refusal(std::string text) : why(std::move(text)) {}         // NOLINT
+        Refusal(const StoreError& error) : why(error.text()) {}     // NOLINT
+        Refusal(const sqlite::Error& error) : why(error.message) {} // NOLINT
+    };
+    auto refuse = [](Connection& db) -> std::expected<bool, Refusal> {
+        TRY(add(db, "refused"));
+        return std::unexpected(Refusal("not today"));
+    };
+    EXPECT_EQ(store->write(refuse).error().why, "not today");
+    EXPECT_EQ(store->read(count).value(), 0);
+    // A std::expected<bool> made from a failed one of another kind would be true.
+    auto failed = store->read([](Connection& db) { return db.one<bool>("SELECT 1 WHERE 0"); });
+    EXPECT_FALSE(failed.has_value());
+}
+
+TEST_F(StoreTest, ServesManyThreadsAndProcessesAtOnce) {
+    // A second store on the same file is what another process would be.
+    auto other = Store::open(file, key).value();
+    auto count_up = [&](Store& own, Store& seen) {
+        for (int i = 0; i < 50; ++i) {
+            own.write([&](Connection& db) -> Result<void> {
+                   auto value = TRY(Store::get_meta(db, "sum")).value_or(Bytes{0});
+                   // Taken while the writer is ours: another thread may hold it the other way round.
+                   EXPECT_TRUE(own.read(count));
+                   EXPECT_TRUE(seen.read(count));
+                   return Store::set_meta(db, "sum", Bytes{static_cast<std::uint8_t>(value[0] + 1)});
+               })
+                .value();
+        }
+    };
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 2; ++i) {
+            threads.emplace_back([&] { count_up(*store, *other); });
+            threads.emplace_back([&] { count_up(*other, *other); });
+        }
+    }
+    auto sum = store->read([](Connection& db) { return Store::get_meta(db, "sum"); }).value();
+    EXPECT_EQ(sum, Bytes{200});
+}
+
+TEST_F(StoreTest, RefusesToWriteInsideARead) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    auto write = [&](Connection&) -> Result<void> {
+        std::ignore = store->write(count);
+        return {};
+    };
+    EXPECT_DEATH(std::ignore = store->read(write), "is_mine");
+}
+
+/// A plain database that somebody else keeps to himself.
+struct BusyTest : testing::Test {
+    TemporaryFolder folder;
+    Connection other = open();
+    Connection reader = open();
+
+    Connection open() {
+        auto db = Connection::open(folder.path() / "plain.db").value();
+        db.execute("PRAGMA journal_mode = WAL").value();
+        return db;
+    }
+    void SetUp() override {
+        reader.close();
+        ASSERT_TRUE(other.execute("PRAGMA locking_mode = EXCLUSIVE; CREATE TABLE mine(n)"));
+        reader = Connection::open(folder.path() / "plain.db").value();
+    }
+};
+
+TEST_F(BusyTest, ReadsOnceTheOtherIsDone) {
+    std::jthread release([this] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        other.close();
+    });
+    EXPECT_TRUE(transaction::begin_read(reader));
+    EXPECT_TRUE(reader.in_transaction());
+}
+
+TEST_F(BusyTest, GivesUpAfterAWhile) {
+    auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(transaction::begin_read(reader).error().primary(), SQLITE_BUSY);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(1775));
+    EXPECT_FALSE(reader.in_transaction());
 }
 
 } // namespace
