@@ -1,5 +1,6 @@
 #pragma once
 #include "core/identity.h"
+#include "messenger/error.h"
 
 #include <cstdint>
 #include <optional>
@@ -31,7 +32,7 @@ struct ChatEntry {
 namespace views {
 
 /// Every chat but the invitations, the latest first.
-std::vector<ChatEntry> chat_list(const Messenger& messenger);
+Result<std::vector<ChatEntry>> chat_list(const Messenger& messenger);
 std::optional<ChatEntry> chat_entry(const Messenger& messenger, std::string_view conversation);
 
 } // namespace views

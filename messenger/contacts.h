@@ -1,6 +1,7 @@
 #pragma once
 #include "core/identity.h"
 #include "core/status.h"
+#include "messenger/error.h"
 
 #include <cstdint>
 #include <optional>
@@ -36,7 +37,7 @@ struct Person {
 namespace views {
 
 /// Active contacts by name, requests with the newest first, others with the oldest first.
-std::vector<Person> contacts_in_state(const Messenger& messenger, ContactState state);
+Result<std::vector<Person>> contacts_in_state(const Messenger& messenger, ContactState state);
 /// None for people who were only met in a group or a call.
 std::optional<Person> person(const Messenger& messenger, std::string_view account);
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/bytes.h"
 #include "core/identity.h"
+#include "messenger/error.h"
 
 #include <cstdint>
 #include <optional>
@@ -9,8 +10,8 @@
 #include <vector>
 
 /// Messages as a window shows them. These functions read the account's data on the calling thread, may be
-/// called from any thread, and take a few milliseconds. They don't fail: what can't be read is missing, and
-/// the log says why.
+/// called from any thread, and take a few milliseconds. When the data can't be read the log says why. A list
+/// is an error then, so that a window keeps the rows that it has; a single thing is missing.
 namespace velmo {
 
 class Messenger;
@@ -105,11 +106,12 @@ struct MessageReceipts {
 namespace views {
 
 /// The newest messages of a conversation, or those before the cursor; the oldest of them first.
-std::vector<MessageEntry> message_page(const Messenger& messenger, std::string_view conversation,
-                                       std::size_t count, const std::optional<MessageCursor>& before = {});
+Result<std::vector<MessageEntry>> message_page(const Messenger& messenger, std::string_view conversation,
+                                               std::size_t count,
+                                               const std::optional<MessageCursor>& before = {});
 /// The messages that follow the cursor, the oldest first.
-std::vector<MessageEntry> messages_after(const Messenger& messenger, std::string_view conversation,
-                                         const MessageCursor& after, std::size_t count);
+Result<std::vector<MessageEntry>> messages_after(const Messenger& messenger, std::string_view conversation,
+                                                 const MessageCursor& after, std::size_t count);
 std::optional<MessageEntry> message(const Messenger& messenger, std::string_view id);
 /// None unless the message is the user's own.
 std::optional<MessageReceipts> message_receipts(const Messenger& messenger, std::string_view id);
