@@ -31,6 +31,9 @@ struct Pass {
     std::int64_t until = 0;
     bool used = false;
     bool operator==(const Pass&) const = default;
+
+    /// Whether it is still worth anything.
+    bool counts_at(std::int64_t time) const;
 };
 /// The oldest first. What can't be read counts as no passes.
 sqlite::Result<std::vector<Pass>> load_passes(sqlite::Connection& db);

@@ -1,0 +1,85 @@
+#include "core/text.h"
+#include "messenger/records/conversations.h"
+#include "messenger/records/messages.h"
+
+namespace velmo::edits {
+namespace {
+
+constexpr std::size_t longest_id = 64;
+constexpr std::size_t longest_text = 8000;
+
+sqlite::Result<std::optional<MessageEditRow>> newest_edit(sqlite::Connection& db, std::string_view message,
+                                                          std::string_view author) {
+    static const auto sql = MessageEditRow::select_sql() + " WHERE msg = ? AND author = ?";
+    return db.first<MessageEditRow>(sql, message, author);
+}
+
+bool may_change(const Edit& edit, const MessageRow& message) {
+    return message.conv == edit.conversation && message.author == edit.author &&
+           (message.type == "text" || message.type == "file");
+}
+
+/// In groups an edit also says anew who is mentioned.
+void lay_over(MessageRow& message, MessageEditRow edit) {
+    message.text = std::move(edit.text);
+    message.edited_at = edit.ts;
+    if (message.conv.starts_with("g:")) {
+        message.mentions = std::move(edit.mentions);
+        message.everyone = edit.everyone;
+    }
+}
+
+MessageEditRow row_of(const Edit& edit) {
+    MessageEditRow row;
+    row.msg = edit.message;
+    row.author = edit.author;
+    row.conv = edit.conversation;
+    row.ts = edit.ts;
+    row.id = edit.id;
+    row.text = text::clip(edit.text, longest_text);
+    row.mentions = mentions::to_column(mentions::clean(edit.mentions));
+    row.everyone = edit.everyone;
+    if (edit.record) {
+        row.rec = edit.record->rec;
+        row.sig = edit.record->sig;
+        row.spk = edit.record->spk;
+    }
+    return row;
+}
+
+} // namespace
+
+sqlite::Result<bool> apply(sqlite::Connection& db, const Edit& edit) {
+    if (edit.conversation.starts_with("s:") || text::longer_than(edit.message, longest_id) ||
+        text::longer_than(edit.id, longest_id))
+        return false;
+    const auto deleted = TRY(TombstoneRow::get(db, edit.message));
+    if (deleted && (deleted->author == edit.sender || deleted->author == edit.author))
+        return false;
+    auto message = TRY(MessageRow::get(db, edit.message));
+    if (message ? !may_change(edit, *message) : !edit.record)
+        return false;
+    const auto known = TRY(newest_edit(db, edit.message, edit.author));
+    if (known && std::tie(known->ts, known->id) >= std::tie(edit.ts, edit.id))
+        return false;
+
+    auto row = row_of(edit);
+    TRY(row.upsert(db));
+    if (message) {
+        lay_over(*message, std::move(row));
+        TRY(message->upsert(db));
+        TRY(conversations::update_preview(db, message->conv));
+    }
+    return true;
+}
+
+sqlite::Result<void> apply_waiting(sqlite::Connection& db, MessageRow& message) {
+    if (message.type != "text" && message.type != "file")
+        return {};
+    auto edit = TRY(newest_edit(db, message.id, message.author));
+    if (edit && edit->conv == message.conv)
+        lay_over(message, std::move(*edit));
+    return {};
+}
+
+} // namespace velmo::edits

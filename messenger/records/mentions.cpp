@@ -1,0 +1,34 @@
+#include "core/text.h"
+#include "messenger/records/messages.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+
+namespace velmo::mentions {
+namespace {
+
+constexpr std::size_t most_mentions = 50;
+constexpr std::size_t longest_account = 64;
+
+} // namespace
+
+std::vector<AccountId> clean(const std::vector<AccountId>& accounts) {
+    std::vector<AccountId> kept;
+    for (const auto& account : accounts) {
+        if (kept.size() == most_mentions)
+            break;
+        if (!account.empty() && std::ranges::count(kept, account) == 0 &&
+            !text::longer_than(account, longest_account))
+            kept.push_back(account);
+    }
+    return kept;
+}
+
+std::optional<std::string> to_column(const std::vector<AccountId>& accounts) {
+    if (accounts.empty())
+        return std::nullopt;
+    return fmt::format("{}", fmt::join(accounts, " "));
+}
+
+} // namespace velmo::mentions

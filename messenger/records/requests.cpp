@@ -1,0 +1,74 @@
+#include "core/base64url.h"
+#include "core/ids.h"
+#include "messenger/records/contacts.h"
+#include "messenger/records/conversations.h"
+#include "store/store.h"
+
+#include <algorithm>
+
+namespace velmo::contacts {
+namespace {
+
+constexpr std::int64_t most_requests = 200;
+
+/// What the secret in a request is worth.
+enum class Intro {
+    Unknown,
+    Known,    ///< the user has to answer
+    Admitted, ///< by a pass, which is used up now
+};
+
+sqlite::Result<Intro> judge(sqlite::Connection& db, const Bytes& intro, std::int64_t now) {
+    if (TRY(Store::get_meta(db, "intro")) == intro)
+        return Intro::Known;
+    auto passes = TRY(load_passes(db));
+    const auto pass = std::ranges::find(passes, b64url(intro), &Pass::intro);
+    if (pass == passes.end() || !pass->counts_at(now))
+        return Intro::Unknown;
+    if (pass->used || now >= pass->until)
+        return Intro::Known;
+    pass->used = true;
+    TRY(save_passes(db, passes));
+    return Intro::Admitted;
+}
+
+void update(ContactRow& contact, const Request& request) {
+    contact.ik = {request.key.begin(), request.key.end()};
+    if (!request.name.empty())
+        contact.name = request.name;
+}
+
+sqlite::Result<bool> has_room_for_requests(sqlite::Connection& db) {
+    return TRY(db.one<std::int64_t>("SELECT count(*) FROM contact WHERE state = 'request'")) < most_requests;
+}
+
+} // namespace
+
+sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const AccountId& own,
+                                            const Request& request) {
+    using enum RequestOutcome::Kind;
+    const auto now = now_ms();
+    const auto intro = TRY(judge(db, request.intro, now));
+    auto contact = TRY(ContactRow::get(db, request.account));
+    const bool is_new = !contact;
+    if (intro == Intro::Unknown || (contact && contact->state == "blocked"))
+        return RequestOutcome{Ignored};
+    if (is_new)
+        contact = {.account = request.account, .ik = {}, .name = {}, .state = "request", .added_at = now};
+    update(*contact, request);
+
+    // Who was asked by the user, or has a pass, needs no answer.
+    if (contact->state == "request" && intro != Intro::Admitted) {
+        if (is_new && !TRY(has_room_for_requests(db)))
+            return RequestOutcome{Ignored};
+        TRY(contact->upsert(db));
+        return RequestOutcome{is_new ? Requested : Ignored};
+    }
+    contact->state = "active";
+    TRY(contact->upsert(db));
+    return RequestOutcome{.kind = Accepted,
+                          .chat_created = TRY(conversations::make_direct(db, own, request.account)),
+                          .pass_used = intro == Intro::Admitted};
+}
+
+} // namespace velmo::contacts
