@@ -9,7 +9,6 @@ namespace velmo::server {
 
 namespace {
 
-constexpr std::size_t largest_frame = 1'048'576;
 constexpr std::size_t frame_around_body =
     256; ///< more than anything that a "msg" frame holds beside its body
 constexpr std::size_t largest_sync = 40'960;
@@ -36,8 +35,10 @@ bool is_account(std::string_view text) { return b64url_array<16>(text).has_value
 
 } // namespace
 
-AccountSession::AccountSession(Services& services, Connection& connection, AccountId account)
+AccountSession::AccountSession(Services& services, Connection& connection, AccountId account,
+                               std::string nonce)
     : m_services(services), m_connection(connection), m_account(std::move(account)),
+      m_nonce(std::move(nonce)),
       m_delivery(std::make_shared<Delivery>(services.mailroom, connection, m_account)),
       m_settling(services.executor) {}
 
@@ -87,7 +88,7 @@ json::Object AccountSession::limits_frame(std::string_view type) const {
     granted.set("wait_days", limits.wait_days);
     granted.set("blobs", limits.blobs != 0);
     granted.set("blob_max", limits.blob_max);
-    granted.set("host_calls", false);
+    granted.set("host_calls", m_services.rooms.hosts_calls());
     if (limits.traffic_included != ServerLimits::unlimited)
         granted.set("traffic_included", limits.traffic_included);
     json::Object usage = {{"offline_today", m_offline_today}, {"traffic_month", 0}};
@@ -106,7 +107,7 @@ void AccountSession::receive(const json::Object& frame) {
         {"status", &AccountSession::status},         {"watch", &AccountSession::watch},
         {"ack", &AccountSession::acknowledge},       {"send", &AccountSession::send},
         {"delete", &AccountSession::delete_account}, {"blob-new", &AccountSession::create_blob},
-        {"tg-set", &AccountSession::find_stickers},
+        {"tg-set", &AccountSession::find_stickers},  {"call-new", &AccountSession::open_call},
     };
     if (!m_ready)
         return;
@@ -247,6 +248,11 @@ void AccountSession::find_stickers(const json::Object& frame) {
         return refuse(rid_of(frame), set.error());
     set->set("t", "tg-set");
     answer(rid_of(frame), std::move(*set));
+}
+
+void AccountSession::open_call(const json::Object& frame) {
+    auto refusal = m_services.rooms.open_call(m_account, frame, m_nonce);
+    refusal ? refuse(rid_of(frame), *refusal) : confirm(rid_of(frame));
 }
 
 void AccountSession::answer(std::string_view rid, json::Object frame) {

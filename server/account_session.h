@@ -11,7 +11,8 @@ namespace velmo::server {
 /// An account that is connected: what it sends, who it watches, and what it asks of the server.
 class AccountSession final : public Role, public std::enable_shared_from_this<AccountSession> {
 public:
-    AccountSession(Services& services, Connection& connection, AccountId account);
+    /// The nonce is the one that the account has signed.
+    AccountSession(Services& services, Connection& connection, AccountId account, std::string nonce);
     ~AccountSession() override;
 
     /// Greets the account with its limits, and then takes in its frames.
@@ -38,6 +39,7 @@ private:
     void delete_account(const json::Object& frame);
     void create_blob(const json::Object& frame);
     void find_stickers(const json::Object& frame);
+    void open_call(const json::Object& frame);
 
     /// To someone's live session only; false when there is none, or when it is too far behind.
     bool pass_on(const AccountId& to, std::string_view kind, std::string_view body);
@@ -59,6 +61,7 @@ private:
     Services& m_services;
     Connection& m_connection;
     AccountId m_account;
+    std::string m_nonce;
     std::shared_ptr<Delivery> m_delivery;
     std::int64_t m_offline_today = 0;
 

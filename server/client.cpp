@@ -3,19 +3,13 @@
 #include "core/base64url.h"
 #include "core/statements.h"
 #include "server/account_session.h"
+#include "server/proofs.h"
 
 namespace velmo::server {
 
 namespace {
 
 constexpr std::size_t deepest_frame = 16;
-
-std::optional<AccountId> proven_account(const json::Object& frame, std::string_view nonce) {
-    StatementProof proof(std::string(frame.text("pub").value_or("")),
-                         std::string(frame.text("sig").value_or("")));
-    auto key = verify_statement(proof, auth_statement(nonce));
-    return key ? std::optional(account_id(*key)) : std::nullopt;
-}
 
 } // namespace
 
@@ -42,15 +36,18 @@ void Client::caught_up() {
 }
 
 void Client::sign_in(const json::Object& frame) {
-    if (frame.text("t") == "auth") {
-        if (auto account = proven_account(frame, m_nonce)) {
-            auto session = std::make_shared<AccountSession>(m_services, m_connection, std::move(*account));
-            m_role = session;
-            return session->start();
-        }
+    if (frame.text("t") == "join") {
+        m_role = m_services.rooms.join(m_connection, frame, m_nonce);
+        return;
     }
-    m_connection.send({{"t", "error"}, {"code", "auth"}});
-    m_connection.close();
+    auto account = frame.text("t") == "auth" ? signer_of(&frame, auth_statement(m_nonce)) : std::nullopt;
+    if (!account) {
+        m_connection.send({{"t", "error"}, {"code", "auth"}});
+        return m_connection.close();
+    }
+    auto session = std::make_shared<AccountSession>(m_services, m_connection, std::move(*account), m_nonce);
+    m_role = session;
+    session->start();
 }
 
 } // namespace velmo::server

@@ -6,6 +6,9 @@
 
 namespace velmo::server {
 
+/// Bytes of the largest frame, both ways.
+inline constexpr std::size_t largest_frame = 1'048'576;
+
 /// One client's connection, as the protocol sees it: frames in order, each of them one JSON object.
 class Connection {
 public:
@@ -13,7 +16,11 @@ public:
 
     /// Queues a frame. A client that leaves too many of them unread is cut off.
     virtual void send_text(std::string frame) = 0;
-    void send(const json::Object& frame) { send_text(json::write(frame)); }
+    void send(const json::Object& frame) {
+        // A larger one would end the client's session. Messages are refused before they get that far.
+        if (auto text = json::write(frame); text.size() <= largest_frame)
+            send_text(std::move(text));
+    }
     /// Bytes that are queued and not yet written.
     virtual std::size_t backlog() const = 0;
     /// Ends the connection once what is queued is written. Nothing more is received from now on.

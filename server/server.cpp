@@ -57,8 +57,7 @@ std::expected<std::unique_ptr<Server>, std::string> Server::start(ServerOptions 
         return std::unexpected((messages ? blobs : messages).error().message);
     running->messages = std::move(*messages);
     running->blobs = std::move(*blobs);
-    running->services = std::make_unique<Services>(executor, options.limits, *running->messages,
-                                                   *running->blobs, options.data);
+    running->services = std::make_unique<Services>(executor, options, *running->messages, *running->blobs);
     running->listener.emplace(TRY(Listener::open(*running->services, options.address, options.port)));
     running->hooks = std::make_unique<ServerHooks>(*running->services);
     if (options.control_port)

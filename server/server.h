@@ -1,6 +1,7 @@
 #pragma once
 #include "server/hooks.h"
 #include "server/limits.h"
+#include "server/media_server.h"
 
 #include <cstdint>
 #include <expected>
@@ -15,6 +16,8 @@ struct ServerOptions {
     std::filesystem::path data{}; ///< a folder; made when it isn't there
     std::string address = "127.0.0.1";
     std::uint16_t port = 0; ///< 0 picks a free one
+    /// Without one, nobody can host a call on the server.
+    std::optional<MediaServer> media{};
     ServerLimits limits{};
     /// For tests only: a second port, on 127.0.0.1, that takes the commands of server/control.h.
     std::optional<std::uint16_t> control_port{};

@@ -2,10 +2,11 @@
 #include "server/accounts.h"
 #include "server/blobs.h"
 #include "server/ledger.h"
-#include "server/limits.h"
 #include "server/mailroom.h"
 #include "server/pads.h"
 #include "server/presence.h"
+#include "server/rooms.h"
+#include "server/server.h"
 #include "server/stickers.h"
 #include "server/visits.h"
 
@@ -39,10 +40,11 @@ struct Faults {
 
 /// What all connections share. Everything in here runs on the server's one loop.
 struct Services {
-    Services(boost::asio::any_io_executor executor_, const ServerLimits& limits_, Ledger& messages,
-             Ledger& blobs_, const std::filesystem::path& data)
-        : executor(std::move(executor_)), limits(limits_), mailroom(messages), blobs(blobs_, data / "blobs"),
-          stickers(data / "stickers") {}
+    Services(boost::asio::any_io_executor executor_, const ServerOptions& options, Ledger& messages_database,
+             Ledger& blobs_database)
+        : executor(std::move(executor_)), limits(options.limits), mailroom(messages_database),
+          blobs(blobs_database, options.data / "blobs"), stickers(options.data / "stickers"),
+          rooms(executor, limits, options.media) {}
 
     boost::asio::any_io_executor executor;
     ServerLimits limits;
@@ -54,6 +56,7 @@ struct Services {
     Blobs blobs;
     Stickers stickers;
     Pads pads;
+    Rooms rooms;
     Visits visits;
 };
 

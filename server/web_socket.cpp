@@ -22,7 +22,6 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 constexpr auto result = asio::as_tuple(asio::use_awaitable);
-constexpr std::size_t largest_message = 1'048'576;
 constexpr std::size_t buffer_kept = 64 * 1024;
 /// A client that leaves more than this unread won't catch up any more.
 constexpr std::size_t most_unread = 8 * 1024 * 1024;
@@ -107,7 +106,7 @@ asio::awaitable<void> WebSocket::serve(beast::http::request<beast::http::empty_b
     Visit visit(m_services.visits, [this] { cut(); });
     // Beast's own idle time-out would need pings from our side. It still bounds the handshakes at both ends.
     m_stream.set_option({std::chrono::seconds(5), beast::websocket::stream_base::none(), false});
-    m_stream.read_message_max(largest_message);
+    m_stream.read_message_max(largest_frame);
     m_stream.text(true);
     if (auto [error] = co_await m_stream.async_accept(upgrade, result); error)
         co_return;

@@ -12,16 +12,30 @@ namespace {
 
 using velmo::ServerOptions;
 
-constexpr std::string_view usage = R"(velmo-server --data FOLDER [--port 5281] [--listen ADDRESS]
+constexpr std::string_view usage = R"(velmo-server --data FOLDER [OPTION VALUE]...
 
-An account server for velmo on one machine. It keeps what it stores in FOLDER, and listens on 127.0.0.1 unless told
-otherwise. A port of 0 picks a free one. Tests can ask for --control PORT, which takes commands that make it fail.
+An account server for velmo on one machine. It keeps what it stores in FOLDER.
+
+  --port 5281               0 picks a free one
+  --listen 127.0.0.1        the address to listen on
+  --livekit URL,KEY,SECRET  a media server, so that accounts can host calls for many people
+  --control PORT            for tests: takes commands that make the server fail
 )";
 
 std::optional<std::uint16_t> port_of(std::string_view text) {
     std::uint16_t port = 0;
     auto [end, error] = std::from_chars(text.begin(), text.end(), port);
     return error == std::errc() && end == text.end() ? std::optional(port) : std::nullopt;
+}
+
+std::optional<velmo::MediaServer> media_server_of(std::string_view text) {
+    auto secret = text.rfind(',');
+    auto key = text.substr(0, secret).rfind(',');
+    if (secret == text.npos || key == text.npos)
+        return std::nullopt;
+    return velmo::MediaServer(std::string(text.substr(0, key)),
+                              std::string(text.substr(key + 1, secret - key - 1)),
+                              std::string(text.substr(secret + 1)));
 }
 
 std::optional<ServerOptions> options_of(std::span<char*> arguments) {
@@ -35,6 +49,10 @@ std::optional<ServerOptions> options_of(std::span<char*> arguments) {
             options.data = value;
         } else if (name == "--listen") {
             options.address = value;
+        } else if (name == "--livekit") {
+            options.media = media_server_of(value);
+            if (!options.media)
+                return std::nullopt;
         } else if (auto port = port_of(value); port && name == "--port") {
             options.port = *port;
         } else if (port && name == "--control") {

@@ -1,0 +1,14 @@
+#pragma once
+#include "core/identity.h"
+#include "core/json.h"
+
+#include <optional>
+#include <string_view>
+
+namespace velmo::server {
+
+/// The id of the account or room whose key signed the statement: {"pub", "sig"} within a frame. None when the
+/// proof is missing or doesn't hold.
+std::optional<std::string> signer_of(const json::Object* proof, std::string_view statement);
+
+} // namespace velmo::server

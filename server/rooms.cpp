@@ -1,0 +1,158 @@
+#include "server/rooms.h"
+
+#include "core/ids.h"
+#include "core/statements.h"
+#include "core/text.h"
+#include "server/proofs.h"
+#include "server/room_peer.h"
+
+#include <algorithm>
+
+namespace velmo::server {
+
+namespace {
+
+constexpr std::size_t longest_peer_id = 64;
+constexpr std::size_t longest_name = 64;
+
+/// Only who knows a room's secret can sign for it.
+bool proves_room(const json::Object& frame, std::string_view room, std::string_view nonce) {
+    return signer_of(&frame, join_statement(room, nonce)) == room;
+}
+
+std::shared_ptr<Role> refuse(Connection& connection, std::string_view code) {
+    connection.send({{"t", "error"}, {"code", code}});
+    connection.close();
+    return nullptr;
+}
+
+bool is_full(const Room& room, const std::string& newcomer, std::int64_t most) {
+    return std::cmp_greater_equal(room.peers.size(), most) && !room.peers.contains(newcomer);
+}
+
+bool has_host(const Room& room) {
+    return std::ranges::any_of(room.peers, [](const auto& entry) { return entry.second->is_host(); });
+}
+
+} // namespace
+
+void Room::tell_others(const RoomPeer& peer, const json::Object& frame) const {
+    for (const auto& [id, other] : peers)
+        if (other != &peer)
+            other->connection().send(frame);
+}
+
+std::optional<std::string_view> Rooms::open_call(const AccountId& host, const json::Object& frame,
+                                                 std::string_view nonce) {
+    std::string id(frame.text("room").value_or(""));
+    if (!m_media)
+        return "traffic";
+    if (!proves_room(frame, id, nonce))
+        return "auth";
+    auto [entry, is_new] = m_calls.try_emplace(id, Room{.id = id});
+    auto& room = entry->second;
+    if (is_new) {
+        room.call.emplace(host, false, boost::asio::steady_timer(m_executor));
+        wait_for_host(room);
+    }
+    return room.call->host == host ? std::nullopt : std::optional<std::string_view>("bad_request");
+}
+
+std::shared_ptr<Role> Rooms::join(Connection& connection, const json::Object& frame, std::string_view nonce) {
+    std::string room(frame.text("room").value_or(""));
+    std::string peer(frame.text("peer").value_or(""));
+    if (peer.empty() || peer.size() > longest_peer_id || !proves_room(frame, room, nonce))
+        return refuse(connection, "auth");
+    if (frame.text("kind") == "server")
+        return join_call(connection, room, peer, frame, nonce);
+    return join_direct(connection, room, peer);
+}
+
+std::shared_ptr<Role> Rooms::join_direct(Connection& connection, const std::string& id,
+                                         const std::string& peer) {
+    auto& room = m_direct.try_emplace(id, Room{.id = id}).first->second;
+    if (is_full(room, peer, m_limits.direct_room_people)) {
+        connection.send({{"t", "full"}});
+        return std::make_shared<RoomPeer>(*this, nullptr, connection, peer, false);
+    }
+    return welcome(connection, room, peer, false);
+}
+
+std::shared_ptr<Role> Rooms::join_call(Connection& connection, const std::string& id, const std::string& peer,
+                                       const json::Object& frame, std::string_view nonce) {
+    auto entry = m_calls.find(id);
+    if (entry == m_calls.end())
+        return refuse(connection, "not_found");
+    auto& room = entry->second;
+    bool is_host = signer_of(frame.object("host"), host_statement(id, nonce)) == room.call->host;
+    if (room.call->locked && !is_host && !room.peers.contains(peer))
+        return refuse(connection, "locked");
+    if (is_full(room, peer, m_limits.call_people))
+        return refuse(connection, "full");
+
+    bool had_host = has_host(room);
+    auto place = welcome(connection, room, peer, is_host);
+    if (is_host)
+        room.call->host_missing.cancel();
+    else if (had_host && !has_host(room)) // It took the host's place.
+        wait_for_host(room);
+    auto name = text::clip(frame.text("name").value_or(""), longest_name);
+    connection.send({{"t", "lk"},
+                     {"url", m_media->url},
+                     {"token", m_media->token(id, peer, name, now_ms() / 1000)},
+                     {"host", is_host}});
+    return place;
+}
+
+std::shared_ptr<RoomPeer> Rooms::welcome(Connection& connection, Room& room, const std::string& peer,
+                                         bool is_host) {
+    auto place = std::make_shared<RoomPeer>(*this, &room, connection, peer, is_host);
+    auto* before = std::exchange(room.peers[peer], place.get());
+    json::Array others;
+    for (const auto& [id, other] : room.peers)
+        if (other != place.get())
+            others.emplace_back(id);
+    connection.send({{"t", "welcome"}, {"peer", peer}, {"peers", std::move(others)}});
+    // A client that comes back has the same id, and may be faster than the end of its old connection.
+    if (before)
+        before->dismiss();
+    else
+        room.tell_others(*place, {{"t", "peer-join"}, {"peer", peer}});
+    return place;
+}
+
+void Rooms::leave(Room& room, const RoomPeer& peer) {
+    room.tell_others(peer, {{"t", "peer-leave"}, {"peer", peer.id()}});
+    room.peers.erase(peer.id());
+    if (room.call && !has_host(room))
+        wait_for_host(room);
+    if (!room.call && room.peers.empty())
+        m_direct.erase(room.id);
+}
+
+void Rooms::remove(Room& room, std::string_view id) {
+    auto entry = room.peers.find(id);
+    if (entry == room.peers.end())
+        return;
+    auto& peer = *entry->second;
+    leave(room, peer);
+    peer.dismiss("removed");
+}
+
+void Rooms::wait_for_host(Room& room) {
+    auto& missing = room.call->host_missing;
+    missing.expires_after(std::chrono::milliseconds(m_limits.host_return_ms));
+    missing.async_wait([this, id = room.id](boost::system::error_code error) {
+        auto entry = error ? m_calls.end() : m_calls.find(id);
+        if (entry != m_calls.end() && !has_host(entry->second))
+            close_call(entry->second, "host_gone");
+    });
+}
+
+void Rooms::close_call(Room& room, std::string_view reason) {
+    for (const auto& [id, peer] : room.peers)
+        peer->dismiss(reason);
+    m_calls.erase(room.id);
+}
+
+} // namespace velmo::server

@@ -1,0 +1,73 @@
+#pragma once
+#include "core/identity.h"
+#include "server/connection.h"
+#include "server/limits.h"
+#include "server/media_server.h"
+
+#include <boost/asio/steady_timer.hpp>
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <unordered_map>
+
+namespace velmo::server {
+
+class RoomPeer;
+
+/// People who exchange signals, by the ids that they have chosen.
+struct Room {
+    std::string id;
+    std::map<std::string, RoomPeer*, std::less<>> peers{};
+
+    /// Only a call on the media server has a host, who opened it.
+    struct Hosting {
+        AccountId host;
+        bool locked = false;
+        boost::asio::steady_timer host_missing; ///< runs while the host isn't there
+    };
+    std::optional<Hosting> call{};
+
+    void tell_others(const RoomPeer& peer, const json::Object& frame) const;
+};
+
+/// Rooms for calls and direct file transfers.
+///
+/// A direct room opens with the first who joins it and goes with the last. A call on the media server is
+/// opened by an account first, and ends when its host ends it or stays away.
+class Rooms {
+public:
+    Rooms(boost::asio::any_io_executor executor, const ServerLimits& limits, std::optional<MediaServer> media)
+        : m_executor(std::move(executor)), m_limits(limits), m_media(std::move(media)) {}
+
+    bool hosts_calls() const { return m_media.has_value(); }
+
+    /// Opens a call for an account ("call-new"). The result is the code of a refusal, or nothing.
+    std::optional<std::string_view> open_call(const AccountId& host, const json::Object& frame,
+                                              std::string_view nonce);
+
+    /// Takes a "join" and gives the newcomer's place. Null: it was refused, and knows.
+    std::shared_ptr<Role> join(Connection& connection, const json::Object& frame, std::string_view nonce);
+
+private:
+    friend RoomPeer;
+    std::shared_ptr<Role> join_direct(Connection& connection, const std::string& room,
+                                      const std::string& peer);
+    std::shared_ptr<Role> join_call(Connection& connection, const std::string& room, const std::string& peer,
+                                    const json::Object& frame, std::string_view nonce);
+    std::shared_ptr<RoomPeer> welcome(Connection& connection, Room& room, const std::string& peer,
+                                      bool is_host);
+    void leave(Room& room, const RoomPeer& peer);
+    void remove(Room& room, std::string_view peer);
+    void wait_for_host(Room& room);
+    /// Ends a call for everyone.
+    void close_call(Room& room, std::string_view reason);
+
+    boost::asio::any_io_executor m_executor;
+    const ServerLimits& m_limits;
+    std::optional<MediaServer> m_media;
+    std::unordered_map<std::string, Room> m_direct;
+    std::unordered_map<std::string, Room> m_calls;
+};
+
+} // namespace velmo::server

@@ -1,0 +1,164 @@
+#include "core/base64url.h"
+#include "core/room.h"
+#include "server/tests/fixture.h"
+
+namespace velmo::server::test {
+
+namespace {
+
+json::Object to_json(const StatementProof& proof) { return {{"pub", proof.pub}, {"sig", proof.sig}}; }
+
+/// The first frame of someone who knows the room.
+json::Object join(const TestClient& client, const velmo::Room& room, std::string_view peer) {
+    auto proof = sign_join(room, client.nonce());
+    return {{"t", "join"}, {"room", room.id}, {"peer", peer}, {"pub", proof.pub}, {"sig", proof.sig}};
+}
+
+json::Object join_call(const TestClient& client, const velmo::Room& room, std::string_view peer,
+                       const Identity* host = nullptr) {
+    auto frame = join(client, room, peer);
+    frame.set("kind", "server");
+    frame.set("name", "Name of " + std::string(peer));
+    if (host)
+        frame.set("host", to_json(sign_statement(*host, host_statement(room.id, client.nonce()))));
+    return frame;
+}
+
+} // namespace
+
+class Rooms : public ServerTest {
+protected:
+    /// Connects and joins; the answers are still to be read.
+    TestClient join_as(std::string_view peer) {
+        TestClient client(server->port());
+        client.send(join(client, room, peer));
+        return client;
+    }
+    TestClient join_call_as(std::string_view peer, const Identity* host = nullptr) {
+        TestClient client(server->port());
+        client.send(join_call(client, room, peer, host));
+        return client;
+    }
+
+    velmo::Room room = velmo::Room::generate(false);
+};
+
+TEST_F(Rooms, PeersFindEachOtherAndExchangeSignals) {
+    auto first = join_as("a");
+    EXPECT_EQ(json::write(first.next()), R"({"t":"welcome","peer":"a","peers":[]})");
+    auto second = join_as("b");
+    EXPECT_EQ(json::write(second.next()), R"({"t":"welcome","peer":"b","peers":["a"]})");
+    EXPECT_EQ(json::write(first.next()), R"({"t":"peer-join","peer":"b"})");
+
+    second.send({{"t", "signal"}, {"to", "a"}, {"data", "sealed"}});
+    EXPECT_EQ(json::write(first.next()), R"({"t":"signal","from":"b","data":"sealed"})");
+
+    auto third = join_as("c"), fourth = join_as("d"), fifth = join_as("e");
+    EXPECT_EQ(json::write(fifth.next()), R"({"t":"full"})");
+    second.vanish();
+    EXPECT_EQ(first.next().text("t"), "peer-join");
+    EXPECT_EQ(first.next().text("t"), "peer-join");
+    EXPECT_EQ(json::write(first.next()), R"({"t":"peer-leave","peer":"b"})");
+}
+
+TEST_F(Rooms, OnlyTheRoomsKeyOpensTheDoor) {
+    TestClient client(server->port());
+    auto frame = join(client, velmo::Room::generate(false), "a");
+    frame.set("room", room.id);
+    client.send(frame);
+    EXPECT_EQ(json::write(client.next()), R"({"t":"error","code":"auth"})");
+    EXPECT_TRUE(client.is_ended());
+}
+
+TEST_F(Rooms, CallsNeedAMediaServer) {
+    auto account = connect(anna);
+    auto proof = sign_join(room, account.nonce());
+    EXPECT_EQ(account.outcome({{"t", "call-new"}, {"room", room.id}, {"pub", proof.pub}, {"sig", proof.sig}}),
+              "traffic");
+}
+
+/// A call that Anna has opened.
+class Calls : public Rooms {
+protected:
+    void SetUp() override {
+        options.media = MediaServer{"ws://127.0.0.1:7880", "key", "secret"};
+        Rooms::SetUp();
+        TestClient account(server->port());
+        EXPECT_EQ(account.sign_in(anna.identity).object("limits")->flag("host_calls"), true);
+        auto proof = sign_join(room, account.nonce());
+        EXPECT_EQ(
+            account.outcome({{"t", "call-new"}, {"room", room.id}, {"pub", proof.pub}, {"sig", proof.sig}}),
+            "ok");
+    }
+
+    /// Takes "welcome" and gives "lk".
+    static json::Object admission(TestClient& client) {
+        EXPECT_EQ(client.next().text("t"), "welcome");
+        return client.next();
+    }
+};
+
+TEST_F(Calls, AdmitPeopleToTheMediaServer) {
+    auto host = join_call_as("a", &anna.identity);
+    auto admitted = admission(host);
+    EXPECT_EQ(admitted.text("url"), "ws://127.0.0.1:7880");
+    EXPECT_EQ(admitted.flag("host"), true);
+    auto token = std::string(admitted.text("token").value_or(""));
+    auto claims = b64url_decode(token.substr(token.find('.') + 1, token.rfind('.') - token.find('.') - 1));
+    ASSERT_TRUE(claims);
+    auto parsed = json::parse_object(text_of(*claims));
+    ASSERT_TRUE(parsed);
+    EXPECT_EQ(parsed->text("iss"), "key");
+    EXPECT_EQ(parsed->text("sub"), "a");
+    EXPECT_EQ(parsed->text("name"), "Name of a");
+    EXPECT_EQ(json::write(*parsed->object("video")), R"({"room":")" + room.id + R"(","roomJoin":true})");
+
+    // Somebody else's proof doesn't make a host.
+    auto guest = join_call_as("b", &ben.identity);
+    EXPECT_EQ(admission(guest).flag("host"), false);
+    EXPECT_EQ(guest.outcome({{"t", "call-end"}}), "not_allowed");
+}
+
+TEST_F(Calls, ObeyTheirHost) {
+    auto host = join_call_as("a", &anna.identity);
+    admission(host);
+    auto guest = join_call_as("b"), other = join_call_as("c");
+    admission(guest);
+    admission(other);
+    EXPECT_EQ(host.ask({{"t", "call-lock"}, {"locked", true}}).text("t"), "call-ack");
+    auto late = join_call_as("d");
+    EXPECT_EQ(late.next().text("code"), "locked");
+
+    // Who comes back takes its old place, also in a locked call.
+    auto again = join_call_as("b");
+    admission(again);
+    EXPECT_TRUE(guest.is_ended());
+
+    EXPECT_EQ(host.outcome({{"t", "call-kick"}, {"peer", "b"}}), "ok");
+    EXPECT_EQ(again.next().text("reason"), "removed");
+    EXPECT_TRUE(again.is_ended());
+    EXPECT_EQ(host.outcome({{"t", "call-end"}}), "ok");
+    EXPECT_EQ(json::write(other.next()), R"({"t":"peer-leave","peer":"b"})");
+    EXPECT_EQ(other.next().text("reason"), "ended");
+    EXPECT_EQ(join_call_as("e").next().text("code"), "not_found");
+}
+
+TEST_F(Calls, EndWhenTheirHostStaysAway) {
+    server->hooks().set_limit("host_return_ms", 200);
+    auto guest = join_call_as("b");
+    admission(guest);
+    auto host = join_call_as("a", &anna.identity);
+    admission(host);
+    guest.next();
+    host.vanish();
+    EXPECT_EQ(guest.next().text("t"), "peer-leave");
+    auto back = join_call_as("a", &anna.identity);
+    admission(back);
+    guest.next();
+    EXPECT_TRUE(guest.hears_nothing(300ms));
+    back.vanish();
+    guest.next();
+    EXPECT_EQ(guest.next().text("reason"), "host_gone");
+}
+
+} // namespace velmo::server::test
