@@ -2,15 +2,32 @@ import QtQuick
 import velmo
 
 Window {
+    id: window
+
+    required property Shell shell
+
     title: "velmo"
-    width: 1080
-    height: 720
+    width: 1000
+    height: 680
     minimumWidth: 720
     minimumHeight: 460
     visible: true
     color: Theme.background
 
-    Home {
+    Loader {
+        id: view
         anchors.fill: parent
+        focus: true
+
+        function show(home) {
+            setSource("");
+            if (home)
+                setSource("HomeView.qml", { home: home });
+        }
+        Component.onCompleted: show(window.shell.home)
+    }
+    Connections {
+        target: window.shell
+        function onHomeChanged() { view.show(window.shell.home); }
     }
 }

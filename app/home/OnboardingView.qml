@@ -1,0 +1,4 @@
+import QtQuick
+import velmo
+
+Item { required property Onboarding onboarding }

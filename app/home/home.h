@@ -1,0 +1,81 @@
+#pragma once
+#include "app/home/onboarding.h"
+
+#include <QTimer>
+
+namespace velmo {
+
+/// What the window shows of an account: which chat is open, which page lies over it, and the short notice at
+/// the bottom. Views ask it to go somewhere; it decides.
+class Home : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the shell makes it when the account is open")
+    Q_PROPERTY(AppModel* app READ app CONSTANT)
+    /// Null unless the account is new: then nothing else is shown.
+    Q_PROPERTY(Onboarding* onboarding READ onboarding NOTIFY onboardingChanged)
+    Q_PROPERTY(Page page READ page NOTIFY pageChanged)
+    /// The file that shows it; empty without a page.
+    Q_PROPERTY(QString pageFile READ page_file NOTIFY pageChanged)
+    /// What the page was opened with, such as a contact link for AddContact.
+    Q_PROPERTY(QString pageText READ page_text NOTIFY pageChanged)
+    /// The open chat, also while a page covers it. Empty without one.
+    Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
+    /// The chat that can be seen.
+    Q_PROPERTY(QString visibleChat READ visible_chat NOTIFY visibleChatChanged)
+    Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
+
+public:
+    /// Each page is the file of its name, with "Page" after it: Requests is RequestsPage.qml.
+    enum Page { NoPage, AddContact, Requests, NewChat, Contacts, Settings };
+    Q_ENUM(Page)
+
+    explicit Home(AppModel& app);
+
+    AppModel* app() const { return m_app; }
+    Onboarding* onboarding() const { return m_onboarding; }
+    Page page() const { return m_page; }
+    QString page_file() const;
+    const QString& page_text() const { return m_page_text; }
+    const QString& chat() const { return m_chat; }
+    QString visible_chat() const { return m_page == NoPage ? m_chat : QString(); }
+    const QString& notice() const { return m_notice; }
+
+    /// Opens a page over the chat, and a fresh one when it is open already.
+    Q_INVOKABLE void openPage(Page page, const QString& text = {});
+    /// Closes the page when it is the open one, else opens it.
+    Q_INVOKABLE void togglePage(Page page);
+    /// Goes back to the chat that was open before.
+    Q_INVOKABLE void closePage();
+    /// Opens a chat, and closes the page over it. With a message, the chat is shown there.
+    Q_INVOKABLE void openChat(const QString& chat, const QString& message = {});
+    /// Opens the chat with a contact, which is made when there is none yet.
+    Q_INVOKABLE void openChatWith(const QString& account);
+    /// Shows one short line for three seconds.
+    Q_INVOKABLE void showNotice(const QString& text);
+
+Q_SIGNALS:
+    void onboardingChanged();
+    /// Also when the open page makes way for a fresh one of its kind.
+    void pageChanged();
+    void chatChanged();
+    void visibleChatChanged();
+    /// The chat pane goes to this message of the open chat.
+    void messageWanted(const QString& message);
+    void noticeChanged();
+
+private:
+    void set_page(Page page, const QString& text);
+    void set_chat(const QString& chat);
+    void ask_for_a_name();
+
+    AppModel* m_app;
+    Onboarding* m_onboarding = nullptr;
+    Page m_page = NoPage;
+    QString m_page_text;
+    QString m_chat;
+    QString m_notice;
+    QTimer m_notice_time;
+};
+
+} // namespace velmo

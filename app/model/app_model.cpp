@@ -1,0 +1,236 @@
+#include "app/model/app_model.h"
+
+#include "messenger/contacts.h"
+
+#include <QDateTime>
+
+#include <algorithm>
+
+namespace velmo {
+namespace {
+
+/// More changed chats than these are read together.
+constexpr std::size_t few_chats = 16;
+
+bool comes_before(const ChatEntry& one, const ChatEntry& other) {
+    return one.last_ts != other.last_ts ? one.last_ts > other.last_ts : one.id < other.id;
+}
+
+/// Emoji and text of a status, each only when there is one.
+QString status_line(const std::optional<std::string>& emoji, const std::optional<std::string>& text) {
+    QStringList parts;
+    for (const auto* part : {&emoji, &text}) {
+        if (*part && !(*part)->empty())
+            parts += QString::fromStdString(**part);
+    }
+    return parts.join(' ');
+}
+
+QString name_of(StatusState state) {
+    switch (state) {
+    case StatusState::Idle:
+        return "Idle";
+    case StatusState::Dnd:
+        return "Do Not Disturb";
+    default:
+        return "Online";
+    }
+}
+
+PresenceDot::Presence dot_of(StatusState state) {
+    switch (state) {
+    case StatusState::Online:
+        return PresenceDot::Online;
+    case StatusState::Idle:
+        return PresenceDot::Idle;
+    case StatusState::Dnd:
+        return PresenceDot::DoNotDisturb;
+    case StatusState::Invisible:
+        return PresenceDot::Offline;
+    }
+    return PresenceDot::None;
+}
+
+} // namespace
+
+AppModel::AppModel(std::unique_ptr<Messenger> messenger) : m_messenger(std::move(messenger)) {
+    // First the events, then the lists: what changes in between is read again.
+    m_events = m_messenger->subscribe(
+        [this] { QMetaObject::invokeMethod(this, &AppModel::take_events, Qt::QueuedConnection); });
+    read_everything();
+    connect(&m_minute, &QTimer::timeout, this, [this] {
+        Q_EMIT myStatusChanged();
+        Q_EMIT minutePassed();
+    });
+    m_minute.start(std::chrono::minutes(1));
+}
+
+AppModel::~AppModel() = default;
+
+QString AppModel::account() const { return QString::fromStdString(m_messenger->account()); }
+
+MyStatus AppModel::my_status() const { return m_my_status.at(QDateTime::currentMSecsSinceEpoch()); }
+
+PresenceDot::Presence AppModel::my_presence() const {
+    return m_link == Connected ? dot_of(my_status().state) : PresenceDot::Offline;
+}
+
+QString AppModel::my_status_line() const {
+    const MyStatus status = my_status();
+    return status_line(status.emoji, status.text);
+}
+
+const ChatEntry* AppModel::chat(std::string_view id) const {
+    const auto found = std::ranges::find(m_chats, id, &ChatEntry::id);
+    return found == m_chats.end() ? nullptr : &*found;
+}
+
+PresenceDot::Presence AppModel::presence_of(const AccountId& account) const {
+    if (!m_messenger->is_online(account))
+        return PresenceDot::Offline;
+    const auto status = m_messenger->status_of(account);
+    return status ? dot_of(status->state) : PresenceDot::Online;
+}
+
+QString AppModel::presenceLine(const QString& account) const {
+    const AccountId id = account.toStdString();
+    if (!m_messenger->is_online(id))
+        return {};
+    const auto status = m_messenger->status_of(id).value_or(PeerStatus());
+    if (status.state == StatusState::Invisible)
+        return {};
+    const QString state = name_of(status.state);
+    const bool has_run_out = status.text_until && *status.text_until <= QDateTime::currentMSecsSinceEpoch();
+    const QString custom = has_run_out ? QString() : status_line(status.emoji, status.text);
+    return custom.isEmpty() ? state : state + " · " + custom;
+}
+
+void AppModel::take_events() {
+    while (auto event = m_events->next())
+        std::visit([this](const auto& content) { take(content); }, *event);
+    read_changes();
+}
+
+void AppModel::take(const events::LinkState& event) {
+    m_link = static_cast<Link>(event.state);
+    Q_EMIT linkChanged();
+    Q_EMIT myStatusChanged();
+}
+
+void AppModel::take(const events::Presence& event) {
+    for (ChatEntry& chat : m_chats) {
+        if (chat.peer == event.account)
+            chat.online = event.online;
+    }
+    Q_EMIT presenceChanged(QString::fromStdString(event.account));
+}
+
+void AppModel::take(const events::ContactStatus& event) {
+    Q_EMIT presenceChanged(QString::fromStdString(event.account));
+}
+
+void AppModel::take(const events::MyStatusChanged& event) {
+    m_my_status = event.status;
+    Q_EMIT myStatusChanged();
+}
+
+void AppModel::take(const events::ConversationChanged& event) { m_changed_chats.insert(event.conversation); }
+
+void AppModel::take(const events::ConversationRemoved& event) {
+    m_changed_chats.erase(event.conversation);
+    m_chats_changed |= std::erase_if(m_chats, [&](auto& chat) { return chat.id == event.conversation; }) > 0;
+    Q_EMIT chatRemoved(QString::fromStdString(event.conversation));
+}
+
+void AppModel::take(const events::MessagesChanged& event) {
+    Q_EMIT messagesChanged(QString::fromStdString(event.conversation));
+}
+
+void AppModel::take(const events::ContactsChanged& event) {
+    m_changed_people.insert(event.account);
+    for (const ChatEntry& chat : m_chats) {
+        if (chat.peer == event.account)
+            m_changed_chats.insert(chat.id);
+    }
+}
+
+void AppModel::take(const events::MyNameChanged&) {
+    m_my_name = QString::fromStdString(views::my_name(*m_messenger));
+    Q_EMIT myNameChanged();
+}
+
+void AppModel::take(const events::Typing& event) {
+    Q_EMIT typingChanged(QString::fromStdString(event.conversation));
+}
+
+void AppModel::take(const events::TypingStopped& event) {
+    Q_EMIT typingChanged(QString::fromStdString(event.conversation));
+}
+
+void AppModel::take(const events::MessageArrived& event) { Q_EMIT messageArrived(event); }
+
+void AppModel::take(const events::Dropped& event) {
+    Q_EMIT deliveryFailed(QString::fromStdString(event.conversation),
+                          QString::fromStdString(event.recipient));
+}
+
+void AppModel::take(const events::PassRedeemed& event) {
+    Q_EMIT passRedeemed(QString::fromStdString(event.account));
+}
+
+void AppModel::take(const events::Refresh&) {
+    read_everything();
+    Q_EMIT myNameChanged();
+    Q_EMIT linkChanged();
+    Q_EMIT myStatusChanged();
+    Q_EMIT chatsChanged();
+    Q_EMIT refreshed();
+}
+
+void AppModel::read_everything() {
+    m_changed_chats.clear();
+    m_changed_people.clear();
+    m_my_name = QString::fromStdString(views::my_name(*m_messenger));
+    m_my_status = views::my_status(*m_messenger);
+    m_link = static_cast<Link>(m_messenger->link_state());
+    read_chats();
+    read_people();
+}
+
+/// A list that can't be read leaves the one on screen as it is.
+void AppModel::read_chats() {
+    if (auto chats = views::chat_list(*m_messenger))
+        m_chats = std::move(*chats);
+}
+
+void AppModel::read_people() {
+    if (auto requests = views::contacts_in_state(*m_messenger, ContactState::Request))
+        m_requests = std::move(*requests);
+    if (auto pending = views::contacts_in_state(*m_messenger, ContactState::Pending))
+        m_pending = std::move(*pending);
+}
+
+void AppModel::read_chat(const std::string& id) {
+    auto entry = views::chat_entry(*m_messenger, id);
+    if (!entry)
+        return;
+    std::erase_if(m_chats, [&](const ChatEntry& chat) { return chat.id == id; });
+    m_chats.insert(std::ranges::upper_bound(m_chats, *entry, comes_before), std::move(*entry));
+}
+
+void AppModel::read_changes() {
+    const auto people = std::exchange(m_changed_people, {});
+    const auto chats = std::exchange(m_changed_chats, {});
+    if (!people.empty())
+        read_people();
+    if (chats.size() > few_chats)
+        read_chats();
+    else
+        std::ranges::for_each(chats, [this](const auto& id) { read_chat(id); });
+    if (std::exchange(m_chats_changed, false) || !chats.empty())
+        Q_EMIT chatsChanged();
+    for (const AccountId& account : people)
+        Q_EMIT contactsChanged(QString::fromStdString(account));
+}
+
+} // namespace velmo

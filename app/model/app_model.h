@@ -1,0 +1,136 @@
+#pragma once
+#include "app/ui/presence_dot.h"
+#include "messenger/chats.h"
+#include "messenger/messenger.h"
+
+#include <QObject>
+#include <QString>
+#include <QTimer>
+#include <QtQml/qqmlregistration.h>
+
+#include <memory>
+#include <set>
+#include <vector>
+
+namespace velmo {
+
+/// An open account as the window sees it. There is one for each account that is open, and it belongs to the
+/// window's thread.
+///
+/// It follows the messenger's events, keeps the lists that several views show, and passes on what changed.
+/// Its signals come after the event is stored: a view that gets one reads anew what it shows.
+class AppModel : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the shell makes it when the account is open")
+    /// The user's own.
+    Q_PROPERTY(QString account READ account CONSTANT)
+    Q_PROPERTY(QString myName READ my_name NOTIFY myNameChanged)
+    /// How the user's own avatar shows them: offline while the server can't be reached.
+    Q_PROPERTY(int myPresence READ my_presence NOTIFY myStatusChanged)
+    /// Emoji and text of the user's status; empty without any.
+    Q_PROPERTY(QString myStatusLine READ my_status_line NOTIFY myStatusChanged)
+    Q_PROPERTY(int link READ link NOTIFY linkChanged)
+
+public:
+    /// Of the link to the server.
+    enum Link { Unreachable, Connecting, Connected };
+    Q_ENUM(Link)
+
+    explicit AppModel(std::unique_ptr<Messenger> messenger);
+    ~AppModel() override;
+
+    /// What the user does: see when_done() in app/model/window_thread.h for what follows.
+    Messenger& messenger() { return *m_messenger; }
+
+    QString account() const;
+    const QString& my_name() const { return m_my_name; }
+    /// As it is in force now.
+    MyStatus my_status() const;
+    PresenceDot::Presence my_presence() const;
+    QString my_status_line() const;
+    Link link() const { return m_link; }
+
+    /// Every chat but the invitations, the latest first.
+    const std::vector<ChatEntry>& chats() const { return m_chats; }
+    /// One of them, or null.
+    const ChatEntry* chat(std::string_view id) const;
+    /// Who asked to become a contact, the newest first.
+    const std::vector<Person>& requests() const { return m_requests; }
+    /// Whom the user asked, the oldest first.
+    const std::vector<Person>& pending() const { return m_pending; }
+
+    /// How somebody's avatar shows them.
+    PresenceDot::Presence presence_of(const AccountId& account) const;
+    /// Somebody's state and status in words; empty while they are offline or don't want to be seen.
+    Q_INVOKABLE QString presenceLine(const QString& account) const;
+
+Q_SIGNALS:
+    void myNameChanged();
+    void myStatusChanged();
+    void linkChanged();
+    /// Some chat came, went, or changed its place or what its row shows.
+    void chatsChanged();
+    void chatRemoved(const QString& chat);
+    /// Somebody's contact or request changed.
+    void contactsChanged(const QString& account);
+    /// Somebody came or went, or has another status.
+    void presenceChanged(const QString& account);
+    void typingChanged(const QString& chat);
+    /// Messages of a chat came, went or changed.
+    void messagesChanged(const QString& chat);
+    /// Events were lost: everything shown must be read anew.
+    void refreshed();
+    /// The server refused one person's copy of a message.
+    void deliveryFailed(const QString& chat, const QString& recipient);
+    /// Somebody became a contact by a one-time link of the user's.
+    void passRedeemed(const QString& account);
+    /// Something worth a notification.
+    void messageArrived(const velmo::events::MessageArrived& message);
+    /// A minute has passed, by which times and statuses on screen may have run out.
+    void minutePassed();
+
+private:
+    void take_events();
+    void take(const events::LinkState& event);
+    void take(const events::Presence& event);
+    void take(const events::ContactStatus& event);
+    void take(const events::MyStatusChanged& event);
+    void take(const events::ConversationChanged& event);
+    void take(const events::ConversationRemoved& event);
+    void take(const events::MessagesChanged& event);
+    void take(const events::ContactsChanged& event);
+    void take(const events::MyNameChanged& event);
+    void take(const events::Typing& event);
+    void take(const events::TypingStopped& event);
+    void take(const events::MessageArrived& event);
+    void take(const events::Dropped& event);
+    void take(const events::PassRedeemed& event);
+    void take(const events::Refresh& event);
+    /// What belongs to parts of the window that this version doesn't have.
+    void take(const auto& /*event*/) {}
+
+    void read_everything();
+    void read_chats();
+    void read_chat(const std::string& id);
+    void read_people();
+    void read_changes();
+
+    std::unique_ptr<Messenger> m_messenger;
+    QString m_my_name;
+    MyStatus m_my_status;
+    Link m_link = Unreachable;
+    std::vector<ChatEntry> m_chats;
+    std::vector<Person> m_requests;
+    std::vector<Person> m_pending;
+
+    /// What the events of one pass touched: each is read once, after the last of them.
+    std::set<std::string> m_changed_chats;
+    std::set<AccountId> m_changed_people;
+    bool m_chats_changed = false;
+
+    QTimer m_minute;
+    std::unique_ptr<Subscription> m_events; ///< the first to go: its bell calls this object
+};
+
+} // namespace velmo

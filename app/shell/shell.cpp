@@ -1,0 +1,61 @@
+#include "app/shell/shell.h"
+
+#include "app/model/window_thread.h"
+#include "store/vault.h"
+
+#include <thread>
+
+namespace velmo {
+namespace {
+
+using Opened = std::expected<std::unique_ptr<Messenger>, OpeningFailure>;
+
+OpeningFailure failure_of(const StoreError& error) {
+    using enum OpeningFailure::Cause;
+    return {.cause = error.disk_full()   ? DiskFull
+                     : error.read_only() ? ReadOnly
+                                         : Other,
+            .text = error.text()};
+}
+
+Opened open_account(const Shell::Place& place, KeyWrapper& keys) {
+    auto store = Vault(place.folder, keys).open_account();
+    if (!store)
+        return std::unexpected(failure_of(store.error()));
+    auto messenger = Messenger::open(std::move(*store), place.server);
+    if (!messenger)
+        return std::unexpected(OpeningFailure{.text = messenger.error().message()});
+    return std::move(*messenger);
+}
+
+} // namespace
+
+Shell::Shell(Place place, std::shared_ptr<KeyWrapper> keys)
+    : m_place(std::move(place)), m_keys(std::move(keys)) {}
+
+Shell::~Shell() = default;
+
+void Shell::open() {
+    // Nobody waits for this thread: a keyring may ask its user for a long time, and velmo can end meanwhile.
+    std::thread([shell = QPointer(this), place = m_place, keys = m_keys]() mutable {
+        on_window_thread([shell = std::move(shell), opened = open_account(place, *keys)]() mutable {
+            if (!shell)
+                return;
+            if (opened)
+                shell->show_home(std::move(*opened));
+            else
+                Q_EMIT shell->failed(opened.error());
+        });
+    }).detach();
+}
+
+void Shell::show_home(std::unique_ptr<Messenger> messenger) {
+    m_app = std::make_unique<AppModel>(std::move(messenger));
+    // A new account connects once it has a name.
+    if (!m_app->my_name().isEmpty())
+        m_app->messenger().start();
+    m_home = std::make_unique<Home>(*m_app);
+    Q_EMIT homeChanged();
+}
+
+} // namespace velmo

@@ -1,0 +1,53 @@
+#pragma once
+#include "app/home/home.h"
+#include "platform/key_wrapper.h"
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+namespace velmo {
+
+/// Why the account didn't open.
+struct OpeningFailure {
+    enum class Cause { DiskFull, ReadOnly, Other };
+    Cause cause = Cause::Other;
+    std::string text; ///< one line for the log
+};
+
+/// The main window's inside: it opens the account and shows its home.
+class Shell : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the program makes it")
+    /// None until the account is open.
+    Q_PROPERTY(Home* home READ home NOTIFY homeChanged)
+
+public:
+    struct Place {
+        std::filesystem::path folder; ///< with the account's data
+        std::string server;           ///< the full WebSocket address
+    };
+    explicit Shell(Place place, std::shared_ptr<KeyWrapper> keys = desktop_key_wrapper());
+    ~Shell() override;
+
+    /// Opens the account, or makes a new one in an empty folder, and then shows its home. It may take as long
+    /// as the user needs to unlock their keyring, and the window works meanwhile.
+    void open();
+
+    Home* home() const { return m_home.get(); }
+
+Q_SIGNALS:
+    void homeChanged();
+    void failed(const velmo::OpeningFailure& failure);
+
+private:
+    void show_home(std::unique_ptr<Messenger> messenger);
+
+    Place m_place;
+    std::shared_ptr<KeyWrapper> m_keys;
+    std::unique_ptr<AppModel> m_app;
+    std::unique_ptr<Home> m_home;
+};
+
+} // namespace velmo
