@@ -15,10 +15,7 @@ int main(int argc, char** argv) {
     const auto folder = velmo::user_data_folder() / "velmo";
     std::filesystem::create_directories(folder);
     velmo::Shell shell({.folder = folder, .server = "ws://127.0.0.1:5281/ws"});
-    QObject::connect(&shell, &velmo::Shell::failed, [](const velmo::OpeningFailure& failure) {
-        std::fprintf(stderr, "%s\n", failure.text.c_str());
-        QGuiApplication::exit(1);
-    });
+    QObject::connect(&shell, &velmo::Shell::failed, [] { QGuiApplication::exit(1); });
 
     QQmlEngine engine;
     const auto window = velmo::open_window(engine, "MainWindow", {{"shell", QVariant::fromValue(&shell)}});

@@ -1,6 +1,7 @@
 #include "app/shell/shell.h"
 
 #include "app/model/window_thread.h"
+#include "core/log.h"
 #include "store/vault.h"
 
 #include <thread>
@@ -8,23 +9,21 @@
 namespace velmo {
 namespace {
 
-using Opened = std::expected<std::unique_ptr<Messenger>, OpeningFailure>;
+constexpr auto component = "velmo::shell";
 
-OpeningFailure failure_of(const StoreError& error) {
-    using enum OpeningFailure::Cause;
-    return {.cause = error.disk_full()   ? DiskFull
-                     : error.read_only() ? ReadOnly
-                                         : Other,
-            .text = error.text()};
-}
+using Opened = std::expected<std::unique_ptr<Messenger>, std::optional<StoreError>>;
 
 Opened open_account(const Shell::Place& place, KeyWrapper& keys) {
     auto store = Vault(place.folder, keys).open_account();
-    if (!store)
-        return std::unexpected(failure_of(store.error()));
+    if (!store) {
+        log::error(component, "can't open the account: {}", store.error().text());
+        return std::unexpected(store.error());
+    }
     auto messenger = Messenger::open(std::move(*store), place.server);
-    if (!messenger)
-        return std::unexpected(OpeningFailure{.text = messenger.error().message()});
+    if (!messenger) {
+        log::error(component, "can't open the account: {}", messenger.error().message());
+        return std::unexpected(std::nullopt);
+    }
     return std::move(*messenger);
 }
 

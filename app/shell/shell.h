@@ -1,19 +1,14 @@
 #pragma once
 #include "app/home/home.h"
 #include "platform/key_wrapper.h"
+#include "store/store_error.h"
 
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace velmo {
-
-/// Why the account didn't open.
-struct OpeningFailure {
-    enum class Cause { DiskFull, ReadOnly, Other };
-    Cause cause = Cause::Other;
-    std::string text; ///< one line for the log
-};
 
 /// The main window's inside: it opens the account and shows its home.
 class Shell : public QObject {
@@ -39,7 +34,8 @@ public:
 
 Q_SIGNALS:
     void homeChanged();
-    void failed(const velmo::OpeningFailure& failure);
+    /// The account didn't open. The log says why; so does the error, if the store was to blame.
+    void failed(const std::optional<velmo::StoreError>& error);
 
 private:
     void show_home(std::unique_ptr<Messenger> messenger);
