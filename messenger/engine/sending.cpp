@@ -37,6 +37,16 @@ sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<Ac
     return {};
 }
 
+std::vector<std::vector<std::string>> in_batches(const std::vector<std::string>& messages) {
+    constexpr std::size_t largest = 200;
+    std::vector<std::vector<std::string>> batches;
+    for (std::size_t start = 0; start < messages.size(); start += largest) {
+        const auto end = std::min(start + largest, messages.size());
+        batches.emplace_back(messages.begin() + start, messages.begin() + end);
+    }
+    return batches;
+}
+
 sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
                                                   const ConversationRow& conversation) {
     if (conversation.kind != "group")

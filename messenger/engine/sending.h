@@ -25,6 +25,9 @@ void send_now(MessengerState& state, std::string_view to, const Envelope& envelo
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                     const Envelope& envelope, const std::optional<std::string>& message = {});
 
+/// Lists of message ids as large as one envelope may carry: receivers pass over the rest.
+std::vector<std::vector<std::string>> in_batches(const std::vector<std::string>& messages);
+
 /// Who gets what is sent to a conversation. Nobody in a group that the user left or hasn't joined.
 sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
                                                   const ConversationRow& conversation);

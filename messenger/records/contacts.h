@@ -61,6 +61,8 @@ struct RequestOutcome {
 sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const AccountId& own,
                                             const Request& request);
 
+/// Queues the question whether the owner of a link wants to be a contact.
+sqlite::Result<void> queue_request(MessengerState& state, sqlite::Connection& db, const ContactLink& link);
 /// Queues the answer that makes the other side a contact too.
 sqlite::Result<void> queue_accept(MessengerState& state, sqlite::Connection& db, const AccountId& account);
 

@@ -1,0 +1,81 @@
+#include "messenger/records/conversations.h"
+
+#include "core/ids.h"
+#include "messenger/records/messages.h"
+
+namespace velmo::conversations {
+namespace {
+
+constexpr std::string_view newest_shown =
+    " WHERE conv = ? AND type IN ('text', 'file', 'poll') ORDER BY ts DESC, id DESC LIMIT 1";
+
+} // namespace
+
+sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, const AccountId& peer) {
+    const auto id = direct_conversation_id(own, peer);
+    if (TRY(ConversationRow::get(db, id)))
+        return false;
+    TRY(ConversationRow::make(id, "direct", peer, now_ms()).insert(db));
+    return true;
+}
+
+sqlite::Result<void> update_preview(sqlite::Connection& db, std::string_view conversation) {
+    static const auto newest = MessageRow::select_sql() + std::string(newest_shown);
+    std::optional<std::string> preview;
+    if (const auto message = TRY(db.first<MessageRow>(newest, conversation))) {
+        std::optional<FileRow> file;
+        if (message->file_id)
+            file = TRY(FileRow::get(db, *message->file_id));
+        preview = messages::preview(*message, file);
+    }
+    TRY(db.run("UPDATE conversation SET preview = ? WHERE id = ?", preview, conversation));
+    return {};
+}
+
+sqlite::Result<std::optional<std::int64_t>> last_message_ts(sqlite::Connection& db,
+                                                            std::string_view conversation) {
+    static const auto newest = "SELECT ts FROM message" + std::string(newest_shown);
+    return db.first<std::int64_t>(newest, conversation);
+}
+
+sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view conversation,
+                                        std::string_view text) {
+    MessageRow message;
+    message.id = new_message_id();
+    message.conv = conversation;
+    message.ts = now_ms();
+    message.type = "system";
+    message.text = text;
+    message.status = "received";
+    return message.insert(db);
+}
+
+sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation) {
+    for (const auto* statement : {
+             "DELETE FROM fileBlock WHERE file IN "
+             "(SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)",
+             "DELETE FROM file WHERE id IN "
+             "(SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)",
+             "DELETE FROM reaction WHERE msg IN (SELECT id FROM message WHERE conv = ?)",
+             "DELETE FROM outbox WHERE parked = 1 AND msgId IN (SELECT id FROM message WHERE conv = ?)",
+             "DELETE FROM messageEdit WHERE msg IN (SELECT id FROM message WHERE conv = ?)",
+             "DELETE FROM poll WHERE msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')",
+             "DELETE FROM pollVote WHERE msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')",
+             "DELETE FROM message WHERE conv = ?",
+             "DELETE FROM member WHERE conv = ?",
+             "DELETE FROM conversation WHERE id = ?",
+         })
+        TRY(db.run(statement, conversation));
+    if (conversation.empty()) // that is where the user's private to-dos are
+        return {};
+    for (const auto* statement : {
+             "DELETE FROM todo WHERE conv IN (SELECT id FROM todoList WHERE conv = ?)",
+             "DELETE FROM todoList WHERE conv = ?",
+             "DELETE FROM todo WHERE conv = ?",
+             "DELETE FROM sharedNote WHERE conv = ?",
+         })
+        TRY(db.run(statement, conversation));
+    return {};
+}
+
+} // namespace velmo::conversations

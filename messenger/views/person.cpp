@@ -1,0 +1,36 @@
+#include "messenger/views/person.h"
+
+#include "messenger/engine/state.h"
+
+namespace velmo {
+namespace {
+
+ContactState state_of(std::string_view word) {
+    if (word == "pending")
+        return ContactState::Pending;
+    if (word == "request")
+        return ContactState::Request;
+    if (word == "blocked")
+        return ContactState::Blocked;
+    return ContactState::Active;
+}
+
+} // namespace
+
+sqlite::Result<Person> load_person(const MessengerState& state, sqlite::Connection& db,
+                                   const ContactRow& contact) {
+    const auto has_photo =
+        TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM profilePhoto WHERE account = ?)", contact.account));
+    return Person{.account = contact.account,
+                  .state = state_of(contact.state),
+                  .name = contact.name,
+                  .display_name = display_name(contact.name, contact.alias),
+                  .alias = contact.alias,
+                  .added_at = contact.added_at,
+                  .online = state.presence.is_online(contact.account),
+                  .has_photo = has_photo,
+                  .save_files = contact.save_files,
+                  .status = state.presence.status_of(contact.account)};
+}
+
+} // namespace velmo
