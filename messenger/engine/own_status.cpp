@@ -43,6 +43,18 @@ void announce(MessengerState& state) {
         send_now(state, account, envelope_of(state, *shown));
 }
 
+void lapse(MessengerState& state) {
+    const auto stored = MyStatus::from_json(settings::text(state, "status"));
+    if (stored.at(now_ms()) == stored)
+        return;
+    // Read anew: the user may have set another one meanwhile.
+    auto ended = state.store->write([&](sqlite::Connection& db) {
+        return store(state, MyStatus::from_json(settings::text(db, "status")).at(now_ms()));
+    });
+    if (ended)
+        announce(state);
+}
+
 void announce_to(MessengerState& state, std::string_view account) {
     if (auto shown = mine(state).for_peers(state.presence.automatic_state(), now_ms()))
         send_now(state, account, envelope_of(state, *shown));

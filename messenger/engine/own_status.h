@@ -15,6 +15,8 @@ MyStatus mine(MessengerState& state);
 Result<> store(MessengerState& state, MyStatus status);
 /// Tells the server, the window, and those who are online when it is news to them.
 void announce(MessengerState& state);
+/// Ends what the user has limited to a time that is over, and tells so.
+void lapse(MessengerState& state);
 /// Tells one person who has just come online.
 void announce_to(MessengerState& state, std::string_view account);
 

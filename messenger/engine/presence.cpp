@@ -52,17 +52,22 @@ Presence::Forgotten Presence::forget() {
 
 void Presence::hold_back(const AccountId& account) {
     std::lock_guard lock(m_lock);
-    m_held_back.insert(account);
+    m_held_back.emplace(account, std::chrono::steady_clock::now());
 }
 
 std::vector<AccountId> Presence::held_back() const {
     std::lock_guard lock(m_lock);
-    return {m_held_back.begin(), m_held_back.end()};
+    std::vector<AccountId> accounts;
+    for (const auto& [account, since] : m_held_back)
+        accounts.push_back(account);
+    return accounts;
 }
 
 void Presence::release_held_back() {
     std::lock_guard lock(m_lock);
-    std::erase_if(m_held_back, [&](const auto& account) { return m_online.contains(account); });
+    const auto hour_ago = std::chrono::steady_clock::now() - std::chrono::hours(1);
+    std::erase_if(m_held_back,
+                  [&](const auto& held) { return held.second < hour_ago || m_online.contains(held.first); });
 }
 
 bool Presence::set_idle(bool idle) {

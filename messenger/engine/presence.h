@@ -2,6 +2,7 @@
 #include "core/identity.h"
 #include "core/status.h"
 
+#include <chrono>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -31,9 +32,11 @@ public:
     };
     Forgotten forget();
 
-    /// People who are offline and whom the server takes no large envelopes for until they come.
+    /// People for whom the server takes no more envelopes while they are offline.
     void hold_back(const AccountId& account);
     std::vector<AccountId> held_back() const;
+    /// Of those who are online after all, and of those who wait since an hour: the server may have changed
+    /// its mind.
     void release_held_back();
 
     /// Whether the user is away from the computer. False when that was known already.
@@ -48,7 +51,7 @@ private:
     mutable std::mutex m_lock;
     std::set<AccountId, std::less<>> m_online;
     std::map<AccountId, PeerStatus, std::less<>> m_statuses;
-    std::set<AccountId> m_held_back;
+    std::map<AccountId, std::chrono::steady_clock::time_point> m_held_back; ///< since when
     bool m_idle = false;
     std::optional<PeerStatus> m_announced;
 };

@@ -2,6 +2,7 @@
 
 #include "core/ids.h"
 #include "core/log.h"
+#include "messenger/engine/outbox.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
 #include "messenger/intake/receive_loop.h"
@@ -17,7 +18,7 @@ MessengerState::MessengerState(asio::any_io_executor executor, DatabaseClaim cla
     : m_claim(std::move(claim)), executor(executor), store(std::move(store)), identity(identity),
       server(std::move(server)), host(net::normalize_server(this->server)), profile(profile),
       net(executor, this->server, identity), m_turns(asio::make_strand(executor)), m_outbox_bell(executor),
-      m_intake(executor, "intake") {}
+      m_intake(executor, "intake"), m_outbox(executor, "outbox") {}
 
 std::string MessengerState::direct_conversation(std::string_view account) const {
     return direct_conversation_id(identity.account(), account);
@@ -53,6 +54,7 @@ void MessengerState::start() {
         return;
     // The state is kept alive by its running tasks, until the messenger ends them.
     m_intake.start([state = shared_from_this()] { return receive_loop(state); });
+    m_outbox.start([state = shared_from_this()] { return outbox_loop(state); });
     net.set_invisible(status::mine(*this).state == StatusState::Invisible);
     net.start();
 }
@@ -62,6 +64,7 @@ void MessengerState::stop() {
     if (!std::exchange(m_running, false))
         return;
     m_intake.stop();
+    m_outbox.stop();
     const auto was_offline = net.link_state() == LinkState::Offline;
     net.stop();
     if (!was_offline)

@@ -81,6 +81,7 @@ private:
     std::mutex m_running_lock; ///< held for the whole of start() and stop()
     bool m_running = false;
     BackgroundTask m_intake;
+    BackgroundTask m_outbox;
 };
 
 } // namespace velmo

@@ -1,0 +1,168 @@
+#include "messenger/engine/outbox.h"
+
+#include "core/log.h"
+#include "core/sealing.h"
+#include "messenger/engine/own_status.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/state.h"
+
+namespace velmo {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr auto log_target = "velmo_messenger";
+constexpr auto round_lasts = std::chrono::seconds(15);
+/// What the server passes on to somebody who is online, whatever it would store for them.
+constexpr std::size_t largest_passed_on = 40'960;
+
+/// The next envelope to send. Of what waits for somebody who is held back only messages go, and not even they
+/// while the answer waits that makes the user a contact there: they would be thrown away.
+sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db,
+                                                      const std::vector<AccountId>& held_back) {
+    static const auto first = OutboxEntry::select_sql() + " WHERE parked = 0 ORDER BY seq LIMIT 1";
+    if (held_back.empty())
+        return db.first<OutboxEntry>(first);
+    static const auto first_allowed =
+        OutboxEntry::select_sql() +
+        R"( WHERE parked = 0 AND ("to" NOT IN (SELECT value FROM json_each(?)) OR msgId IS NOT NULL AND "to" NOT IN (
+                SELECT "to" FROM outbox
+                WHERE msgId IS NULL AND CAST(envelope AS TEXT) ->> 'type' = 'contact-accept'))
+            ORDER BY seq LIMIT 1)";
+    return db.first<OutboxEntry>(first_allowed, json::write(json::Array(held_back.begin(), held_back.end())));
+}
+
+/// None when there is no key for the recipient, or none that works.
+Result<std::optional<Bytes>> seal(MessengerState& state, const OutboxEntry& entry) {
+    auto key = TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::optional<Bytes>> {
+        auto contact = TRY(ContactRow::get(db, entry.to));
+        if (contact && contact->state == "blocked")
+            return std::nullopt;
+        if (entry.ik)
+            return entry.ik;
+        return TRY(identity_key(db, entry.to));
+    }));
+    if (!key)
+        return std::nullopt;
+    auto sealed = seal_message(entry.envelope, state.identity, *key, entry.to);
+    return sealed ? std::optional(std::move(*sealed)) : std::nullopt;
+}
+
+/// What the server is told about an envelope: whether its arrival is worth waking the recipient.
+json::Object extras(const OutboxEntry& entry) {
+    if (entry.kind != "msg")
+        return {};
+    auto envelope = Envelope::from_json(entry.envelope);
+    return {{"notify", envelope ? envelope->notify_value() : json::Value(false)}};
+}
+
+sqlite::Result<std::optional<std::string>> note_sent(sqlite::Connection& db, const OutboxEntry& entry) {
+    TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
+    if (!entry.msg_id)
+        return std::nullopt;
+    TRY(db.run("DELETE FROM outbox WHERE msgId = ? AND parked = 1", entry.msg_id));
+    return db.first<std::string>("UPDATE message SET status = 'sent', error = NULL "
+                                 "WHERE id = ? AND status IN ('queued', 'failed') RETURNING conv",
+                                 entry.msg_id);
+}
+
+/// False when it can't be stored.
+bool sent(MessengerState& state, const OutboxEntry& entry) {
+    auto conversation = state.store->write([&](sqlite::Connection& db) { return note_sent(db, entry); });
+    if (!conversation)
+        return false;
+    if (*conversation)
+        state.emit(events::MessagesChanged{**conversation});
+    return true;
+}
+
+sqlite::Result<std::optional<std::string>> note_refused(sqlite::Connection& db, const OutboxEntry& entry,
+                                                        const std::string& reason) {
+    if (!entry.msg_id) {
+        TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
+        return std::nullopt;
+    }
+    auto message = TRY((db.first<std::tuple<std::string, std::string>>(
+        "SELECT conv, status FROM message WHERE id = ?", entry.msg_id)));
+    const auto status = message ? std::get<1>(*message) : "";
+    if (status == "queued" || status == "failed")
+        TRY(db.run("UPDATE outbox SET parked = 1 WHERE seq = ?", entry.seq));
+    else
+        TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
+    TRY(db.run("UPDATE message SET status = 'failed', error = ? WHERE id = ? AND status = 'queued'", reason,
+               entry.msg_id));
+    return message ? std::optional(std::get<0>(*message)) : std::nullopt;
+}
+
+/// False when it can't be stored.
+bool refused(MessengerState& state, const OutboxEntry& entry, const std::string& reason) {
+    log::info(log_target, "outbox: dropped one to {} ({})", entry.to, reason);
+    auto conversation =
+        state.store->write([&](sqlite::Connection& db) { return note_refused(db, entry, reason); });
+    if (!conversation)
+        return false;
+    if (*conversation) {
+        state.emit(events::MessagesChanged{**conversation});
+        state.emit(events::Dropped{**conversation, *entry.msg_id, entry.to, reason});
+    }
+    return true;
+}
+
+/// Whether what was refused can be taken once its recipient is online. A message isn't kept for that: the
+/// user sees that it failed, and decides.
+bool can_wait(MessengerState& state, const OutboxEntry& entry, std::string_view reason) {
+    if (entry.msg_id)
+        return false;
+    return reason == "limit" || reason == "offline" ||
+           (reason == "too_big" && !state.presence.is_online(entry.to));
+}
+
+/// Sends the first envelope that can go. False when there is nothing more to do for now.
+awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
+    if (state->net.link_state() != LinkState::Online)
+        co_return false;
+    const auto held_back = state->presence.held_back();
+    auto next = state->store->read([&](sqlite::Connection& db) { return next_entry(db, held_back); });
+    if (!next || !*next)
+        co_return false;
+    const auto& entry = **next;
+
+    auto sealed = seal(*state, entry);
+    if (!sealed)
+        co_return false;
+    if (!*sealed)
+        co_return refused(*state, entry, "no_key");
+    const auto& body = **sealed;
+
+    auto reply = co_await state->net.send_envelope(entry.to, entry.kind, body, extras(entry));
+    if (!reply && reply.error().code == "too_big" && !entry.msg_id && body.size() <= largest_passed_on &&
+        state->presence.is_online(entry.to))
+        reply = co_await state->net.send_envelope(entry.to, "sync", body);
+    if (reply)
+        co_return sent(*state, entry);
+
+    // Without an answer it may have arrived, or not: it goes once more, and nothing overtakes it.
+    const auto& reason = reply.error().code;
+    if (reply.error().kind != RequestError::Kind::Server || reason == "rate")
+        co_return false;
+    if (!can_wait(*state, entry, reason))
+        co_return refused(*state, entry, reason);
+    state->presence.hold_back(entry.to);
+    co_return true;
+}
+
+} // namespace
+
+awaitable<void> outbox_loop(std::shared_ptr<MessengerState> state) {
+    for (auto next_round = Clock::now();;) {
+        if (Clock::now() >= next_round) {
+            next_round = Clock::now() + round_lasts;
+            status::lapse(*state);
+            state->presence.release_held_back();
+        }
+        if (!co_await send_next(state))
+            co_await state->outbox_bell().wait_until(next_round);
+    }
+}
+
+} // namespace velmo

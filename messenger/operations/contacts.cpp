@@ -1,0 +1,129 @@
+#include "messenger/records/contacts.h"
+
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/engine/operate.h"
+#include "messenger/engine/people.h"
+#include "messenger/engine/sending.h"
+#include "messenger/records/conversations.h"
+
+#include <algorithm>
+
+/// What the user does with people whom they know. None of it tells those people anything.
+namespace velmo {
+namespace {
+
+constexpr std::size_t longest_alias = 64;
+
+void announce(MessengerState& state, const AccountId& account) {
+    state.emit(events::ContactsChanged{account});
+    state.emit(events::ConversationChanged{state.direct_conversation(account)});
+}
+
+/// Somebody met in a group, of whom all that is known is noted down to keep them away.
+sqlite::Result<ContactRow> stranger(sqlite::Connection& db, const AccountId& account) {
+    ContactRow contact;
+    contact.account = account;
+    contact.ik = TRY(member_identity_key(db, account)).value_or(Bytes());
+    contact.name = TRY(names::display_name(db, account));
+    contact.added_at = now_ms();
+    contact.stranger = true;
+    return contact;
+}
+
+Result<> block(MessengerState& state, const AccountId& account) {
+    if (account == state.account())
+        return {};
+    TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
+        auto contact = TRY(ContactRow::get(db, account));
+        if (!contact)
+            contact = TRY(stranger(db, account));
+        if (contact->state == "request" || contact->state == "pending")
+            contact->stranger = true;
+        contact->state = "blocked";
+        TRY(contact->upsert(db));
+        return {};
+    }));
+    refresh_watch(state);
+    announce(state, account);
+    return {};
+}
+
+Result<> unblock(MessengerState& state, const AccountId& account) {
+    TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
+        TRY(db.run("DELETE FROM contact WHERE account = ? AND state = 'blocked' AND stranger = 1", account));
+        TRY(db.run("UPDATE contact SET state = 'active' WHERE account = ? AND state = 'blocked'", account));
+        return {};
+    }));
+    refresh_watch(state);
+    announce(state, account);
+    return {};
+}
+
+Result<> delete_contact(MessengerState& state, const AccountId& account) {
+    const auto direct = state.direct_conversation(account);
+    const auto chats =
+        TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::vector<std::string>> {
+            TRY(db.run("DELETE FROM contact WHERE account = ?", account));
+            TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", account));
+            auto chats = TRY(db.all<std::string>(
+                "SELECT id FROM conversation WHERE peer = ? AND kind IN ('direct', 'secret')", account));
+            if (std::ranges::find(chats, direct) == chats.end())
+                chats.push_back(direct);
+            for (const auto& chat : chats)
+                TRY(conversations::remove(db, chat));
+            return chats;
+        }));
+    refresh_watch(state);
+    state.emit(events::ContactsChanged{account});
+    state.emit(events::PhotoChanged{account});
+    for (const auto& chat : chats)
+        state.emit(events::ConversationRemoved{chat});
+    return {};
+}
+
+Result<> set_alias(MessengerState& state, const AccountId& account, std::optional<std::string> alias) {
+    if (alias)
+        alias = text::clip(text::trim(*alias), longest_alias);
+    if (alias == "")
+        alias.reset();
+    const auto changed = TRY(state.store->write([&](sqlite::Connection& db) {
+        return db.run("UPDATE contact SET alias = ? WHERE account = ?", alias, account);
+    }));
+    if (changed > 0)
+        announce(state, account);
+    return {};
+}
+
+Result<std::string> direct_chat(MessengerState& state, const AccountId& account) {
+    const bool created = TRY(state.store->write([&](sqlite::Connection& db) -> Result<bool> {
+        const auto contact = TRY(ContactRow::get(db, account));
+        if (!contact || contact->state != "active")
+            return std::unexpected(MessengerError::NotAContact);
+        return TRY(conversations::make_direct(db, state.account(), account));
+    }));
+    auto chat = state.direct_conversation(account);
+    if (created)
+        state.emit(events::ConversationChanged{chat});
+    return chat;
+}
+
+} // namespace
+
+Operation<> Messenger::block(AccountId account) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::block(state, account); });
+}
+Operation<> Messenger::unblock(AccountId account) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::unblock(state, account); });
+}
+Operation<> Messenger::delete_contact(AccountId account) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::delete_contact(state, account); });
+}
+Operation<> Messenger::set_alias(AccountId account, std::optional<std::string> alias) {
+    return at_once(*m_state, [=](MessengerState& state) { return velmo::set_alias(state, account, alias); });
+}
+Operation<std::string> Messenger::direct_chat(AccountId account) {
+    return at_once(*m_state, [=](MessengerState& state) { return velmo::direct_chat(state, account); });
+}
+
+} // namespace velmo

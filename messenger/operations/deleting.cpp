@@ -1,0 +1,117 @@
+#include "core/ids.h"
+#include "messenger/engine/operate.h"
+#include "messenger/engine/sending.h"
+#include "messenger/operations/outgoing.h"
+#include "messenger/records/conversations.h"
+
+#include <map>
+
+/// Deleting messages and chats.
+namespace velmo {
+namespace {
+
+/// The other side may send a message again whose receipt by the server it never learnt of. In a group, only
+/// deletions that are signed for everybody leave such a mark.
+sqlite::Result<void> remember_deletion(sqlite::Connection& db, const MessageRow& message) {
+    if (message.author.empty() || conversation_kind(message.conv) == "group")
+        return {};
+    TombstoneRow tombstone;
+    tombstone.id = message.id;
+    tombstone.conv = message.conv;
+    tombstone.author = message.author;
+    tombstone.ts = now_ms();
+    return tombstone.upsert(db);
+}
+
+Result<> delete_message(MessengerState& state, const std::string& id) {
+    auto conversation =
+        TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::optional<std::string>> {
+            const auto message = TRY(MessageRow::get(db, id));
+            if (!message)
+                return std::nullopt;
+            TRY(messages::remove(db, *message));
+            TRY(remember_deletion(db, *message));
+            TRY(conversations::update_preview(db, message->conv));
+            return message->conv;
+        }));
+    if (conversation) {
+        state.emit(events::MessagesChanged{*conversation});
+        state.emit(events::ConversationChanged{*conversation});
+    }
+    return {};
+}
+
+/// Tells the others of a conversation that the user has deleted messages there. In a group the deletion is
+/// kept, so that nobody brings them back.
+sqlite::Result<void> tell_deletion(MessengerState& state, sqlite::Connection& db,
+                                   const std::string& conversation,
+                                   const std::vector<std::string>& messages) {
+    auto envelope = state.envelope(EnvelopeType::Delete);
+    envelope.conv = conversation;
+    envelope.ids = messages;
+    if (const auto record = outgoing::sign(state, envelope)) {
+        TombstoneRow tombstone;
+        tombstone.conv = conversation;
+        tombstone.author = state.account();
+        tombstone.ts = envelope.ts;
+        tombstone.rec = record->rec;
+        tombstone.sig = record->sig;
+        tombstone.spk = record->spk;
+        for (const auto& message : messages) {
+            tombstone.id = message;
+            TRY(tombstone.upsert(db));
+        }
+    }
+    if (const auto row = TRY(ConversationRow::get(db, conversation)))
+        TRY(queue_envelope(db, TRY(recipients(db, *row)), envelope));
+    return {};
+}
+
+using MessagesByConversation = std::map<std::string, std::vector<std::string>>;
+
+Result<> delete_for_everyone(MessengerState& state, const std::vector<std::string>& ids) {
+    auto deleted = TRY(state.store->write([&](sqlite::Connection& db) -> Result<MessagesByConversation> {
+        MessagesByConversation deleted;
+        for (const auto& id : ids) {
+            const auto message = TRY(MessageRow::get(db, id));
+            if (!message || !message->author.empty())
+                continue;
+            TRY(messages::remove(db, *message));
+            deleted[message->conv].push_back(id);
+        }
+        for (const auto& [conversation, messages] : deleted) {
+            TRY(conversations::update_preview(db, conversation));
+            for (const auto& batch : in_batches(messages))
+                TRY(tell_deletion(state, db, conversation, batch));
+        }
+        return deleted;
+    }));
+    for (const auto& [conversation, messages] : deleted)
+        outgoing::announce(state, conversation);
+    return {};
+}
+
+Result<> delete_chat(MessengerState& state, const std::string& conversation) {
+    TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
+        TRY(conversations::remove(db, conversation));
+        TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", conversation)); // a group's
+        return {};
+    }));
+    state.emit(events::ConversationRemoved{conversation});
+    return {};
+}
+
+} // namespace
+
+Operation<> Messenger::delete_message(std::string message) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::delete_message(state, message); });
+}
+Operation<> Messenger::delete_for_everyone(std::vector<std::string> messages) {
+    return in_turn(*m_state,
+                   [=](MessengerState& state) { return velmo::delete_for_everyone(state, messages); });
+}
+Operation<> Messenger::delete_chat(std::string conversation) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::delete_chat(state, conversation); });
+}
+
+} // namespace velmo

@@ -1,0 +1,141 @@
+#include "core/base64url.h"
+#include "core/contact_link.h"
+#include "core/ids.h"
+#include "messenger/engine/operate.h"
+#include "messenger/engine/people.h"
+#include "messenger/engine/sending.h"
+#include "messenger/records/contacts.h"
+#include "messenger/records/conversations.h"
+#include "messenger/views/person.h"
+
+/// How two people become contacts: links, requests and answers.
+namespace velmo {
+namespace {
+
+/// Makes a contact of somebody who has asked. Gives whether the chat with them is new.
+sqlite::Result<bool> accept(MessengerState& state, sqlite::Connection& db, ContactRow& contact) {
+    contact.state = "active";
+    TRY(contact.upsert(db));
+    const bool chat_created = TRY(conversations::make_direct(db, state.account(), contact.account));
+    TRY(contacts::queue_accept(state, db, contact.account));
+    return chat_created;
+}
+
+void announce(MessengerState& state, const AccountId& account, bool chat_created) {
+    refresh_watch(state);
+    state.emit(events::ContactsChanged{account});
+    if (chat_created)
+        state.emit(events::ConversationChanged{state.direct_conversation(account)});
+    state.wake_outbox();
+}
+
+struct Added {
+    Person person;
+    bool chat_created = false;
+};
+
+Result<Added> add(MessengerState& state, sqlite::Connection& db, const ContactLink& link) {
+    auto contact = TRY(ContactRow::get(db, link.account));
+    if (!contact) {
+        contact.emplace();
+        contact->account = link.account;
+        contact->ik = {link.key.begin(), link.key.end()};
+        contact->state = "pending";
+        contact->added_at = now_ms();
+        TRY(contact->insert(db));
+    }
+    if (contact->state == "blocked")
+        return std::unexpected(MessengerError::Blocked);
+    Added added;
+    if (contact->state == "request")
+        added.chat_created = TRY(accept(state, db, *contact));
+    else if (contact->state == "pending")
+        TRY(contacts::queue_request(state, db, link));
+    added.person = TRY(load_person(state, db, *contact));
+    return added;
+}
+
+Result<Person> add_contact(MessengerState& state, const std::string& text) {
+    const auto link = parse_contact_link(text);
+    if (!link)
+        return std::unexpected(MessengerError::BadLink);
+    if (link->account == state.account())
+        return std::unexpected(MessengerError::OwnLink);
+    auto added = TRY(state.store->write([&](sqlite::Connection& db) { return add(state, db, *link); }));
+    announce(state, link->account, added.chat_created);
+    return std::move(added.person);
+}
+
+Result<> accept_request(MessengerState& state, const AccountId& account) {
+    enum class Outcome : std::uint8_t { NoRequest, Accepted, ChatCreated };
+    const auto outcome = TRY(state.store->write([&](sqlite::Connection& db) -> Result<Outcome> {
+        auto contact = TRY(ContactRow::get(db, account));
+        if (!contact || contact->state != "request")
+            return Outcome::NoRequest;
+        return TRY(accept(state, db, *contact)) ? Outcome::ChatCreated : Outcome::Accepted;
+    }));
+    if (outcome != Outcome::NoRequest)
+        announce(state, account, outcome == Outcome::ChatCreated);
+    return {};
+}
+
+Result<> decline_request(MessengerState& state, const AccountId& account) {
+    const auto deleted = TRY(state.store->write([&](sqlite::Connection& db) {
+        return db.run("DELETE FROM contact WHERE account = ? AND state = 'request'", account);
+    }));
+    if (deleted > 0)
+        state.emit(events::ContactsChanged{account});
+    return {};
+}
+
+Result<> cancel_request(MessengerState& state, const AccountId& account) {
+    const auto deleted = TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::int64_t> {
+        const auto deleted =
+            TRY(db.run("DELETE FROM contact WHERE account = ? AND state = 'pending'", account));
+        if (deleted > 0)
+            TRY(db.run("DELETE FROM outbox WHERE \"to\" = ? "
+                       "AND CAST(envelope AS TEXT) ->> 'type' = 'contact-request'",
+                       account));
+        return deleted;
+    }));
+    if (deleted > 0) {
+        refresh_watch(state);
+        state.emit(events::ContactsChanged{account});
+    }
+    return {};
+}
+
+Result<> new_contact_link(MessengerState& state) {
+    return state.store->write([](sqlite::Connection& db) -> Result<> {
+        TRY(Store::set_meta(db, "intro", random_bytes<16>()));
+        TRY(db.run("DELETE FROM meta WHERE key = 'passes'"));
+        return {};
+    });
+}
+
+Result<std::string> new_one_time_link(MessengerState& state) {
+    const ContactLink link{
+        .account = state.account(), .key = state.identity.x25519_public(), .intro = random_bytes<16>()};
+    TRY(state.store->write(
+        [&](sqlite::Connection& db) { return contacts::add_pass(db, b64url(link.intro), now_ms()); }));
+    return format_contact_link(link, state.host);
+}
+
+} // namespace
+
+Operation<Person> Messenger::add_contact(std::string link) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::add_contact(state, link); });
+}
+Operation<> Messenger::accept_request(AccountId account) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::accept_request(state, account); });
+}
+Operation<> Messenger::decline_request(AccountId account) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::decline_request(state, account); });
+}
+Operation<> Messenger::cancel_request(AccountId account) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::cancel_request(state, account); });
+}
+Operation<> Messenger::new_contact_link() { return at_once(*m_state, velmo::new_contact_link); }
+Operation<std::string> Messenger::new_one_time_link() { return at_once(*m_state, velmo::new_one_time_link); }
+
+} // namespace velmo

@@ -1,0 +1,35 @@
+#pragma once
+#include "core/envelope.h"
+#include "messenger/error.h"
+#include "messenger/records/messages.h"
+
+/// What the user writes, on its way to the others. Everything but announce() runs in the caller's write
+/// transaction.
+namespace velmo {
+
+class MessengerState;
+
+namespace outgoing {
+
+/// A conversation that the user may write to.
+Result<ConversationRow> conversation(sqlite::Connection& db, std::string_view id);
+
+/// Notes whom a group message or its edit concerns: those who are mentioned, and whoever is answered. Direct
+/// chats have no mentions.
+sqlite::Result<void> add_mentions(MessengerState& state, sqlite::Connection& db, Envelope& envelope,
+                                  std::vector<AccountId> mentions, bool everyone);
+
+/// Signs what is written in a group, which members pass on to each other. Comes after every other change of
+/// the envelope. None in chats of two.
+std::optional<SignedBytes> sign(const MessengerState& state, Envelope& envelope);
+
+/// Stores a message of the type "text", "file" or "poll", and queues it for everybody in its conversation. A
+/// file's row is there before.
+Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope, std::string type);
+
+/// After the commit: tells the window that the newest messages of a conversation changed, and lets what was
+/// queued go.
+void announce(MessengerState& state, const std::string& conversation);
+
+} // namespace outgoing
+} // namespace velmo

@@ -1,0 +1,92 @@
+#include "messenger/engine/operate.h"
+#include "messenger/engine/own_status.h"
+#include "messenger/engine/sending.h"
+
+#include <map>
+
+/// What the user does in a chat besides writing.
+namespace velmo {
+namespace {
+
+using MessagesByAuthor = std::map<AccountId, std::vector<std::string>>;
+
+/// Lists what was read with this, the oldest first.
+sqlite::Result<MessagesByAuthor> take_unread(sqlite::Connection& db, const std::string& conversation) {
+    TRY(db.run("UPDATE conversation SET unread = 0 WHERE id = ?", conversation));
+    MessagesByAuthor unread;
+    TRY((db.each<std::tuple<AccountId, std::string>>(
+        [&](auto&& message) { unread[std::get<0>(message)].push_back(std::move(std::get<1>(message))); },
+        "SELECT author, id FROM message INDEXED BY message_unread "
+        "WHERE conv = ? AND status = 'received' ORDER BY ts, id",
+        conversation)));
+    TRY(db.run("UPDATE message INDEXED BY message_unread SET status = 'seen' "
+               "WHERE conv = ? AND status = 'received'",
+               conversation));
+    return unread;
+}
+
+Result<> mark_read(MessengerState& state, const std::string& conversation) {
+    const auto unread =
+        TRY(state.store->write([&](sqlite::Connection& db) { return take_unread(db, conversation); }));
+    for (const auto& [author, messages] : unread) {
+        if (author.empty()) // a line of velmo's own
+            continue;
+        for (const auto& batch : in_batches(messages)) {
+            auto receipt = state.envelope(EnvelopeType::Receipt);
+            receipt.conv = conversation;
+            receipt.ids = batch;
+            receipt.state = "read";
+            send_now(state, author, receipt);
+        }
+    }
+    state.emit(events::ConversationChanged{conversation});
+    if (!unread.empty())
+        state.emit(events::MessagesChanged{conversation});
+    return {};
+}
+
+Result<> set_muted(MessengerState& state, const std::string& conversation, bool muted) {
+    const bool changed = TRY(state.store->write([&](sqlite::Connection& db) -> Result<bool> {
+        const auto row = TRY(ConversationRow::get(db, conversation));
+        if (!row)
+            return std::unexpected(MessengerError::UnknownConversation);
+        if (row->muted == muted)
+            return false;
+        TRY(db.run("UPDATE conversation SET muted = ? WHERE id = ?", muted, conversation));
+        return true;
+    }));
+    if (changed)
+        state.emit(events::ConversationChanged{conversation});
+    return {};
+}
+
+Result<> send_typing(MessengerState& state, const std::string& conversation) {
+    if (status::mine(state).state == StatusState::Invisible)
+        return {};
+    const auto others = TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::vector<AccountId>> {
+        const auto row = TRY(ConversationRow::get(db, conversation));
+        if (!row)
+            return std::vector<AccountId>();
+        return TRY(recipients(db, *row));
+    }));
+    auto notice = state.envelope(EnvelopeType::Typing);
+    notice.conv = conversation;
+    for (const auto& account : others)
+        send_now(state, account, notice);
+    return {};
+}
+
+} // namespace
+
+Operation<> Messenger::mark_read(std::string conversation) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::mark_read(state, conversation); });
+}
+Operation<> Messenger::set_muted(std::string conversation, bool muted) {
+    return in_turn(*m_state,
+                   [=](MessengerState& state) { return velmo::set_muted(state, conversation, muted); });
+}
+Operation<> Messenger::send_typing(std::string conversation) {
+    return at_once(*m_state, [=](MessengerState& state) { return velmo::send_typing(state, conversation); });
+}
+
+} // namespace velmo

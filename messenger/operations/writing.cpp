@@ -1,0 +1,182 @@
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/engine/operate.h"
+#include "messenger/engine/sending.h"
+#include "messenger/operations/outgoing.h"
+#include "messenger/operations/split_text.h"
+
+/// What the user writes: messages, their edits, reactions.
+namespace velmo {
+namespace {
+
+constexpr std::size_t longest_edit = 8000; ///< what receivers keep, in clusters
+constexpr std::size_t longest_reaction = 8;
+
+Result<std::string> send_text(MessengerState& state, const std::string& conversation, const Draft& draft) {
+    if (text::trim(draft.text).empty())
+        return std::unexpected(MessengerError::Empty);
+    auto first = TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::string> {
+        std::string first;
+        for (auto part : split_text(draft.text)) {
+            auto envelope = state.envelope(EnvelopeType::Text);
+            envelope.conv = conversation;
+            envelope.text = part;
+            if (first.empty()) {
+                first = envelope.id;
+                envelope.reply = draft.reply;
+                TRY(outgoing::add_mentions(state, db, envelope, draft.mentions, draft.everyone));
+            }
+            TRY(outgoing::store(state, db, std::move(envelope), "text"));
+        }
+        return first;
+    }));
+    outgoing::announce(state, conversation);
+    return first;
+}
+
+bool can_become(const MessageRow& message, std::string_view text) {
+    return message.author.empty() && conversation_kind(message.conv) != "secret" &&
+           (message.type == "file" || (message.type == "text" && !text.empty()));
+}
+
+/// Copies that still wait take the new text along: in a chat of two, an edit of a message that hasn't arrived
+/// is thrown away. In groups it waits for its message, and the copies are signed.
+sqlite::Result<void> edit_copies(sqlite::Connection& db, const std::string& message,
+                                 const std::string& text) {
+    static const auto copies = OutboxEntry::select_sql() + " WHERE msgId = ?";
+    for (const auto& copy : TRY(db.all<OutboxEntry>(copies, message))) {
+        auto envelope = Envelope::from_json(copy.envelope);
+        if (!envelope || envelope->sig)
+            continue;
+        envelope->text = text;
+        TRY(db.run("UPDATE outbox SET envelope = ? WHERE seq = ?", bytes_of(envelope->to_json()), copy.seq));
+    }
+    return {};
+}
+
+/// Gives the conversation if anything changed.
+Result<std::optional<std::string>> edit(MessengerState& state, sqlite::Connection& db, const std::string& id,
+                                        const std::string& text, const Draft& draft) {
+    const auto message = TRY(MessageRow::get(db, id));
+    if (!message || !can_become(*message, text))
+        return std::unexpected(MessengerError::NotEditable);
+    if (message->text == text)
+        return std::nullopt;
+    const auto conversation = TRY(outgoing::conversation(db, message->conv));
+
+    auto envelope = state.envelope(EnvelopeType::Edit);
+    // The newest edit counts, also after the clock was set back.
+    if (message->edited_at >= envelope.ts)
+        envelope.ts = state.timestamp(*message->edited_at + 1);
+    envelope.conv = conversation.id;
+    envelope.conv_kind = conversation.kind;
+    envelope.target = id;
+    envelope.text = text;
+    TRY(outgoing::add_mentions(state, db, envelope, draft.mentions, draft.everyone));
+    auto record = outgoing::sign(state, envelope);
+
+    const bool applied =
+        TRY(edits::apply(db, {.id = envelope.id,
+                              .ts = envelope.ts,
+                              .message = id,
+                              .conversation = conversation.id,
+                              .author = message->author,
+                              .sender = state.account(),
+                              .text = text,
+                              .mentions = envelope.mentions.value_or(std::vector<AccountId>()),
+                              .everyone = envelope.everyone.value_or(false),
+                              .record = std::move(record)}));
+    if (!applied)
+        return std::unexpected(MessengerError::NotEditable);
+    TRY(edit_copies(db, id, text));
+    TRY(queue_envelope(db, TRY(recipients(db, conversation)), envelope));
+    return conversation.id;
+}
+
+Result<> edit_message(MessengerState& state, const std::string& id, const Draft& draft) {
+    const auto text = text::clip(text::trim(draft.text), longest_edit);
+    auto conversation =
+        TRY(state.store->write([&](sqlite::Connection& db) { return edit(state, db, id, text, draft); }));
+    if (conversation)
+        outgoing::announce(state, *conversation);
+    return {};
+}
+
+sqlite::Result<void> queue_reaction(MessengerState& state, sqlite::Connection& db,
+                                    const ConversationRow& conversation, const std::string& message,
+                                    const std::string& emoji, bool on) {
+    auto envelope = state.envelope(EnvelopeType::Reaction);
+    envelope.conv = conversation.id;
+    envelope.target = message;
+    envelope.emoji = emoji;
+    envelope.on = on;
+    return queue_envelope(db, TRY(recipients(db, conversation)), envelope);
+}
+
+Result<> react(MessengerState& state, const std::string& id, const std::string& emoji, bool on) {
+    if (emoji.empty() || text::longer_than(emoji, longest_reaction))
+        return std::unexpected(MessengerError::Empty);
+    auto conversation = TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::string> {
+        const auto message = TRY(MessageRow::get(db, id));
+        if (!message)
+            return std::unexpected(MessengerError::UnknownMessage);
+        const auto conversation = TRY(ConversationRow::get(db, message->conv));
+        if (!conversation)
+            return std::unexpected(MessengerError::UnknownConversation);
+        TRY(db.run(on ? "INSERT OR IGNORE INTO reaction(msg, author, emoji) VALUES (?, '', ?)"
+                      : "DELETE FROM reaction WHERE msg = ? AND author = '' AND emoji = ?",
+                   id, emoji));
+        TRY(queue_reaction(state, db, *conversation, id, emoji, on));
+        return conversation->id;
+    }));
+    state.emit(events::MessagesChanged{conversation});
+    state.wake_outbox();
+    return {};
+}
+
+/// Gives the conversation if there is anything to send.
+Result<std::optional<std::string>> retry(MessengerState& state, sqlite::Connection& db,
+                                         const std::string& id) {
+    const auto message = TRY(MessageRow::get(db, id));
+    if (!message)
+        return std::unexpected(MessengerError::UnknownMessage);
+    if (message->status != "failed")
+        return std::nullopt;
+    if (TRY(db.run("UPDATE outbox SET parked = 0, attempts = 0 WHERE msgId = ? AND parked = 1", id)) == 0)
+        return std::unexpected(MessengerError::NotHere);
+    TRY(db.run("UPDATE message SET status = 'queued', error = NULL WHERE id = ?", id));
+    // Reactions went their own way, and found no message there.
+    if (const auto conversation = TRY(ConversationRow::get(db, message->conv)))
+        for (const auto& emoji :
+             TRY(db.all<std::string>("SELECT emoji FROM reaction WHERE msg = ? AND author = ''", id)))
+            TRY(queue_reaction(state, db, *conversation, id, emoji, true));
+    return message->conv;
+}
+
+Result<> retry_message(MessengerState& state, const std::string& id) {
+    auto conversation = TRY(state.store->write([&](sqlite::Connection& db) { return retry(state, db, id); }));
+    if (conversation) {
+        state.emit(events::MessagesChanged{*conversation});
+        state.wake_outbox();
+    }
+    return {};
+}
+
+} // namespace
+
+Operation<std::string> Messenger::send_text(std::string conversation, Draft draft) {
+    return in_turn(*m_state,
+                   [=](MessengerState& state) { return velmo::send_text(state, conversation, draft); });
+}
+Operation<> Messenger::edit_message(std::string message, Draft draft) {
+    return in_turn(*m_state,
+                   [=](MessengerState& state) { return velmo::edit_message(state, message, draft); });
+}
+Operation<> Messenger::react(std::string message, std::string emoji, bool on) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::react(state, message, emoji, on); });
+}
+Operation<> Messenger::retry_message(std::string message) {
+    return in_turn(*m_state, [=](MessengerState& state) { return velmo::retry_message(state, message); });
+}
+
+} // namespace velmo
