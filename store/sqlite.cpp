@@ -239,6 +239,14 @@ Result<bool> Statement::step() {
     return code == SQLITE_ROW;
 }
 
+Result<void> Statement::finish() {
+    if (sqlite3_stmt_readonly(m_compiled->statement))
+        return {};
+    while (TRY(step())) {
+    }
+    return {};
+}
+
 Row Statement::row() const { return Row(m_compiled->statement); }
 
 Error no_rows() { return {SQLITE_EMPTY, "the statement gave no row"}; }

@@ -36,8 +36,6 @@ struct Error {
 
 template <typename T> using Result = std::expected<T, Error>;
 
-/// What a statement can take: texts (valid UTF-8), byte lists, whole numbers that fit 64 bits with their
-/// sign, flags (as 0 and 1), doubles, and any of them as an optional (none is NULL).
 template <typename T>
 concept WholeNumber = std::integral<T> && !std::same_as<T, bool>;
 
@@ -110,6 +108,9 @@ class Statement;
 struct Compiled;
 
 /// One open database. Used by one thread at a time.
+///
+/// A statement takes texts (valid UTF-8), byte lists, whole numbers, flags (as 0 and 1) and doubles as
+/// parameters, and any of them as an optional (none is NULL).
 class Connection {
 public:
     static Result<Connection> open(const std::filesystem::path& file);
@@ -201,6 +202,8 @@ public:
 
     /// Moves to the next row; false after the last one.
     Result<bool> step();
+    /// Lets a statement that changes the database come to its end, where its changes are saved or fail to be.
+    Result<void> finish();
     Row row() const;
 
 private:
@@ -251,7 +254,9 @@ Result<std::optional<T>> Connection::first(std::string_view sql, const Parameter
     auto statement = TRY(start(sql, parameters...));
     if (!TRY(statement.step()))
         return std::optional<T>();
-    return std::optional<T>(TRY(statement.row().template as<T>()));
+    std::optional<T> value = TRY(statement.row().template as<T>());
+    TRY(statement.finish());
+    return value;
 }
 
 template <typename T, typename... Parameters>

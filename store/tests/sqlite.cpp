@@ -38,6 +38,15 @@ TEST_F(Sqlite, ReadsWhatWasWritten) {
     EXPECT_EQ(db.one<int>("SELECT age FROM person WHERE name = 'Cy'").error().code, SQLITE_EMPTY);
 }
 
+// Only the end of the statement tells that it can't be saved.
+TEST_F(Sqlite, NoticesWhenARowThatItReturnsWasNotSaved) {
+    ASSERT_TRUE(db.execute("CREATE TABLE parent(id INTEGER PRIMARY KEY);"
+                           "CREATE TABLE child(parent REFERENCES parent DEFERRABLE INITIALLY DEFERRED)"));
+    EXPECT_EQ(db.first<int>("INSERT INTO child VALUES (1) RETURNING parent").error().primary(),
+              SQLITE_CONSTRAINT);
+    EXPECT_EQ(db.one<int>("SELECT count(*) FROM child").value(), 0);
+}
+
 // An empty vector or view may point nowhere, and SQLite takes that for NULL.
 TEST_F(Sqlite, KeepsEmptyValuesApartFromNull) {
     auto kinds = db.one<std::tuple<std::string, std::string, std::string>>(

@@ -34,9 +34,13 @@ TEST_F(StoreTest, OpensOnlyWithItsKey) {
     store.reset();
 
     EXPECT_TRUE(Store::open(file, Secret<32>::random()).error().is<StoreError::WrongKey>());
+    auto foreign = folder.path() / "foreign.db";
+    ASSERT_TRUE(files::replace(foreign, Bytes(5000, 'x')));
+    EXPECT_TRUE(Store::open(foreign, key).error().is<StoreError::WrongKey>());
     store = Store::open(file, key).value();
     auto name = store->read([](Connection& db) { return Store::get_meta(db, "name"); }).value();
     EXPECT_EQ(text_of(name.value()), "Ada");
+    EXPECT_EQ(store->cipher_info().value().second, "openssl");
 
     std::ifstream stored(file, std::ios::binary);
     std::string content(std::istreambuf_iterator<char>(stored), {});
