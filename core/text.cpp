@@ -26,6 +26,11 @@ bool is_letter_or_digit(char32_t character) {
     return u_isUAlphabetic(code) || (U_GET_GC_MASK(code) & U_GC_N_MASK) != 0;
 }
 
+/// An accent, for example, that is written behind its letter.
+bool is_mark(char32_t character) {
+    return (U_GET_GC_MASK(static_cast<UChar32>(character)) & U_GC_M_MASK) != 0;
+}
+
 bool is_space(char32_t character) { return u_isUWhiteSpace(static_cast<UChar32>(character)); }
 
 std::optional<std::string> trimmed_or_none(const std::optional<std::string>& text, std::size_t clusters) {
@@ -76,6 +81,25 @@ std::string lower(std::string_view text) {
 }
 
 bool is_valid_utf8(std::string_view text) { return simdjson::validate_utf8(text.data(), text.size()); }
+
+std::vector<std::string_view> words(std::string_view text, std::size_t count) {
+    std::vector<std::string_view> words;
+    std::size_t start = 0;
+    bool inside = false;
+    for (std::size_t position = 0; words.size() < count;) {
+        const auto end = position;
+        const auto character = position < text.size() ? utf8::take(text, position) : U' ';
+        const bool belongs = is_letter_or_digit(character) || (inside && is_mark(character));
+        if (inside && !belongs)
+            words.push_back(text.substr(start, end - start));
+        if (!inside && belongs)
+            start = end;
+        inside = belongs;
+        if (end == text.size())
+            break;
+    }
+    return words;
+}
 
 std::pair<std::optional<std::string>, std::optional<std::string>>
 trim_clip(const std::optional<std::string>& text, const std::optional<std::string>& emoji) {

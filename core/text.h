@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 /// Rules for texts that must come out the same on every device. Texts are UTF-8; what isn't valid is read as
 /// U+FFFD. A cluster is what a reader takes for one character (an extended grapheme cluster).
@@ -19,6 +20,8 @@ bool longer_than(std::string_view text, std::size_t count);
 /// Full Unicode lower case, independent of any language.
 std::string lower(std::string_view text);
 bool is_valid_utf8(std::string_view text);
+/// The runs of letters and digits in a text, with the marks on them: the first ones, at most count.
+std::vector<std::string_view> words(std::string_view text, std::size_t count);
 
 /// The text and the emoji of a status, each cleaned; none when nothing is left.
 std::pair<std::optional<std::string>, std::optional<std::string>>

@@ -33,6 +33,24 @@ TEST(Text, TrimsEveryUnicodeSpace) {
         EXPECT_EQ(trim(text), trimmed) << text;
 }
 
+TEST(Text, FindsWords) {
+    struct Case {
+        std::string_view text;
+        std::vector<std::string_view> words;
+    };
+    for (const auto& [text, words] : std::initializer_list<Case>{
+             {"", {}},
+             {"?! \"* - 👍🏽", {}},
+             {"hello, wörld!", {"hello", "wörld"}},
+             {"rock'n'roll x_1", {"rock", "n", "roll", "x"}},
+             {"e\u0301cole हिन्दी", {"e\u0301cole", "हिन्दी"}}, // marks stay with their letters
+             {"a\xFF"
+              "b",
+              {"a", "b"}},
+         })
+        EXPECT_EQ(text::words(text, 4), words) << text;
+}
+
 TEST(Text, ClipsBetweenClusters) {
     struct Case {
         std::string text;

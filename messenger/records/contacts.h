@@ -2,6 +2,7 @@
 #include "core/contact_link.h"
 #include "store/rows.h"
 
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -17,6 +18,9 @@ namespace names {
 
 /// The name to show for somebody: the user's own for them, or theirs. Empty when none is known.
 sqlite::Result<std::string> display_name(sqlite::Connection& db, std::string_view account);
+/// The same for many people at once.
+sqlite::Result<std::map<AccountId, std::string>> display_names(sqlite::Connection& db,
+                                                               const std::vector<AccountId>& accounts);
 /// How somebody calls themselves.
 sqlite::Result<std::optional<std::string>> announced_name(sqlite::Connection& db, std::string_view account);
 

@@ -1,23 +1,30 @@
 #include "messenger/records/contacts.h"
+#include "messenger/records/id_list.h"
 
 namespace velmo::names {
-namespace {
-
-sqlite::Result<std::optional<std::string>> name_in_groups(sqlite::Connection& db, std::string_view account) {
-    return db.first<std::string>("SELECT name FROM member WHERE account = ? AND name IS NOT NULL LIMIT 1",
-                                 account);
-}
-
-} // namespace
 
 sqlite::Result<std::string> display_name(sqlite::Connection& db, std::string_view account) {
-    const auto contact = TRY(ContactRow::get(db, account));
-    const auto known = TRY(KnownPeerRow::get(db, account));
-    if (contact)
-        return velmo::display_name(contact->name, contact->alias || !known ? contact->alias : known->alias);
-    if (known)
-        return velmo::display_name(known->name, known->alias);
-    return TRY(name_in_groups(db, account)).value_or(std::string());
+    return std::move(TRY(display_names(db, {AccountId(account)})).begin()->second);
+}
+
+sqlite::Result<std::map<AccountId, std::string>> display_names(sqlite::Connection& db,
+                                                               const std::vector<AccountId>& accounts) {
+    std::map<AccountId, std::string> names;
+    using Found = std::tuple<AccountId, std::string, std::optional<std::string>>;
+    auto take = [&](Found&& found) {
+        const auto& [account, name, alias] = found;
+        names.insert_or_assign(account, velmo::display_name(name, alias));
+    };
+    TRY(db.each<Found>(take,
+                       "SELECT wanted.value, "
+                       "coalesce(contact.name, knownPeer.name, (SELECT name FROM member "
+                       "WHERE account = wanted.value AND name IS NOT NULL LIMIT 1), ''), "
+                       "coalesce(contact.alias, knownPeer.alias) "
+                       "FROM json_each(?) wanted "
+                       "LEFT JOIN contact ON contact.account = wanted.value "
+                       "LEFT JOIN knownPeer ON knownPeer.account = wanted.value",
+                       id_list(accounts)));
+    return names;
 }
 
 sqlite::Result<std::optional<std::string>> announced_name(sqlite::Connection& db, std::string_view account) {
@@ -25,7 +32,8 @@ sqlite::Result<std::optional<std::string>> announced_name(sqlite::Connection& db
         return std::move(contact->name);
     if (auto known = TRY(KnownPeerRow::get(db, account)))
         return std::move(known->name);
-    return name_in_groups(db, account);
+    return db.first<std::string>("SELECT name FROM member WHERE account = ? AND name IS NOT NULL LIMIT 1",
+                                 account);
 }
 
 } // namespace velmo::names

@@ -1,0 +1,97 @@
+#include "messenger/contacts.h"
+
+#include "core/base64url.h"
+#include "core/contact_link.h"
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/engine/own_status.h"
+#include "messenger/engine/settings.h"
+#include "messenger/records/contacts.h"
+#include "messenger/views/person.h"
+#include "messenger/views/read.h"
+
+#include <algorithm>
+#include <map>
+#include <ranges>
+
+namespace velmo::views {
+namespace {
+
+std::string_view word_of(ContactState state) {
+    switch (state) {
+    case ContactState::Pending:
+        return "pending";
+    case ContactState::Request:
+        return "request";
+    case ContactState::Blocked:
+        return "blocked";
+    case ContactState::Active:
+        break;
+    }
+    return "active";
+}
+
+/// Whoever has the same name as somebody else keeps their place behind them.
+std::vector<Person> sorted_by_name(std::vector<Person> people) {
+    std::multimap<std::string, Person> sorted;
+    for (auto& person : people)
+        sorted.emplace(text::lower(person.display_name), std::move(person));
+    std::ranges::move(sorted | std::views::values, people.begin());
+    return people;
+}
+
+} // namespace
+
+Result<std::vector<Person>> contacts_in_state(const Messenger& messenger, ContactState state) {
+    return read(messenger, "contacts",
+                [&](MessengerState& messenger, sqlite::Connection& db) -> Result<std::vector<Person>> {
+                    const auto sql = ContactRow::select_sql() + " WHERE state = ? ORDER BY addedAt" +
+                                     (state == ContactState::Request ? " DESC" : "");
+                    std::vector<Person> people;
+                    for (const auto& contact : TRY(db.all<ContactRow>(sql, word_of(state))))
+                        people.push_back(TRY(load_person(messenger, db, contact)));
+                    return state == ContactState::Active ? sorted_by_name(std::move(people)) : people;
+                });
+}
+
+std::optional<Person> person(const Messenger& messenger, std::string_view account) {
+    return read(messenger, "a contact",
+                [&](MessengerState& messenger, sqlite::Connection& db) -> Result<std::optional<Person>> {
+                    auto contact = TRY(ContactRow::get(db, account));
+                    if (!contact)
+                        return std::nullopt;
+                    return TRY(load_person(messenger, db, *contact));
+                })
+        .value_or(std::nullopt);
+}
+
+std::string my_name(const Messenger& messenger) { return settings::text(messenger.state(), "name"); }
+
+MyStatus my_status(const Messenger& messenger) { return status::mine(messenger.state()); }
+
+std::optional<std::string> own_contact_link(const Messenger& messenger) {
+    const auto intro =
+        read(messenger, "the contact link", [](MessengerState&, sqlite::Connection& db) -> Result<Bytes> {
+            return TRY(Store::get_meta(db, "intro")).value_or(Bytes());
+        });
+    ContactLink link{.account = messenger.account(), .key = messenger.state().identity.x25519_public()};
+    if (!intro || intro->size() != link.intro.size())
+        return std::nullopt;
+    std::ranges::copy(*intro, link.intro.begin());
+    return format_contact_link(link, messenger.state().host);
+}
+
+bool one_time_link_open(const Messenger& messenger, std::string_view text) {
+    const auto link = parse_contact_link(text);
+    if (!link || link->account != messenger.account())
+        return false;
+    const auto passes = read(messenger, "one-time links", [](MessengerState&, sqlite::Connection& db) {
+        return Result<std::vector<contacts::Pass>>(contacts::load_passes(db));
+    });
+    const auto now = now_ms();
+    return passes && std::ranges::any_of(*passes, [&](const contacts::Pass& pass) {
+               return pass.intro == b64url(link->intro) && !pass.used && now < pass.until;
+           });
+}
+
+} // namespace velmo::views

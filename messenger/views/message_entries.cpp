@@ -1,0 +1,199 @@
+#include "messenger/views/message_entries.h"
+
+#include "messenger/engine/settings.h"
+#include "messenger/engine/state.h"
+#include "messenger/records/contacts.h"
+#include "messenger/records/id_list.h"
+
+#include <algorithm>
+#include <array>
+#include <ranges>
+
+namespace velmo {
+namespace {
+
+template <class Value> using ById = std::map<std::string, Value, std::less<>>;
+
+/// What an answer shows of the message before it.
+struct Quoted : Record<Quoted> {
+    std::string id;
+    std::string conv;
+    std::string author; ///< empty for the user
+    std::string type;
+    std::optional<std::string> text;
+
+    static constexpr std::string_view table = "message";
+    static constexpr std::tuple columns{
+        key_column("id", &Quoted::id), column("conv", &Quoted::conv), column("author", &Quoted::author),
+        column("type", &Quoted::type), column("text", &Quoted::text),
+    };
+};
+
+/// A file without its key and its large preview, which no list of messages shows.
+struct ShownFile : Record<ShownFile>, FileView {
+    std::optional<std::string> sticker_set;
+    std::optional<std::string> sticker_title;
+    std::optional<std::string> sticker_emoji;
+
+    static constexpr std::string_view table = "file";
+    static constexpr std::tuple columns{
+        key_column("id", &FileView::id),
+        column("name", &FileView::name),
+        column("mime", &FileView::mime),
+        column("size", &FileView::size),
+        column("kind", &FileView::kind),
+        column("sha256", &FileView::sha256),
+        column("thumb", &FileView::thumb),
+        column("state", &FileView::state),
+        column("duration", &FileView::duration),
+        column("stickerSet", &ShownFile::sticker_set),
+        column("stickerTitle", &ShownFile::sticker_title),
+        column("stickerEmoji", &ShownFile::sticker_emoji),
+    };
+};
+
+MessageKind kind_of(std::string_view word) {
+    constexpr std::array<std::string_view, 5> words{"text", "file", "poll", "system", "call"};
+    return static_cast<MessageKind>(std::ranges::find(words, word) - words.begin());
+}
+
+MessageStatus status_of(std::string_view word) {
+    constexpr std::array<std::string_view, 5> own{"queued", "sent", "delivered", "read", "failed"};
+    if (auto found = std::ranges::find(own, word); found != own.end())
+        return static_cast<MessageStatus>(found - own.begin());
+    return word == "seen" || word == "history" ? MessageStatus::Seen : MessageStatus::Received;
+}
+
+/// What belongs to a list of messages, read with one statement for each kind of thing.
+class Belongings {
+public:
+    static sqlite::Result<Belongings> read(const MessengerState& state, sqlite::Connection& db,
+                                           const std::vector<MessageRow>& messages) {
+        Belongings found(state.account());
+        found.m_own_name = settings::text(db, "name");
+        TRY(found.read_quoted(db, messages));
+        TRY(found.read_files(db, messages));
+        TRY(found.read_reactions(db, messages));
+        TRY(found.read_names(db, messages));
+        return found;
+    }
+
+    MessageEntry entry(MessageRow message) {
+        MessageEntry entry{.id = std::move(message.id),
+                           .conversation = std::move(message.conv),
+                           .ts = message.ts,
+                           .kind = kind_of(message.type),
+                           .status = status_of(message.status),
+                           .mine = message.author.empty(),
+                           .author = message.author.empty() ? m_own : message.author,
+                           .author_name = name_of(message.author),
+                           .text = std::move(message.text),
+                           .file = {},
+                           .reply = {},
+                           .forwarded_from = std::move(message.fwd),
+                           .reactions = {},
+                           .error = std::move(message.error),
+                           .edited_at = message.edited_at,
+                           .expires_at = message.expires_at};
+        if (message.reply_to)
+            entry.reply = reply_preview(std::move(*message.reply_to), entry.conversation);
+        if (message.file_id)
+            if (auto file = m_files.find(*message.file_id); file != m_files.end())
+                entry.file = file->second;
+        if (auto reactions = m_reactions.find(entry.id); reactions != m_reactions.end())
+            entry.reactions = std::move(reactions->second);
+        return entry;
+    }
+
+private:
+    explicit Belongings(const AccountId& own) : m_own(own) {}
+
+    sqlite::Result<void> read_quoted(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
+        static const auto sql = Quoted::select_sql() + " WHERE id IN (SELECT value FROM json_each(?))";
+        return db.each<Quoted>([&](Quoted&& quoted) { m_quoted.emplace(quoted.id, std::move(quoted)); }, sql,
+                               ids(messages, &MessageRow::reply_to));
+    }
+
+    sqlite::Result<void> read_files(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
+        static const auto sql = ShownFile::select_sql() + " WHERE id IN (SELECT value FROM json_each(?))";
+        return db.each<ShownFile>(
+            [&](ShownFile&& file) {
+                if (file.kind == "sticker" && file.sticker_set && file.sticker_title)
+                    file.sticker = {std::move(*file.sticker_set), std::move(*file.sticker_title),
+                                    std::move(file.sticker_emoji)};
+                m_files.emplace(file.id, static_cast<FileView&&>(file));
+            },
+            sql, ids(messages, &MessageRow::file_id));
+    }
+
+    sqlite::Result<void> read_reactions(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
+        static const auto sql = ReactionRow::select_sql() +
+                                " WHERE msg IN (SELECT value FROM json_each(?)) ORDER BY emoji, rowid";
+        return db.each<ReactionRow>(
+            [&](ReactionRow&& reaction) {
+                auto& groups = m_reactions[reaction.msg];
+                if (groups.empty() || groups.back().emoji != reaction.emoji)
+                    groups.push_back({.emoji = std::move(reaction.emoji), .authors = {}});
+                auto& group = groups.back();
+                group.authors.push_back(reaction.author.empty() ? m_own : std::move(reaction.author));
+                group.mine = group.mine || group.authors.back() == m_own;
+            },
+            sql, id_list(messages | std::views::transform(&MessageRow::id)));
+    }
+
+    sqlite::Result<void> read_names(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
+        std::set<AccountId> authors;
+        for (const auto& message : messages)
+            authors.insert(message.author);
+        for (const auto& [id, quoted] : m_quoted)
+            authors.insert(quoted.author);
+        authors.erase(AccountId());
+        m_names = TRY(names::display_names(db, {authors.begin(), authors.end()}));
+        return {};
+    }
+
+    /// The ids in a column that not every message fills.
+    static std::string ids(const std::vector<MessageRow>& messages,
+                           std::optional<std::string> MessageRow::* column) {
+        auto has_one = [=](const MessageRow& message) { return (message.*column).has_value(); };
+        auto id = [=](const MessageRow& message) -> const std::string& { return *(message.*column); };
+        return id_list(messages | std::views::filter(has_one) | std::views::transform(id));
+    }
+
+    const std::string& name_of(const AccountId& author) const {
+        return author.empty() ? m_own_name : m_names.at(author);
+    }
+
+    ReplyPreview reply_preview(std::string id, std::string_view conversation) const {
+        const auto found = m_quoted.find(id);
+        if (found == m_quoted.end() || found->second.conv != conversation)
+            return {.id = std::move(id), .missing = true, .author_name = {}, .text = {}, .kind = {}};
+        const auto& quoted = found->second;
+        return {.id = std::move(id),
+                .author_name = name_of(quoted.author),
+                .text = quoted.text,
+                .kind = kind_of(quoted.type),
+                .mine = quoted.author.empty()};
+    }
+
+    AccountId m_own;
+    std::string m_own_name;
+    ById<Quoted> m_quoted;
+    ById<FileView> m_files;
+    ById<std::vector<ReactionGroup>> m_reactions;
+    std::map<AccountId, std::string> m_names;
+};
+
+} // namespace
+
+sqlite::Result<std::vector<MessageEntry>> message_entries(const MessengerState& state, sqlite::Connection& db,
+                                                          std::vector<MessageRow> messages) {
+    auto belongings = TRY(Belongings::read(state, db, messages));
+    std::vector<MessageEntry> entries;
+    entries.reserve(messages.size());
+    for (auto& message : messages)
+        entries.push_back(belongings.entry(std::move(message)));
+    return entries;
+}
+
+} // namespace velmo

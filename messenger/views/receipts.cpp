@@ -1,0 +1,90 @@
+#include "core/text.h"
+#include "messenger/messages.h"
+#include "messenger/records/contacts.h"
+#include "messenger/views/read.h"
+
+#include <algorithm>
+#include <map>
+#include <ranges>
+
+namespace velmo::views {
+namespace {
+
+using Recipient = MessageReceipts::Person;
+
+int rank_of(const std::optional<std::string>& role) {
+    if (role == "owner")
+        return 0;
+    return role == "admin" ? 1 : 2;
+}
+
+/// Owner and admins first, then by name.
+sqlite::Result<std::vector<Recipient>> members(sqlite::Connection& db, const AccountId& own,
+                                               std::string_view group) {
+    static const auto sql = MemberRow::select_sql() + " WHERE conv = ? AND account != ? ORDER BY rowid";
+    auto rows = TRY(db.all<MemberRow>(sql, group, own));
+    std::vector<AccountId> accounts;
+    for (const auto& row : rows)
+        accounts.push_back(row.account);
+    const auto names = TRY(names::display_names(db, accounts));
+
+    std::multimap<std::pair<int, std::string>, Recipient> sorted;
+    for (auto& row : rows) {
+        auto name = names.at(row.account);
+        if (name.empty())
+            name = row.name.value_or(std::string());
+        if (name.empty())
+            name = "Someone";
+        const std::pair place(rank_of(row.role), text::lower(name));
+        sorted.emplace(place,
+                       Recipient{.account = std::move(row.account), .name = std::move(name), .ts = {}});
+    }
+    std::vector<Recipient> members;
+    std::ranges::move(sorted | std::views::values, std::back_inserter(members));
+    return members;
+}
+
+sqlite::Result<std::vector<Recipient>> recipients(sqlite::Connection& db, const AccountId& own,
+                                                  const ConversationRow& conversation) {
+    if (conversation.kind == "group")
+        return members(db, own, conversation.id);
+    if (!conversation.peer)
+        return std::vector<Recipient>();
+    auto name = TRY(names::display_name(db, *conversation.peer));
+    return std::vector{Recipient{.account = *conversation.peer, .name = std::move(name), .ts = {}}};
+}
+
+} // namespace
+
+std::optional<MessageReceipts> message_receipts(const Messenger& messenger, std::string_view id) {
+    return read(messenger, "receipts",
+                [&](MessengerState& state, sqlite::Connection& db) -> Result<std::optional<MessageReceipts>> {
+                    const auto message = TRY(MessageRow::get(db, id));
+                    if (!message || !message->author.empty())
+                        return std::nullopt;
+                    const auto conversation = TRY(ConversationRow::get(db, message->conv));
+                    if (!conversation)
+                        return std::nullopt;
+
+                    static const auto sql = ReceiptRow::select_sql() + " WHERE msg = ?";
+                    std::map<AccountId, ReceiptRow> receipts;
+                    for (auto& receipt : TRY(db.all<ReceiptRow>(sql, id)))
+                        receipts.emplace(receipt.account, std::move(receipt));
+
+                    MessageReceipts result;
+                    for (auto& person : TRY(recipients(db, state.account(), *conversation))) {
+                        const auto receipt = receipts.find(person.account);
+                        const auto state = receipt == receipts.end() ? "" : receipt->second.state;
+                        if (state == "read" || state == "delivered")
+                            person.ts = receipt->second.ts;
+                        auto& list = state == "read"        ? result.read
+                                     : state == "delivered" ? result.delivered
+                                                            : result.waiting;
+                        list.push_back(std::move(person));
+                    }
+                    return result;
+                })
+        .value_or(std::nullopt);
+}
+
+} // namespace velmo::views
