@@ -1,0 +1,50 @@
+#pragma once
+#include "messenger/engine/state.h"
+#include "messenger/tests/user.h"
+#include "store/rows.h"
+
+namespace velmo {
+
+/// Ada's account, filled row by row. Her friend is Ben; their chat is "d:ada:ben".
+struct ViewTest : testing::Test {
+    static constexpr std::string_view chat = "d:ada:ben";
+    User ada;
+
+    void SetUp() override {
+        store(ContactRow{.account = "ben", .ik = Bytes(32), .name = "Ben", .state = "active"});
+        store(ConversationRow::make(std::string(chat), "direct", "ben", 0));
+    }
+
+    /// Stores the rows, in the place of those with the same keys.
+    template <class... Row> void store(const Row&... rows) {
+        change([&](sqlite::Connection& db) -> Result<> {
+            Result<> result;
+            std::ignore = ((result = rows.upsert(db)).has_value() && ...);
+            return result;
+        });
+    }
+    template <class Body> void change(Body body) { ada->state().store->write(std::move(body)).value(); }
+    void run(std::string_view sql) {
+        change([&](sqlite::Connection& db) -> Result<> {
+            TRY(db.run(sql));
+            return {};
+        });
+    }
+
+    /// A text of Ben's.
+    static MessageRow text(std::string id, std::int64_t ts, std::string text = "Hello") {
+        return {.id = std::move(id),
+                .conv = std::string(chat),
+                .author = "ben",
+                .ts = ts,
+                .type = "text",
+                .text = std::move(text),
+                .status = "received"};
+    }
+    static MessageRow with(MessageRow row, auto change) {
+        change(row);
+        return row;
+    }
+};
+
+} // namespace velmo
