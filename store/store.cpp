@@ -1,6 +1,5 @@
 #include "store/store.h"
 
-#include "core/text.h"
 #include "platform/files.h"
 #include "store/locked_heap.h"
 #include "store/schema.h"
@@ -45,8 +44,8 @@ std::expected<sqlite::Connection, StoreError> connect(const std::filesystem::pat
     db.set_busy_timeout(busy_timeout_ms);
     TRY(db.set_key(key.view()));
     TRY(test_key(db));
-    // Room for what a large account looks at again and again: each page costs ten times as much to decrypt as
-    // to find in memory.
+    // Room for what a large account looks at again and again: with less, reads by id take twice as long,
+    // since every page that isn't in memory has to be decrypted.
     TRY(db.execute("PRAGMA foreign_keys = ON; PRAGMA cache_size = -16000"));
     if (use == Use::Reading)
         TRY(db.execute("PRAGMA query_only = ON"));

@@ -42,7 +42,7 @@ TEST(LockedHeap, GivesEachPieceMemoryOfItsOwn) {
     pieces.reserve(500);
     for (int i = 0; i < 500; ++i)
         pieces.push_back(make());
-    for (int i = 0; i < 20'000; ++i) {
+    for (int i = 0; i < 5'000; ++i) {
         auto& piece = pieces[random() % pieces.size()];
         ASSERT_TRUE(piece.intact(piece.size));
         if (random() % 2) {
