@@ -148,7 +148,6 @@ TEST_F(StoreTest, ServesManyThreadsAndProcessesAtOnce) {
 }
 
 TEST_F(StoreTest, RefusesToWriteInsideARead) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
     auto write = [&](Connection&) -> Result<void> {
         std::ignore = store->write(count);
         return {};
