@@ -71,6 +71,12 @@ std::expected<Bytes, OpenError> open_message(ByteView sealed, const Identity& re
     return *std::move(plaintext);
 }
 
+std::optional<PublicKey> claimed_sender_key(ByteView sealed) {
+    if (sealed.size() <= seal_overhead)
+        return std::nullopt;
+    return public_key_of(sealed.subspan(sender_key_at, 32));
+}
+
 std::string message_aad(std::string_view sender_account, std::string_view recipient_account) {
     std::string data(labels::message);
     return data.append("|").append(sender_account).append("|").append(recipient_account);

@@ -29,6 +29,9 @@ std::expected<Bytes, OpenError> open_message(ByteView sealed, const Identity& re
                                              std::string_view sender_account,
                                              std::optional<ByteView> expected_sender_key);
 
+/// The key that a sealed message claims to come from. Opened, it does.
+std::optional<PublicKey> claimed_sender_key(ByteView sealed);
+
 std::string message_aad(std::string_view sender_account, std::string_view recipient_account);
 
 } // namespace velmo

@@ -9,17 +9,27 @@ namespace {
 
 awaitable<void> await_in_vain(awaitable<Reply> reply) { co_await std::move(reply); }
 
+/// None while offline, and for people whose key isn't known.
+std::optional<Bytes> seal(MessengerState& state, std::string_view to, const Envelope& envelope) {
+    if (state.net.link_state() != LinkState::Online)
+        return std::nullopt;
+    auto key = state.store->read([&](sqlite::Connection& db) { return identity_key(db, to); });
+    if (!key || !*key)
+        return std::nullopt;
+    auto sealed = seal_message(bytes_of(envelope.to_json()), state.identity, **key, to);
+    return sealed ? std::optional(std::move(*sealed)) : std::nullopt;
+}
+
 } // namespace
 
 void send_now(MessengerState& state, std::string_view to, const Envelope& envelope, std::string_view kind) {
-    if (state.net.link_state() != LinkState::Online)
-        return;
-    auto key = state.store->read([&](sqlite::Connection& db) { return identity_key(db, to); });
-    if (!key || !*key)
-        return;
-    auto sealed = seal_message(bytes_of(envelope.to_json()), state.identity, **key, to);
-    if (sealed)
+    if (auto sealed = seal(state, to, envelope))
         state.spawn(await_in_vain(state.net.send_envelope(to, kind, *sealed)));
+}
+
+awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope) {
+    if (auto sealed = seal(*state, to, envelope))
+        co_await state->net.send_envelope(to, "eph", *sealed);
 }
 
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/envelope.h"
 #include "core/identity.h"
+#include "messenger/engine/async.h"
 #include "store/rows.h"
 
 #include <optional>
@@ -18,6 +19,9 @@ class MessengerState;
 /// "eph", "sync" or "call".
 void send_now(MessengerState& state, std::string_view to, const Envelope& envelope,
               std::string_view kind = "eph");
+/// As send_now, but gives the server time to answer: for many in a row, so that they don't keep the link
+/// busy.
+awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope);
 
 /// Queues an envelope inside the caller's write transaction, one copy for each recipient. With a message it
 /// is a copy of that message, whose state follows what becomes of the copies. After the commit:

@@ -4,9 +4,13 @@
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/state.h"
+#include "messenger/intake/message_intake.h"
 
 namespace velmo {
 namespace {
+
+/// Few enough that the user's own changes never wait long.
+constexpr std::size_t most_together = 100;
 
 void take(MessengerState& state, const link_event::Link& link) {
     state.emit(events::LinkState{link.state});
@@ -40,7 +44,7 @@ void take(MessengerState& state, const link_event::Presence& presence) {
     status::announce_to(state, presence.account);
 }
 
-/// Not acknowledged, a message stays with the server.
+/// Taken in already, together with others.
 void take(MessengerState&, const link_event::Message&) {}
 
 void take(MessengerState&, const link_event::Other& other) {
@@ -50,8 +54,19 @@ void take(MessengerState&, const link_event::Other& other) {
 } // namespace
 
 awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
+    MessageIntake intake(state);
+    co_await intake.take_kept();
+    std::vector<link_event::Message> messages;
     while (auto event = co_await state->net.next_event()) {
+        auto* message = std::get_if<link_event::Message>(&*event);
+        if (message)
+            messages.push_back(std::move(*message));
+        // Messages that wait are taken in together, but nothing overtakes them.
+        if (!message || messages.size() == most_together || !state->net.has_event())
+            co_await intake.take(std::exchange(messages, {}));
         std::visit([&](const auto& what) { take(*state, what); }, *event);
+        if (!state->net.has_event())
+            intake.rest();
     }
 }
 

@@ -1,0 +1,81 @@
+#include "messenger/intake/access.h"
+
+#include "core/base64url.h"
+#include "core/group_record.h"
+#include "core/ids.h"
+#include "core/text.h"
+
+namespace velmo {
+namespace {
+
+/// What others say about somebody in an invitation doesn't count.
+sqlite::Result<std::optional<Bytes>> key_from_groups(sqlite::Connection& db, std::string_view account) {
+    return db.first<Bytes>("SELECT m.ik FROM member m JOIN conversation c ON c.id = m.conv "
+                           "WHERE m.account = ? AND c.invite = 0 LIMIT 1",
+                           account);
+}
+
+sqlite::Result<bool> is_contact(sqlite::Connection& db, const AccountId& account) {
+    const auto contact = TRY(ContactRow::get(db, account));
+    return contact && contact->state == "active";
+}
+
+sqlite::Result<bool> is_member(sqlite::Connection& db, std::string_view group, const AccountId& account) {
+    return db.one<bool>("SELECT EXISTS (SELECT 1 FROM member m JOIN conversation c ON c.id = m.conv "
+                        "WHERE m.conv = ? AND m.account = ? AND c.kind = 'group' AND NOT c.\"left\" "
+                        "AND NOT c.invite)",
+                        group, account);
+}
+
+} // namespace
+
+sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account) {
+    auto contact = TRY(ContactRow::get(db, account));
+    if (contact && contact->state != "request")
+        return Sender{.key = std::move(contact->ik), .blocked = contact->state == "blocked"};
+    return Sender{.key = TRY(key_from_groups(db, account))};
+}
+
+sqlite::Result<bool> may_write(sqlite::Connection& db, const AccountId& own, std::string_view conversation,
+                               const AccountId& sender) {
+    const auto kind = conversation_kind(conversation);
+    if (kind == "group")
+        return is_member(db, conversation, sender);
+    if (kind == "direct")
+        return conversation == direct_conversation_id(own, sender) && TRY(is_contact(db, sender));
+    const auto secret = TRY(ConversationRow::get(db, conversation));
+    return secret ? secret->peer == sender : TRY(is_contact(db, sender));
+}
+
+sqlite::Result<std::optional<ConversationRow>> open_conversation(sqlite::Connection& db, const AccountId& own,
+                                                                 const std::string& conversation,
+                                                                 const AccountId& sender) {
+    if (!is_usable_id(conversation) || !TRY(may_write(db, own, conversation, sender)))
+        return std::nullopt;
+    auto row = TRY(ConversationRow::get(db, conversation));
+    if (!row) {
+        row = ConversationRow::make(conversation, std::string(conversation_kind(conversation)), sender,
+                                    now_ms());
+        TRY(row->insert(db));
+    }
+    return row;
+}
+
+std::optional<SignedBytes> signed_record(const Envelope& envelope, const AccountId& sender) {
+    if (!envelope.sig || !envelope.spk)
+        return std::nullopt;
+    auto signature = b64url_decode(*envelope.sig);
+    auto key = b64url_decode(*envelope.spk);
+    const auto record = record_body(envelope, sender);
+    if (!signature || !key || !record)
+        return std::nullopt;
+    const auto text = record->to_json();
+    if (!GroupRecord::verify(bytes_of(text), *signature, *key))
+        return std::nullopt;
+    return SignedBytes{
+        .rec = {text.begin(), text.end()}, .sig = std::move(*signature), .spk = std::move(*key)};
+}
+
+bool is_usable_id(std::string_view id) { return !text::longer_than(id, 64); }
+
+} // namespace velmo

@@ -1,0 +1,151 @@
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/intake/access.h"
+#include "messenger/intake/handlers.h"
+#include "messenger/records/conversations.h"
+
+#include <algorithm>
+#include <map>
+#include <ranges>
+
+/// What somebody changes about messages that are here already, or will be.
+namespace velmo {
+namespace {
+
+constexpr std::size_t most_ids = 500;
+constexpr std::size_t longest_reaction = 8;
+
+std::size_t rank(std::string_view status) {
+    constexpr std::string_view steps[] = {"queued", "sent", "delivered", "read"};
+    const auto* step = std::ranges::find(steps, status);
+    return step == std::end(steps) ? 0 : step - steps;
+}
+
+/// Leaves a mark where a deleted message was, so that it doesn't come back. In groups also where it will be.
+sqlite::Result<void> leave_tombstone(const Incoming& in, const std::string& id,
+                                     const std::optional<MessageRow>& message,
+                                     const std::optional<SignedBytes>& record) {
+    const auto& group = in.envelope.conv;
+    if (!message) {
+        if (!group || !group->starts_with("g:") || !is_usable_id(id))
+            return {};
+        // Nobody lifts a deletion by claiming the message for themselves.
+        const auto known = TRY(TombstoneRow::get(in.db, id));
+        if (known && known->author != in.sender)
+            return {};
+    }
+    TombstoneRow tombstone{
+        .id = id, .conv = message ? message->conv : *group, .author = in.sender, .ts = in.envelope.ts};
+    if (record && tombstone.conv == group) {
+        tombstone.rec = record->rec;
+        tombstone.sig = record->sig;
+        tombstone.spk = record->spk;
+    }
+    return tombstone.upsert(in.db);
+}
+
+} // namespace
+
+sqlite::Result<bool> incoming::edit(const Incoming& in) {
+    const auto& envelope = in.envelope;
+    if (!envelope.conv || !envelope.target || !envelope.text)
+        return false;
+    if (!TRY(may_write(in.db, in.own(), *envelope.conv, in.sender)))
+        return false;
+    Edit edit{.id = envelope.id,
+              .ts = envelope.ts,
+              .message = *envelope.target,
+              .conversation = *envelope.conv,
+              .author = in.sender,
+              .sender = in.sender,
+              .text = *envelope.text,
+              .mentions = {},
+              .record = signed_record(envelope, in.sender)};
+    if (envelope.conv->starts_with("g:")) {
+        edit.mentions = envelope.mentions.value_or(std::vector<AccountId>());
+        edit.everyone = envelope.everyone.value_or(false);
+    }
+    if (TRY(edits::apply(in.db, edit)))
+        in.after.tell_chat_changed(edit.conversation);
+    return false;
+}
+
+sqlite::Result<bool> incoming::deletion(const Incoming& in) {
+    if (!in.envelope.ids)
+        return false;
+    const auto record = signed_record(in.envelope, in.sender);
+    std::set<std::string> changed;
+    for (const auto& id : *in.envelope.ids | std::views::take(most_ids)) {
+        const auto message = TRY(MessageRow::get(in.db, id));
+        if (message && message->author != in.sender)
+            continue;
+        if (message) {
+            TRY(messages::remove(in.db, *message));
+            changed.insert(message->conv);
+        }
+        TRY(leave_tombstone(in, id, message, record));
+    }
+    for (const auto& conversation : changed)
+        TRY(conversations::update_preview(in.db, conversation));
+    for (const auto& conversation : changed)
+        in.after.tell_chat_changed(conversation);
+    return false;
+}
+
+sqlite::Result<bool> incoming::reaction(const Incoming& in) {
+    const auto& target = in.envelope.target;
+    const auto& emoji = in.envelope.emoji;
+    if (!target || !emoji || text::longer_than(*emoji, longest_reaction) || !is_usable_id(in.envelope.id))
+        return false;
+    const auto message = TRY(MessageRow::get(in.db, *target));
+    if (!message || !TRY(may_write(in.db, in.own(), message->conv, in.sender)) || TRY(effects::known(in)))
+        return false;
+    const auto changed =
+        in.envelope.on.value_or(true)
+            ? TRY(in.db.run(
+                  "INSERT INTO reaction(msg, author, emoji) VALUES (?, ?, ?) ON CONFLICT DO NOTHING", *target,
+                  in.sender, *emoji))
+            : TRY(in.db.run("DELETE FROM reaction WHERE msg = ? AND author = ? AND emoji = ?", *target,
+                            in.sender, *emoji));
+    TRY(effects::note(in, message->conv));
+    in.after.tell(events::MessagesChanged{message->conv});
+    return changed > 0;
+}
+
+sqlite::Result<bool> incoming::receipt(const Incoming& in) {
+    if (!in.envelope.ids || !in.envelope.state)
+        return false;
+    const auto& state = *in.envelope.state;
+    if (rank(state) == 0)
+        return false;
+    std::map<std::string, bool> readers; ///< whether the sender belongs to a conversation
+    std::set<std::string> changed;
+    for (const auto& id : *in.envelope.ids | std::views::take(most_ids)) {
+        const auto message = TRY((in.db.first<std::tuple<std::string, std::string>>(
+            "SELECT conv, status FROM message WHERE id = ? AND author = ''", id)));
+        if (!message)
+            continue;
+        const auto& [conversation, status] = *message;
+        if (!readers.contains(conversation))
+            readers[conversation] = TRY(may_write(in.db, in.own(), conversation, in.sender));
+        if (!readers[conversation])
+            continue;
+        // States only move up, whatever the order in which receipts come.
+        if (rank(status) < rank(state)) {
+            TRY(in.db.run("UPDATE message SET status = ?, error = NULL WHERE id = ?", state, id));
+            changed.insert(conversation);
+        }
+        const auto known = TRY(in.db.first<std::string>(
+            "SELECT state FROM receipt WHERE msg = ? AND account = ?", id, in.sender));
+        if (!known || rank(*known) < rank(state)) {
+            const ReceiptRow row{.msg = id, .account = in.sender, .state = state, .ts = now_ms()};
+            TRY(row.upsert(in.db));
+            changed.insert(conversation);
+        }
+    }
+    for (const auto& conversation : changed)
+        in.after.tell(events::MessagesChanged{conversation});
+    return false;
+}
+
+} // namespace velmo

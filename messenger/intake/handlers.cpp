@@ -1,0 +1,55 @@
+#include "messenger/intake/handlers.h"
+
+#include "store/rows.h"
+
+#include <fmt/format.h>
+
+namespace velmo {
+
+incoming::Handler incoming::handler_of(EnvelopeType type) {
+    switch (type) {
+    case EnvelopeType::ContactRequest:
+        return contact_request;
+    case EnvelopeType::ContactAccept:
+        return contact_accept;
+    case EnvelopeType::Text:
+        return text;
+    case EnvelopeType::Reaction:
+        return reaction;
+    case EnvelopeType::Receipt:
+        return receipt;
+    case EnvelopeType::Typing:
+        return typing;
+    case EnvelopeType::Delete:
+        return deletion;
+    case EnvelopeType::Profile:
+        return profile;
+    case EnvelopeType::Status:
+        return status;
+    case EnvelopeType::Edit:
+        return edit;
+    default:
+        return nullptr;
+    }
+}
+
+namespace effects {
+namespace {
+
+/// Envelopes lie beside deleted messages, under names that no message has.
+std::string name_of(const Incoming& in) { return fmt::format("{}/{}", in.sender, in.envelope.id); }
+
+} // namespace
+
+sqlite::Result<bool> known(const Incoming& in) {
+    return TRY(TombstoneRow::get(in.db, name_of(in))).has_value();
+}
+
+sqlite::Result<void> note(const Incoming& in, std::string_view conversation) {
+    return TombstoneRow{
+        .id = name_of(in), .conv = std::string(conversation), .author = in.sender, .ts = in.envelope.ts}
+        .upsert(in.db);
+}
+
+} // namespace effects
+} // namespace velmo

@@ -1,0 +1,75 @@
+#include "messenger/intake/kept.h"
+
+#include "core/ids.h"
+#include "core/json.h"
+#include "store/rows.h"
+
+#include <algorithm>
+
+namespace velmo::kept {
+namespace {
+
+constexpr std::int64_t most_of_a_sender = 2000;
+constexpr std::int64_t most = 20'000;
+
+/// Whether to keep one more. A single look at the whole table: it has no index, and is nearly always empty.
+sqlite::Result<bool> is_wanted(sqlite::Connection& db, const Arrival& arrival) {
+    const auto [all, of_sender, known] = TRY((db.one<std::tuple<std::int64_t, std::int64_t, bool>>(
+        "SELECT count(*), count(*) FILTER (WHERE \"from\" = ?), ifnull(max(mid = ?), 0) FROM deferred",
+        arrival.sender, arrival.mid)));
+    return all < most && of_sender < most_of_a_sender && !known;
+}
+
+/// Of what can't be read as an envelope, this much can as a rule.
+DeferredRow describe(const Arrival& arrival) {
+    const auto envelope = json::parse_object(text_of(arrival.content)).value_or(json::Object());
+    DeferredRow row;
+    row.type = envelope.text("type").value_or("?");
+    row.conv = envelope.text("conv");
+    row.ts = envelope.integer("ts").value_or(arrival.ts);
+    return row;
+}
+
+Arrival arrival_of(DeferredRow row) {
+    Arrival arrival{.sender = std::move(row.from),
+                    .kind = std::move(row.kind),
+                    .ts = row.ts,
+                    .content = std::move(row.envelope),
+                    .kept = row.seq};
+    if (row.sender_ik.size() == arrival.key.size())
+        std::ranges::copy(row.sender_ik, arrival.key.begin());
+    if (auto envelope = Envelope::from_json(arrival.content))
+        arrival.envelope = std::move(*envelope);
+    return arrival;
+}
+
+} // namespace
+
+sqlite::Result<void> add(sqlite::Connection& db, const Arrival& arrival) {
+    if (!TRY(is_wanted(db, arrival)))
+        return {};
+    auto row = describe(arrival);
+    row.mid = arrival.mid;
+    row.from = arrival.sender;
+    row.kind = arrival.kind;
+    row.sender_ik = {arrival.key.begin(), arrival.key.end()};
+    row.envelope = arrival.content;
+    row.received_at = now_ms();
+    return row.insert(db);
+}
+
+sqlite::Result<std::vector<Arrival>> next(sqlite::Connection& db, std::int64_t after) {
+    static const auto sql = DeferredRow::select_sql() + " WHERE seq > ? ORDER BY seq LIMIT 20";
+    std::vector<Arrival> arrivals;
+    TRY(db.each<DeferredRow>([&](DeferredRow&& row) { arrivals.push_back(arrival_of(std::move(row))); }, sql,
+                             after));
+    return arrivals;
+}
+
+sqlite::Result<void> remove(sqlite::Connection& db, const Arrival& arrival) {
+    if (arrival.kept)
+        TRY(db.run("DELETE FROM deferred WHERE seq = ?", *arrival.kept));
+    return {};
+}
+
+} // namespace velmo::kept

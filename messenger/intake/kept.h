@@ -1,0 +1,16 @@
+#pragma once
+#include "messenger/intake/arrival.h"
+#include "store/sqlite.h"
+
+#include <vector>
+
+/// Envelopes that this version can't take in: they wait for one that can.
+namespace velmo::kept {
+
+/// Drops the envelope when too many wait already, of its sender or in all.
+sqlite::Result<void> add(sqlite::Connection& db, const Arrival& arrival);
+/// The next ones behind that row, in the order of their arrival.
+sqlite::Result<std::vector<Arrival>> next(sqlite::Connection& db, std::int64_t after);
+sqlite::Result<void> remove(sqlite::Connection& db, const Arrival& arrival);
+
+} // namespace velmo::kept

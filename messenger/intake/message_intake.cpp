@@ -1,0 +1,143 @@
+#include "messenger/intake/message_intake.h"
+
+#include "core/log.h"
+#include "messenger/engine/state.h"
+#include "messenger/intake/access.h"
+#include "messenger/intake/kept.h"
+#include "messenger/intake/notification.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+
+namespace velmo {
+namespace {
+
+constexpr auto log_target = "velmo_messenger";
+constexpr auto pause_before_retry = std::chrono::seconds(1);
+
+/// Whether the same message would fail again and again. Anything else passes: a full disk, a locked database.
+bool is_for_good(const StoreError& error) {
+    const auto* reason = error.as<StoreError::Sql>();
+    if (!reason)
+        return false;
+    const int code = reason->primary();
+    return code == SQLITE_CONSTRAINT || code == SQLITE_MISMATCH || code == SQLITE_TOOBIG ||
+           code == SQLITE_RANGE;
+}
+
+} // namespace
+
+sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, const Arrival& arrival,
+                             Aftermath& after) {
+    const auto sender = TRY(find_sender(db, arrival.sender));
+    if (sender.blocked || (sender.key && !std::ranges::equal(*sender.key, arrival.key)))
+        return kept::remove(db, arrival);
+
+    const auto handle = arrival.envelope ? incoming::handler_of(arrival.envelope->type) : nullptr;
+    if (!handle)
+        return arrival.kept || arrival.kind != "msg" || !sender.key ? sqlite::Result<void>()
+                                                                    : kept::add(db, arrival);
+    TRY(kept::remove(db, arrival));
+    if (!sender.key && arrival.envelope->type != EnvelopeType::ContactRequest)
+        return {};
+    const Incoming in{state, db, *arrival.envelope, arrival.sender, arrival.key, after};
+    const bool is_news = TRY(handle(in));
+    if (is_news && !arrival.kept && arrival.kind == "msg")
+        if (auto event = TRY(notification(in, arrival.mid)))
+            after.tell(std::move(*event));
+    return {};
+}
+
+MessageIntake::MessageIntake(std::shared_ptr<MessengerState> state)
+    : m_state(std::move(state)), m_receipts(std::make_shared<DeliveryReceipts>(m_state)) {}
+
+awaitable<void> MessageIntake::take(std::vector<link_event::Message> messages) {
+    co_await store(open_all(std::move(messages)));
+}
+
+awaitable<void> MessageIntake::take_kept() {
+    for (std::int64_t last = 0;;) {
+        auto arrivals = m_state->store->read([&](sqlite::Connection& db) { return kept::next(db, last); });
+        if (!arrivals || arrivals->empty())
+            co_return;
+        last = *arrivals->back().kept;
+        co_await store(std::move(*arrivals));
+    }
+}
+
+std::vector<Arrival> MessageIntake::open_all(std::vector<link_event::Message> messages) {
+    // Nobody whom the user has blocked makes this computer work.
+    const auto blocked = m_state->store->read([](sqlite::Connection& db) {
+        return db.all<std::string>("SELECT account FROM contact WHERE state = 'blocked'");
+    });
+    std::vector<Arrival> arrivals;
+    for (auto& message : messages) {
+        const auto mid = message.mid;
+        auto arrival = blocked && std::ranges::count(*blocked, message.from) > 0
+                           ? std::nullopt
+                           : open(m_state->identity, std::move(message));
+        if (arrival)
+            arrivals.push_back(std::move(*arrival));
+        else if (mid)
+            m_state->net.queue_ack(*mid);
+    }
+    return arrivals;
+}
+
+awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
+    // Together, they cost one flush to the disk. When that fails, each is tried alone: one that is refused
+    // doesn't take its neighbours with it.
+    auto together = arrivals.size();
+    for (std::span<const Arrival> rest(arrivals); !rest.empty();) {
+        const auto part = rest.first(std::min(together, rest.size()));
+        const auto outcome = try_to_store(part);
+        if (outcome != Outcome::Stored && part.size() > 1) {
+            together = 1;
+            continue;
+        }
+        if (outcome == Outcome::NotNow) {
+            asio::steady_timer pause(m_state->executor, pause_before_retry);
+            co_await pause.async_wait(use_awaitable);
+            continue;
+        }
+        if (outcome == Outcome::Refused)
+            refuse(part.front());
+        for (const auto& arrival : part)
+            if (arrival.mid)
+                m_state->net.queue_ack(*arrival.mid);
+        rest = rest.subspan(part.size());
+    }
+}
+
+MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arrivals) {
+    Aftermath after;
+    std::string failure;
+    auto outcome = Outcome::Refused;
+    try {
+        auto stored = m_state->store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+            for (const auto& arrival : arrivals)
+                TRY(take_in(*m_state, db, arrival, after));
+            return {};
+        });
+        if (stored) {
+            after.run(*m_state);
+            m_receipts->add(after.received());
+            return Outcome::Stored;
+        }
+        failure = stored.error().text();
+        outcome = is_for_good(stored.error()) ? Outcome::Refused : Outcome::NotNow;
+    } catch (const std::exception& error) {
+        failure = error.what();
+    }
+    if (arrivals.size() == 1)
+        log::warn(log_target, "incoming from {}: {}", arrivals.front().sender, failure);
+    return outcome;
+}
+
+void MessageIntake::refuse(const Arrival& arrival) {
+    // If this fails, it is refused once more at the next start.
+    std::ignore = m_state->store->write([&](sqlite::Connection& db) { return kept::remove(db, arrival); });
+}
+
+} // namespace velmo

@@ -1,0 +1,136 @@
+#include "messenger/intake/notification.h"
+
+#include "core/ids.h"
+#include "core/notification_text.h"
+#include "messenger/engine/settings.h"
+#include "messenger/intake/access.h"
+
+#include <fmt/format.h>
+
+namespace velmo {
+namespace {
+
+/// What the account's data adds to an envelope.
+struct Context {
+    std::string name;                 ///< the sender's; may be empty
+    std::optional<std::string> group; ///< its title
+    bool invitation = false;          ///< the user was asked into the group, and hasn't answered
+    bool answers_user = false;
+};
+
+sqlite::Result<std::string> stored_name(const Incoming& in) {
+    if (auto contact = TRY(ContactRow::get(in.db, in.sender)))
+        return std::move(contact->name);
+    auto name = TRY(in.db.first<std::optional<std::string>>(
+        "SELECT name FROM member WHERE account = ? LIMIT 1", in.sender));
+    return name.value_or(std::nullopt).value_or(std::string());
+}
+
+sqlite::Result<Context> read_context(const Incoming& in) {
+    const auto& envelope = in.envelope;
+    Context context;
+    context.name = TRY(stored_name(in));
+    if (!envelope.conv)
+        return context;
+    if (auto conversation = TRY(ConversationRow::get(in.db, *envelope.conv))) {
+        context.invitation = conversation->invite;
+        if (conversation->kind == "group")
+            context.group = std::move(conversation->title);
+    }
+    if (envelope.reply) {
+        const auto answered = TRY(MessageRow::get(in.db, *envelope.reply));
+        context.answers_user = answered && answered->author.empty() && answered->conv == envelope.conv;
+    }
+    return context;
+}
+
+/// The user's friends, and those whom they know from a group alone.
+sqlite::Result<bool> is_known(const Incoming& in) {
+    const auto contact = TRY(ContactRow::get(in.db, in.sender));
+    if (contact && contact->state != "request")
+        return contact->state == "active";
+    return TRY(find_sender(in.db, in.sender)).key.has_value();
+}
+
+std::string content_of(const Envelope& envelope, const Context& context) {
+    switch (envelope.type) {
+    case EnvelopeType::ContactRequest:
+        return "Wants to add you as a contact";
+    case EnvelopeType::ContactAccept:
+        return "Accepted your contact request";
+    case EnvelopeType::Conv:
+        return fmt::format("{} you to {}", context.invitation ? "Invited" : "Added",
+                           envelope.title.value_or("a group"));
+    case EnvelopeType::Text:
+        return envelope.poll ? "📊 " + envelope.poll->q : envelope.text.value_or(std::string());
+    case EnvelopeType::Reaction:
+        return fmt::format("Reacted {} to a message", envelope.emoji.value_or(std::string()));
+    case EnvelopeType::File:
+        return notification_preview(envelope.file, envelope.text);
+    default:
+        return "New message";
+    }
+}
+
+/// How a group message concerns the user; none when it doesn't.
+std::optional<std::string_view> concern(const Incoming& in, const Context& context) {
+    const bool answers = context.answers_user || in.envelope.replies_to == in.own();
+    if (!answers && !in.envelope.mentions_account(in.own()))
+        return std::nullopt;
+    if (in.envelope.everyone == true)
+        return "mentioned everyone";
+    return answers ? "replied to you" : "mentioned you";
+}
+
+std::string group_line(const Incoming& in, const Context& context, std::string_view name, bool in_full) {
+    const auto content = content_of(in.envelope, context);
+    if (in_full && in.envelope.type == EnvelopeType::Conv)
+        return content;
+    if (const auto tag = concern(in, context))
+        return in_full ? fmt::format("{} {}: {}", name, *tag, content) : fmt::format("{} {}", name, *tag);
+    return in_full ? fmt::format("{}: {}", name, content) : fmt::format("New message from {}", name);
+}
+
+/// Title and body, as much of them as the user wants to be seen.
+std::pair<std::string, std::string> text_of(const Incoming& in, const Context& context) {
+    const auto setting = settings::text(in.db, "notify_preview");
+    if (setting == "none")
+        return {"velmo", "New message"};
+    const bool in_full = setting != "name";
+    const auto name = !context.name.empty() ? context.name : in.envelope.name.value_or("Someone");
+    auto title = in.envelope.type == EnvelopeType::Conv ? in.envelope.title.value_or(name)
+                                                        : context.group.value_or(name);
+    if (context.group)
+        return {std::move(title), group_line(in, context, name, in_full)};
+    return {std::move(title), in_full ? content_of(in.envelope, context) : "New message"};
+}
+
+} // namespace
+
+sqlite::Result<std::optional<events::MessageArrived>> notification(const Incoming& in,
+                                                                   const std::optional<std::string>& mid) {
+    const auto& envelope = in.envelope;
+    const bool is_request = envelope.type == EnvelopeType::ContactRequest;
+    if (!envelope.notifies() || (!is_request && !TRY(is_known(in))))
+        return std::nullopt;
+    const auto context = TRY(read_context(in));
+    auto [title, body] = text_of(in, context);
+    events::MessageArrived event{.open = envelope.conv.value_or(std::string()),
+                                 .message = envelope.id,
+                                 .sender = in.sender,
+                                 .sender_name = context.name,
+                                 .title = std::move(title),
+                                 .body = std::move(body),
+                                 .server_id = mid,
+                                 .request = is_request || context.invitation,
+                                 .do_not_disturb = false};
+    if (event.request)
+        event.open.clear();
+    else if (envelope.type == EnvelopeType::ContactAccept)
+        event.open = in.state.direct_conversation(in.sender);
+    const auto status = MyStatus::from_json(settings::text(in.db, "status")).at(now_ms());
+    event.do_not_disturb = status.state == StatusState::Dnd;
+    return event;
+}
+
+} // namespace velmo

@@ -1,0 +1,113 @@
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/engine/typing.h"
+#include "messenger/intake/access.h"
+#include "messenger/intake/handlers.h"
+#include "messenger/records/conversations.h"
+
+#include <algorithm>
+
+namespace velmo {
+namespace {
+
+constexpr std::size_t longest_text = 8000;
+constexpr std::size_t longest_origin = 64;
+constexpr std::int64_t longest_timer = 365LL * 24 * 60 * 60;
+
+/// A message from the future has come now, behind what is there already: a burst from a clock that runs ahead
+/// keeps its order.
+sqlite::Result<std::int64_t> time_of(const Incoming& in, std::string_view conversation, std::int64_t now) {
+    const auto ts = in.envelope.ts;
+    if (ts <= now)
+        return ts;
+    const auto newest = TRY(conversations::last_message_ts(in.db, conversation));
+    return std::min(ts, newest ? std::max(now, *newest + 1) : now);
+}
+
+std::optional<std::int64_t> expiry(const ConversationRow& conversation, std::int64_t now) {
+    if (conversation.timer <= 0)
+        return std::nullopt;
+    return now + std::min(conversation.timer, longest_timer) * 1000;
+}
+
+sqlite::Result<bool> answers_the_user(const Incoming& in, const MessageRow& message) {
+    if (!message.reply_to)
+        return false;
+    const auto answered = TRY(MessageRow::get(in.db, *message.reply_to));
+    return answered && answered->conv == message.conv && answered->author.empty() &&
+           answered->type != "system";
+}
+
+sqlite::Result<void> read_mentions(const Incoming& in, MessageRow& message) {
+    const auto accounts = mentions::clean(in.envelope.mentions.value_or(std::vector<AccountId>()));
+    message.mentions = mentions::to_column(accounts);
+    message.everyone = in.envelope.everyone.value_or(false);
+    message.mentions_me =
+        message.everyone || std::ranges::count(accounts, in.own()) > 0 || TRY(answers_the_user(in, message));
+    return {};
+}
+
+sqlite::Result<bool> is_repeated_or_deleted(const Incoming& in) {
+    if (TRY(MessageRow::get(in.db, in.envelope.id)))
+        return true;
+    const auto deleted = TRY(TombstoneRow::get(in.db, in.envelope.id));
+    return deleted && deleted->author == in.sender;
+}
+
+sqlite::Result<MessageRow> row_of(const Incoming& in, const ConversationRow& conversation,
+                                  const std::optional<PollSpec>& poll) {
+    const auto& envelope = in.envelope;
+    const auto now = now_ms();
+    MessageRow message;
+    message.id = envelope.id;
+    message.conv = conversation.id;
+    message.author = in.sender;
+    message.ts = TRY(time_of(in, conversation.id, now));
+    message.type = poll ? "poll" : "text";
+    message.text = text::clip(poll ? poll->q : envelope.text.value_or(std::string()), longest_text);
+    if (envelope.reply && is_usable_id(*envelope.reply))
+        message.reply_to = envelope.reply;
+    if (envelope.fwd)
+        message.fwd = text::clip(*envelope.fwd, longest_origin);
+    if (conversation.kind == "group")
+        TRY(read_mentions(in, message));
+    message.status = "received";
+    message.expires_at = expiry(conversation, now);
+    if (auto record = signed_record(envelope, in.sender)) {
+        message.rec = std::move(record->rec);
+        message.sig = std::move(record->sig);
+        message.spk = std::move(record->spk);
+    }
+    return message;
+}
+
+} // namespace
+
+sqlite::Result<bool> incoming::text(const Incoming& in) {
+    const auto& envelope = in.envelope;
+    if (!envelope.conv || !is_usable_id(envelope.id))
+        return false;
+    const auto conversation = TRY(open_conversation(in.db, in.own(), *envelope.conv, in.sender));
+    if (!conversation || TRY(is_repeated_or_deleted(in)))
+        return false;
+
+    const auto poll = envelope.poll ? envelope.poll->normalize() : std::nullopt;
+    auto message = TRY(row_of(in, *conversation, poll));
+    TRY(edits::apply_waiting(in.db, message));
+    TRY(message.insert(in.db));
+    if (poll)
+        TRY(messages::store_poll(in.db, message, *poll, in.sender));
+    TRY(in.db.run("UPDATE conversation SET lastTs = max(lastTs, ?), unread = unread + 1 WHERE id = ?",
+                  message.ts, message.conv));
+    // A message that comes late stands above newer ones, whose preview stays.
+    TRY(conversations::update_preview(in.db, message.conv));
+
+    in.after.tell_chat_changed(message.conv);
+    in.after.then([conversation = message.conv, sender = in.sender](MessengerState& state) {
+        typing::clear(state, conversation, sender);
+    });
+    in.after.confirm({in.sender, message.conv, message.id});
+    return true;
+}
+
+} // namespace velmo

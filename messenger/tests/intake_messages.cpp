@@ -1,0 +1,346 @@
+#include "messenger/tests/intake.h"
+
+/// Texts, edits, deletions, reactions and receipts of other people.
+namespace velmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::SizeIs;
+
+struct IntakeMessagesTest : IntakeTest {
+    IntakeMessagesTest() { know(ben, "active"); }
+
+    std::vector<std::string> texts(std::string_view conversation) {
+        return read([&](sqlite::Connection& db) {
+            return db.all<std::string>("SELECT text FROM message WHERE conv = ? ORDER BY ts, id",
+                                       conversation);
+        });
+    }
+    /// A message that Ada wrote.
+    std::string own_message(std::string conversation) {
+        MessageRow message;
+        message.id = new_message_id();
+        message.conv = std::move(conversation);
+        message.type = "text";
+        message.text = "mine";
+        message.status = "sent";
+        write([&](sqlite::Connection& db) { return message.insert(db); });
+        return message.id;
+    }
+};
+
+TEST_F(IntakeMessagesTest, AText) {
+    auto envelope = text(chat, "Hello");
+    envelope.reply = "another";
+    envelope.fwd = std::string(65, 'x');
+    envelope.mentions = {ada.account()};
+    take(ben, envelope);
+    take(ben, envelope);
+
+    const auto stored = message(envelope.id).value();
+    EXPECT_EQ(stored.author, ben.account);
+    EXPECT_EQ(stored.ts, envelope.ts);
+    EXPECT_EQ(stored.text, "Hello");
+    EXPECT_EQ(stored.reply_to, "another");
+    EXPECT_EQ(stored.fwd, std::string(64, 'x'));
+    EXPECT_EQ(stored.mentions, std::nullopt) << "only groups mention people";
+    EXPECT_EQ(stored.status, "received");
+    const auto row = conversation(chat).value();
+    EXPECT_EQ(row.peer, ben.account);
+    EXPECT_EQ(row.preview, "Hello");
+    EXPECT_EQ(row.unread, 1) << "the second time it is a repeat";
+    ada.expect<events::MessagesChanged>();
+    ada.expect<events::ConversationChanged>();
+    EXPECT_EQ(ada.expect<events::MessageArrived>().message, envelope.id);
+}
+
+TEST_F(IntakeMessagesTest, OnlyFromThoseWhoBelongToTheConversation) {
+    form_group("g:club", {&eve});
+    form_group("g:left", {&eve}, [](auto& group) { group.left = true; });
+    form_group("g:invitation", {&eve, &ben}, [](auto& group) { group.invite = true; });
+    form_group("g:others", {&ben});
+    write([&](sqlite::Connection& db) {
+        return ConversationRow::make("s:taken", "secret", "x", 1).insert(db);
+    });
+    const auto backwards =
+        "d:" + std::max(ben.account, ada.account()) + ":" + std::min(ben.account, ada.account());
+    const struct {
+        const Person& from;
+        std::string conversation;
+        bool stored;
+    } cases[] = {
+        {ben, chat, true},
+        {ben, backwards, false},
+        {ben, state.direct_conversation(eve.account), false},
+        {ben, "", false},
+        {ben, "d", false},
+        {ben, "s:new", true},
+        {ben, "s:taken", false},
+        {ben, "s:" + std::string(63, 'x'), false},
+        {ben, "g:unknown", false},
+        {ben, "g:invitation", false},
+        {eve, "g:club", true},
+        {eve, "g:left", false},
+        {eve, "g:others", false},
+        {eve, state.direct_conversation(eve.account), false},
+        {eve, "s:another", false},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.conversation);
+        const auto envelope = text(test.conversation, "Hello");
+        take(test.from, envelope);
+        EXPECT_EQ(message(envelope.id).has_value(), test.stored);
+    }
+    for (const auto* contact_state : {"pending", "request", "blocked"}) {
+        know(ben, contact_state);
+        const auto envelope = text(chat, "Hello");
+        take(ben, envelope);
+        EXPECT_FALSE(message(envelope.id)) << contact_state;
+    }
+}
+
+TEST_F(IntakeMessagesTest, OnlyAsMuchAsFits) {
+    auto long_text = text(chat, std::string(8001, 'x'));
+    auto odd_id = text(chat, "odd");
+    odd_id.id = "an odd id";
+    auto endless_id = text(chat, "endless");
+    endless_id.id = std::string(65, 'x');
+    take(ben, long_text);
+    take(ben, odd_id);
+    take(ben, endless_id);
+    EXPECT_THAT(message(long_text.id)->text.value(), SizeIs(8000));
+    EXPECT_TRUE(message(odd_id.id));
+    EXPECT_FALSE(message(endless_id.id));
+}
+
+TEST_F(IntakeMessagesTest, ABurstFromTheFutureKeepsItsOrder) {
+    std::vector<link_event::Message> burst;
+    std::vector<std::string> words;
+    const auto ahead = now_ms() + 3'600'000;
+    for (int i = 0; i < 50; ++i) {
+        auto envelope = text(chat, words.emplace_back(std::to_string(i)));
+        envelope.ts = ahead + i;
+        burst.push_back(sealed(ben, envelope.to_json()));
+    }
+    take(std::move(burst));
+    EXPECT_EQ(texts(chat), words);
+    EXPECT_LT(conversation(chat)->last_ts, now_ms() + 100);
+}
+
+TEST_F(IntakeMessagesTest, ALateMessageLeavesThePreview) {
+    auto late = text(chat, "late");
+    late.ts -= 1000;
+    const auto newest = text(chat, "newest");
+    take(ben, newest);
+    take(ben, late);
+    EXPECT_EQ(conversation(chat)->preview, "newest");
+    EXPECT_EQ(conversation(chat)->unread, 2);
+}
+
+TEST_F(IntakeMessagesTest, MentionsInGroups) {
+    form_group("g:club", {&ben});
+    const auto mine = own_message("g:club");
+    const struct {
+        std::string what;
+        std::function<void(Envelope&)> change;
+        bool concerns_ada;
+    } cases[] = {
+        {"nobody", [](Envelope&) {}, false},
+        {"Ada", [&](Envelope& envelope) { envelope.mentions = {eve.account, ada.account()}; }, true},
+        {"Eve", [&](Envelope& envelope) { envelope.mentions = {eve.account}; }, false},
+        {"everyone", [](Envelope& envelope) { envelope.everyone = true; }, true},
+        {"an answer", [&](Envelope& envelope) { envelope.reply = mine; }, true},
+    };
+    for (const auto& test : cases) {
+        auto envelope = text("g:club", "Hello");
+        test.change(envelope);
+        take(ben, envelope);
+        EXPECT_EQ(message(envelope.id)->mentions_me, test.concerns_ada) << test.what;
+    }
+}
+
+TEST_F(IntakeMessagesTest, KeepsTheSignaturesThatFit) {
+    form_group("g:club", {&ben});
+    const struct {
+        std::string what;
+        std::function<void(Envelope&)> change;
+        bool signed_well;
+    } cases[] = {
+        {"as signed", [](Envelope&) {}, true},
+        {"another text", [](Envelope& envelope) { envelope.text = "Good bye"; }, false},
+        {"no key", [](Envelope& envelope) { envelope.spk.reset(); }, false},
+        {"no base64url", [](Envelope& envelope) { envelope.sig->back() = '!'; }, false},
+        {"signed by Eve", [&](Envelope& envelope) { sign(envelope, eve); }, false},
+    };
+    for (const auto& test : cases) {
+        auto envelope = text("g:club", "Hello");
+        sign(envelope, ben);
+        test.change(envelope);
+        take(ben, envelope);
+        const auto stored = message(envelope.id).value();
+        EXPECT_EQ(stored.rec && stored.sig && stored.spk, test.signed_well) << test.what;
+    }
+}
+
+TEST_F(IntakeMessagesTest, APoll) {
+    form_group("g:club", {&ben});
+    auto poll = text("g:club", "");
+    poll.poll = PollSpec{.q = " Tea? ", .opts = {"yes", "no", "yes"}, .multi = {}};
+    auto no_poll = text("g:club", "just a text");
+    no_poll.poll = PollSpec{.q = "", .opts = {}, .multi = {}};
+    take(ben, poll);
+    take(ben, no_poll);
+    EXPECT_EQ(message(poll.id)->type, "poll");
+    EXPECT_EQ(message(poll.id)->text, "Tea?");
+    EXPECT_EQ(read([&](sqlite::Connection& db) { return PollRow::get(db, poll.id); })->options,
+              R"(["yes","no"])");
+    EXPECT_EQ(message(no_poll.id)->type, "text");
+}
+
+TEST_F(IntakeMessagesTest, TextsOfAChatWithATimerExpire) {
+    auto secret = ConversationRow::make("s:timed", "secret", ben.account, 1);
+    secret.timer = 400LL * 24 * 60 * 60;
+    write([&](sqlite::Connection& db) { return secret.insert(db); });
+    const auto envelope = text("s:timed", "Hello");
+    const auto year = 365LL * 24 * 60 * 60 * 1000;
+    const auto before = now_ms();
+    take(ben, envelope);
+    EXPECT_GE(message(envelope.id)->expires_at, before + year);
+    EXPECT_LE(message(envelope.id)->expires_at, now_ms() + year);
+}
+
+TEST_F(IntakeMessagesTest, EditsOfTheirOwn) {
+    form_group("g:club", {&ben, &eve});
+    const auto original = text("g:club", "first");
+    take(ben, original);
+    auto edit = Envelope::make(EnvelopeType::Edit);
+    edit.conv = "g:club";
+    edit.target = original.id;
+    edit.text = "second";
+    take(eve, edit);
+    EXPECT_EQ(message(original.id)->text, "first");
+    take(ben, edit);
+    EXPECT_EQ(message(original.id)->text, "second");
+    EXPECT_EQ(conversation("g:club")->preview, "second");
+
+    // In a group, a signed edit may come before its message.
+    const auto late = text("g:club", "first");
+    edit = Envelope::make(EnvelopeType::Edit);
+    edit.conv = "g:club";
+    edit.target = late.id;
+    edit.text = "second";
+    sign(edit, ben);
+    take(ben, edit);
+    take(ben, late);
+    EXPECT_EQ(message(late.id)->text, "second");
+}
+
+struct DeletionTest : IntakeMessagesTest {
+    static Envelope deletion(std::string conversation, std::vector<std::string> ids) {
+        auto envelope = Envelope::make(EnvelopeType::Delete);
+        envelope.conv = std::move(conversation);
+        envelope.ids = std::move(ids);
+        return envelope;
+    }
+};
+
+TEST_F(DeletionTest, OfTheirOwn) {
+    const auto older = text(chat, "older");
+    auto newer = text(chat, "newer");
+    newer.ts = older.ts + 1;
+    const auto mine = own_message(chat);
+    take(ben, older);
+    take(ben, newer);
+    take(ben, deletion(chat, {newer.id, mine, "unknown"}));
+    EXPECT_FALSE(message(newer.id));
+    EXPECT_TRUE(message(mine));
+    EXPECT_EQ(conversation(chat)->preview, "older");
+    EXPECT_EQ(count("tombstone"), 1);
+
+    // The server brings it again: it has no acknowledgement.
+    take(ben, newer);
+    EXPECT_FALSE(message(newer.id));
+}
+
+TEST_F(DeletionTest, InGroupsAlsoOfWhatHasYetToCome) {
+    form_group("g:club", {&ben, &eve});
+    const auto late = text("g:club", "late");
+    take(ben, deletion("g:club", {late.id}));
+    take(eve, deletion("g:club", {late.id}));
+    take(ben, late);
+    EXPECT_FALSE(message(late.id)) << "Eve can't lift Ben's deletion";
+
+    const auto kept = text("g:club", "kept");
+    take(eve, deletion("g:club", {kept.id}));
+    take(ben, kept);
+    EXPECT_TRUE(message(kept.id)) << "nor delete what is Ben's";
+}
+
+TEST_F(DeletionTest, OfNoMoreThan500) {
+    form_group("g:club", {&ben});
+    std::vector<std::string> ids;
+    for (int i = 0; i < 600; ++i)
+        ids.push_back(std::to_string(i));
+    take(ben, deletion("g:club", ids));
+    EXPECT_EQ(count("tombstone"), 500);
+}
+
+TEST_F(IntakeMessagesTest, Reactions) {
+    const auto mine = own_message(chat);
+    auto react = [&](std::string emoji, std::optional<bool> on = {}) {
+        auto reaction = Envelope::make(EnvelopeType::Reaction);
+        reaction.target = mine;
+        reaction.emoji = std::move(emoji);
+        reaction.on = on;
+        return reaction;
+    };
+    auto shown = [&] {
+        return read([](sqlite::Connection& db) {
+            return db.all<std::string>("SELECT emoji FROM reaction ORDER BY emoji");
+        });
+    };
+    const auto first = react("👍");
+    take(ben, first);
+    take(ben, react("👍", true));
+    take(ben, react("123456789"));
+    take(eve, react("💀"));
+    EXPECT_THAT(shown(), ElementsAre("👍"));
+    take(ben, react("👍", false));
+    EXPECT_THAT(shown(), SizeIs(0));
+    take(ben, first);
+    EXPECT_THAT(shown(), SizeIs(0)) << "a repeat doesn't bring back what was taken away";
+}
+
+TEST_F(IntakeMessagesTest, ReceiptsOnlyMoveUp) {
+    form_group("g:club", {&ben, &eve});
+    const auto mine = own_message("g:club");
+    const auto theirs = text("g:club", "theirs");
+    take(eve, theirs);
+    auto state_after = [&](const Person& from, std::string word) {
+        auto receipt = Envelope::make(EnvelopeType::Receipt);
+        receipt.ids = {theirs.id, "unknown", mine};
+        receipt.state = std::move(word);
+        take(from, receipt);
+        return message(mine)->status;
+    };
+    auto receipts = [&] {
+        return read([](sqlite::Connection& db) {
+            return db.all<std::string>("SELECT state FROM receipt ORDER BY state");
+        });
+    };
+    EXPECT_EQ(state_after(ben, "seen"), "sent");
+    EXPECT_EQ(state_after(ben, "delivered"), "delivered");
+    EXPECT_EQ(state_after(ben, "read"), "read");
+    EXPECT_EQ(state_after(ben, "delivered"), "read");
+    EXPECT_EQ(state_after(eve, "delivered"), "read");
+    EXPECT_THAT(receipts(), ElementsAre("delivered", "read"));
+    EXPECT_EQ(message(theirs.id)->status, "received");
+
+    Person stranger;
+    know(stranger, "active");
+    state_after(stranger, "read");
+    EXPECT_THAT(receipts(), SizeIs(2)) << "whoever isn't in the group has read nothing";
+}
+
+} // namespace
+} // namespace velmo

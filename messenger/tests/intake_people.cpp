@@ -1,0 +1,171 @@
+#include "messenger/tests/intake.h"
+
+/// Strangers who want to become contacts, and what contacts tell about themselves.
+namespace velmo {
+namespace {
+
+struct IntakePeopleTest : IntakeTest {
+    const Bytes intro = read([](sqlite::Connection& db) { return Store::get_meta(db, "intro"); }).value();
+
+    Envelope request(const Person& from) {
+        auto envelope = Envelope::make(EnvelopeType::ContactRequest);
+        envelope.account = from.account;
+        envelope.ik = b64url(from.identity.x25519_public());
+        envelope.intro = b64url(intro);
+        envelope.name = "Ben";
+        return envelope;
+    }
+    /// The types of the envelopes that are on their way to somebody.
+    std::vector<EnvelopeType> queued_for(const Person& person) {
+        const auto envelopes = read([&](sqlite::Connection& db) {
+            return db.all<Bytes>("SELECT envelope FROM outbox WHERE \"to\" = ?", person.account);
+        });
+        std::vector<EnvelopeType> types;
+        for (const auto& envelope : envelopes)
+            types.push_back(Envelope::from_json(envelope)->type);
+        return types;
+    }
+};
+
+TEST_F(IntakePeopleTest, ARequestIntroducesItsSenderOnly) {
+    const struct {
+        std::string what;
+        std::function<void(Envelope&)> change;
+        bool taken;
+    } cases[] = {
+        {"another account", [&](Envelope& request) { request.account = eve.account; }, false},
+        {"no account", [](Envelope& request) { request.account.reset(); }, false},
+        {"another key", [&](Envelope& request) { request.ik = b64url(eve.identity.x25519_public()); }, false},
+        {"a short key", [](Envelope& request) { request.ik->resize(40); }, false},
+        {"no link", [](Envelope& request) { request.intro.reset(); }, false},
+        {"a damaged link", [](Envelope& request) { request.intro = "!"; }, false},
+        {"an old link", [](Envelope& request) { request.intro = b64url(Bytes(16)); }, false},
+        {"an endless name", [](Envelope& request) { request.name = std::string(100, 'x'); }, true},
+    };
+    for (const auto& test : cases) {
+        auto forged = request(ben);
+        test.change(forged);
+        take(ben, forged);
+        EXPECT_EQ(contact(ben).has_value(), test.taken) << test.what;
+    }
+    EXPECT_EQ(contact(ben)->state, "request");
+    EXPECT_EQ(contact(ben)->name, std::string(64, 'x'));
+    ada.expect<events::ContactsChanged>();
+    const auto event = ada.expect<events::MessageArrived>();
+    EXPECT_TRUE(event.request);
+    EXPECT_EQ(event.open, "");
+}
+
+TEST_F(IntakePeopleTest, ADeclinedRequestDoesntComeBack) {
+    const auto once = request(ben);
+    take(ben, once);
+    write([&](sqlite::Connection& db) { return db.run("DELETE FROM contact"); });
+    take(ben, once);
+    EXPECT_FALSE(contact(ben));
+    take(ben, request(ben));
+    EXPECT_TRUE(contact(ben)) << "they may ask anew";
+}
+
+TEST_F(IntakePeopleTest, AskingEachOtherNeedsNoAnswer) {
+    know(ben, "pending");
+    take(ben, request(ben));
+    EXPECT_EQ(contact(ben)->state, "active");
+    EXPECT_TRUE(conversation(chat));
+    EXPECT_EQ(queued_for(ben), std::vector{EnvelopeType::ContactAccept});
+    ada.expect<events::ContactsChanged>();
+    EXPECT_EQ(ada.expect<events::ConversationChanged>().conversation, chat);
+}
+
+TEST_F(IntakePeopleTest, AnAcceptanceCountsOnlyFromWhomAdaAsked) {
+    auto acceptance = Envelope::make(EnvelopeType::ContactAccept);
+    acceptance.name = "Benjamin";
+    take(ben, acceptance);
+    EXPECT_FALSE(contact(ben));
+
+    know(ben, "request");
+    take(ben, acceptance);
+    EXPECT_EQ(contact(ben)->state, "request");
+
+    // Somebody else behind Ben's account.
+    know(ben, "pending");
+    Person impostor;
+    auto forged = sealed(impostor, acceptance.to_json());
+    forged.from = ben.account;
+    take({forged});
+    EXPECT_EQ(contact(ben)->state, "pending");
+
+    take(ben, acceptance);
+    EXPECT_EQ(contact(ben)->state, "active");
+    EXPECT_EQ(contact(ben)->name, "Benjamin");
+    EXPECT_EQ(ada.expect<events::MessageArrived>().open, chat);
+}
+
+TEST_F(IntakePeopleTest, StrangersReachNothingElse) {
+    for (const auto* known_as : {"", "request"}) {
+        if (*known_as)
+            know(ben, known_as);
+        for (std::size_t type = 1; type < envelope_type_tags.size(); ++type) {
+            auto envelope = Envelope::make(static_cast<EnvelopeType>(type));
+            envelope.conv = chat;
+            envelope.text = envelope.name = "Hello";
+            envelope.state = "online";
+            take(ben, envelope);
+        }
+        for (const auto* table : {"conversation", "message", "deferred", "tombstone"})
+            EXPECT_EQ(count(table), 0) << table;
+        EXPECT_FALSE(state.presence.status_of(ben.account));
+        EXPECT_TRUE(state.typing.typing_in(chat).empty());
+    }
+    EXPECT_EQ(contact(ben)->name, "Ben");
+}
+
+TEST_F(IntakePeopleTest, ANewName) {
+    know(ben, "active");
+    auto profile = Envelope::make(EnvelopeType::Profile);
+    profile.name = "Benjamin";
+    take(ben, profile);
+    EXPECT_EQ(contact(ben)->name, "Benjamin");
+    EXPECT_EQ(ada.expect<events::ContactsChanged>().account, ben.account);
+
+    profile = Envelope::make(EnvelopeType::Profile);
+    profile.name = "ignored";
+    profile.state = "ask";
+    take(ben, profile);
+    EXPECT_EQ(contact(ben)->name, "Benjamin");
+}
+
+TEST_F(IntakePeopleTest, AStatus) {
+    know(ben, "active");
+    auto status = Envelope::make(EnvelopeType::Status);
+    status.state = "dnd";
+    status.text = " " + std::string(200, 'x');
+    status.emoji = "🌴🌊";
+    status.until = 5;
+    take(ben, status, "eph");
+    const PeerStatus expected{StatusState::Dnd, std::string(128, 'x'), "🌴", 5};
+    EXPECT_EQ(ada.expect<events::ContactStatus>().status, expected);
+    EXPECT_EQ(state.presence.status_of(ben.account), expected);
+
+    for (const auto* word : {"invisible", "away", ""}) {
+        status.state = word;
+        take(ben, status, "eph");
+        EXPECT_EQ(state.presence.status_of(ben.account), expected) << word;
+    }
+}
+
+TEST_F(IntakePeopleTest, ATypingNoticeEndsWithTheMessage) {
+    know(ben, "active");
+    auto notice = Envelope::make(EnvelopeType::Typing);
+    take(ben, notice, "eph");
+    notice.conv = state.direct_conversation(eve.account);
+    take(ben, notice, "eph");
+    notice.conv = chat;
+    take(ben, notice, "eph");
+    EXPECT_EQ(ada.expect<events::Typing>().conversation, chat);
+    take(ben, text(chat, "Hello"));
+    ada.expect<events::TypingStopped>();
+    EXPECT_TRUE(state.typing.typing_in(chat).empty());
+}
+
+} // namespace
+} // namespace velmo
