@@ -4,7 +4,6 @@
 #include "messenger/engine/operate.h"
 #include "messenger/tests/user.h"
 #include "server/server.h"
-#include "store/rows.h"
 
 #include <gtest/gtest.h>
 
@@ -22,15 +21,6 @@ struct MessengerTest : testing::Test {
 
     static void set(Store& store, std::string_view key, ByteView value) {
         ASSERT_TRUE(store.write([&](sqlite::Connection& db) { return Store::set_meta(db, key, value); }));
-    }
-    /// As if the two had become contacts.
-    static void introduce(const User& one, const User& other) {
-        ContactRow row;
-        row.account = other.account();
-        const auto& key = other->state().identity.x25519_public();
-        row.ik = {key.begin(), key.end()};
-        row.state = "active";
-        ASSERT_TRUE(one->state().store->write([&](sqlite::Connection& db) { return row.insert(db); }));
     }
     static bool is_online(const events::LinkState& event) { return event.state == LinkState::Online; }
 };
@@ -55,7 +45,6 @@ TEST_F(MessengerTest, StartsAndStops) {
     User ada(server->url());
     User ben(server->url());
     introduce(ada, ben);
-    introduce(ben, ada);
     for (int round = 0; round < 2; ++round) {
         ada->start();
         ada->start();

@@ -1,7 +1,9 @@
 #pragma once
 #include "core/secret.h"
+#include "messenger/engine/state.h"
 #include "messenger/messenger.h"
 #include "platform/tests/temporary_folder.h"
+#include "store/rows.h"
 #include "store/store.h"
 
 #include <gtest/gtest.h>
@@ -58,6 +60,15 @@ public:
         throw std::runtime_error("no event");
     }
 
+    /// What a statement finds in the account's data.
+    template <class T, class... Values>
+    std::vector<T> find(std::string_view sql, const Values&... values) const {
+        auto rows = messenger().state().store->read(
+            [&](sqlite::Connection& db) { return db.all<T>(sql, values...); });
+        EXPECT_TRUE(rows) << sql;
+        return std::move(rows).value_or(std::vector<T>());
+    }
+
 private:
     TemporaryFolder m_folder;
     Secret<32> m_key = Secret<32>::random();
@@ -65,5 +76,27 @@ private:
     std::unique_ptr<Messenger> m_messenger;
     std::unique_ptr<Subscription> m_events;
 };
+
+/// Whether something becomes true within 20 seconds: longer than anything that velmo does every so often.
+inline bool eventually(const std::function<bool()>& condition) {
+    using namespace std::chrono_literals;
+    for (const auto end = std::chrono::steady_clock::now() + 20s; std::chrono::steady_clock::now() < end;) {
+        if (condition())
+            return true;
+        std::this_thread::sleep_for(2ms);
+    }
+    return false;
+}
+
+/// Makes two people contacts, as if they had asked and answered.
+inline void introduce(const User& one, const User& other) {
+    for (auto [user, contact] : {std::pair(&one, &other), std::pair(&other, &one)}) {
+        const auto& key = (*contact)->state().identity.x25519_public();
+        const ContactRow row{
+            .account = contact->account(), .ik = {key.begin(), key.end()}, .name = {}, .state = "active"};
+        ASSERT_TRUE((*user)->state().store->write([&](sqlite::Connection& db) { return row.insert(db); }));
+        ASSERT_TRUE((*user)->direct_chat(contact->account()).wait());
+    }
+}
 
 } // namespace velmo

@@ -1,0 +1,200 @@
+#include "core/ids.h"
+#include "messenger/tests/user.h"
+#include "server/server.h"
+
+#include <gmock/gmock.h>
+
+namespace velmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+/// Ada writes to Ben, who is offline unless he starts. What her outbox holds is told by the types of the
+/// envelopes.
+struct OutboxTest : testing::Test {
+    TemporaryFolder folder;
+    std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
+    User ada{server->url()};
+    User ben{server->url()};
+    std::string chat;
+
+    OutboxTest() {
+        introduce(ada, ben);
+        chat = ada->state().direct_conversation(ben.account());
+    }
+
+    static void start(User& user) {
+        user->start();
+        user.expect<events::LinkState>([](auto& event) { return event.state == LinkState::Online; });
+    }
+
+    std::string write(std::string text) {
+        return ada->send_text(chat, {.text = std::move(text)}).wait().value();
+    }
+    std::string status(const std::string& message) const {
+        const auto found = ada.find<std::string>("SELECT status FROM message WHERE id = ?", message);
+        return found.empty() ? "" : found.front();
+    }
+    bool becomes(const std::string& message, const std::string& expected) const {
+        return eventually([&] { return status(message) == expected; });
+    }
+    std::vector<std::string> waiting() const {
+        return ada.find<std::string>("SELECT CAST(envelope AS TEXT) ->> 'type' FROM outbox ORDER BY seq");
+    }
+    bool empties() const {
+        return eventually([&] { return waiting().empty(); });
+    }
+};
+
+TEST_F(OutboxTest, SendsWhatWasWrittenOffline) {
+    const auto first = write("one");
+    const auto second = write("two");
+    EXPECT_EQ(status(first), "queued");
+    start(ada);
+    EXPECT_TRUE(becomes(second, "sent"));
+    EXPECT_EQ(status(first), "sent");
+    EXPECT_THAT(waiting(), IsEmpty());
+    EXPECT_THAT(server->hooks().stored(), SizeIs(2));
+}
+
+TEST_F(OutboxTest, KeepsARefusedMessageForTheUserToSendAgain) {
+    start(ada);
+    server->hooks().refuse("send", 1, "limit");
+    const auto message = write("hello");
+    const auto dropped = ada.expect<events::Dropped>();
+    EXPECT_EQ(dropped.message, message);
+    EXPECT_EQ(dropped.recipient, ben.account());
+    EXPECT_EQ(dropped.reason, "limit");
+    EXPECT_EQ(status(message), "failed");
+    EXPECT_THAT(ada.find<std::string>("SELECT error FROM message"), ElementsAre("limit"));
+
+    // What follows isn't held up, and what was refused goes only when the user says so.
+    EXPECT_TRUE(becomes(write("are you there?"), "sent"));
+    EXPECT_THAT(waiting(), ElementsAre("text"));
+
+    EXPECT_TRUE(ada->retry_message(message).wait());
+    EXPECT_TRUE(becomes(message, "sent"));
+    EXPECT_THAT(server->hooks().stored(), SizeIs(2));
+    // Once more, it would arrive twice.
+    EXPECT_TRUE(ada->retry_message(message).wait());
+    EXPECT_THAT(waiting(), IsEmpty());
+    EXPECT_EQ(ada->retry_message("unknown").wait().error(), MessengerError::UnknownMessage);
+}
+
+TEST_F(OutboxTest, TriesAgainWhatTheServerDidNotTake) {
+    start(ada);
+    // Nothing overtakes what the server has no time for.
+    server->hooks().refuse("send", 1, "rate");
+    const auto first = write("one");
+    const auto second = write("two");
+    EXPECT_TRUE(becomes(second, "sent"));
+    EXPECT_EQ(status(first), "sent");
+
+    // The session ends before the answer comes.
+    server->hooks().freeze();
+    const auto third = write("three");
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(status(third), "queued");
+    server->hooks().thaw();
+    server->hooks().drop(ada.account(), ServerHooks::Ending::Cut);
+    EXPECT_TRUE(becomes(third, "sent"));
+}
+
+TEST_F(OutboxTest, HoldsBackWhatOnlySomebodyOnlineCanGet) {
+    start(ada);
+    const auto message = write("hello");
+    ASSERT_TRUE(becomes(message, "sent"));
+    for (const std::string reason : {"limit", "too_big", "offline"}) {
+        server->hooks().refuse("send", 1, reason);
+        ASSERT_TRUE(ada->react(message, "👍", true).wait());
+        ASSERT_TRUE(ada->react(message, "🎉", true).wait());
+        // Messages go nevertheless.
+        EXPECT_TRUE(becomes(write("still there?"), "sent")) << reason;
+        EXPECT_THAT(waiting(), ElementsAre("reaction", "reaction")) << reason;
+        start(ben);
+        EXPECT_TRUE(empties()) << reason;
+        ben->stop();
+        ada.expect<events::Presence>([](auto& event) { return !event.online; });
+    }
+}
+
+TEST_F(OutboxTest, HoldsMessagesBackBehindTheAnswerThatOpensTheChat) {
+    User cleo(server->url());
+    const auto& key = cleo->state().identity.x25519_public();
+    const ContactRow request{
+        .account = cleo.account(), .ik = {key.begin(), key.end()}, .name = {}, .state = "request"};
+    ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) { return request.insert(db); }));
+    start(ada);
+
+    server->hooks().refuse("send", 1, "limit");
+    ASSERT_TRUE(ada->accept_request(cleo.account()).wait());
+    const auto hers = ada->send_text(ada->direct_chat(cleo.account()).wait().value(), {.text = "hi"}).wait();
+    const auto his = write("hello");
+    EXPECT_TRUE(becomes(his, "sent"));
+    EXPECT_EQ(status(*hers), "queued");
+    EXPECT_THAT(waiting(), ElementsAre("contact-accept", "text"));
+    start(cleo);
+    EXPECT_TRUE(becomes(*hers, "sent"));
+}
+
+TEST_F(OutboxTest, PassesLargeThingsOnToThoseWhoAreOnline) {
+    start(ben);
+    start(ada);
+    ada.expect<events::Presence>([](auto& event) { return event.online; });
+    server->hooks().set_limit("max_body_always", 1);
+    server->hooks().set_limit("max_body", 2000);
+    const auto message = write("hello");
+    ASSERT_TRUE(becomes(message, "sent"));
+    ASSERT_TRUE(ada->edit_message(message, {.text = std::string(5000, 'a')}).wait());
+    EXPECT_TRUE(empties());
+    // A message itself isn't passed on: it would be lost if its recipient left just now.
+    EXPECT_TRUE(becomes(write(std::string(4000, 'a')), "failed"));
+}
+
+TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
+    User cleo(server->url());
+    introduce(ada, cleo);
+    const auto group = ConversationRow::make("g:club", "group", std::nullopt, 1);
+    ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        TRY(group.insert(db));
+        for (const auto* user : {&ben, &cleo})
+            TRY((MemberRow{.conv = group.id, .account = user->account(), .ik = Bytes(32, 1)}.insert(db)));
+        return {};
+    }));
+    auto write_to_group = [&] { return ada->send_text(group.id, {.text = "hello"}).wait().value(); };
+
+    start(ada);
+    server->hooks().refuse("send", 1, "limit");
+    const auto refused_first = write_to_group();
+    EXPECT_EQ(ada.expect<events::Dropped>().message, refused_first);
+    EXPECT_TRUE(becomes(refused_first, "sent"));
+    EXPECT_THAT(waiting(), IsEmpty());
+
+    // Blocked, Cleo is nobody to write to: for her only the user's own copy fails.
+    ASSERT_TRUE(ada->block(cleo.account()).wait());
+    const auto refused_last = write_to_group();
+    const auto dropped = ada.expect<events::Dropped>();
+    EXPECT_EQ(dropped.message, refused_last);
+    EXPECT_EQ(dropped.recipient, cleo.account());
+    EXPECT_EQ(dropped.reason, "no_key");
+    EXPECT_EQ(status(refused_last), "sent");
+    EXPECT_THAT(waiting(), IsEmpty());
+}
+
+TEST_F(OutboxTest, EndsAStatusWhoseTimeIsOver) {
+    MyStatus status;
+    status.text = "Back soon";
+    status.text_until = now_ms() + 100;
+    ASSERT_TRUE(ada->set_status(status).wait());
+    ada.expect<events::MyStatusChanged>([](auto& event) { return event.status.text == "Back soon"; });
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    ada->start();
+    ada.expect<events::MyStatusChanged>([](auto& event) { return !event.status.text; });
+    EXPECT_THAT(ada.find<std::string>("SELECT CAST(value AS TEXT) FROM meta WHERE key = 'status'"),
+                ElementsAre(R"({"state":"online"})"));
+}
+
+} // namespace
+} // namespace velmo
