@@ -214,6 +214,14 @@ void AccountSession::report_usage(std::int64_t offline_today) {
         report_limits();
 }
 
+void AccountSession::count_anew() {
+    m_services.mailroom.offline_today(
+        m_account, now_ms(),
+        later([](AccountSession& self, const sqlite::Result<std::int64_t>& offline_today) {
+            self.report_usage(offline_today.value_or(self.m_offline_today));
+        }));
+}
+
 void AccountSession::delete_account(const json::Object& frame) {
     m_services.blobs.forget(m_account);
     m_services.mailroom.forget(m_account, later([rid = std::string(rid_of(frame))](

@@ -23,6 +23,8 @@ public:
     /// Tells the client its limits and usage, after they changed.
     void report_limits();
     void report_usage(std::int64_t offline_today);
+    /// A new day has begun.
+    void count_anew();
 
     Delivery& delivery() { return *m_delivery; }
     Connection& connection() { return m_connection; }

@@ -7,7 +7,7 @@ namespace velmo {
 
 std::int64_t* limit_named(ServerLimits& limits, std::string_view name) {
     using Limits = ServerLimits;
-    static constexpr std::array<std::pair<std::string_view, std::int64_t Limits::*>, 14> names = {{
+    static constexpr std::array<std::pair<std::string_view, std::int64_t Limits::*>, 15> names = {{
         {"offline_per_day", &Limits::offline_per_day},
         {"max_body", &Limits::max_body},
         {"wait_days", &Limits::wait_days},
@@ -19,6 +19,7 @@ std::int64_t* limit_named(ServerLimits& limits, std::string_view name) {
         {"sign_in_ms", &Limits::sign_in_ms},
         {"idle_ms", &Limits::idle_ms},
         {"settle_ms", &Limits::settle_ms},
+        {"clean_up_ms", &Limits::clean_up_ms},
         {"direct_room_people", &Limits::direct_room_people},
         {"call_people", &Limits::call_people},
         {"host_return_ms", &Limits::host_return_ms},

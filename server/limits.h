@@ -26,6 +26,8 @@ struct ServerLimits {
     std::int64_t idle_ms = 60'000;        ///< without a single byte from a client
     std::int64_t settle_ms = 250;         ///< for a new session to say that it wants to be invisible
 
+    std::int64_t clean_up_ms = 60'000; ///< between two searches for what has waited too long
+
     // Rooms for calls and direct file transfers.
     std::int64_t direct_room_people = 4;
     std::int64_t call_people = 20;

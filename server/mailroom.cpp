@@ -9,7 +9,6 @@ namespace velmo::server {
 
 namespace {
 
-constexpr std::int64_t day_ms = 24 * 60 * 60 * 1000;
 constexpr std::size_t page_messages = 200;
 constexpr std::size_t page_bytes = 256 * 1024;
 

@@ -64,6 +64,7 @@ private:
     std::size_t m_waiting_bytes = 0;
 };
 
+inline constexpr std::int64_t day_ms = 24 * 60 * 60 * 1000;
 /// Days since 1970, UTC.
 std::int64_t day_of(std::int64_t ms);
 

@@ -6,7 +6,7 @@ namespace velmo::server {
 /// One participant's place in a room. Without a room, its connection stays open and is heard by nobody.
 class RoomPeer final : public Role {
 public:
-    RoomPeer(Rooms& rooms, Room* room, Connection& connection, std::string id, bool is_host)
+    RoomPeer(Rooms& rooms, OpenRoom* room, Connection& connection, std::string id, bool is_host)
         : m_rooms(rooms), m_room(room), m_connection(connection), m_id(std::move(id)), m_is_host(is_host) {}
     ~RoomPeer() override;
 
@@ -24,7 +24,7 @@ private:
     void control_call(std::string_view type, const json::Object& frame);
 
     Rooms& m_rooms;
-    Room* m_room;
+    OpenRoom* m_room;
     Connection& m_connection;
     std::string m_id;
     bool m_is_host;

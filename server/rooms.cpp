@@ -26,17 +26,17 @@ std::shared_ptr<Role> refuse(Connection& connection, std::string_view code) {
     return nullptr;
 }
 
-bool is_full(const Room& room, const std::string& newcomer, std::int64_t most) {
+bool is_full(const OpenRoom& room, const std::string& newcomer, std::int64_t most) {
     return std::cmp_greater_equal(room.peers.size(), most) && !room.peers.contains(newcomer);
 }
 
-bool has_host(const Room& room) {
+bool has_host(const OpenRoom& room) {
     return std::ranges::any_of(room.peers, [](const auto& entry) { return entry.second->is_host(); });
 }
 
 } // namespace
 
-void Room::tell_others(const RoomPeer& peer, const json::Object& frame) const {
+void OpenRoom::tell_others(const RoomPeer& peer, const json::Object& frame) const {
     for (const auto& [id, other] : peers)
         if (other != &peer)
             other->connection().send(frame);
@@ -49,7 +49,7 @@ std::optional<std::string_view> Rooms::open_call(const AccountId& host, const js
         return "traffic";
     if (!proves_room(frame, id, nonce))
         return "auth";
-    auto [entry, is_new] = m_calls.try_emplace(id, Room{.id = id});
+    auto [entry, is_new] = m_calls.try_emplace(id, OpenRoom{.id = id});
     auto& room = entry->second;
     if (is_new) {
         room.call.emplace(host, false, boost::asio::steady_timer(m_executor));
@@ -70,7 +70,7 @@ std::shared_ptr<Role> Rooms::join(Connection& connection, const json::Object& fr
 
 std::shared_ptr<Role> Rooms::join_direct(Connection& connection, const std::string& id,
                                          const std::string& peer) {
-    auto& room = m_direct.try_emplace(id, Room{.id = id}).first->second;
+    auto& room = m_direct.try_emplace(id, OpenRoom{.id = id}).first->second;
     if (is_full(room, peer, m_limits.direct_room_people)) {
         connection.send({{"t", "full"}});
         return std::make_shared<RoomPeer>(*this, nullptr, connection, peer, false);
@@ -104,7 +104,7 @@ std::shared_ptr<Role> Rooms::join_call(Connection& connection, const std::string
     return place;
 }
 
-std::shared_ptr<RoomPeer> Rooms::welcome(Connection& connection, Room& room, const std::string& peer,
+std::shared_ptr<RoomPeer> Rooms::welcome(Connection& connection, OpenRoom& room, const std::string& peer,
                                          bool is_host) {
     auto place = std::make_shared<RoomPeer>(*this, &room, connection, peer, is_host);
     auto* before = std::exchange(room.peers[peer], place.get());
@@ -121,7 +121,7 @@ std::shared_ptr<RoomPeer> Rooms::welcome(Connection& connection, Room& room, con
     return place;
 }
 
-void Rooms::leave(Room& room, const RoomPeer& peer) {
+void Rooms::leave(OpenRoom& room, const RoomPeer& peer) {
     room.tell_others(peer, {{"t", "peer-leave"}, {"peer", peer.id()}});
     room.peers.erase(peer.id());
     if (room.call && !has_host(room))
@@ -130,7 +130,7 @@ void Rooms::leave(Room& room, const RoomPeer& peer) {
         m_direct.erase(room.id);
 }
 
-void Rooms::remove(Room& room, std::string_view id) {
+void Rooms::remove(OpenRoom& room, std::string_view id) {
     auto entry = room.peers.find(id);
     if (entry == room.peers.end())
         return;
@@ -139,17 +139,18 @@ void Rooms::remove(Room& room, std::string_view id) {
     peer.dismiss("removed");
 }
 
-void Rooms::wait_for_host(Room& room) {
+void Rooms::wait_for_host(OpenRoom& room) {
     auto& missing = room.call->host_missing;
     missing.expires_after(std::chrono::milliseconds(m_limits.host_return_ms));
     missing.async_wait([this, id = room.id](boost::system::error_code error) {
-        auto entry = error ? m_calls.end() : m_calls.find(id);
-        if (entry != m_calls.end() && !has_host(entry->second))
+        if (error)
+            return;
+        if (auto entry = m_calls.find(id); entry != m_calls.end() && !has_host(entry->second))
             close_call(entry->second, "host_gone");
     });
 }
 
-void Rooms::close_call(Room& room, std::string_view reason) {
+void Rooms::close_call(OpenRoom& room, std::string_view reason) {
     for (const auto& [id, peer] : room.peers)
         peer->dismiss(reason);
     m_calls.erase(room.id);

@@ -16,7 +16,7 @@ namespace velmo::server {
 class RoomPeer;
 
 /// People who exchange signals, by the ids that they have chosen.
-struct Room {
+struct OpenRoom {
     std::string id;
     std::map<std::string, RoomPeer*, std::less<>> peers{};
 
@@ -55,19 +55,19 @@ private:
                                       const std::string& peer);
     std::shared_ptr<Role> join_call(Connection& connection, const std::string& room, const std::string& peer,
                                     const json::Object& frame, std::string_view nonce);
-    std::shared_ptr<RoomPeer> welcome(Connection& connection, Room& room, const std::string& peer,
+    std::shared_ptr<RoomPeer> welcome(Connection& connection, OpenRoom& room, const std::string& peer,
                                       bool is_host);
-    void leave(Room& room, const RoomPeer& peer);
-    void remove(Room& room, std::string_view peer);
-    void wait_for_host(Room& room);
+    void leave(OpenRoom& room, const RoomPeer& peer);
+    void remove(OpenRoom& room, std::string_view peer);
+    void wait_for_host(OpenRoom& room);
     /// Ends a call for everyone.
-    void close_call(Room& room, std::string_view reason);
+    void close_call(OpenRoom& room, std::string_view reason);
 
     boost::asio::any_io_executor m_executor;
     const ServerLimits& m_limits;
     std::optional<MediaServer> m_media;
-    std::unordered_map<std::string, Room> m_direct;
-    std::unordered_map<std::string, Room> m_calls;
+    std::unordered_map<std::string, OpenRoom> m_direct;
+    std::unordered_map<std::string, OpenRoom> m_calls;
 };
 
 } // namespace velmo::server

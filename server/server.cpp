@@ -2,8 +2,11 @@
 
 #include "platform/files.h"
 #include "server/control.h"
+#include "server/housekeeping.h"
 #include "server/listener.h"
 
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
@@ -27,6 +30,7 @@ struct Server::Running {
 
     void run() {
         listener->start();
+        boost::asio::co_spawn(loop, keep_house(*services), boost::asio::detached);
         thread = std::thread([this] {
             auto work = boost::asio::make_work_guard(loop);
             loop.run();

@@ -87,20 +87,24 @@ bool TestClient::hears_nothing(std::chrono::milliseconds duration) {
 }
 
 json::Object TestClient::ask(json::Object frame) {
+    auto answer = try_ask(frame);
+    EXPECT_TRUE(answer) << "no answer to " << json::write(frame).substr(0, 200);
+    return answer.value_or(json::Object());
+}
+
+std::optional<json::Object> TestClient::try_ask(json::Object frame) {
     auto rid = "request-" + std::to_string(++m_requests);
     frame.set("rid", rid);
     send(frame);
-    std::deque<json::Object> others = std::exchange(m_frames, {});
-    json::Object answer;
-    while (read(5s) && m_frames.back().text("rid") != rid) {
+    auto earlier = std::exchange(m_frames, {});
+    std::optional<json::Object> answer;
+    while (!answer && read(5s)) {
+        if (m_frames.back().text("rid") == rid) {
+            answer = std::move(m_frames.back());
+            m_frames.pop_back();
+        }
     }
-    if (!m_frames.empty() && m_frames.back().text("rid") == rid) {
-        answer = std::move(m_frames.back());
-        m_frames.pop_back();
-    } else {
-        ADD_FAILURE() << "no answer to " << json::write(frame).substr(0, 200);
-    }
-    m_frames.insert(m_frames.begin(), others.begin(), others.end());
+    m_frames.insert(m_frames.begin(), earlier.begin(), earlier.end());
     return answer;
 }
 
@@ -114,10 +118,6 @@ json::Object TestClient::sign_in(const Identity& identity) {
     auto proof = auth_proof(identity, m_nonce);
     send({{"t", "auth"}, {"pub", proof.pub}, {"sig", proof.sig}});
     return next();
-}
-
-void TestClient::shrink_receive_buffer() {
-    m_socket->stream.next_layer().set_option(asio::socket_base::receive_buffer_size(4096));
 }
 
 void TestClient::vanish() {

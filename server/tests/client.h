@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -37,6 +38,8 @@ public:
 
     /// Sends a frame with a fresh "rid" and gives its answer. Other frames that come first stay for next().
     json::Object ask(json::Object frame);
+    /// The same when the connection may break: none without an answer.
+    std::optional<json::Object> try_ask(json::Object frame);
     /// The "code" of an answer that must be a refusal, or "ok".
     std::string outcome(json::Object frame);
 
@@ -47,8 +50,6 @@ public:
     json::Object sign_in(const Identity& identity);
     const std::string& nonce() const { return m_nonce; }
 
-    /// Sets how much the kernel takes in for a client that doesn't read.
-    void shrink_receive_buffer();
     void vanish(); ///< closes the socket without a word
 
 private:

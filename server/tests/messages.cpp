@@ -1,31 +1,41 @@
+#include "server/tests/child.h"
 #include "server/tests/fixture.h"
 
 #include <fmt/format.h>
+
+#include <map>
+#include <sstream>
+#include <thread>
 
 namespace velmo::server::test {
 
 namespace {
 
-/// The contents of the next messages, in their order.
-std::vector<std::string> take(TestClient& client, std::size_t count) {
-    std::vector<std::string> contents;
-    while (contents.size() < count) {
-        auto frame = client.next();
-        if (frame.text("t") != "msg")
-            break;
-        contents.push_back(content_of(frame));
-    }
-    return contents;
+json::Object of_kind(std::string_view kind, json::Object frame) {
+    frame.set("kind", kind);
+    return frame;
 }
 
-void acknowledge(TestClient& client, const json::Object& message) {
-    client.send({{"t", "ack"}, {"mids", json::Array{message.text("mid")}}});
-    client.sync();
+json::Object acknowledgement(const json::Object& message) {
+    return {{"t", "ack"}, {"mids", json::Array{message.text("mid")}}};
 }
 
 } // namespace
 
-using Messages = ServerTest;
+class Messages : public ServerTest {
+protected:
+    /// The contents of the next messages, in their order.
+    static std::vector<std::string> take(TestClient& client, std::size_t count) {
+        std::vector<std::string> contents;
+        while (contents.size() < count) {
+            auto frame = client.next();
+            if (frame.text("t") != "msg")
+                break;
+            contents.push_back(content_of(frame));
+        }
+        return contents;
+    }
+};
 
 TEST_F(Messages, ComeAgainInEachSessionUntilTheyAreAcknowledged) {
     auto from = connect(anna);
@@ -40,17 +50,181 @@ TEST_F(Messages, ComeAgainInEachSessionUntilTheyAreAcknowledged) {
     EXPECT_EQ(take(first, 4).back(), "message 4");
 
     // Acknowledging somebody else's message changes nothing.
-    acknowledge(from, oldest);
+    from.send(acknowledgement(oldest));
+    from.sync();
     auto second = connect(ben);
     auto again = second.next();
     EXPECT_EQ(again.text("mid"), oldest.text("mid"));
     EXPECT_EQ(again.integer("ts"), oldest.integer("ts"));
-    acknowledge(second, again);
+    second.send(acknowledgement(again));
+    second.sync();
 
     restart();
     auto third = connect(ben);
     EXPECT_EQ(take(third, 4), (std::vector<std::string>{"message 1", "message 2", "message 3", "message 4"}));
     EXPECT_TRUE(third.hears_nothing());
+}
+
+TEST_F(Messages, ObeyTheRulesOfTheirKind) {
+    struct Case {
+        const char* kind;
+        std::size_t size;
+        const char* to_offline;
+        const char* to_online;
+    };
+    auto from = connect(anna);
+    auto check = [&](const Case& rule, const AccountId& to, const char* expected) {
+        EXPECT_EQ(from.outcome(of_kind(rule.kind, message(to, "", rule.size))), expected)
+            << rule.kind << " of " << rule.size << " bytes";
+    };
+    constexpr std::size_t largest = 786'240; // as base64url, with the rest of its frame, a mebibyte
+    const std::vector<Case> cases = {
+        {"msg", 82, "ok", "ok"},
+        {"msg", 81, "bad_request", "bad_request"},
+        {"msg", 6144, "ok", "ok"},
+        {"msg", 6145, "too_big", "ok"},
+        {"msg", largest, "too_big", "ok"},
+        {"msg", largest + 1, "too_big", "too_big"},
+        {"sync", 40'960, "rate", "ok"},
+        {"sync", 40'961, "too_big", "too_big"},
+        {"eph", 50'000, "offline", "ok"},
+        {"call", 100, "offline", "ok"},
+        {"else", 100, "bad_request", "bad_request"},
+    };
+    for (const auto& rule : cases)
+        check(rule, ben.id, rule.to_offline);
+
+    auto to = connect(ben);
+    EXPECT_EQ(take(to, 2).size(), 2U);
+    for (const auto& rule : cases) {
+        check(rule, ben.id, rule.to_online);
+        if (std::string_view(rule.to_online) == "ok") {
+            auto received = to.next();
+            EXPECT_EQ(received.text("kind"), rule.kind);
+            EXPECT_EQ(received.text("mid").has_value(), std::string_view(rule.kind) == "msg");
+        }
+    }
+    server->hooks().set_limit("max_body_always", 1);
+    EXPECT_EQ(from.outcome(message(ben.id, "", 6145)), "too_big");
+    EXPECT_EQ(from.outcome(message("nobody", "")), "bad_request");
+    EXPECT_EQ(from.outcome({{"t", "send"}, {"to", ben.id}, {"kind", "msg"}, {"body", "no base64"}}),
+              "bad_request");
+}
+
+TEST_F(Messages, ToPeopleWhoAreOfflineAreCounted) {
+    server->hooks().set_limit("offline_per_day", 2);
+    auto from = connect(anna);
+    auto online = connect(cleo);
+    EXPECT_EQ(from.outcome(message(ben.id, "1")), "ok");
+    EXPECT_EQ(from.next().object("usage")->integer("offline_today"), 1);
+    EXPECT_EQ(from.outcome(message(cleo.id, "doesn't count")), "ok");
+    EXPECT_EQ(from.outcome(message(ben.id, "2")), "ok");
+    EXPECT_EQ(from.outcome(message(ben.id, "3")), "limit");
+
+    restart();
+    TestClient again(server->port());
+    EXPECT_EQ(again.sign_in(anna.identity).object("usage")->integer("offline_today"), 2);
+}
+
+TEST_F(Messages, DontWaitForever) {
+    auto from = connect(anna);
+    EXPECT_EQ(from.outcome(message(ben.id, "1")), "ok");
+    options.limits.wait_days = 0;
+    restart();
+    auto to = connect(ben);
+    EXPECT_TRUE(to.hears_nothing());
+}
+
+TEST_F(Messages, WaitOnTheDiskForAClientThatReadsSlowly) {
+    constexpr int count = 60; // more than fits into the buffers on the way
+    auto from = connect(anna);
+    auto slow = connect(ben);
+    for (int i = 0; i < count; ++i)
+        ASSERT_EQ(from.outcome(message(ben.id, std::to_string(i), 200'000)), "ok");
+    for (int i = 0; i < count; ++i)
+        ASSERT_EQ(content_of(slow.next()), std::to_string(i));
+    EXPECT_TRUE(slow.hears_nothing());
+}
+
+/// People who write as fast as they can while the server is killed.
+class Crash : public testing::Test {
+protected:
+    struct Sender {
+        Identity identity = new_identity();
+        int sent = 0;
+        std::vector<int> confirmed{};
+    };
+
+    void write_until_killed(std::uint16_t port, Sender& sender) const {
+        TestClient client(port);
+        client.sign_in(sender.identity);
+        for (;;) {
+            auto content = fmt::format("{} {}", sender.identity.account(), ++sender.sent);
+            if (!client.try_ask(message(recipient.account(), content)))
+                return;
+            sender.confirmed.push_back(sender.sent);
+        }
+    }
+
+    /// Everything that is stored for the recipient: server's mark and time, content.
+    std::vector<std::string> read_all(std::uint16_t port) const {
+        TestClient client(port);
+        client.sign_in(recipient);
+        std::vector<std::string> messages;
+        while (!client.hears_nothing(300ms)) {
+            auto frame = client.next();
+            messages.push_back(
+                fmt::format("{} {} {}", *frame.text("mid"), *frame.integer("ts"), content_of(frame)));
+        }
+        return messages;
+    }
+
+    static json::Object message(const AccountId& to, std::string_view content) {
+        return {{"t", "send"}, {"to", to}, {"kind", "msg"}, {"body", sealed(content)}};
+    }
+
+    TemporaryFolder folder;
+    Identity recipient = new_identity();
+};
+
+TEST_F(Crash, LosesNothingThatWasConfirmed) {
+    std::vector<Sender> senders(8);
+    for (int round = 0; round < 3; ++round) {
+        ChildServer child(folder.path);
+        ASSERT_NE(child.port(), 0);
+        TestClient online(child.port()); // No limit counts for someone who is online.
+        online.sign_in(recipient);
+        std::vector<std::jthread> threads;
+        for (auto& sender : senders)
+            threads.emplace_back([&] { write_until_killed(child.port(), sender); });
+        std::this_thread::sleep_for(200ms);
+        child.kill();
+    }
+
+    std::vector<std::string> stored;
+    for (int round = 0; round < 2; ++round) {
+        ChildServer child(folder.path);
+        auto now_stored = read_all(child.port());
+        EXPECT_TRUE(round == 0 || stored == now_stored) << "marks, times and order must stay";
+        stored = std::move(now_stored);
+    }
+    std::int64_t last_mid = 0;
+    std::map<std::string, std::vector<int>> received;
+    for (const auto& message : stored) {
+        std::istringstream fields(message);
+        std::int64_t mid = 0, ts = 0;
+        std::string sender;
+        int number = 0;
+        fields >> mid >> ts >> sender >> number;
+        EXPECT_GT(mid, std::exchange(last_mid, mid));
+        received[sender].push_back(number);
+    }
+    for (const auto& sender : senders) {
+        const auto& numbers = received[sender.identity.account()];
+        EXPECT_GT(sender.confirmed.size(), 10U);
+        EXPECT_TRUE(std::ranges::is_sorted(numbers, std::less_equal())) << "doubled or out of order";
+        EXPECT_TRUE(std::ranges::includes(numbers, sender.confirmed)) << "lost";
+    }
 }
 
 } // namespace velmo::server::test

@@ -9,12 +9,12 @@ namespace {
 json::Object to_json(const StatementProof& proof) { return {{"pub", proof.pub}, {"sig", proof.sig}}; }
 
 /// The first frame of someone who knows the room.
-json::Object join(const TestClient& client, const velmo::Room& room, std::string_view peer) {
+json::Object join(const TestClient& client, const Room& room, std::string_view peer) {
     auto proof = sign_join(room, client.nonce());
     return {{"t", "join"}, {"room", room.id}, {"peer", peer}, {"pub", proof.pub}, {"sig", proof.sig}};
 }
 
-json::Object join_call(const TestClient& client, const velmo::Room& room, std::string_view peer,
+json::Object join_call(const TestClient& client, const Room& room, std::string_view peer,
                        const Identity* host = nullptr) {
     auto frame = join(client, room, peer);
     frame.set("kind", "server");
@@ -40,7 +40,7 @@ protected:
         return client;
     }
 
-    velmo::Room room = velmo::Room::generate(false);
+    Room room = Room::generate(false);
 };
 
 TEST_F(Rooms, PeersFindEachOtherAndExchangeSignals) {
@@ -63,7 +63,7 @@ TEST_F(Rooms, PeersFindEachOtherAndExchangeSignals) {
 
 TEST_F(Rooms, OnlyTheRoomsKeyOpensTheDoor) {
     TestClient client(server->port());
-    auto frame = join(client, velmo::Room::generate(false), "a");
+    auto frame = join(client, Room::generate(false), "a");
     frame.set("room", room.id);
     client.send(frame);
     EXPECT_EQ(json::write(client.next()), R"({"t":"error","code":"auth"})");

@@ -1,0 +1,97 @@
+#include "server/tests/fixture.h"
+#include "server/tests/http.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/write.hpp>
+
+namespace velmo::server::test {
+
+/// Clients that do what none should. The server stays well, and so do the others.
+using Abuse = ServerTest;
+
+TEST_F(Abuse, FramesOfEveryKindAreSurvived) {
+    server->hooks().set_limit("frames_per_second", 1'000'000);
+    auto client = connect(anna);
+    const std::string pad(43, 'A');
+    const std::vector<std::string> frames = {
+        R"({"t":"send","to":")" + ben.id + R"(","kind":"msg","body":")" + sealed("1") + R"(","rid":"abc"})",
+        R"({"t":"watch","accounts":["x",1,null,{},[],")" + ben.id + R"("]})",
+        R"({"t":"ack","mids":["1","x",-1,"99999999999999999999999",{}]})",
+        R"({"t":"status","invisible":"yes"})",
+        R"({"t":"blob-new","size":1e300,"rid":"a"})",
+        R"({"t":"blob-new","size":-9223372036854775808,"rid":"a"})",
+        R"({"t":"pad-join","pad":")" + pad + R"(","seed":7})",
+        R"({"t":"pad-op","pad":")" + pad + R"(","base":0,"op":[9223372036854775807,9223372036854775807,2]})",
+        R"({"t":"pad-op","pad":")" + pad + R"(","base":18446744073709551615,"op":[]})",
+        R"({"t":"pad-sel","pad":")" + pad + R"(","sel":[-1,99999999999999999999]})",
+        R"({"t":"call-new","room":[],"pub":{},"sig":0,"rid":"a"})",
+        R"({"t":{"t":"t"},"rid":"a"})",
+        R"({"t":"send","rid":)" + std::string(100'000, '[') + std::string(100'000, ']') + "}",
+    };
+    for (const auto& frame : frames) {
+        for (std::size_t cut = 0; cut < std::min<std::size_t>(frame.size(), 60); ++cut)
+            client.send_text(std::string_view(frame).substr(0, cut));
+        client.send_text(frame);
+    }
+    client.sync();
+
+    TestClient stranger(server->port());
+    stranger.send({{"t", "join"}, {"room", nullptr}, {"peer", 1}, {"pub", ""}, {"host", "x"}});
+    EXPECT_TRUE(stranger.is_ended());
+    EXPECT_EQ(connect(ben).next().text("from"), anna.id);
+}
+
+TEST_F(Abuse, AFrameTooLargeEndsItsConnectionOnly) {
+    auto client = connect(anna), other = connect(ben);
+    client.send_text(std::string(1'048'577, ' '));
+    EXPECT_TRUE(client.is_ended());
+    other.sync();
+}
+
+TEST_F(Abuse, WhoNeverReadsIsCutOff) {
+    auto client = connect(anna);
+    for (int i = 0; i < 40; ++i)
+        client.send({{"t", "pad-join"}, {"pad", std::string(43, 'A')}, {"seed", std::string(150'000, '\1')}});
+    std::this_thread::sleep_for(100ms);
+    EXPECT_FALSE(client.try_ask({{"t", "nothing"}}));
+}
+
+TEST_F(Abuse, SilentConnectionsEnd) {
+    server.reset();
+    options.limits.sign_in_ms = 200;
+    options.limits.idle_ms = 600;
+    start();
+    TestClient stranger(server->port());
+    auto client = connect(anna), idle = connect(ben);
+    EXPECT_TRUE(stranger.is_ended(500ms));
+    for (int i = 0; i < 10; ++i) {
+        std::this_thread::sleep_for(100ms);
+        client.sync();
+    }
+    EXPECT_TRUE(idle.is_ended(100ms));
+    EXPECT_FALSE(client.is_ended(10ms));
+}
+
+TEST_F(Abuse, NonsenseInsteadOfHttpIsSurvived) {
+    namespace asio = boost::asio;
+    asio::io_context context;
+    for (std::string text :
+         {std::string("GET /ws HTTP/1.1\r\nUpgrade: websocket\r\nConnection: upgrade\r\n\r\n"),
+          std::string(20'000, 'a'), std::string("\0\xff\r\n\r\n", 6),
+          std::string("PUT /blob/x HTTP/1.1\r\nContent-Length: 99999999999999999999\r\n\r\n"),
+          std::string("PUT /blob/x HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\nzz\r\n")}) {
+        asio::ip::tcp::socket socket(context);
+        socket.connect({asio::ip::address_v4::loopback(), server->port()});
+        boost::system::error_code error;
+        asio::write(socket, asio::buffer(text), error);
+        socket.shutdown(asio::ip::tcp::socket::shutdown_send, error);
+        std::string answer;
+        asio::read(socket, asio::dynamic_buffer(answer), error); // until the server closes
+        EXPECT_TRUE(answer.empty() || answer.starts_with("HTTP/1.1 4")) << answer;
+    }
+    EXPECT_EQ(http(server->port(), "GET", "/healthz").status, 200U);
+}
+
+} // namespace velmo::server::test

@@ -1,0 +1,28 @@
+#pragma once
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <sys/types.h>
+#include <vector>
+
+namespace velmo::server::test {
+
+/// The program velmo-server as a process of its own, for tests that kill it.
+class ChildServer {
+public:
+    /// Comes back once it listens. Its port is 0 when it doesn't.
+    explicit ChildServer(const std::filesystem::path& data, std::vector<std::string> options = {});
+    ~ChildServer() { kill(); }
+    ChildServer(const ChildServer&) = delete;
+    ChildServer& operator=(const ChildServer&) = delete;
+
+    std::uint16_t port() const { return m_port; }
+    /// Gives it no time for anything, as a crash.
+    void kill();
+
+private:
+    pid_t m_process = -1;
+    std::uint16_t m_port = 0;
+};
+
+} // namespace velmo::server::test
