@@ -132,6 +132,39 @@ TEST_F(MessageViewsTest, ShowsFiles) {
     EXPECT_FALSE(entry("m").file);
 }
 
+TEST_F(MessageViewsTest, TellsWhoHasAnOwnMessage) {
+    auto own = [](std::string id, std::string_view conversation) {
+        return with(text(std::move(id), 1), [&](auto& row) {
+            row.author = "";
+            row.conv = conversation;
+        });
+    };
+    using People = std::vector<std::pair<std::string, std::optional<std::int64_t>>>;
+    auto people = [](const std::vector<MessageReceipts::Person>& list) {
+        People people;
+        for (const auto& person : list)
+            people.emplace_back(person.name, person.ts);
+        return people;
+    };
+    store(text("theirs", 1), own("mine", chat));
+    EXPECT_FALSE(views::message_receipts(ada.messenger(), "theirs"));
+    EXPECT_EQ(people(views::message_receipts(ada.messenger(), "mine")->waiting), (People{{"Ben", {}}}));
+    store(ReceiptRow{.msg = "mine", .account = "ben", .state = "read", .ts = 9});
+    EXPECT_EQ(people(views::message_receipts(ada.messenger(), "mine")->read), (People{{"Ben", 9}}));
+
+    // In a group the owner comes first, then the admins; who has left isn't shown.
+    store(ConversationRow::make("g:1", "group", std::nullopt, 1), own("to all", "g:1"));
+    run("INSERT INTO member (conv, account, ik, name, role) VALUES ('g:1', 'carl', x'00', 'Carl', NULL), "
+        "('g:1', 'ben', x'00', 'other', NULL), ('g:1', 'adam', x'00', 'adam', 'admin'), "
+        "('g:1', 'zoe', x'00', 'Zoe', 'owner'), ('g:1', 'quiet', x'00', NULL, NULL)");
+    store(ReceiptRow{.msg = "to all", .account = "adam", .state = "delivered", .ts = 3},
+          ReceiptRow{.msg = "to all", .account = "gone", .state = "read", .ts = 3});
+    const auto receipts = views::message_receipts(ada.messenger(), "to all").value();
+    EXPECT_EQ(people(receipts.read), People());
+    EXPECT_EQ(people(receipts.delivered), (People{{"adam", 3}}));
+    EXPECT_EQ(people(receipts.waiting), (People{{"Zoe", {}}, {"Ben", {}}, {"Carl", {}}, {"Someone", {}}}));
+}
+
 TEST_F(MessageViewsTest, AFailedReadIsNotAnEmptyPage) {
     run("ALTER TABLE reaction RENAME TO gone");
     store(text("one", 1));

@@ -41,7 +41,7 @@ struct ViewTest : testing::Test {
                 .text = std::move(text),
                 .status = "received"};
     }
-    static MessageRow with(MessageRow row, auto change) {
+    template <class Row> static Row with(Row row, auto change) {
         change(row);
         return row;
     }

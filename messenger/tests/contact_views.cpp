@@ -1,0 +1,116 @@
+#include "core/contact_link.h"
+#include "core/ids.h"
+#include "messenger/contacts.h"
+#include "messenger/records/contacts.h"
+#include "messenger/tests/view_test.h"
+
+namespace velmo {
+namespace {
+
+using Names = std::vector<std::string>;
+
+struct ContactViewsTest : ViewTest {
+    Names names(ContactState state) {
+        Names names;
+        for (const auto& person : views::contacts_in_state(ada.messenger(), state).value())
+            names.push_back(person.display_name);
+        return names;
+    }
+    void add(std::string account, std::string name, std::string state, std::int64_t added_at,
+             std::optional<std::string> alias = {}) {
+        store(ContactRow{.account = std::move(account),
+                         .ik = Bytes(32),
+                         .name = std::move(name),
+                         .state = std::move(state),
+                         .added_at = added_at,
+                         .alias = std::move(alias)});
+    }
+};
+
+TEST_F(ContactViewsTest, HaveAnOrderForEachState) {
+    add("a", "émile", "active", 1);
+    add("b", "anna", "active", 3);
+    add("c", "ANNA", "active", 2);
+    add("d", "Zoe", "active", 4, " Aaron ");
+    EXPECT_EQ(names(ContactState::Active), (Names{"Aaron", "ANNA", "anna", "Ben", "émile"}));
+
+    for (const auto* state : {"request", "pending"}) {
+        add(state + std::string("1"), "early", state, 1);
+        add(state + std::string("2"), "late", state, 2);
+    }
+    EXPECT_EQ(names(ContactState::Request), (Names{"late", "early"}));
+    EXPECT_EQ(names(ContactState::Pending), (Names{"early", "late"}));
+    EXPECT_EQ(names(ContactState::Blocked), Names());
+}
+
+TEST_F(ContactViewsTest, TellWhatIsKnownOfAPerson) {
+    add("ben", "Ben", "blocked", 7, "  ");
+    run("INSERT INTO profilePhoto VALUES ('ben', 'photo', x'00', 1)");
+    ada->state().presence.come("ben");
+    ada->state().presence.publish("ben",
+                                  {.state = StatusState::Dnd, .text = {}, .emoji = {}, .text_until = {}});
+
+    const auto ben = views::person(ada.messenger(), "ben").value();
+    EXPECT_EQ(std::tie(ben.state, ben.display_name, ben.alias, ben.added_at, ben.online, ben.has_photo),
+              std::tuple(ContactState::Blocked, "Ben", "  ", 7, true, true));
+    EXPECT_EQ(ben.status->state, StatusState::Dnd);
+
+    store(KnownPeerRow{.account = "met", .name = "Met in a call"});
+    EXPECT_FALSE(views::person(ada.messenger(), "met"));
+}
+
+TEST_F(ContactViewsTest, AnOwnNameForSomebodyComesFirst) {
+    add("c1", "Carl", "active", 1);
+    add("c2", "Carl", "active", 1, " Charly ");
+    add("c3", "Carl", "active", 1);
+    add("c4", "", "active", 1);
+    store(KnownPeerRow{.account = "c3", .name = "other", .alias = "Met before"},
+          KnownPeerRow{.account = "c4", .name = "other"}, KnownPeerRow{.account = "p1", .name = "Petra"},
+          KnownPeerRow{.account = "p2", .name = "Petra", .alias = "Pete"});
+    run("INSERT INTO member (conv, account, ik, name) VALUES ('g:1', 'm', x'00', NULL), ('g:2', 'm', x'00', "
+        "'Mia'), ('g:2', 'p1', x'00', 'other')");
+
+    const std::map<AccountId, std::string> expected{
+        {"c1", "Carl"},  {"c2", "Charly"}, {"c3", "Met before"}, {"c4", ""},
+        {"p1", "Petra"}, {"p2", "Pete"},   {"m", "Mia"},         {"\"nobody", ""},
+    };
+    std::vector<AccountId> accounts;
+    for (const auto& [account, name] : expected)
+        accounts.push_back(account);
+    change([&](sqlite::Connection& db) -> Result<> {
+        EXPECT_EQ(names::display_names(db, accounts), expected);
+        EXPECT_EQ(names::display_name(db, "c2"), "Charly");
+        EXPECT_EQ(names::announced_name(db, "c2"), "Carl");
+        EXPECT_EQ(names::announced_name(db, "c4"), "");
+        EXPECT_EQ(names::announced_name(db, "m"), "Mia");
+        EXPECT_EQ(names::announced_name(db, "nobody"), std::nullopt);
+        return {};
+    });
+}
+
+TEST_F(ContactViewsTest, GiveTheLinksOfTheUser) {
+    const auto text = views::own_contact_link(ada.messenger()).value();
+    EXPECT_TRUE(text.starts_with("https://127.0.0.1:5273/c#")) << text;
+    const auto link = parse_contact_link(text).value();
+    EXPECT_EQ(link.account, ada.account());
+    EXPECT_NE(link.intro, ByteArray<16>());
+    EXPECT_FALSE(views::one_time_link_open(ada.messenger(), text));
+
+    const auto pass = ada->new_one_time_link().wait().value();
+    EXPECT_TRUE(views::one_time_link_open(ada.messenger(), pass));
+    auto change_pass = [&](auto change_it) {
+        change([&](sqlite::Connection& db) -> Result<> {
+            auto passes = TRY(contacts::load_passes(db));
+            change_it(passes.back());
+            TRY(contacts::save_passes(db, passes));
+            return {};
+        });
+    };
+    change_pass([](contacts::Pass& pass) { pass.used = true; });
+    EXPECT_FALSE(views::one_time_link_open(ada.messenger(), pass));
+    change_pass([](contacts::Pass& pass) { pass = {.intro = pass.intro, .until = now_ms()}; });
+    EXPECT_FALSE(views::one_time_link_open(ada.messenger(), pass));
+}
+
+} // namespace
+} // namespace velmo
