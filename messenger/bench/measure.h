@@ -1,0 +1,35 @@
+#pragma once
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <string_view>
+#include <vector>
+
+namespace velmo::bench {
+
+using Clock = std::chrono::steady_clock;
+
+inline double milliseconds_since(Clock::time_point start) {
+    return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+inline void print(std::string_view what, double value, std::string_view unit) {
+    fmt::print("{:52}{:>10.{}f} {}\n", what, value, value < 100 ? 2 : 0, unit);
+    std::fflush(stdout);
+}
+
+/// Prints how long the work takes: the first time, and what is usual after that.
+template <class Work> void measure(std::string_view what, Work work) {
+    std::vector<double> times;
+    for (int round = 0; round < 21; ++round) {
+        const auto start = Clock::now();
+        work();
+        times.push_back(milliseconds_since(start));
+    }
+    std::ranges::nth_element(times.begin() + 1, times.begin() + 11, times.end());
+    fmt::print("{:52}{:>10.2f} ms, then {:.2f} ms\n", what, times.front(), times[11]);
+    std::fflush(stdout);
+}
+
+} // namespace velmo::bench
