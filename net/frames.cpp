@@ -59,7 +59,7 @@ AccountLimits account_limits(const json::Object& frame) {
     usage = usage ? usage : &nothing;
     return {
         .account = text_or_empty(frame, "account"),
-        .tier = text_or_empty(frame, "tier"),
+        .tier = std::string(frame.text("tier").value_or("free")),
         .offline_per_day = limits->integer("offline_per_day"),
         .max_body = limits->integer("max_body").value_or(0),
         .wait_days = limits->integer("wait_days").value_or(0),

@@ -5,6 +5,15 @@
 #include <algorithm>
 
 namespace velmo::net {
+namespace {
+
+/// What an event takes in memory, roughly. JSON values are much larger than their text.
+std::size_t size_of(const NetEvent& event, std::size_t text_size) {
+    constexpr std::size_t growth = 20;
+    return sizeof event + text_size * (std::holds_alternative<link_event::Other>(event) ? growth : 1);
+}
+
+} // namespace
 
 Link::Link(const asio::any_io_executor& executor, Identity identity)
     : m_executor(executor), m_identity(std::move(identity)), m_events(executor) {}
@@ -117,7 +126,7 @@ bool Link::close_session(const Run& run) {
 
 bool Link::receive(const Run& run, std::string_view text) {
     auto frame = json::parse_object(text);
-    if (!frame || settle(run, *frame))
+    if (!frame || settle(run, *frame, text.size()))
         return false;
     auto read = read_server_frame(std::move(*frame));
     if (auto* hello = std::get_if<Hello>(&read))
@@ -127,7 +136,7 @@ bool Link::receive(const Run& run, std::string_view text) {
 }
 
 /// Whether the frame answers a request. If so, it is nothing else besides.
-bool Link::settle(const Run& run, json::Object& frame) {
+bool Link::settle(const Run& run, json::Object& frame, std::size_t text_size) {
     auto rid = frame.text("rid");
     if (!rid)
         return false;
@@ -142,7 +151,7 @@ bool Link::settle(const Run& run, json::Object& frame) {
 
     auto type = frame.text("t");
     if (type == "tier")
-        report(run, link_event::Limits{account_limits(frame)});
+        report(run, link_event::Limits{account_limits(frame)}, text_size);
     if (type == "error")
         slot->push(std::unexpected(
             RequestError{RequestError::Kind::Server, std::string(frame.text("code").value_or("error"))}));
@@ -161,7 +170,7 @@ void Link::greet(const Run& run, std::string nonce) {
 }
 
 /// True for the event that says that the server accepts the session.
-bool Link::report(const Run& run, NetEvent event, std::size_t size) {
+bool Link::report(const Run& run, NetEvent event, std::size_t text_size) {
     std::lock_guard lock(m_mutex);
     if (!is_current(run) || !m_outgoing)
         return false;
@@ -170,6 +179,7 @@ bool Link::report(const Run& run, NetEvent event, std::size_t size) {
     auto* ready = std::get_if<link_event::Ready>(&event);
     if (ready)
         accept(ready->limits);
+    auto size = size_of(event, text_size);
     m_events.push(std::move(event), size);
     return ready;
 }

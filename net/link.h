@@ -26,7 +26,6 @@ public:
 
     Link(const asio::any_io_executor& executor, Identity identity);
 
-    /// Never locked together with anything that waits.
     Queue<NetEvent>& events() { return m_events; }
 
     // For the commands:
@@ -61,9 +60,9 @@ public:
     bool close_session(const Run& run);
 
 private:
-    bool settle(const Run& run, json::Object& frame);
+    bool settle(const Run& run, json::Object& frame, std::size_t text_size);
     void greet(const Run& run, std::string nonce);
-    bool report(const Run& run, NetEvent event, std::size_t size = 0);
+    bool report(const Run& run, NetEvent event, std::size_t text_size);
 
     // With the lock held:
     bool is_current(const Run& run) const { return m_run.get() == &run; }
@@ -76,7 +75,7 @@ private:
     const Identity m_identity;
     Queue<NetEvent> m_events;
 
-    mutable std::mutex m_mutex; ///< guards all that follows, and the order of events
+    mutable std::mutex m_mutex; ///< guards all that follows, and keeps events in the order of what they tell
     std::shared_ptr<Run> m_run;
     LinkState m_state = LinkState::Offline;
     bool m_invisible = false;

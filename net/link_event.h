@@ -19,7 +19,7 @@ enum class LinkState : std::uint8_t {
 /// What the server grants this account, and what of it is used up.
 struct AccountLimits {
     std::string account{};                          ///< as the server names it
-    std::string tier{};                             ///< the kind of account: "free" or "paid"
+    std::string tier = "free";                      ///< the kind of account, "free" or "paid"
     std::optional<std::int64_t> offline_per_day{};  ///< messages for people who are offline; none: no limit
     std::int64_t max_body = 0;                      ///< largest message that waits for someone offline
     std::int64_t wait_days = 0;                     ///< how long it waits

@@ -2,6 +2,7 @@
 #include "net/tls.h"
 
 #include <chrono>
+#include <functional>
 
 namespace velmo {
 
@@ -21,7 +22,9 @@ struct LinkTimes {
 };
 
 struct LinkSettings {
-    std::shared_ptr<TlsConfig> tls = net::tls_config();
+    /// Asked for each connection that is to be encrypted. Reading the web's roots takes a while, so it isn't
+    /// done before.
+    std::function<std::shared_ptr<TlsConfig>()> tls = net::tls_config;
     LinkTimes times;
 };
 

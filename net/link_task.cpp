@@ -14,7 +14,9 @@ asio::awaitable<Connected> connect(std::string address, const LinkSettings& sett
     auto url = parse_server_url(address);
     if (!url)
         co_return std::unexpected(std::move(url).error());
-    auto socket = co_await within(settings.times.connect, WebSocket::connect(std::move(*url), settings.tls));
+    auto tls = url->tls ? settings.tls() : nullptr;
+    auto socket =
+        co_await within(settings.times.connect, WebSocket::connect(std::move(*url), std::move(tls)));
     if (!socket)
         co_return std::unexpected("timed out");
     co_return std::move(*socket);

@@ -48,8 +48,8 @@ asio::awaitable<void> send_acks_after(std::shared_ptr<Link> link, Clock::duratio
 }
 
 /// A task that was stopped ends by an exception, as all cancelled coroutines do. No other one is expected.
-void check_end(const std::shared_ptr<Link::Run>& run, std::exception_ptr error) {
-    if (error && !run->stopped)
+void check_end(const Link::Run& run, const std::exception_ptr& error) {
+    if (error && !run.stopped)
         std::rethrow_exception(error);
 }
 
@@ -81,7 +81,7 @@ void NetClient::start() {
     if (!m_link->begin(run))
         return;
     asio::post(run->strand, [run, task = keep_connected(m_link, run, m_url, m_settings)]() mutable {
-        auto ended = [run](std::exception_ptr error) { check_end(run, error); };
+        auto ended = [run](const std::exception_ptr& error) { check_end(*run, error); };
         asio::co_spawn(run->strand, std::move(task), asio::bind_cancellation_slot(run->stop.slot(), ended));
     });
 }
@@ -106,7 +106,7 @@ asio::awaitable<Reply> NetClient::request(json::Object frame, std::chrono::milli
 }
 
 asio::awaitable<Reply> NetClient::send_envelope(std::string_view to, std::string_view kind, ByteView sealed,
-                                                json::Object extras) {
+                                                const json::Object& extras) {
     return request(send_frame(to, kind, sealed, extras), std::chrono::seconds(15));
 }
 

@@ -72,7 +72,8 @@ public:
     /// Hands a sealed message to the server, with a limit of 15 seconds. KIND is "msg", "sync", "eph" or
     /// "call"; extras are further keys of the frame.
     [[nodiscard]] boost::asio::awaitable<Reply> send_envelope(std::string_view to, std::string_view kind,
-                                                              ByteView sealed, json::Object extras = {});
+                                                              ByteView sealed,
+                                                              const json::Object& extras = {});
 
     /// Sends a frame that has no answer. It is dropped while the link isn't online.
     void send(const json::Object& frame);

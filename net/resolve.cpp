@@ -39,13 +39,14 @@ Answer look_up(const std::string& host, const std::string& port) {
 asio::awaitable<Answer> resolve(std::string host, std::string port) {
     // The thread has nothing of the caller's: it rings with a descriptor of its own.
     asio::posix::stream_descriptor bell(co_await asio::this_coro::executor);
-    int ringer = -1;
-    if (int descriptor = eventfd(0, EFD_CLOEXEC); descriptor >= 0) {
-        bell.assign(descriptor);
-        ringer = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
-    }
+    boost::system::error_code not_taken;
+    int descriptor = eventfd(0, EFD_CLOEXEC);
+    bell.assign(descriptor, not_taken);
+    if (not_taken)
+        close(descriptor);
+    int ringer = not_taken ? -1 : fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
     if (ringer < 0)
-        co_return std::unexpected(std::strerror(errno));
+        co_return std::unexpected("no file descriptor left");
 
     std::promise<Answer> promise;
     auto answer = promise.get_future();

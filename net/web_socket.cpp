@@ -49,7 +49,7 @@ WebSocket::WebSocket(WebSocket&&) noexcept = default;
 
 asio::awaitable<std::expected<WebSocket, std::string>> WebSocket::connect(ServerUrl url,
                                                                           std::shared_ptr<TlsConfig> tls) {
-    auto stream = co_await Stream::connect(url.host, url.port, url.tls ? std::move(tls) : nullptr);
+    auto stream = co_await Stream::connect(url.host, url.port, std::move(tls));
     if (!stream)
         co_return std::unexpected(std::move(stream).error());
 

@@ -15,7 +15,7 @@ public:
     /// Messages that come in may be that long. A longer one ends the connection.
     static constexpr std::size_t largest_message = 1'048'576;
 
-    /// The error is a text for the log.
+    /// Encrypted when there is a configuration for that. The error is a text for the log.
     static asio::awaitable<std::expected<WebSocket, std::string>> connect(ServerUrl url,
                                                                           std::shared_ptr<TlsConfig> tls);
     ~WebSocket();

@@ -25,7 +25,7 @@ Certificate make(const Certificate* authority, const char* subject, int days_lef
 
     X509_set_version(x509, 2);
     ASN1_INTEGER_set(X509_get_serialNumber(x509), ++serial);
-    constexpr long day = 24 * 60 * 60;
+    constexpr long day = 24L * 60 * 60;
     X509_gmtime_adj(X509_getm_notBefore(x509), -10 * day);
     X509_gmtime_adj(X509_getm_notAfter(x509), days_left * day);
     X509_set_pubkey(x509, made.key.get());

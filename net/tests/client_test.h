@@ -56,9 +56,8 @@ protected:
     }
 
     std::vector<std::string> events(int count) {
-        std::vector<std::string> all;
-        for (int i = 0; i < count; ++i)
-            all.push_back(event());
+        std::vector<std::string> all(count);
+        std::ranges::generate(all, [&] { return event(); });
         return all;
     }
 

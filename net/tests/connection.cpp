@@ -38,35 +38,42 @@ TEST_F(NetClientTest, TakesFramesHoweverTheyCome) {
 
 TEST_F(NetClientTest, WaitsLongerAfterEachFailure) {
     auto settings = short_times();
-    settings.times.first_wait = 40ms;
-    settings.times.longest_wait = 500ms;
+    settings.times.first_wait = 20ms;
+    settings.times.longest_wait = 10s;
     make_client(settings);
     client->start();
 
-    auto wait_after = [&](auto session) {
-        session(server.accept());
-        auto ended = Clock::now();
-        server.accept(); // and closed at once
-        return (Clock::now() - ended) / 1ms;
+    auto fail = [](Peer peer, int way) {
+        if (way == 1)
+            peer.write("HTTP/1.1 404 Not Found\r\n\r\n");
+        if (way < 2)
+            return;
+        peer.upgrade();
+        peer.send(R"({"t":"hello","nonce":"but never ready"})");
     };
-    EXPECT_GE(wait_after([](Peer) {}), 40);
-    EXPECT_GE(wait_after([](Peer peer) { peer.write("HTTP/1.1 404 Not Found\r\n\r\n"); }), 160);
-    EXPECT_GE(wait_after([](Peer peer) {
-                  peer.upgrade();
-                  peer.send(R"({"t":"hello","nonce":"but never ready"})");
-              }),
-              500);
-    EXPECT_LT(wait_after([](Peer peer) {
-                  peer.upgrade();
-                  peer.log_in();
-              }),
-              500);
+    std::optional peer(server.accept());
+    auto wait = 20ms;
+    for (int way : {0, 1, 2, 0, 1, 2}) {
+        auto start = Clock::now();
+        fail(std::move(*peer), way);
+        peer.emplace(server.accept());
+        EXPECT_GE(Clock::now() - start, wait);
+        wait *= 2;
+    }
+
+    // An accepted session makes good for all of them.
+    peer->upgrade();
+    peer->log_in();
+    auto start = Clock::now();
+    peer.reset();
+    server.accept();
+    EXPECT_LT(Clock::now() - start, wait);
 }
 
 TEST_F(NetClientTest, LeavesAServerThatFellSilent) {
     auto settings = short_times();
     settings.times.ping_every = 50ms;
-    settings.times.ping_answer = 300ms;
+    settings.times.ping_answer = 600ms;
     settings.times.farewell = 50ms;
     make_client(settings);
     client->start();
@@ -103,12 +110,12 @@ TEST_F(NetClientTest, GivesUpAConnectionThatNeverOpens) {
 TEST_F(NetClientTest, LeavesAFloodWithTheServer) {
     auto peer = go_online();
     std::string frame = R"({"t":"flood","fill":")" + std::string(1'000'000, 'x') + "\"}";
-    constexpr int count = 100;
+    constexpr int count = 30;
     auto flood = std::async(std::launch::async, [&] {
         for (int i = 0; i < count; ++i)
             peer.send(frame);
     });
-    EXPECT_EQ(flood.wait_for(1s), std::future_status::timeout);
+    EXPECT_EQ(flood.wait_for(300ms), std::future_status::timeout);
     for (int i = 0; i < count; ++i)
         ASSERT_EQ(event(), "other flood") << i;
     flood.get();

@@ -13,7 +13,7 @@ TEST_F(NetClientTest, StopsAndStartsAgain) {
     client->stop();
     EXPECT_EQ(client->link_state(), LinkState::Offline);
     EXPECT_EQ(describe(reply.get()), "offline");
-    EXPECT_TRUE(peer.ended()); // without a word
+    EXPECT_THROW(peer.read(), std::runtime_error); // gone without a word
     client->stop();
 
     client->start();
@@ -48,14 +48,14 @@ TEST_F(NetClientTest, CanBeDestroyedAtAnyMoment) {
                 if (i % 4 == 2)
                     peer.ended();
             } catch (const std::runtime_error&) {
-                // Gone already.
+                continue; // the client is gone already
             }
         }
     });
 
-    std::vector<std::thread> users;
+    std::vector<std::thread> users(4);
     for (int user = 0; user < 4; ++user) {
-        users.emplace_back([&, user] {
+        users[user] = std::thread([&, user] {
             for (int round = 0; round < 100; ++round) {
                 NetClient one(pool.get_executor(), server.url(), identity, short_times());
                 one.start();

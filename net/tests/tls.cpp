@@ -19,7 +19,7 @@ TEST_F(NetClientTest, TalksOnlyToTheServerThatItMeant) {
         {"localhost", make_server_certificate(make_authority(), "DNS:localhost"), false},
     };
     auto settings = short_times();
-    settings.tls = tls_config_for(trusted.pem());
+    settings.tls = [config = tls_config_for(trusted.pem())] { return config; };
     for (const auto& [host, certificate, accepted] : cases) {
         client =
             std::make_unique<NetClient>(pool.get_executor(), server.url("wss", host), identity, settings);
