@@ -33,6 +33,7 @@ struct ReactionGroup {
     std::string emoji;
     std::vector<AccountId> authors;
     bool mine = false;
+    bool operator==(const ReactionGroup&) const = default;
 };
 
 /// The message that another one answers.
@@ -43,12 +44,14 @@ struct ReplyPreview {
     std::optional<std::string> text;
     std::optional<MessageKind> kind;
     bool mine = false;
+    bool operator==(const ReplyPreview&) const = default;
 };
 
 struct StickerView {
     std::string set;
     std::string title;
     std::optional<std::string> emoji;
+    bool operator==(const StickerView&) const = default;
 };
 
 struct FileView {
@@ -63,6 +66,7 @@ struct FileView {
     std::optional<Bytes> thumb;
     std::optional<double> duration; ///< seconds
     std::optional<StickerView> sticker;
+    bool operator==(const FileView&) const = default;
 };
 
 struct MessageEntry {
@@ -82,13 +86,14 @@ struct MessageEntry {
     std::optional<std::string> error; ///< why sending failed
     std::optional<std::int64_t> edited_at;
     std::optional<std::int64_t> expires_at;
+    bool operator==(const MessageEntry&) const = default;
 };
 
 /// A message's place in its conversation. The id decides between messages of the same millisecond.
 struct MessageCursor {
     std::int64_t ts = 0;
     std::string id;
-    bool operator==(const MessageCursor&) const = default;
+    auto operator<=>(const MessageCursor&) const = default;
 };
 
 /// Who has one of the user's messages, and since when.

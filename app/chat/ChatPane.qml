@@ -3,7 +3,42 @@ import velmo
 
 // The open chat. It stays while a page covers it.
 FocusScope {
+    id: pane
+
     required property Home home
-    // Empty while no chat is open.
-    required property string chat
+
+    readonly property ChatView view: ChatView {
+        home: pane.home
+        list: messages.list
+        watched: pane.Window.active
+    }
+
+    Keys.onEscapePressed: event => event.accepted = view.escape()
+
+    ChatHeader {
+        id: header
+        view: pane.view
+        width: parent.width
+    }
+    FindBar {
+        id: findBar
+        view: pane.view
+        visible: pane.view.find.active
+        y: header.height
+        width: parent.width
+    }
+    MessagesView {
+        id: messages
+        view: pane.view
+        anchors.fill: parent
+        anchors.topMargin: header.height + (findBar.visible ? findBar.height : 0)
+        anchors.bottomMargin: composer.height
+    }
+    ComposerBar {
+        id: composer
+        view: pane.view
+        focus: true
+        anchors.bottom: parent.bottom
+        width: parent.width
+    }
 }

@@ -45,7 +45,6 @@ FocusScope {
             ChatPane {
                 id: pane
                 home: view.home
-                chat: view.home.chat
                 visible: view.home.visibleChat !== ""
                 anchors.fill: parent
             }

@@ -1,0 +1,71 @@
+#pragma once
+#include "app/chat/chat_item.h"
+
+#include <QAbstractListModel>
+#include <QtQml/qqmlregistration.h>
+
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace velmo {
+
+class ChatView;
+
+/// The loaded messages of the open chat, the oldest first: a piece of its history without holes. It ends with
+/// the newest message, unless somebody went back to an old one. What can't be read leaves the piece as it is.
+class ChatHistory : public QAbstractListModel {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the chat view has one")
+    /// False while newer messages are stored than those loaded.
+    Q_PROPERTY(bool complete READ is_complete NOTIFY completeChanged)
+
+public:
+    explicit ChatHistory(const ChatView& view) : m_view(&view) {}
+
+    const std::vector<ChatItem>& items() const { return m_items; }
+    /// The row of a loaded message, or none.
+    std::optional<int> row_of(std::string_view message) const;
+    bool is_complete() const { return !m_has_newer; }
+
+    /// Begins anew with the newest messages of the open chat.
+    void open();
+    /// Loads another page at the top, or at the bottom.
+    void load_older();
+    void load_newer();
+    /// Reads what is loaded anew: all that lies near the reader, who stands at that row, or at the end.
+    void reload(std::optional<int> reader);
+    /// Loads the surroundings of a message. False when the chat doesn't have it.
+    bool load_around(std::string_view message);
+
+    int rowCount(const QModelIndex& parent = {}) const override;
+    /// The ChatItem, as `item`.
+    QVariant data(const QModelIndex& index, int role) const override;
+    QHash<int, QByteArray> roleNames() const override { return {{Qt::UserRole, "item"}}; }
+
+Q_SIGNALS:
+    void completeChanged();
+
+private:
+    using Messages = std::vector<MessageEntry>;
+
+    /// The newest messages, or those before a place.
+    Result<Messages> page(std::size_t count, const std::optional<MessageCursor>& before = {}) const;
+    Result<Messages> following(const MessageCursor& after, std::size_t count) const;
+
+    /// Shows these messages in the place of the rows [begin, end). Rows that stay are updated, never made
+    /// anew.
+    void replace(std::size_t begin, std::size_t end, Messages messages);
+    std::size_t remove(std::size_t begin, std::size_t end);
+    void insert(std::size_t row, std::span<const ChatItem> items);
+    void set(std::size_t row, const ChatItem& item);
+    void set_has_newer(bool has_newer);
+
+    const ChatView* m_view;
+    std::vector<ChatItem> m_items;
+    bool m_has_older = false;
+    bool m_has_newer = false;
+};
+
+} // namespace velmo

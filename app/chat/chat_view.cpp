@@ -1,0 +1,128 @@
+#include "app/chat/chat_view.h"
+
+#include "app/model/window_thread.h"
+
+namespace velmo {
+
+ChatView::ChatView() {
+    m_notice_time.setSingleShot(true);
+    connect(&m_notice_time, &QTimer::timeout, this, [this] {
+        m_notice.clear();
+        Q_EMIT noticeChanged();
+    });
+}
+
+void ChatView::componentComplete() {
+    connect(m_home, &Home::chatChanged, this, [this] { open(m_home->chat()); });
+    connect(m_home, &Home::visibleChatChanged, this, &ChatView::mark_read);
+    connect(m_home, &Home::messageWanted, this, &ChatView::goTo);
+    connect(this, &ChatView::watchedChanged, this, &ChatView::mark_read);
+    connect(&app(), &AppModel::chatsChanged, this, &ChatView::mark_read);
+    connect(&app(), &AppModel::refreshed, this, &ChatView::reload_soon);
+    connect(&app(), &AppModel::messagesChanged, this, [this](const QString& chat) {
+        if (chat == m_chat)
+            reload_soon();
+    });
+    connect(m_list, &MessageList::moved, this, &ChatView::load_more);
+    open(m_home->chat());
+}
+
+const ChatEntry* ChatView::entry() const { return app().chat(m_chat.toStdString()); }
+
+void ChatView::open(const QString& chat) {
+    if (chat == m_chat)
+        return;
+    m_chat = chat;
+    set_notice({}, false);
+    m_find.close();
+    m_composer.open(chat);
+    m_messages.open();
+    Q_EMIT chatChanged();
+    Q_EMIT composerWanted();
+    mark_read();
+}
+
+/// Many changes may come at once: they are read together, before the next picture.
+void ChatView::reload_soon() {
+    if (std::exchange(m_reloading, true))
+        return;
+    on_window_thread([view = QPointer(this)] {
+        if (view)
+            view->reload();
+    });
+}
+
+void ChatView::reload() {
+    m_reloading = false;
+    if (m_chat.isEmpty())
+        return;
+    m_messages.reload(m_list->at_end() ? std::nullopt : std::optional(m_list->first_visible()));
+    m_find.refresh();
+    mark_read();
+}
+
+/// Pages are loaded before their place comes into view, but never while the list lays itself out.
+void ChatView::load_more() {
+    constexpr int ahead = 15;
+    const int last = m_messages.rowCount() - 1;
+    if (m_list->first_visible() < ahead)
+        QMetaObject::invokeMethod(&m_messages, &ChatHistory::load_older, Qt::QueuedConnection);
+    if (last - m_list->last_visible() < ahead)
+        QMetaObject::invokeMethod(&m_messages, &ChatHistory::load_newer, Qt::QueuedConnection);
+}
+
+/// One operation at a time. Whoever looks elsewhere hasn't read anything.
+void ChatView::mark_read() {
+    const ChatEntry* chat = entry();
+    if (!m_watched || m_home->visible_chat() != m_chat || !chat || chat->unread == 0)
+        return;
+    if (m_marking_read) {
+        m_read_again = true;
+        return;
+    }
+    m_marking_read = true;
+    when_done(messenger().mark_read(chat->id), this, [this](const Result<>&) {
+        m_marking_read = false;
+        if (std::exchange(m_read_again, false))
+            mark_read();
+    });
+}
+
+bool ChatView::scroll_to(const QString& message) {
+    const std::string id = message.toStdString();
+    if (!m_messages.row_of(id) && !m_messages.load_around(id))
+        return false;
+    m_list->scrollToRow(*m_messages.row_of(id), 0.5);
+    return true;
+}
+
+void ChatView::goTo(const QString& message) {
+    if (!scroll_to(message))
+        show_notice("That message isn't here any more.");
+}
+
+void ChatView::scroll_to_end() {
+    if (!m_messages.is_complete())
+        m_messages.open();
+    m_list->scrollToEnd();
+}
+
+bool ChatView::escape() { return m_find.close() || m_composer.escape(); }
+
+void ChatView::show_notice(const QString& text) {
+    set_notice(text, false);
+    m_notice_time.start(std::chrono::seconds(3));
+}
+
+void ChatView::show_error(const QString& text) {
+    set_notice(text, true);
+    m_notice_time.start(std::chrono::seconds(4));
+}
+
+void ChatView::set_notice(const QString& text, bool is_error) {
+    m_notice = text;
+    m_notice_is_error = is_error;
+    Q_EMIT noticeChanged();
+}
+
+} // namespace velmo

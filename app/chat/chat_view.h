@@ -1,0 +1,97 @@
+#pragma once
+#include "app/chat/chat_find.h"
+#include "app/chat/chat_history.h"
+#include "app/chat/composer.h"
+#include "app/chat/message_list.h"
+#include "app/home/home.h"
+
+#include <QQmlParserStatus>
+#include <QTimer>
+
+namespace velmo {
+
+/// The open chat, for as long as the home lives. Its parts have objects of their own, and this one brings
+/// them together: it opens a chat in all of them, follows what changes, and marks the chat as read.
+class ChatView : public QObject, public QQmlParserStatus {
+    Q_OBJECT
+    QML_ELEMENT
+    Q_INTERFACES(QQmlParserStatus)
+    Q_PROPERTY(Home* home MEMBER m_home REQUIRED)
+    Q_PROPERTY(MessageList* list MEMBER m_list REQUIRED)
+    /// Whether the user has the window in front of them.
+    Q_PROPERTY(bool watched MEMBER m_watched NOTIFY watchedChanged REQUIRED)
+    /// Empty while no chat is open.
+    Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
+    Q_PROPERTY(ChatHistory* messages READ messages CONSTANT)
+    Q_PROPERTY(Composer* composer READ composer CONSTANT)
+    Q_PROPERTY(ChatFind* find READ find CONSTANT)
+    /// One short line over the composer, which goes by itself. Empty without one.
+    Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
+    Q_PROPERTY(bool noticeIsError READ notice_is_error NOTIFY noticeChanged)
+
+public:
+    ChatView();
+
+    Home& home() const { return *m_home; }
+    AppModel& app() const { return *m_home->app(); }
+    Messenger& messenger() const { return app().messenger(); }
+
+    const QString& chat() const { return m_chat; }
+    /// As the chat list has it; null without an open chat.
+    const ChatEntry* entry() const;
+    ChatHistory* messages() { return &m_messages; }
+    Composer* composer() { return &m_composer; }
+    ChatFind* find() { return &m_find; }
+
+    const QString& notice() const { return m_notice; }
+    bool notice_is_error() const { return m_notice_is_error; }
+    void show_notice(const QString& text);
+    /// Red, and a little longer.
+    void show_error(const QString& text);
+
+    /// Brings a message of the open chat to the middle of the list. False when it isn't there any more.
+    bool scroll_to(const QString& message);
+    /// The same for somebody who asked for it: marks the message for a moment, or says that it is gone.
+    Q_INVOKABLE void goTo(const QString& message);
+    /// Where the next message will appear.
+    void scroll_to_end();
+
+    /// Closes what was opened last over the chat or in the composer. False when there is nothing.
+    Q_INVOKABLE bool escape();
+
+Q_SIGNALS:
+    void watchedChanged();
+    void chatChanged();
+    void noticeChanged();
+    /// The caret belongs into the composer.
+    void composerWanted();
+
+private:
+    void classBegin() override {}
+    void componentComplete() override;
+
+    void open(const QString& chat);
+    void reload_soon();
+    void reload();
+    void load_more();
+    void mark_read();
+    void set_notice(const QString& text, bool is_error);
+
+    Home* m_home = nullptr;
+    MessageList* m_list = nullptr;
+    bool m_watched = false;
+    QString m_chat;
+    ChatHistory m_messages{*this};
+    Composer m_composer{*this};
+    ChatFind m_find{*this};
+
+    QString m_notice;
+    bool m_notice_is_error = false;
+    QTimer m_notice_time;
+
+    bool m_reloading = false;
+    bool m_marking_read = false;
+    bool m_read_again = false; ///< something came in meanwhile
+};
+
+} // namespace velmo

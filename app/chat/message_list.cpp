@@ -1,0 +1,304 @@
+#include "app/chat/message_list.h"
+
+#include <QQmlContext>
+#include <QQmlEngine>
+#include <QWheelEvent>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <numeric>
+
+namespace velmo {
+namespace {
+
+/// Positioners and layouts settle when they are polished: now, children first, so that the height is true.
+void settle(QQuickItem* item) {
+    for (QQuickItem* child : item->childItems())
+        settle(child);
+    item->ensurePolished();
+}
+
+} // namespace
+
+MessageList::MessageList(QQuickItem* parent) : QQuickItem(parent) {
+    setClip(true);
+    m_glide.setDuration(150);
+    m_glide.setEasingCurve(QEasingCurve::OutQuad);
+    connect(&m_glide, &QVariantAnimation::valueChanged, this, [this](const QVariant& value) {
+        const qreal distance = value.toReal() - std::exchange(m_glided, value.toReal());
+        scrollBy(distance);
+    });
+}
+
+void MessageList::set_model(QAbstractItemModel* model) {
+    if (model == m_model)
+        return;
+    if (m_model)
+        m_model->disconnect(this);
+    m_model = model;
+    if (model) {
+        connect(model, &QAbstractItemModel::rowsInserted, this,
+                [this](const QModelIndex&, int first, int last) { take_inserted(first, last); });
+        connect(model, &QAbstractItemModel::rowsRemoved, this,
+                [this](const QModelIndex&, int first, int last) { take_removed(first, last); });
+        connect(model, &QAbstractItemModel::dataChanged, this,
+                [this](const QModelIndex& first, const QModelIndex& last) {
+                    take_changed(first.row(), last.row());
+                });
+        connect(model, &QAbstractItemModel::modelReset, this, &MessageList::reset);
+    }
+    reset();
+    Q_EMIT modelChanged();
+}
+
+void MessageList::set_delegate(QQmlComponent* delegate) {
+    m_delegate = delegate;
+    polish();
+    Q_EMIT delegateChanged();
+}
+
+void MessageList::reset() {
+    hide(0, count() - 1);
+    m_heights.assign(m_model ? m_model->rowCount() : 0, -1);
+    scrollToEnd();
+}
+
+void MessageList::take_inserted(int first, int last) {
+    const int number = last - first + 1;
+    m_heights.insert(m_heights.begin() + first, number, -1);
+    for (Shown& shown : m_shown) {
+        if (shown.row >= first)
+            shown.row += number;
+    }
+    if (m_anchor >= first)
+        m_anchor += number;
+    polish();
+}
+
+void MessageList::take_removed(int first, int last) {
+    const int number = last - first + 1;
+    hide(first, last);
+    m_heights.erase(m_heights.begin() + first, m_heights.begin() + last + 1);
+    for (Shown& shown : m_shown) {
+        if (shown.row > last)
+            shown.row -= number;
+    }
+    if (m_anchor > last)
+        m_anchor -= number;
+    else if (m_anchor >= first)
+        m_anchor = std::clamp(first, 0, std::max(0, count() - 1));
+    polish();
+}
+
+void MessageList::take_changed(int first, int last) {
+    for (int row = first; row <= last; ++row) {
+        m_heights[row] = -1;
+        if (QQuickItem* item = itemOf(row))
+            item->setProperty("item", m_model->data(m_model->index(row, 0), Qt::UserRole));
+    }
+    polish();
+}
+
+QQuickItem* MessageList::itemOf(int row) const {
+    const auto found = std::ranges::find(m_shown, row, &Shown::row);
+    return found == m_shown.end() ? nullptr : found->item;
+}
+
+int MessageList::rowAt(qreal y) const {
+    const auto found = std::ranges::find_if(m_shown, [y](const Shown& shown) {
+        return shown.item->y() <= y && y < shown.item->y() + shown.item->height();
+    });
+    return found == m_shown.end() ? -1 : found->row;
+}
+
+QQuickItem* MessageList::new_item(const QVariant& value) {
+    auto* item = qobject_cast<QQuickItem*>(m_delegate->createWithInitialProperties(
+        {{"item", value}, {"width", width()}}, m_delegate->creationContext()));
+    if (!item)
+        qFatal("No row: %s", qUtf8Printable(m_delegate->errorString()));
+    item->setParent(this);
+    item->setParentItem(this);
+    connect(item, &QQuickItem::implicitHeightChanged, this, &QQuickItem::polish);
+    return item;
+}
+
+qreal MessageList::show(int row) {
+    QQuickItem* item = itemOf(row);
+    if (!item) {
+        const QVariant value = m_model->data(m_model->index(row, 0), Qt::UserRole);
+        if (m_spare.empty()) {
+            item = new_item(value);
+        } else {
+            item = m_spare.back();
+            m_spare.pop_back();
+            item->setWidth(width());
+            item->setProperty("item", value);
+            item->setVisible(true);
+        }
+        m_shown.push_back({row, item});
+    }
+    settle(item);
+    // Whole pixels, or the letters of some rows would be blurred.
+    const qreal height = std::ceil(item->implicitHeight());
+    item->setHeight(height);
+    m_heights[row] = static_cast<float>(height);
+    return height;
+}
+
+void MessageList::hide(int first, int last) {
+    std::erase_if(m_shown, [&](const Shown& shown) {
+        if (shown.row < first || shown.row > last)
+            return false;
+        shown.item->setVisible(false);
+        m_spare.push_back(shown.item);
+        return true;
+    });
+}
+
+void MessageList::updatePolish() {
+    if (!m_delegate || width() <= 0 || height() <= 0)
+        return;
+    if (count() == 0)
+        return report(0);
+    stand_at_anchor();
+    qreal top = m_anchor_top;
+    int first = find_first(m_anchor, top);
+    // The oldest row stops at the top edge, and the newest at the bottom edge: also when both are in view.
+    if (first == 0)
+        top = std::min(top, 0.0);
+    qreal bottom = top;
+    for (int row = first; row < count() && bottom < height(); ++row)
+        bottom += show(row);
+    if (bottom < height()) {
+        top += height() - bottom;
+        first = find_first(first, top);
+    }
+    place(first, top);
+}
+
+/// Says where the anchor's top is to stand.
+void MessageList::stand_at_anchor() {
+    if (m_at_end && m_complete) {
+        m_anchor = count() - 1;
+        m_wanted_place = 1;
+    }
+    if (m_wanted_place < 0)
+        return;
+    const qreal room = height() - show(m_anchor);
+    // Of a row that is higher than the view, the beginning is read first, except at the end.
+    m_anchor_top = m_wanted_place == 1 ? room : std::round(std::max(0.0, room) * m_wanted_place);
+    m_wanted_place = -1;
+}
+
+/// The row that the view's top edge cuts, seen from a row whose top is known; then its top is.
+int MessageList::find_first(int row, qreal& top) {
+    while (row > 0 && top > 0)
+        top -= height_of(--row);
+    while (row < count() - 1 && top + height_of(row) <= 0)
+        top += height_of(row++);
+    return row;
+}
+
+void MessageList::place(int first, qreal top) {
+    m_first_visible = m_anchor = first;
+    m_anchor_top = top;
+    int row = first;
+    qreal bottom = top;
+    for (; row < count() && bottom < height(); ++row) {
+        // A row that the top edge cuts grows upwards: what is read lies below it.
+        if (m_anchor_top < 0 && bottom >= 0) {
+            m_anchor = row;
+            m_anchor_top = bottom;
+        }
+        const qreal height = show(row);
+        itemOf(row)->setY(std::round(bottom));
+        bottom += height;
+    }
+    m_last_visible = row - 1;
+    m_at_end = row == count() && bottom <= height() + 0.5;
+    hide(0, first - 1);
+    hide(row, count() - 1);
+    report(top);
+}
+
+MessageList::Estimate MessageList::estimate() const {
+    const auto is_known = [](float height) { return height >= 0; };
+    const auto known = std::ranges::count_if(m_heights, is_known);
+    const qreal sum = std::accumulate(m_heights.begin(), m_heights.end(), 0.0,
+                                      [](qreal all, float height) { return all + std::max(height, 0.0F); });
+    const qreal average = known > 0 ? sum / static_cast<qreal>(known) : 1;
+    return {.average = average, .total = sum + average * static_cast<qreal>(count() - known)};
+}
+
+void MessageList::report(qreal top) {
+    const Estimate all = estimate();
+    const qreal above =
+        std::accumulate(m_heights.begin(), m_heights.begin() + std::min(m_first_visible, count()), -top,
+                        [&](qreal sum, float height) { return sum + (height >= 0 ? height : all.average); });
+    m_page_size = all.total > height() ? height() / all.total : 1;
+    m_position = std::clamp(above / std::max(all.total, 1.0), 0.0, 1 - m_page_size);
+    Q_EMIT moved();
+}
+
+void MessageList::scrollBy(qreal distance) {
+    m_at_end = false;
+    m_anchor_top += distance;
+    polish();
+}
+
+void MessageList::scrollToEnd() {
+    scrollToRow(std::max(0, count() - 1), 1);
+    m_at_end = true;
+}
+
+void MessageList::scrollToRow(int row, qreal where) {
+    m_glide.stop();
+    m_at_end = false;
+    m_anchor = row;
+    m_wanted_place = where;
+    polish();
+}
+
+void MessageList::scrollToPosition(qreal position) {
+    m_glide.stop();
+    const Estimate all = estimate();
+    qreal above = position * all.total;
+    int row = 0;
+    for (; row < count() - 1; ++row) {
+        const qreal height = m_heights[row] >= 0 ? m_heights[row] : all.average;
+        if (above < height)
+            break;
+        above -= height;
+    }
+    m_at_end = position + m_page_size >= 1;
+    m_anchor = row;
+    m_anchor_top = -above;
+    m_wanted_place = -1;
+    polish();
+}
+
+void MessageList::geometryChange(const QRectF& now, const QRectF& before) {
+    QQuickItem::geometryChange(now, before);
+    if (now.width() != before.width()) {
+        std::ranges::fill(m_heights, -1);
+        for (const Shown& shown : m_shown)
+            shown.item->setWidth(now.width());
+    }
+    polish();
+}
+
+void MessageList::wheelEvent(QWheelEvent* event) {
+    event->accept();
+    if (const int pixels = event->pixelDelta().y())
+        return scrollBy(pixels);
+    const bool gliding = m_glide.state() == QVariantAnimation::Running;
+    const qreal rest = gliding ? m_glide.endValue().toReal() - m_glided : 0;
+    m_glide.stop();
+    m_glided = 0;
+    m_glide.setStartValue(0.0);
+    m_glide.setEndValue(rest + 0.6 * event->angleDelta().y());
+    m_glide.start();
+}
+
+} // namespace velmo

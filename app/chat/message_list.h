@@ -1,0 +1,121 @@
+#pragma once
+#include <QAbstractItemModel>
+#include <QPointer>
+#include <QQmlComponent>
+#include <QQuickItem>
+#include <QVariantAnimation>
+
+#include <vector>
+
+namespace velmo {
+
+/// A list that never moves under the reader's eyes, whatever is loaded above them, arrives, or changes its
+/// height. It stands at its end until somebody scrolls away, and then follows what is added there.
+///
+/// It makes only the rows in view, and knows no height of the whole: what is fixed is one row, the anchor,
+/// and where its top stands in the view. All others follow from it. The delegate is given the model's `item`.
+class MessageList : public QQuickItem {
+    Q_OBJECT
+    QML_ELEMENT
+    Q_PROPERTY(QAbstractItemModel* model READ model WRITE set_model NOTIFY modelChanged)
+    Q_PROPERTY(QQmlComponent* delegate READ delegate WRITE set_delegate NOTIFY delegateChanged)
+    /// Whether the last row is the newest there is. Otherwise rows that are added at the end aren't followed.
+    Q_PROPERTY(bool complete MEMBER m_complete NOTIFY completeChanged)
+    Q_PROPERTY(bool atEnd READ at_end NOTIFY moved)
+    Q_PROPERTY(int firstVisible READ first_visible NOTIFY moved)
+    Q_PROPERTY(int lastVisible READ last_visible NOTIFY moved)
+    /// For a ScrollBar, as shares of the whole. They are estimates: most rows were never measured.
+    Q_PROPERTY(qreal position READ position NOTIFY moved)
+    Q_PROPERTY(qreal pageSize READ page_size NOTIFY moved)
+
+public:
+    explicit MessageList(QQuickItem* parent = nullptr);
+
+    QAbstractItemModel* model() const { return m_model; }
+    void set_model(QAbstractItemModel* model);
+    QQmlComponent* delegate() const { return m_delegate; }
+    void set_delegate(QQmlComponent* delegate);
+
+    bool at_end() const { return m_at_end; }
+    int first_visible() const { return m_first_visible; }
+    int last_visible() const { return m_last_visible; }
+    qreal position() const { return m_position; }
+    qreal page_size() const { return m_page_size; }
+
+    /// Towards older rows when positive.
+    Q_INVOKABLE void scrollBy(qreal distance);
+    Q_INVOKABLE void scrollToEnd();
+    /// Where: 0 at the top, 0.5 in the middle, 1 at the bottom.
+    Q_INVOKABLE void scrollToRow(int row, qreal where);
+    /// From a ScrollBar.
+    Q_INVOKABLE void scrollToPosition(qreal position);
+
+    /// The row's item, or null when it isn't in view.
+    Q_INVOKABLE QQuickItem* itemOf(int row) const;
+    /// The row at that height of the view, or -1.
+    Q_INVOKABLE int rowAt(qreal y) const;
+
+Q_SIGNALS:
+    void modelChanged();
+    void delegateChanged();
+    void completeChanged();
+    /// Other rows are in view, or the same ones elsewhere.
+    void moved();
+
+protected:
+    void updatePolish() override;
+    void geometryChange(const QRectF& now, const QRectF& before) override;
+    void wheelEvent(QWheelEvent* event) override;
+
+private:
+    struct Shown {
+        int row;
+        QQuickItem* item;
+    };
+    /// How high the measured rows are, and the others on average.
+    struct Estimate {
+        qreal average;
+        qreal total;
+    };
+
+    int count() const { return static_cast<int>(m_heights.size()); }
+    void reset();
+    void take_inserted(int first, int last);
+    void take_removed(int first, int last);
+    void take_changed(int first, int last);
+
+    /// Gives the row an item, and measures it.
+    qreal show(int row);
+    qreal height_of(int row) { return m_heights[row] >= 0 ? m_heights[row] : show(row); }
+    QQuickItem* new_item(const QVariant& value);
+    /// These rows give their items back.
+    void hide(int first, int last);
+
+    void stand_at_anchor();
+    int find_first(int row, qreal& top);
+    void place(int first, qreal top);
+    Estimate estimate() const;
+    void report(qreal top);
+
+    QPointer<QAbstractItemModel> m_model;
+    QPointer<QQmlComponent> m_delegate;
+    std::vector<float> m_heights; ///< of each row at this width; -1: never measured
+    std::vector<Shown> m_shown;
+    std::vector<QQuickItem*> m_spare;
+
+    int m_anchor = 0;
+    qreal m_anchor_top = 0;
+    qreal m_wanted_place = -1; ///< of the anchor, as for scrollToRow; -1: it stands where it stood
+    bool m_at_end = true;
+    bool m_complete = true;
+
+    int m_first_visible = 0;
+    int m_last_visible = -1;
+    qreal m_position = 0;
+    qreal m_page_size = 1;
+
+    QVariantAnimation m_glide; ///< a notch of the wheel, spread over some frames
+    qreal m_glided = 0;
+};
+
+} // namespace velmo
