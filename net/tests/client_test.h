@@ -8,10 +8,14 @@
 #include <boost/asio/thread_pool.hpp>
 #include <boost/asio/use_future.hpp>
 
+#include <algorithm>
+#include <array>
 #include <gmock/gmock.h>
 
 namespace velmo::net {
+
 using namespace std::chrono_literals;
+
 /// No test waits for long.
 inline LinkSettings short_times() {
     LinkSettings settings;

@@ -97,6 +97,19 @@ TEST_F(NetClientTest, LeavesAServerThatFellSilent) {
     EXPECT_TRUE(peer.ended());
 }
 
+TEST_F(NetClientTest, LeavesAServerThatTakesNothing) {
+    auto settings = short_times();
+    settings.times.write = 100ms;
+    make_client(settings);
+    client->start();
+    auto peer = server.accept_open();
+    peer.log_in();
+    EXPECT_THAT(events(3), ElementsAre("connecting", "online", "ready"));
+    for (int i = 0; i < 25; ++i)
+        client->send({{"t", "large"}, {"fill", std::string(1'000'000, 'x')}});
+    EXPECT_EQ(event(), "offline");
+}
+
 TEST_F(NetClientTest, GivesUpAConnectionThatNeverOpens) {
     auto settings = short_times();
     settings.times.connect = 50ms;
