@@ -1,65 +1,163 @@
+#include "core/base64url.h"
 #include "core/ids.h"
+#include "messenger/bench/helper.h"
 #include "messenger/bench/measure.h"
+#include "messenger/bench/people.h"
 #include "messenger/chats.h"
+#include "messenger/engine/state.h"
 #include "messenger/messages.h"
 #include "messenger/messenger.h"
 #include "messenger/samples/account.h"
 #include "messenger/search.h"
 #include "platform/tests/temporary_folder.h"
+#include "server/server.h"
 #include "store/store.h"
+
+#include <charconv>
+#include <fstream>
+#include <numeric>
+#include <thread>
 
 /// What a messenger with 200 chats and 100,000 messages takes.
 namespace velmo::bench {
 namespace {
 
-class Account {
-public:
-    Account() {
-        const auto start = Clock::now();
-        samples::fill_account(*open_store()).value();
-        print("making the account", milliseconds_since(start) / 1000, "s");
-    }
+using namespace std::chrono_literals;
 
-    std::unique_ptr<Messenger> open(const std::string& server = "ws://127.0.0.1:9/ws") {
-        return Messenger::open(open_store(), server).value();
-    }
+constexpr int people = 200;
+constexpr int waiting_from_each = 50;
+constexpr int own_texts = 1000;
 
-private:
-    std::unique_ptr<Store> open_store() { return Store::open(m_folder.path() / "velmo.db", m_key).value(); }
+std::unique_ptr<Store> open_store(const std::filesystem::path& folder) {
+    return Store::open(folder / "velmo.db", Secret<32>()).value();
+}
 
-    TemporaryFolder m_folder;
-    Secret<32> m_key = Secret<32>::random();
-};
+std::unique_ptr<Messenger> open(const std::filesystem::path& folder,
+                                const std::string& server = "ws://127.0.0.1:9/ws") {
+    return Messenger::open(open_store(folder), server).value();
+}
 
-void measure_reading(Account& account) {
-    measure("opening the account", [&] { account.open(); });
-    auto messenger = account.open();
+std::string chat_with(const Messenger& messenger, int contact) {
+    return direct_conversation_id(messenger.account(), samples::contact(contact).account());
+}
+
+void wait_until(auto condition) {
+    while (!condition())
+        std::this_thread::sleep_for(5ms);
+}
+
+/// This process's share of the memory.
+void print_memory(std::string_view when) {
+    std::ifstream file("/proc/self/smaps_rollup");
+    for (std::string line; std::getline(file, line);)
+        if (line.starts_with("Pss:"))
+            print(fmt::format("memory {}", when), std::stod(line.substr(4)) / 1024, "MB");
+}
+
+void measure_reading(const std::filesystem::path& folder) {
+    std::vector<std::unique_ptr<Messenger>> opened;
+    measure("opening the account", [&] { opened.push_back(open(folder)); }, [&] { opened.clear(); });
+    const auto messenger = open(folder);
     measure("the chat list", [&] { views::chat_list(*messenger).value(); });
     const auto chats = views::chat_list(*messenger).value();
     std::size_t next = 0;
-    measure("the newest 100 messages of a chat, each another one",
+    measure("the newest 100 messages, each time of another chat",
             [&] { views::message_page(*messenger, chats[next++].id, 100).value(); });
-
-    auto largest = direct_conversation_id(messenger->account(), samples::contact(0).account());
     std::optional<MessageCursor> top;
-    measure("100 older messages", [&] {
-        const auto page = views::message_page(*messenger, largest, 100, top).value();
+    measure("the 100 messages before them", [&] {
+        const auto page = views::message_page(*messenger, chat_with(*messenger, 0), 100, top).value();
         top = {page.front().ts, page.front().id};
     });
-    measure("active contacts", [&] { views::contacts_in_state(*messenger, ContactState::Active).value(); });
+    measure("all contacts", [&] { views::contacts_in_state(*messenger, ContactState::Active).value(); });
     for (const auto* text : {"lindenberg", "tomorrow morning", "the", "a"})
         measure(fmt::format("searching all chats for \"{}\"", text),
                 [&] { views::search(*messenger, text, std::nullopt, 20).wait().value(); });
     measure("finding \"the\" in the largest chat",
-            [&] { views::find_in_chat(*messenger, "the", largest).wait().value(); });
+            [&] { views::find_in_chat(*messenger, "the", chat_with(*messenger, 0)).wait().value(); });
+}
+
+std::int64_t unread(const Messenger& messenger) {
+    std::int64_t unread = 0;
+    for (const auto& chat : views::chat_list(messenger).value())
+        unread += chat.unread;
+    return unread;
+}
+
+bool is_confirmed(const Messenger& messenger, const std::string& message) {
+    const auto status = views::message(messenger, message)->status;
+    return status != MessageStatus::Queued && status != MessageStatus::Failed;
+}
+
+void measure_taking_in(Messenger& messenger, const std::string& server) {
+    const auto key = b64url(messenger.state().identity.x25519_public());
+    Helper({"people", messenger.account(), key, server}).line();
+
+    constexpr auto waiting = people * waiting_from_each;
+    const auto before = unread(messenger);
+    const auto start = Clock::now();
+    messenger.start();
+    wait_until([&] { return unread(messenger) >= before + waiting; });
+    print(fmt::format("taking in {} waiting messages", waiting), waiting / milliseconds_since(start) * 1000,
+          "a second");
+
+    const auto writing = Clock::now();
+    const auto text = messenger.send_text(chat_with(messenger, 0), {.text = "Hello"}).wait().value();
+    wait_until([&] { return is_confirmed(messenger, text); });
+    print("an own text right after that, until confirmed", milliseconds_since(writing), "ms");
+}
+
+void measure_writing(Messenger& messenger) {
+    std::vector<Operation<std::string>> texts;
+    const auto start = Clock::now();
+    for (int number = 0; number < own_texts; ++number)
+        texts.push_back(messenger.send_text(chat_with(messenger, number % people),
+                                            {.text = fmt::format("This is text number {}.", number)}));
+    std::string last;
+    for (auto& text : texts)
+        last = std::move(text).wait().value();
+    print(fmt::format("{} own texts, until stored", own_texts), milliseconds_since(start) / 1000, "s");
+    wait_until([&] { return is_confirmed(messenger, last); });
+    print(fmt::format("{} own texts, until confirmed", own_texts), milliseconds_since(start) / 1000, "s");
 }
 
 void run() {
-    Account account;
-    measure_reading(account);
+    const TemporaryFolder folder;
+    const auto start = Clock::now();
+    Helper({"account", folder.path()}).line();
+    print("making the account", milliseconds_since(start) / 1000, "s");
+    measure_reading(folder.path());
+
+    Helper server_process({"server", folder.path() / "server"});
+    const auto server = server_process.line();
+    const auto messenger = open(folder.path(), server);
+    print_memory("before");
+    measure_taking_in(*messenger, server);
+    measure_writing(*messenger);
+    print_memory("after");
+}
+
+void serve(const std::filesystem::path& folder) {
+    const ServerLimits none{
+        .offline_per_day = ServerLimits::unlimited, .max_body = 1'000'000, .frames_per_second = 1'000'000};
+    const auto server = Server::start({.data = folder, .limits = none}).value();
+    fmt::print("{}\n", server->url());
+    std::fflush(stdout);
+    wait_for_end_of_input();
 }
 
 } // namespace
 } // namespace velmo::bench
 
-int main() { velmo::bench::run(); }
+int main(int count, char** arguments) {
+    using namespace velmo;
+    const std::vector<std::string> words(arguments + 1, arguments + count);
+    if (words.empty())
+        bench::run();
+    else if (words[0] == "account")
+        samples::fill_account(*bench::open_store(words[1])).value();
+    else if (words[0] == "server")
+        bench::serve(words[1]);
+    else if (words[0] == "people")
+        bench::write_to(words[1], b64url_array<32>(words[2]).value(), words[3], bench::people,
+                        bench::waiting_from_each);
+}

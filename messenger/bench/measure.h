@@ -19,13 +19,15 @@ inline void print(std::string_view what, double value, std::string_view unit) {
     std::fflush(stdout);
 }
 
-/// Prints how long the work takes: the first time, and what is usual after that.
-template <class Work> void measure(std::string_view what, Work work) {
+/// Prints how long the work takes: the first time, and what is usual after that. Tidying up doesn't count.
+template <class Work, class TidyUp = void (*)()>
+void measure(std::string_view what, Work work, TidyUp tidy_up = [] {}) {
     std::vector<double> times;
     for (int round = 0; round < 21; ++round) {
         const auto start = Clock::now();
         work();
         times.push_back(milliseconds_since(start));
+        tidy_up();
     }
     std::ranges::nth_element(times.begin() + 1, times.begin() + 11, times.end());
     fmt::print("{:52}{:>10.2f} ms, then {:.2f} ms\n", what, times.front(), times[11]);

@@ -1,0 +1,13 @@
+#pragma once
+#include "core/identity.h"
+
+#include <string>
+
+namespace velmo::bench {
+
+/// Contacts of a sample account write to its owner, each the same number of messages. Returns once the server
+/// has taken all of them.
+void write_to(const AccountId& owner, const PublicKey& key, const std::string& server, int people,
+              int messages_each);
+
+} // namespace velmo::bench
