@@ -72,6 +72,7 @@ std::vector<Arrival> MessageIntake::open_all(std::vector<link_event::Message> me
         return db.all<std::string>("SELECT account FROM contact WHERE state = 'blocked'");
     });
     std::vector<Arrival> arrivals;
+    arrivals.reserve(messages.size());
     for (auto& message : messages) {
         const auto mid = message.mid;
         auto arrival = blocked && std::ranges::count(*blocked, message.from) > 0
