@@ -133,6 +133,9 @@ sqlite::Result<bool> incoming::receipt(const Incoming& in) {
         // States only move up, whatever the order in which receipts come.
         if (rank(status) < rank(state)) {
             TRY(in.db.run("UPDATE message SET status = ?, error = NULL WHERE id = ?", state, id));
+            // It came through before the server refused it: nothing is left to send again.
+            if (status == "failed")
+                TRY(in.db.run("DELETE FROM outbox WHERE msgId = ? AND parked = 1", id));
             changed.insert(conversation);
         }
         const auto known = TRY(in.db.first<std::string>(

@@ -1,6 +1,5 @@
 #include "core/ids.h"
-#include "messenger/tests/user.h"
-#include "server/server.h"
+#include "messenger/tests/chat_test.h"
 
 #include <gmock/gmock.h>
 
@@ -11,38 +10,14 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-/// Ada writes to Ben, who is offline unless he starts. What her outbox holds is told by the types of the
-/// envelopes.
-struct OutboxTest : testing::Test {
-    TemporaryFolder folder;
-    std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
-    User ada{server->url()};
-    User ben{server->url()};
-    std::string chat;
-
-    OutboxTest() {
-        introduce(ada, ben);
-        chat = ada->state().direct_conversation(ben.account());
-    }
-
-    static void start(User& user) {
-        user->start();
-        user.expect<events::LinkState>([](auto& event) { return event.state == LinkState::Online; });
-    }
-
-    std::string write(std::string text) {
-        return ada->send_text(chat, {.text = std::move(text)}).wait().value();
-    }
-    std::string status(const std::string& message) const {
-        const auto found = ada.find<std::string>("SELECT status FROM message WHERE id = ?", message);
-        return found.empty() ? "" : found.front();
-    }
+/// Ada writes to Ben, who is offline unless he starts. What waits is told by the types of the envelopes.
+struct OutboxTest : ChatTest {
+    std::string write(std::string text) { return send(ada, std::move(text)); }
+    std::string status(const std::string& message) const { return status_of(ada, message); }
     bool becomes(const std::string& message, const std::string& expected) const {
         return eventually([&] { return status(message) == expected; });
     }
-    std::vector<std::string> waiting() const {
-        return ada.find<std::string>("SELECT CAST(envelope AS TEXT) ->> 'type' FROM outbox ORDER BY seq");
-    }
+    std::vector<std::string> waiting() const { return waiting_of(ada); }
     bool empties() const {
         return eventually([&] { return waiting().empty(); });
     }
@@ -115,6 +90,7 @@ TEST_F(OutboxTest, HoldsBackWhatOnlySomebodyOnlineCanGet) {
         EXPECT_THAT(waiting(), ElementsAre("reaction", "reaction")) << reason;
         start(ben);
         EXPECT_TRUE(empties()) << reason;
+        ben.expect<events::ContactStatus>();
         ben->stop();
         ada.expect<events::Presence>([](auto& event) { return !event.online; });
     }
@@ -148,7 +124,7 @@ TEST_F(OutboxTest, PassesLargeThingsOnToThoseWhoAreOnline) {
     const auto message = write("hello");
     ASSERT_TRUE(becomes(message, "sent"));
     ASSERT_TRUE(ada->edit_message(message, {.text = std::string(5000, 'a')}).wait());
-    EXPECT_TRUE(empties());
+    EXPECT_TRUE(eventually([&] { return texts_of(ben) == std::vector{std::string(5000, 'a')}; }));
     // A message itself isn't passed on: it would be lost if its recipient left just now.
     EXPECT_TRUE(becomes(write(std::string(4000, 'a')), "failed"));
 }
@@ -172,12 +148,13 @@ TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
     EXPECT_TRUE(becomes(refused_first, "sent"));
     EXPECT_THAT(waiting(), IsEmpty());
 
-    // Blocked, Cleo is nobody to write to: for her only the user's own copy fails.
-    ASSERT_TRUE(ada->block(cleo.account()).wait());
+    // The last copy fails, because its recipient is blocked: the others have the message.
+    const auto last = std::max(ben.account(), cleo.account());
+    ASSERT_TRUE(ada->block(last).wait());
     const auto refused_last = write_to_group();
     const auto dropped = ada.expect<events::Dropped>();
     EXPECT_EQ(dropped.message, refused_last);
-    EXPECT_EQ(dropped.recipient, cleo.account());
+    EXPECT_EQ(dropped.recipient, last);
     EXPECT_EQ(dropped.reason, "no_key");
     EXPECT_EQ(status(refused_last), "sent");
     EXPECT_THAT(waiting(), IsEmpty());
@@ -192,8 +169,10 @@ TEST_F(OutboxTest, EndsAStatusWhoseTimeIsOver) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     ada->start();
     ada.expect<events::MyStatusChanged>([](auto& event) { return !event.status.text; });
-    EXPECT_THAT(ada.find<std::string>("SELECT CAST(value AS TEXT) FROM meta WHERE key = 'status'"),
-                ElementsAre(R"({"state":"online"})"));
+    EXPECT_TRUE(eventually([&] {
+        return ada.find<std::string>("SELECT CAST(value AS TEXT) FROM meta WHERE key = 'status'") ==
+               std::vector<std::string>{R"({"state":"online"})"};
+    }));
 }
 
 } // namespace

@@ -1,0 +1,179 @@
+#include "messenger/chats.h"
+#include "messenger/tests/chat_test.h"
+
+namespace velmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+/// Three who don't know each other, all connected.
+struct MeetingTest : testing::Test {
+    TemporaryFolder folder;
+    std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
+    User ada{server->url()}, ben{server->url()}, cleo{server->url()};
+
+    MeetingTest() {
+        for (auto* user : {&ada, &ben, &cleo})
+            ChatTest::start(*user);
+    }
+
+    static std::string link(const User& user) { return views::own_contact_link(user.messenger()).value(); }
+    static std::optional<ContactState> relation(const User& user, const User& other) {
+        const auto person = views::person(user.messenger(), other.account());
+        return person ? std::optional(person->state) : std::nullopt;
+    }
+    static bool become(const User& user, const User& other, std::optional<ContactState> state) {
+        return eventually([&] { return relation(user, other) == state; });
+    }
+    static bool meet(const User& user, const User& other) {
+        return become(user, other, ContactState::Active) && become(other, user, ContactState::Active);
+    }
+    /// Whether a text of one reaches the other.
+    static bool can_write(const User& user, const User& other) {
+        const auto chat = user->direct_chat(other.account()).wait();
+        if (!chat)
+            return false;
+        const auto message = user->send_text(*chat, {.text = "Hello"}).wait();
+        return message && eventually([&] { return views::message(other.messenger(), *message).has_value(); });
+    }
+};
+
+TEST_F(MeetingTest, ALinkAsksAndAnAnswerMakesContacts) {
+    ASSERT_TRUE(ada->set_name(" Ada ").wait());
+    const auto added = ada->add_contact(link(ben)).wait();
+    EXPECT_EQ(added->state, ContactState::Pending);
+    EXPECT_EQ(ada->direct_chat(ben.account()).wait().error(), MessengerError::NotAContact);
+    ASSERT_TRUE(become(ben, ada, ContactState::Request));
+    EXPECT_EQ(views::person(ben.messenger(), ada.account())->name, "Ada");
+
+    ASSERT_TRUE(ben->accept_request(ada.account()).wait());
+    EXPECT_TRUE(meet(ada, ben));
+    EXPECT_TRUE(can_write(ada, ben));
+    EXPECT_TRUE(can_write(ben, ada));
+    // Everybody learns a new name.
+    ASSERT_TRUE(ada->set_name("Ada L.").wait());
+    EXPECT_TRUE(eventually([&] { return views::person(ben.messenger(), ada.account())->name == "Ada L."; }));
+}
+
+TEST_F(MeetingTest, WhoWasAskedAcceptsWithTheOthersLinkToo) {
+    ASSERT_TRUE(ada->add_contact(link(ben)).wait());
+    ASSERT_TRUE(become(ben, ada, ContactState::Request));
+    EXPECT_EQ(ben->add_contact(link(ada)).wait()->state, ContactState::Active);
+    EXPECT_TRUE(meet(ada, ben));
+
+    // Two who ask each other at the same time need no answer.
+    auto first = ada->add_contact(link(cleo));
+    auto second = cleo->add_contact(link(ada));
+    ASSERT_TRUE(std::move(first).wait() && std::move(second).wait());
+    EXPECT_TRUE(meet(ada, cleo));
+}
+
+TEST_F(MeetingTest, AOneTimeLinkAdmitsOnePerson) {
+    const auto pass = ada->new_one_time_link().wait().value();
+    EXPECT_TRUE(views::one_time_link_open(ada.messenger(), pass));
+    ASSERT_TRUE(ben->add_contact(pass).wait());
+    EXPECT_TRUE(meet(ada, ben));
+    EXPECT_EQ(ada.expect<events::PassRedeemed>().account, ben.account());
+    EXPECT_FALSE(views::one_time_link_open(ada.messenger(), pass));
+    ASSERT_TRUE(cleo->add_contact(pass).wait());
+    EXPECT_TRUE(become(ada, cleo, ContactState::Request));
+}
+
+TEST_F(MeetingTest, ANewLinkEndsTheOldOnes) {
+    const auto old = link(ada);
+    const auto pass = ada->new_one_time_link().wait().value();
+    ASSERT_TRUE(ada->new_contact_link().wait());
+    EXPECT_NE(link(ada), old);
+    ASSERT_TRUE(ben->add_contact(old).wait());
+    ASSERT_TRUE(cleo->add_contact(pass).wait());
+    // Whoever asks with the new link is heard, after those two.
+    ASSERT_TRUE(
+        eventually([&] { return ChatTest::waiting_of(ben).empty() && ChatTest::waiting_of(cleo).empty(); }));
+    ASSERT_TRUE(ben->add_contact(link(ada)).wait());
+    EXPECT_TRUE(become(ada, ben, ContactState::Request));
+    EXPECT_EQ(relation(ada, cleo), std::nullopt);
+}
+
+TEST_F(MeetingTest, SomeLinksAreNoUse) {
+    EXPECT_EQ(ada->add_contact("https://example.org").wait().error(), MessengerError::BadLink);
+    EXPECT_EQ(ada->add_contact(link(ada)).wait().error(), MessengerError::OwnLink);
+    ASSERT_TRUE(ada->block(ben.account()).wait());
+    EXPECT_EQ(ada->add_contact(link(ben)).wait().error(), MessengerError::Blocked);
+    EXPECT_THAT(ChatTest::waiting_of(ada), IsEmpty());
+}
+
+TEST_F(MeetingTest, RequestsCanBeDeclinedAndWithdrawn) {
+    ASSERT_TRUE(ada->add_contact(link(ben)).wait());
+    ASSERT_TRUE(become(ben, ada, ContactState::Request));
+    ASSERT_TRUE(ben->decline_request(ada.account()).wait());
+    EXPECT_EQ(relation(ben, ada), std::nullopt);
+    EXPECT_EQ(relation(ada, ben), ContactState::Pending);
+    ASSERT_TRUE(ada->cancel_request(ben.account()).wait());
+    EXPECT_EQ(relation(ada, ben), std::nullopt);
+
+    // One that hasn't left yet never does.
+    ada->stop();
+    ASSERT_TRUE(ada->add_contact(link(cleo)).wait());
+    EXPECT_THAT(ChatTest::waiting_of(ada), ElementsAre("contact-request"));
+    ASSERT_TRUE(ada->cancel_request(cleo.account()).wait());
+    EXPECT_THAT(ChatTest::waiting_of(ada), IsEmpty());
+}
+
+TEST_F(MeetingTest, SomebodyWhoIsBlockedIsNotHeard) {
+    introduce(ada, ben);
+    ASSERT_TRUE(ada->block(ben.account()).wait());
+    const auto chat = ada->state().direct_conversation(ben.account());
+    const auto unheard = ben->send_text(chat, {.text = "Hello?"}).wait().value();
+    EXPECT_TRUE(eventually([&] { return ChatTest::status_of(ben, unheard) == "sent"; }));
+    ASSERT_TRUE(eventually([&] { return server->hooks().stored().empty(); }));
+    ASSERT_TRUE(ada->unblock(ben.account()).wait());
+    EXPECT_TRUE(can_write(ben, ada));
+    EXPECT_FALSE(views::message(ada.messenger(), unheard));
+
+    // Of strangers nothing is left afterwards.
+    ASSERT_TRUE(ada->block(cleo.account()).wait());
+    EXPECT_EQ(relation(ada, cleo), ContactState::Blocked);
+    ASSERT_TRUE(ada->unblock(cleo.account()).wait());
+    EXPECT_EQ(relation(ada, cleo), std::nullopt);
+    ASSERT_TRUE(ada->block(ada.account()).wait());
+    EXPECT_EQ(relation(ada, ada), std::nullopt);
+}
+
+TEST_F(MeetingTest, AContactGoesWithTheirChats) {
+    introduce(ada, ben);
+    ASSERT_TRUE(can_write(ben, ada));
+    ASSERT_TRUE(ada->delete_contact(ben.account()).wait());
+    EXPECT_EQ(ada.expect<events::ConversationRemoved>().conversation,
+              ada->state().direct_conversation(ben.account()));
+    EXPECT_EQ(relation(ada, ben), std::nullopt);
+    EXPECT_THAT(ada.find<std::string>("SELECT id FROM message"), IsEmpty());
+    EXPECT_THAT(ada.find<std::string>("SELECT id FROM conversation"), IsEmpty());
+    EXPECT_THAT(ben.find<std::string>("SELECT id FROM message"), SizeIs(1));
+}
+
+TEST_F(MeetingTest, AContactCanHaveANameOfTheUsers) {
+    introduce(ada, ben);
+    for (const auto& [alias, shown] : std::vector<std::pair<std::optional<std::string>, std::string>>{
+             {" Benny ", "Benny"},
+             {std::string(80, 'b'), std::string(64, 'b')},
+             {"  ", ""},
+             {std::nullopt, ""}}) {
+        ASSERT_TRUE(ada->set_alias(ben.account(), alias).wait());
+        EXPECT_EQ(views::person(ada.messenger(), ben.account())->display_name, shown);
+    }
+}
+
+TEST_F(MeetingTest, AnAccountIsGoneOnlyWhenTheServerSaysSo) {
+    server->hooks().refuse("delete", 1, "rate");
+    const auto refused = ada->delete_account().wait();
+    EXPECT_EQ(refused.error(), MessengerError(MessengerError::Server, "rate"));
+    EXPECT_EQ(ada->link_state(), LinkState::Online);
+    EXPECT_TRUE(ada->delete_account().wait());
+    EXPECT_EQ(ada->link_state(), LinkState::Offline);
+    EXPECT_EQ(ada->delete_account().wait().error(), MessengerError::Offline);
+}
+
+} // namespace
+} // namespace velmo

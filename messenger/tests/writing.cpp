@@ -1,0 +1,213 @@
+#include "core/ids.h"
+#include "messenger/chats.h"
+#include "messenger/operations/split_text.h"
+#include "messenger/tests/chat_test.h"
+
+namespace velmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+/// Both are connected, and have told each other so: nothing is on its way.
+struct WritingTest : ChatTest {
+    WritingTest() {
+        start(ada);
+        start(ben);
+        ada.expect<events::ContactStatus>();
+        ben.expect<events::ContactStatus>();
+    }
+
+    std::optional<MessageEntry> seen_by(const User& user, const std::string& message) const {
+        return views::message(user.messenger(), message);
+    }
+};
+
+TEST_F(WritingTest, AMessageArrivesAndItsAuthorLearnsOfIt) {
+    const auto question = deliver(ada, "  How are you? ");
+    EXPECT_EQ(seen_by(ben, question)->text, "  How are you? ");
+    EXPECT_EQ(views::chat_entry(ben.messenger(), chat)->unread, 1);
+    EXPECT_TRUE(eventually([&] { return status_of(ada, question) == "delivered"; }));
+    ASSERT_TRUE(ben->mark_read(chat).wait());
+    EXPECT_TRUE(eventually([&] { return status_of(ada, question) == "read"; }));
+    EXPECT_EQ(views::chat_entry(ben.messenger(), chat)->unread, 0);
+
+    const auto answer = ben->send_text(chat, {.text = "Fine", .reply = question}).wait().value();
+    EXPECT_TRUE(eventually([&] { return seen_by(ada, answer).has_value(); }));
+    EXPECT_EQ(seen_by(ada, answer)->reply->id, question);
+    EXPECT_EQ(views::chat_entry(ada.messenger(), chat)->preview, "Fine");
+
+    EXPECT_EQ(ada->send_text(chat, {.text = " \n "}).wait().error(), MessengerError::Empty);
+    EXPECT_EQ(ada->send_text("d:nobody", {.text = "hi"}).wait().error(), MessengerError::UnknownConversation);
+}
+
+TEST_F(WritingTest, ALongTextBecomesSeveralMessages) {
+    const auto question = deliver(ben, "What happened?");
+    const std::string first(3000, 'a');
+    const std::string second(3000, 'b');
+    const auto message =
+        ada->send_text(chat, {.text = first + "\n" + second, .reply = question}).wait().value();
+    EXPECT_TRUE(eventually([&] { return texts_of(ben).size() == 3; }));
+    EXPECT_THAT(texts_of(ben), ElementsAre("What happened?", first, second));
+    EXPECT_THAT(ben.find<std::string>("SELECT id FROM message WHERE replyTo = ?", question),
+                ElementsAre(message));
+}
+
+TEST(SplitText, BreaksWhereAReaderWould) {
+    struct Case {
+        std::string_view text;
+        std::vector<std::string_view> parts;
+    };
+    const std::vector<Case> cases = {
+        {" a b ", {" a b "}},
+        {"one two\n  three four", {"one two", "  three", "four"}},
+        {"one two three four", {"one two", "three four"}},
+        {"abcdefghijklm", {"abcdefghij", "klm"}},
+        {"a b cdefghijklm", {"a b cdefgh", "ijklm"}},      // not after a word that is too short
+        {"one                    two", {"one", "   two"}}, // parts of nothing are left out
+        {"abcdefghi\u0301jk", {"abcdefgh", "i\u0301jk"}},  // not inside a character
+        {"a\u0301\u0301\u0301\u0301\u0301b",
+         {"a\u0301\u0301\u0301\u0301", "\u0301b"}}, // unless it is endless
+    };
+    for (const auto& [text, parts] : cases)
+        EXPECT_EQ(split_text(text, 10), parts) << text;
+}
+
+TEST_F(WritingTest, EditsReachTheOtherSide) {
+    const auto message = deliver(ada, "Helo");
+    ASSERT_TRUE(ada->edit_message(message, {.text = " Hello "}).wait());
+    EXPECT_TRUE(eventually([&] { return seen_by(ben, message)->text == "Hello"; }));
+    EXPECT_EQ(seen_by(ada, message)->text, "Hello");
+    EXPECT_EQ(seen_by(ada, message)->edited_at, seen_by(ben, message)->edited_at);
+
+    const auto theirs = deliver(ben, "Hi");
+    for (const auto& [id, text] :
+         {std::pair<std::string, std::string>{message, " "}, {theirs, "x"}, {"unknown", "x"}})
+        EXPECT_EQ(ada->edit_message(id, {.text = text}).wait().error(), MessengerError::NotEditable);
+}
+
+TEST_F(WritingTest, AnEditOfAFailedMessageGoesWithIt) {
+    server->hooks().refuse("send", 1, "limit");
+    const auto message = send(ada, "Helo");
+    ada.expect<events::Dropped>();
+    ASSERT_TRUE(ada->react(message, "🙈", true).wait());
+    ASSERT_TRUE(ada->edit_message(message, {.text = "Hello"}).wait());
+    EXPECT_TRUE(eventually([&] { return waiting_of(ada) == std::vector<std::string>{"text"}; }));
+    ASSERT_TRUE(ada->retry_message(message).wait());
+    EXPECT_TRUE(
+        eventually([&] { return seen_by(ben, message) && !seen_by(ben, message)->reactions.empty(); }));
+    EXPECT_EQ(seen_by(ben, message)->text, "Hello");
+}
+
+TEST_F(WritingTest, AnEditCountsAlsoAfterTheClockWasSetBack) {
+    const auto message = deliver(ada, "one");
+    ada->state().timestamp(now_ms() + 60'000);
+    ASSERT_TRUE(ada->edit_message(message, {.text = "two"}).wait());
+    ada.open();
+    start(ada);
+    ASSERT_TRUE(ada->edit_message(message, {.text = "three"}).wait());
+    EXPECT_TRUE(eventually([&] { return seen_by(ben, message)->text == "three"; }));
+}
+
+TEST_F(WritingTest, ReactionsComeAndGo) {
+    const auto message = deliver(ada, "Done!");
+    auto emojis = [&](const User& user) {
+        return user.find<std::string>("SELECT emoji FROM reaction WHERE msg = ? ORDER BY emoji", message);
+    };
+    ASSERT_TRUE(ben->react(message, "👍", true).wait());
+    ASSERT_TRUE(ben->react(message, "🎉", true).wait());
+    ASSERT_TRUE(ben->react(message, "👍", false).wait());
+    EXPECT_THAT(emojis(ben), ElementsAre("🎉"));
+    EXPECT_TRUE(eventually([&] { return waiting_of(ben).empty() && emojis(ada).size() == 1; }));
+    EXPECT_THAT(emojis(ada), ElementsAre("🎉"));
+
+    EXPECT_EQ(ben->react(message, "", true).wait().error(), MessengerError::Empty);
+    EXPECT_EQ(ben->react(message, "123456789", true).wait().error(), MessengerError::Empty);
+    EXPECT_EQ(ben->react("unknown", "👍", true).wait().error(), MessengerError::UnknownMessage);
+}
+
+TEST_F(WritingTest, DeletedForEveryoneIsDeletedOnBothSides) {
+    const auto first = deliver(ada, "one");
+    const auto second = deliver(ada, "two");
+    const auto theirs = deliver(ben, "three");
+    ASSERT_TRUE(ada->delete_for_everyone({second, theirs, "unknown", second}).wait());
+    EXPECT_TRUE(eventually([&] { return texts_of(ben).size() == 2; }));
+    EXPECT_THAT(texts_of(ben), ElementsAre("one", "three"));
+    EXPECT_THAT(texts_of(ada), ElementsAre("one", "three"));
+    EXPECT_EQ(views::chat_entry(ada.messenger(), chat)->preview, "three");
+}
+
+TEST_F(WritingTest, WhatIsDeletedHereStaysDeletedWhenItComesAgain) {
+    server->hooks().ignore_acks(true);
+    const auto message = deliver(ada, "one");
+    ASSERT_TRUE(ben->delete_message(message).wait());
+    EXPECT_THAT(texts_of(ben), IsEmpty());
+    ASSERT_TRUE(server->hooks().deliver_again(ben.account()));
+    deliver(ada, "two");
+    EXPECT_THAT(texts_of(ben), ElementsAre("two"));
+    EXPECT_THAT(texts_of(ada), ElementsAre("one", "two"));
+    EXPECT_TRUE(ben->delete_message("unknown").wait());
+}
+
+TEST_F(WritingTest, EveryMessageOfALongAbsenceCountsAsRead) {
+    ben->stop();
+    server->hooks().set_limit("offline_per_day", 1000);
+    ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        for (int i = 0; i < 600; ++i)
+            TRY((MessageRow{
+                .id = "m" + std::to_string(i), .conv = chat, .author = {}, .type = "text", .status = "sent"}
+                     .insert(db)));
+        return {};
+    }));
+    ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        for (int i = 0; i < 600; ++i)
+            TRY((MessageRow{.id = "m" + std::to_string(i),
+                            .conv = chat,
+                            .author = ada.account(),
+                            .type = "text",
+                            .status = "received"}
+                     .insert(db)));
+        return {};
+    }));
+    start(ben);
+    ASSERT_TRUE(ben->mark_read(chat).wait());
+    EXPECT_TRUE(eventually([&] {
+        return ada.find<int>("SELECT count(*) FROM message WHERE status = 'read'") == std::vector{600};
+    }));
+}
+
+TEST_F(WritingTest, TypingIsToldUnlessTheUserIsInvisible) {
+    ASSERT_TRUE(ben->send_typing(chat).wait());
+    EXPECT_EQ(ada.expect<events::Typing>().account, ben.account());
+    EXPECT_THAT(ada->typing_in(chat), ElementsAre(ben.account()));
+    send(ben, "hi");
+    EXPECT_EQ(ada.expect<events::TypingStopped>().account, ben.account());
+
+    MyStatus invisible;
+    invisible.state = StatusState::Invisible;
+    ASSERT_TRUE(ben->set_status(invisible).wait());
+    ada.expect<events::Presence>([](auto& event) { return !event.online; });
+    ASSERT_TRUE(ben->send_typing(chat).wait());
+    deliver(ben, "hello");
+    EXPECT_THAT(ada->typing_in(chat), IsEmpty());
+    EXPECT_TRUE(ben->send_typing("d:unknown").wait());
+}
+
+TEST_F(WritingTest, AChatGoesWithEverythingInIt) {
+    deliver(ada, "one");
+    ASSERT_TRUE(ben->set_muted(chat, true).wait());
+    EXPECT_TRUE(views::chat_entry(ben.messenger(), chat)->muted);
+    ASSERT_TRUE(ben->delete_chat(chat).wait());
+    EXPECT_EQ(ben.expect<events::ConversationRemoved>().conversation, chat);
+    EXPECT_THAT(texts_of(ben), IsEmpty());
+    EXPECT_FALSE(views::chat_entry(ben.messenger(), chat));
+    EXPECT_EQ(ben->set_muted(chat, true).wait().error(), MessengerError::UnknownConversation);
+    EXPECT_THAT(texts_of(ada), SizeIs(1));
+    // The next message begins it anew.
+    deliver(ada, "two");
+    EXPECT_THAT(texts_of(ben), ElementsAre("two"));
+}
+
+} // namespace
+} // namespace velmo
