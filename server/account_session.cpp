@@ -9,8 +9,8 @@ namespace velmo::server {
 
 namespace {
 
-constexpr std::size_t frame_around_body =
-    256; ///< more than anything that a "msg" frame holds beside its body
+/// More than anything that a "msg" frame holds beside its body.
+constexpr std::size_t frame_around_body = 256;
 constexpr std::size_t largest_sync = 40'960;
 constexpr std::size_t smallest_sealed = 82;
 constexpr std::size_t most_mids = 1000;
@@ -188,15 +188,16 @@ void AccountSession::send_stored(StoredMessage message, std::size_t size, std::s
     std::optional<std::int64_t> offline_per_day;
     if (offline)
         offline_per_day = limits.offline_per_day;
-    m_services.mailroom.deposit(std::move(message), offline_per_day,
-                                [&services = m_services, sender = weak_from_this(),
-                                 rid = std::string(rid)](sqlite::Result<Deposit> deposit) {
-                                    if (deposit && deposit->message)
-                                        if (auto* recipient = services.accounts.find(deposit->message->to))
-                                            recipient->m_delivery->deliver(*deposit->message);
-                                    if (auto self = sender.lock())
-                                        self->answer_deposit(deposit, rid);
-                                });
+    // The recipient gets it whether or not the sender is still there by then.
+    auto hand_on = [&services = m_services, sender = weak_from_this(),
+                    rid = std::string(rid)](const sqlite::Result<Deposit>& deposit) {
+        if (deposit && deposit->message)
+            if (auto* recipient = services.accounts.find(deposit->message->to))
+                recipient->m_delivery->deliver(*deposit->message);
+        if (auto self = sender.lock())
+            self->answer_deposit(deposit, rid);
+    };
+    m_services.mailroom.deposit(std::move(message), offline_per_day, std::move(hand_on));
 }
 
 void AccountSession::answer_deposit(const sqlite::Result<Deposit>& deposit, std::string_view rid) {
@@ -223,14 +224,19 @@ void AccountSession::count_anew() {
 }
 
 void AccountSession::delete_account(const json::Object& frame) {
-    m_services.blobs.forget(m_account);
-    m_services.mailroom.forget(m_account, later([rid = std::string(rid_of(frame))](
-                                                    AccountSession& self, const sqlite::Result<bool>& done) {
-                                   if (!done)
-                                       return self.refuse(rid, "rate");
-                                   self.confirm(rid);
-                                   self.m_connection.close();
-                               }));
+    std::string rid(rid_of(frame));
+    auto finish = [rid](AccountSession& self, const sqlite::Result<bool>& done) {
+        if (!done)
+            return self.refuse(rid, "rate");
+        self.confirm(rid);
+        self.m_connection.close();
+    };
+    m_services.blobs.forget(m_account,
+                            later([rid, finish](AccountSession& self, const sqlite::Result<bool>& done) {
+                                if (!done)
+                                    return self.refuse(rid, "rate");
+                                self.m_services.mailroom.forget(self.m_account, self.later(finish));
+                            }));
 }
 
 void AccountSession::create_blob(const json::Object& frame) {
@@ -259,8 +265,10 @@ void AccountSession::find_stickers(const json::Object& frame) {
 }
 
 void AccountSession::open_call(const json::Object& frame) {
-    auto refusal = m_services.rooms.open_call(m_account, frame, m_nonce);
-    refusal ? refuse(rid_of(frame), *refusal) : confirm(rid_of(frame));
+    if (auto refusal = m_services.rooms.open_call(m_account, frame, m_nonce))
+        refuse(rid_of(frame), *refusal);
+    else
+        confirm(rid_of(frame));
 }
 
 void AccountSession::answer(std::string_view rid, json::Object frame) {

@@ -130,8 +130,7 @@ std::int64_t sealed_file_size(std::int64_t size) {
     return size + tag * std::max<std::int64_t>(1, (size + block - 1) / block);
 }
 
-void Blobs::create(AccountId owner, std::int64_t size,
-                   std::move_only_function<void(sqlite::Result<Ticket>)> done) {
+void Blobs::create(AccountId owner, std::int64_t size, Done<Ticket> done) {
     auto random = [] { return b64url(random_bytes<32>()); };
     Ticket ticket(random(), random(), random());
     m_ledger.run(
@@ -198,13 +197,15 @@ boost::asio::awaitable<HttpReply> Blobs::get(const HttpRequest& request, std::st
     co_return reply ? std::move(*reply) : HttpReply{.status = 500};
 }
 
-void Blobs::forget(AccountId owner) {
-    remove("DELETE FROM blob WHERE owner = ? RETURNING id", std::move(owner));
+void Blobs::forget(AccountId owner, Done<bool> done) {
+    remove("DELETE FROM blob WHERE owner = ? RETURNING id", std::move(owner), std::move(done));
 }
 
-void Blobs::drop_before(std::int64_t ts) { remove("DELETE FROM blob WHERE ts < ? RETURNING id", ts); }
+void Blobs::drop_before(std::int64_t ts) {
+    remove("DELETE FROM blob WHERE ts < ? RETURNING id", ts, [](auto&&) {});
+}
 
-template <class Parameter> void Blobs::remove(std::string_view sql, Parameter parameter) {
+template <class Parameter> void Blobs::remove(std::string_view sql, Parameter parameter, Done<bool> done) {
     m_ledger.run(
         [folder = m_folder, sql,
          parameter = std::move(parameter)](sqlite::Connection& database) -> sqlite::Result<bool> {
@@ -213,7 +214,7 @@ template <class Parameter> void Blobs::remove(std::string_view sql, Parameter pa
                 std::filesystem::remove(folder / id, ignored);
             return true;
         },
-        [](auto&&) {});
+        std::move(done));
 }
 
 } // namespace velmo::server

@@ -18,19 +18,18 @@ public:
         std::string put;
         std::string get;
     };
-    void create(AccountId owner, std::int64_t size,
-                std::move_only_function<void(sqlite::Result<Ticket>)> done);
+    void create(AccountId owner, std::int64_t size, Done<Ticket> done);
 
     /// PUT appends a part, GET reads a range of a blob that is complete.
     boost::asio::awaitable<HttpReply> answer(const HttpRequest& request, std::string_view id);
 
-    void forget(AccountId owner);
+    void forget(AccountId owner, Done<bool> done);
     void drop_before(std::int64_t ts);
 
 private:
     boost::asio::awaitable<HttpReply> put(const HttpRequest& request, std::string id);
     boost::asio::awaitable<HttpReply> get(const HttpRequest& request, std::string id);
-    template <class Parameter> void remove(std::string_view sql, Parameter parameter);
+    template <class Parameter> void remove(std::string_view sql, Parameter parameter, Done<bool> done);
 
     Ledger& m_ledger;
     std::filesystem::path m_folder;

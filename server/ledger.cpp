@@ -1,5 +1,7 @@
 #include "server/ledger.h"
 
+#include "core/log.h"
+
 #include <boost/asio/post.hpp>
 
 namespace velmo::server {
@@ -63,8 +65,10 @@ void Ledger::settle(Tasks& tasks) {
     // One of them failed and undid them all. Each on its own: the others needn't suffer for it.
     for (const auto& task : tasks) {
         auto alone = m_database.write([&](sqlite::Connection& database) { return task->run(database); });
-        if (!alone)
+        if (!alone) {
+            log::error("velmo_server", "database: {}", alone.error().message);
             task->fail(alone.error());
+        }
     }
 }
 

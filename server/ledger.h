@@ -6,12 +6,16 @@
 #include <boost/asio/use_awaitable.hpp>
 
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <thread>
 #include <vector>
 
 namespace velmo::server {
+
+/// Takes the result of a job.
+template <class T> using Done = std::move_only_function<void(sqlite::Result<T>)>;
 
 /// A database on a thread of its own.
 ///

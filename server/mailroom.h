@@ -38,8 +38,6 @@ struct Page {
 /// All results come in the order of the calls, once they are on the disk.
 class Mailroom {
 public:
-    template <class T> using Done = std::move_only_function<void(sqlite::Result<T>)>;
-
     static const char* const schema;
     explicit Mailroom(Ledger& ledger) : m_ledger(ledger) {}
 

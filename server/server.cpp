@@ -40,7 +40,8 @@ struct Server::Running {
     ~Running() {
         if (!thread.joinable())
             return;
-        control.reset();
+        hooks->thaw();
+        control.reset(); // Its last command may have been another freeze.
         hooks->thaw();
         boost::asio::post(loop, [this] {
             listener->stop();

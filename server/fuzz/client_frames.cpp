@@ -4,6 +4,7 @@
 #include "core/verify.h"
 #include "server/client.h"
 
+#include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 
 #include <array>
@@ -48,6 +49,7 @@ struct Visitor {
 /// Databases in memory. Everything else is new for each input.
 struct Ground {
     boost::asio::io_context loop{1};
+    boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work{loop.get_executor()};
     std::unique_ptr<Ledger> messages = *Ledger::open(":memory:", Mailroom::schema, loop.get_executor());
     std::unique_ptr<Ledger> blobs = *Ledger::open(":memory:", Blobs::schema, loop.get_executor());
     std::array<Identity, 2> accounts = {identity(), identity()};
@@ -55,16 +57,13 @@ struct Ground {
 
     static Identity identity() { return Identity::from_keys(Secret<32>::random(), Secret<32>::random()); }
 
-    /// Lets everything happen that has been asked of the databases.
+    /// Waits until all messages are stored that were given so far.
     void settle() {
-        for (auto* ledger : {blobs.get(), messages.get()}) {
-            bool done = false;
-            ledger->run([](sqlite::Connection&) -> sqlite::Result<bool> { return true; },
-                        [&](auto&&) { done = true; });
-            while (!done)
-                loop.run_one();
-        }
-        loop.restart();
+        bool done = false;
+        messages->run([](sqlite::Connection&) -> sqlite::Result<bool> { return true; },
+                      [&](auto&&) { done = true; });
+        while (!done)
+            loop.run_one();
     }
 };
 

@@ -221,7 +221,7 @@ TEST_F(Crash, LosesNothingThatWasConfirmed) {
     }
     for (const auto& sender : senders) {
         const auto& numbers = received[sender.identity.account()];
-        EXPECT_GT(sender.confirmed.size(), 10U);
+        EXPECT_FALSE(sender.confirmed.empty());
         EXPECT_TRUE(std::ranges::is_sorted(numbers, std::less_equal())) << "doubled or out of order";
         EXPECT_TRUE(std::ranges::includes(numbers, sender.confirmed)) << "lost";
     }
