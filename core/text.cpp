@@ -21,17 +21,10 @@ bool is_line_break(char32_t character) {
            character == 0x2029;
 }
 
-bool is_letter_or_digit(char32_t character) {
-    const auto code = static_cast<UChar32>(character);
-    return u_isUAlphabetic(code) || (U_GET_GC_MASK(code) & U_GC_N_MASK) != 0;
-}
-
 /// An accent, for example, that is written behind its letter.
 bool is_mark(char32_t character) {
     return (U_GET_GC_MASK(static_cast<UChar32>(character)) & U_GC_M_MASK) != 0;
 }
-
-bool is_space(char32_t character) { return u_isUWhiteSpace(static_cast<UChar32>(character)); }
 
 std::optional<std::string> trimmed_or_none(const std::optional<std::string>& text, std::size_t clusters) {
     if (!text)
@@ -41,6 +34,13 @@ std::optional<std::string> trimmed_or_none(const std::optional<std::string>& tex
 }
 
 } // namespace
+
+bool is_space(char32_t character) { return u_isUWhiteSpace(static_cast<UChar32>(character)); }
+
+bool is_letter_or_digit(char32_t character) {
+    const auto code = static_cast<UChar32>(character);
+    return u_isUAlphabetic(code) || (U_GET_GC_MASK(code) & U_GC_N_MASK) != 0;
+}
 
 std::string_view trim(std::string_view text) {
     std::size_t start = 0;

@@ -10,6 +10,10 @@
 /// U+FFFD. A cluster is what a reader takes for one character (an extended grapheme cluster).
 namespace velmo::text {
 
+/// By the properties that Unicode gives it, in any script.
+bool is_space(char32_t character);
+bool is_letter_or_digit(char32_t character);
+
 /// Without white space (the Unicode property) at both ends.
 std::string_view trim(std::string_view text);
 std::string_view trim_end(std::string_view text);

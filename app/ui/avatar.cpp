@@ -1,22 +1,17 @@
 #include "app/ui/avatar.h"
 
 #include "app/ui/theme.h"
+#include "core/text.h"
 
 #include <QLinearGradient>
 #include <QPainter>
 #include <QPainterPath>
-#include <unicode/uchar.h>
 
 #include <cstdint>
 
 namespace velmo {
 
 namespace {
-
-bool is_alphanumeric(char32_t character) {
-    const auto code = static_cast<UChar32>(character);
-    return u_isUAlphabetic(code) || (U_GET_GC_MASK(code) & U_GC_N_MASK);
-}
 
 QLinearGradient background_of(const QString& identity, qreal size) {
     const float hue = static_cast<float>(hue_of(identity)) / 360;
@@ -40,7 +35,7 @@ QString initials(const QString& name) {
     QString kept;
     int count = 0;
     for (const char32_t character : name.toUcs4()) {
-        if (!is_alphanumeric(character))
+        if (!text::is_letter_or_digit(character))
             continue;
         kept += QString::fromUcs4(&character, 1);
         if (++count == 2)

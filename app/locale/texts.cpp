@@ -1,0 +1,22 @@
+#include "app/locale/texts.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace velmo {
+
+QString format_size(std::int64_t bytes) {
+    const auto size = static_cast<double>(std::max<std::int64_t>(bytes, 0));
+    const auto text = size < 1e3   ? fmt::format("{} bytes", size)
+                      : size < 1e6 ? fmt::format("{:.0f} KB", size / 1e3)
+                      : size < 1e9 ? fmt::format("{:.1f} MB", size / 1e6)
+                                   : fmt::format("{:.1f} GB", size / 1e9);
+    return QString::fromStdString(text);
+}
+
+QString one_line(std::string_view text) {
+    return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size())).simplified();
+}
+
+} // namespace velmo

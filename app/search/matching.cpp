@@ -1,0 +1,161 @@
+#include "app/search/matching.h"
+
+#include "core/text.h"
+#include "core/utf8.h"
+
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+
+#include <algorithm>
+
+namespace velmo::search {
+
+namespace {
+
+/// Adds the character as it is compared: its parts in lower case, without accents and other marks.
+void append_folded(std::string& folded, char32_t character) {
+    if (character < 0x80) {
+        folded += static_cast<char>(character >= 'A' && character <= 'Z' ? character + 32 : character);
+        return;
+    }
+    static const auto* const compatibility = [] {
+        UErrorCode status = U_ZERO_ERROR;
+        return icu::Normalizer2::getNFKDInstance(status);
+    }();
+    const auto code = static_cast<UChar32>(character);
+    icu::UnicodeString parts;
+    if (!compatibility->getDecomposition(code, parts))
+        parts.setTo(code);
+    for (int at = 0; at < parts.length(); at = parts.moveIndex32(at, 1)) {
+        const auto part = parts.char32At(at);
+        if ((U_GET_GC_MASK(part) & U_GC_M_MASK) == 0)
+            utf8::append(folded, static_cast<char32_t>(u_tolower(part)));
+    }
+}
+
+/// A folded text, and where in the original each of its characters began.
+struct FoldedText {
+    explicit FoldedText(std::string_view original) : length(original.size()) {
+        for (std::size_t at = 0; at < original.size();) {
+            starts.push_back({folded.size(), at});
+            append_folded(folded, utf8::take(original, at));
+        }
+    }
+
+    /// Where a place in the folded text lies in the original. Inside a character's folded form: behind it.
+    std::size_t original_of(std::size_t place) const {
+        const auto next = std::ranges::upper_bound(starts, place, {}, &Start::folded);
+        if (next != starts.begin() && std::prev(next)->folded == place)
+            return std::prev(next)->original;
+        return next == starts.end() ? length : next->original;
+    }
+
+    struct Start {
+        std::size_t folded;
+        std::size_t original;
+    };
+    std::string folded;
+    std::vector<Start> starts;
+    std::size_t length;
+};
+
+template <class Separates> std::vector<std::string_view> split(std::string_view text, Separates separates) {
+    std::vector<std::string_view> pieces;
+    std::size_t start = 0;
+    for (std::size_t at = 0; at < text.size();) {
+        const auto here = at;
+        if (!separates(utf8::take(text, at)))
+            continue;
+        if (here > start)
+            pieces.push_back(text.substr(start, here - start));
+        start = at;
+    }
+    if (start < text.size())
+        pieces.push_back(text.substr(start));
+    return pieces;
+}
+
+std::vector<std::string_view> words_of(std::string_view text) {
+    return split(text, [](char32_t character) { return !text::is_letter_or_digit(character); });
+}
+
+void append_ranges(std::vector<Range>& ranges, const FoldedText& text, std::string_view query) {
+    const auto wanted = fold(text::trim(query));
+    if (wanted.empty())
+        return;
+    for (auto at = text.folded.find(wanted); at != std::string::npos;
+         at = text.folded.find(wanted, at + wanted.size())) {
+        const Range range{text.original_of(at), text.original_of(at + wanted.size())};
+        if (range.start < range.end)
+            ranges.push_back(range);
+    }
+}
+
+} // namespace
+
+std::string fold(std::string_view text) {
+    std::string folded;
+    folded.reserve(text.size());
+    for (std::size_t at = 0; at < text.size();)
+        append_folded(folded, utf8::take(text, at));
+    return folded;
+}
+
+std::vector<Range> find_ranges(std::string_view text, std::string_view query) {
+    std::vector<Range> ranges;
+    append_ranges(ranges, FoldedText(text), query);
+    return ranges;
+}
+
+std::vector<Range> match_ranges(std::string_view text, std::string_view query) {
+    const FoldedText folded(text);
+    std::vector<Range> found;
+    append_ranges(found, folded, query);
+    if (!found.empty())
+        return found;
+
+    for (const auto word : words_of(query))
+        append_ranges(found, folded, word);
+    std::ranges::sort(found, {}, &Range::start);
+    std::vector<Range> merged;
+    for (const auto& range : found) {
+        if (merged.empty() || range.start >= merged.back().end)
+            merged.push_back(range);
+        else
+            merged.back().end = std::max(merged.back().end, range.end);
+    }
+    return merged;
+}
+
+Query::Query(std::string_view typed) {
+    const auto folded = fold(typed);
+    for (const auto word : split(folded, text::is_space)) {
+        m_words.emplace_back(word);
+        m_text += m_text.empty() ? "" : " ";
+        m_text += word;
+    }
+}
+
+Fit Query::fit(std::string_view name) const {
+    const auto folded = fold(name);
+    if (folded.starts_with(m_text))
+        return Fit::Start;
+    const auto names_words = words_of(folded);
+    const auto starts_a_word = [&](const std::string& word) {
+        return std::ranges::any_of(names_words, [&](auto whole) { return whole.starts_with(word); });
+    };
+    if (std::ranges::all_of(m_words, starts_a_word))
+        return Fit::StartsOfWords;
+    const auto is_inside = [&](const std::string& word) { return folded.contains(word); };
+    return std::ranges::all_of(m_words, is_inside) ? Fit::Inside : Fit::None;
+}
+
+std::optional<int> Query::rank(std::string_view name, std::string_view second_name) const {
+    if (const auto fits = fit(name); fits != Fit::None)
+        return static_cast<int>(fits);
+    if (const auto fits = fit(second_name); fits != Fit::None && !second_name.empty())
+        return static_cast<int>(Fit::None) + static_cast<int>(fits);
+    return std::nullopt;
+}
+
+} // namespace velmo::search
