@@ -1,28 +1,44 @@
-#include "app/shell/shell.h"
+#include "app/start/crash.h"
+#include "app/start/failure_box.h"
+#include "app/start/log_file.h"
+#include "app/start/program.h"
 #include "app/ui/window.h"
-#include "platform/user_folders.h"
+#include "platform/desktop/session_bus.h"
 
 #include <QGuiApplication>
-#include <QQmlEngine>
-#include <QQuickWindow>
 
-#include <cstdio>
+#include <cerrno>
 
 int main(int argc, char** argv) {
-    const QGuiApplication application(argc, argv);
-    velmo::prepare_windows();
+    using namespace velmo;
+    const std::vector<std::string> arguments(argv + 1, argv + argc);
+    if (is_failure_box(arguments))
+        return run_failure_box(argc, argv);
 
-    const auto folder = velmo::user_data_folder() / "velmo";
-    std::filesystem::create_directories(folder);
-    velmo::Shell shell({.folder = folder, .server = "ws://127.0.0.1:5281/ws"});
-    QObject::connect(&shell, &velmo::Shell::failed, [] { QGuiApplication::exit(1); });
-
-    QQmlEngine engine;
-    const auto window = velmo::open_window(engine, "MainWindow", {{"shell", QVariant::fromValue(&shell)}});
-    if (!window) {
-        std::fprintf(stderr, "%s\n", qUtf8Printable(window.error()));
-        return 1;
+    const auto options = read_options(arguments);
+    if (!options) {
+        fmt::print(stderr, "{}\n", options.error());
+        return 101;
     }
-    shell.open();
+
+    const auto& folder = options->data_folder;
+    auto instance = Instance::take(folder);
+    if (!instance && instance.error().number == EWOULDBLOCK) {
+        call_running_instance(folder, process_environment("XDG_ACTIVATION_TOKEN").value_or(""));
+        fmt::print(stderr, "velmo is already running for {} (its window was asked to come forward).\n",
+                   folder.native());
+        return 0;
+    }
+
+    start_log(folder);
+    report_crashes(folder / "velmo.log");
+
+    never_start_a_session_bus();
+    const QGuiApplication application(argc, argv);
+    if (!options->scripted())
+        tell_of_crashes_by(failure_box_command(folder));
+    prepare_windows();
+    Program program(*options, std::move(instance));
+    program.start();
     return QGuiApplication::exec();
 }

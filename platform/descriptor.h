@@ -21,6 +21,8 @@ public:
 
     explicit operator bool() const { return m_number >= 0; }
     int number() const { return m_number; }
+    /// Whoever takes the number closes it.
+    int release() { return std::exchange(m_number, -1); }
 
 private:
     int m_number = -1;

@@ -3,6 +3,7 @@
 #include "core/text.h"
 #include "core/utf8.h"
 
+#include <fmt/ranges.h>
 #include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 
@@ -59,25 +60,21 @@ struct FoldedText {
     std::size_t length;
 };
 
-template <class Separates> std::vector<std::string_view> split(std::string_view text, Separates separates) {
-    std::vector<std::string_view> pieces;
-    std::size_t start = 0;
+std::vector<std::string> split_at_spaces(std::string_view text) {
+    std::vector<std::string> pieces(1);
     for (std::size_t at = 0; at < text.size();) {
-        const auto here = at;
-        if (!separates(utf8::take(text, at)))
-            continue;
-        if (here > start)
-            pieces.push_back(text.substr(start, here - start));
-        start = at;
+        const auto start = at;
+        if (!text::is_space(utf8::take(text, at)))
+            pieces.back() += text.substr(start, at - start);
+        else if (!pieces.back().empty())
+            pieces.emplace_back();
     }
-    if (start < text.size())
-        pieces.push_back(text.substr(start));
+    if (pieces.back().empty())
+        pieces.pop_back();
     return pieces;
 }
 
-std::vector<std::string_view> words_of(std::string_view text) {
-    return split(text, [](char32_t character) { return !text::is_letter_or_digit(character); });
-}
+std::vector<std::string_view> words_of(std::string_view text) { return text::words(text, text.size()); }
 
 void append_ranges(std::vector<Range>& ranges, const FoldedText& text, std::string_view query) {
     const auto wanted = fold(text::trim(query));
@@ -127,14 +124,8 @@ std::vector<Range> match_ranges(std::string_view text, std::string_view query) {
     return merged;
 }
 
-Query::Query(std::string_view typed) {
-    const auto folded = fold(typed);
-    for (const auto word : split(folded, text::is_space)) {
-        m_words.emplace_back(word);
-        m_text += m_text.empty() ? "" : " ";
-        m_text += word;
-    }
-}
+Query::Query(std::string_view typed)
+    : m_words(split_at_spaces(fold(typed))), m_text(fmt::format("{}", fmt::join(m_words, " "))) {}
 
 Fit Query::fit(std::string_view name) const {
     const auto folded = fold(name);

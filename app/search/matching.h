@@ -41,8 +41,8 @@ public:
     std::optional<int> rank(std::string_view name, std::string_view second_name = {}) const;
 
 private:
-    std::string m_text; ///< folded, with single blanks
-    std::vector<std::string> m_words;
+    std::vector<std::string> m_words; ///< folded
+    std::string m_text;               ///< the same with single blanks
 };
 
 } // namespace velmo::search

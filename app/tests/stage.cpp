@@ -25,13 +25,15 @@ struct Stage::Warnings {
 
 namespace {
 
-std::unique_ptr<QQuickWindow> open(QQmlEngine& engine, const QUrl& url, const QByteArray& source) {
+std::unique_ptr<QQuickWindow> open(QQmlEngine& engine, const QUrl& url, const QByteArray& source,
+                                   const QVariantMap& properties) {
     QQmlComponent component(&engine);
     if (source.isEmpty())
         component.loadUrl(url);
     else
         component.setData(source, url);
-    std::unique_ptr<QObject> root(component.create());
+    std::unique_ptr<QObject> root(component.isReady() ? component.createWithInitialProperties(properties)
+                                                      : nullptr);
     if (!qobject_cast<QQuickWindow*>(root.get()))
         qFatal("no window: %s", qUtf8Printable(component.errorString()));
     return std::unique_ptr<QQuickWindow>(static_cast<QQuickWindow*>(root.release()));
@@ -74,9 +76,9 @@ void for_each_visible(const QQuickItem& parent, const std::function<void(const Q
 
 } // namespace
 
-Stage::Stage(const QUrl& url, const QByteArray& source)
+Stage::Stage(const QUrl& url, const QByteArray& source, const QVariantMap& properties)
     : m_warnings(std::make_unique<Warnings>()), m_engine(std::make_unique<QQmlEngine>()),
-      m_window(open(*m_engine, url, source)), m_hand(*m_window) {
+      m_window(open(*m_engine, url, source, properties)), m_hand(*m_window) {
     m_window->requestActivate();
     picture();
 }
@@ -85,6 +87,10 @@ Stage::Stage(const QString& item) : Stage(QUrl("qrc:/stage.qml"), QString(frame)
 
 Stage Stage::of_file(const QString& name) {
     return {QUrl::fromLocalFile(QDir(VELMO_TESTS).filePath(name)), {}};
+}
+
+Stage Stage::of_window(const QString& name, const QVariantMap& properties) {
+    return {QUrl("qrc:/qt-project.org/imports/velmo/" + name + ".qml"), {}, properties};
 }
 
 Stage::~Stage() = default;

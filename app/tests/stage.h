@@ -18,6 +18,8 @@ public:
     explicit Stage(const QString& item);
     /// Opens a file of this folder whose root is a Window.
     static Stage of_file(const QString& name);
+    /// Opens a window of the program, NAME.qml, with these properties.
+    static Stage of_window(const QString& name, const QVariantMap& properties);
     ~Stage();
 
     QQuickWindow& window() { return *m_window; }
@@ -42,7 +44,7 @@ public:
 
 private:
     struct Warnings;
-    Stage(const QUrl& url, const QByteArray& source);
+    Stage(const QUrl& url, const QByteArray& source, const QVariantMap& properties = {});
 
     std::unique_ptr<Warnings> m_warnings;
     std::unique_ptr<QQmlEngine> m_engine;

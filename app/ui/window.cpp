@@ -1,5 +1,6 @@
 #include "app/ui/window.h"
 
+#include "app/shell/action_handler.h"
 #include "app/ui/caret.h"
 #include "app/ui/logo.h"
 #include "app/ui/theme.h"
@@ -37,12 +38,15 @@ void prepare_windows() {
     QQuickWindow::setTextRenderType(QQuickWindow::NativeTextRendering);
     QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
     rest_the_caret();
+    listen_for_action_keys();
 }
 
 std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,
                                                                   const QVariantMap& properties) {
     QQmlComponent component(&engine, QUrl("qrc:/qt-project.org/imports/velmo/" + name + ".qml"));
-    std::unique_ptr<QObject> root(component.createWithInitialProperties(properties));
+    // Qt would crash on a file with a mistake in it.
+    std::unique_ptr<QObject> root(component.isReady() ? component.createWithInitialProperties(properties)
+                                                      : nullptr);
     if (!root)
         return std::unexpected(component.errorString());
     if (!qobject_cast<QQuickWindow*>(root.get()))

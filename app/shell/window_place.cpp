@@ -1,0 +1,113 @@
+#include "app/shell/window_place.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <QWindow>
+
+#include <algorithm>
+#include <chrono>
+
+namespace velmo {
+
+namespace {
+
+constexpr QSize usual_size(1000, 680), smallest_size(720, 460);
+/// So much of a window must lie on a display for somebody to find it.
+constexpr QSize visible_corner(120, 60);
+
+std::string name_of(const QScreen& screen) { return screen.name().toStdString(); }
+
+std::vector<Display> all_displays() {
+    std::vector<Display> displays{
+        {name_of(*QGuiApplication::primaryScreen()), QGuiApplication::primaryScreen()->geometry()}};
+    for (const auto* screen : QGuiApplication::screens())
+        if (screen != QGuiApplication::primaryScreen())
+            displays.push_back({name_of(*screen), screen->geometry()});
+    return displays;
+}
+
+/// Wayland tells nobody where a window is.
+bool knows_positions() { return !QGuiApplication::platformName().startsWith("wayland"); }
+
+} // namespace
+
+QRect place_for(const std::optional<SavedWindow>& saved, const std::vector<Display>& displays) {
+    const auto in_the_middle = [&](QSize size) {
+        return QRect(displays.front().area.center() - QPoint(size.width() - 1, size.height() - 1) / 2, size);
+    };
+    if (!saved)
+        return in_the_middle(usual_size);
+
+    const QRect wanted(QPointF(saved->x, saved->y).toPoint(),
+                       QSizeF(saved->w, saved->h).toSize().expandedTo(smallest_size));
+    const auto held_it = [&](const Display& display) {
+        if (saved->display)
+            return display.name == *saved->display;
+        const auto seen = display.area.intersected(wanted).size();
+        return seen.expandedTo(visible_corner) == seen;
+    };
+    const auto display = std::ranges::find_if(displays, held_it);
+    if (display == displays.end())
+        return in_the_middle(usual_size);
+
+    const auto& area = display->area;
+    const auto size = wanted.size().boundedTo(area.size());
+    return {std::clamp(wanted.x(), area.x(), area.x() + area.width() - size.width()),
+            std::clamp(wanted.y(), area.y(), area.y() + area.height() - size.height()), size.width(),
+            size.height()};
+}
+
+WindowPlace::WindowPlace(QWindow& window, Settings& settings)
+    : m_window(window), m_settings(settings), m_area(place_for(settings.prefs().window, all_displays())) {
+    window.setGeometry(m_area);
+    if (const auto& saved = settings.prefs().window; saved && saved->maximized)
+        window.setWindowStates(Qt::WindowMaximized);
+
+    m_rest.setSingleShot(true);
+    m_rest.setInterval(std::chrono::milliseconds(500));
+    connect(&m_rest, &QTimer::timeout, this, &WindowPlace::remember);
+    const auto wait = [this] {
+        // What happens to it while it closes isn't the user's doing.
+        if (m_window.isVisible())
+            m_rest.start();
+    };
+    connect(&window, &QWindow::xChanged, this, wait);
+    connect(&window, &QWindow::yChanged, this, wait);
+    connect(&window, &QWindow::widthChanged, this, wait);
+    connect(&window, &QWindow::heightChanged, this, wait);
+    connect(&window, &QWindow::windowStateChanged, this, wait);
+    connect(&window, &QWindow::visibleChanged, this, [this](bool visible) {
+        if (!visible && m_rest.isActive())
+            remember();
+    });
+}
+
+void WindowPlace::remember() {
+    m_rest.stop();
+    const auto states = m_window.windowStates();
+    if (states == Qt::WindowNoState && knows_positions())
+        m_area = m_window.geometry();
+    else if (states == Qt::WindowNoState)
+        m_area.setSize(m_window.size());
+
+    SavedWindow place{.x = qreal(m_area.x()),
+                      .y = qreal(m_area.y()),
+                      .w = qreal(m_area.width()),
+                      .h = qreal(m_area.height()),
+                      .maximized = states.testFlag(Qt::WindowMaximized)};
+    if (const auto* screen = m_window.screen())
+        place.display = name_of(*screen);
+    m_settings.change([&](Prefs& prefs) { prefs.window = place; });
+}
+
+void bring_forward(QWindow& window, const QByteArray& activation_token) {
+    // Qt takes it from here when it asks the desktop.
+    if (!activation_token.isEmpty())
+        qputenv("XDG_ACTIVATION_TOKEN", activation_token);
+    window.setWindowStates(window.windowStates() & ~Qt::WindowMinimized);
+    window.show();
+    window.raise();
+    window.requestActivate();
+}
+
+} // namespace velmo

@@ -1,0 +1,132 @@
+#include "app/start/program.h"
+
+#include "app/settings/server_host.h"
+#include "app/start/failure_box.h"
+#include "app/start/timed_steps.h"
+#include "app/ui/theme.h"
+#include "app/ui/window.h"
+#include "core/log.h"
+
+#include <QCoreApplication>
+#include <QProcess>
+#include <QScreen>
+#include <QTimer>
+
+#include <chrono>
+#include <cstdio>
+
+namespace velmo {
+
+namespace {
+
+constexpr auto component = "velmo";
+
+void show_in_the_middle(QQuickWindow& window) {
+    QRect area(QPoint(), window.size());
+    area.moveCenter(window.screen()->geometry().center());
+    window.setGeometry(area);
+    window.show();
+}
+
+} // namespace
+
+Program::Program(StartOptions options, FileResult<Instance> instance)
+    : m_options(std::move(options)), m_instance(std::move(instance)), m_settings(m_options.data_folder) {}
+
+void Program::start() {
+    follow_appearance();
+    if (!m_instance) {
+        log::error(component, "can't use the account folder: {}", m_instance.error().text());
+        return open_trouble_window(folder_trouble(m_instance.error(), m_options.data_folder));
+    }
+    m_show_port = std::make_unique<ShowPort>(m_instance->take_show_port());
+    connect(m_show_port.get(), &ShowPort::show_requested, this, &Program::come_forward);
+    open_account();
+}
+
+void Program::follow_appearance() {
+    if (m_options.appearance != Appearance::System)
+        return theme().set_dark(m_options.appearance == Appearance::Dark);
+    m_colors.emplace();
+    connect(&*m_colors, &ColorScheme::changed, &theme(), &Theme::set_dark);
+}
+
+void Program::open_account() {
+    const auto server = m_options.server.value_or(server_url_of(m_settings.prefs().server_host.value_or("")));
+    m_shell = std::make_unique<Shell>(Shell::Place{.folder = m_options.data_folder, .server = server});
+    connect(m_shell.get(), &Shell::homeChanged, this, &Program::show_main_window);
+    connect(m_shell.get(), &Shell::failed, this, [this](const std::optional<StoreError>& error) {
+        open_trouble_window(account_trouble(error, m_options.data_folder));
+    });
+    m_shell->open();
+
+    if (!make_window("MainWindow", {{"shell", QVariant::fromValue(m_shell.get())}}))
+        return;
+    m_place = std::make_unique<WindowPlace>(*m_window, m_settings);
+    // Most accounts open faster than this: then the window's first picture is the home. A keyring may also
+    // wait for its user.
+    QTimer::singleShot(std::chrono::milliseconds(400), m_window.get(), [this] { show_main_window(); });
+}
+
+void Program::show_main_window() {
+    if (!m_place || m_window->isVisible())
+        return;
+    // There is no other way to a window that isn't shown.
+    if (m_options.background && !m_options.scripted())
+        m_window->showMinimized();
+    else
+        m_window->show();
+}
+
+void Program::open_trouble_window(const Trouble& trouble) {
+    m_place.reset();
+    m_trouble = std::make_unique<TroubleView>(trouble);
+    if (!make_window("TroubleWindow", {{"trouble", QVariant::fromValue(m_trouble.get())}}))
+        return;
+    show_in_the_middle(*m_window);
+    run_timed_steps(*m_window, m_options.steps);
+}
+
+bool Program::make_window(const QString& name, const QVariantMap& properties) {
+    auto hidden = properties;
+    hidden.insert("visible", false);
+    auto window = open_window(m_engine, name, hidden);
+    if (!window) {
+        fail(window.error());
+        return false;
+    }
+    m_window = std::move(*window);
+    connect(m_window.get(), &QQuickWindow::sceneGraphError, this,
+            [this](QQuickWindow::SceneGraphError, const QString& reason) {
+                fail("no OpenGL window: " + reason);
+            });
+    // A script works while somebody uses this PC.
+    m_window->setProperty("_q_showWithoutActivating", m_options.scripted());
+    if (m_colors)
+        m_colors->wait_for_first_answer(std::chrono::milliseconds(200));
+    return true;
+}
+
+/// Without a window there is nothing to go on with.
+void Program::fail(const QString& reason) {
+    log::error(component, "the window can't open: {}", reason.toStdString());
+    fmt::print(stderr, "velmo can't open its window: {}\n", reason.toStdString());
+    if (!m_options.scripted()) {
+        QStringList command;
+        for (const auto& word : failure_box_command(m_options.data_folder))
+            command << QString::fromStdString(word);
+        QProcess::startDetached(command.takeFirst(), command << reason);
+    }
+    QMetaObject::invokeMethod(qApp, [] { QCoreApplication::exit(1); }, Qt::QueuedConnection);
+}
+
+void Program::come_forward(const QByteArray& activation_token) {
+    if (m_options.scripted()) {
+        std::puts(R"({"shown":true})");
+        std::fflush(stdout);
+    } else if (m_window) {
+        bring_forward(*m_window, activation_token);
+    }
+}
+
+} // namespace velmo

@@ -1,0 +1,50 @@
+#pragma once
+#include "app/settings/settings.h"
+#include "app/shell/shell.h"
+#include "app/shell/window_place.h"
+#include "app/start/instance.h"
+#include "app/start/options.h"
+#include "app/start/show_port.h"
+#include "app/start/trouble.h"
+#include "platform/desktop/color_scheme.h"
+
+#include <QQmlEngine>
+#include <QQuickWindow>
+
+#include <memory>
+
+namespace velmo {
+
+/// The program from its first window to its last, once the data folder is its own.
+class Program : public QObject {
+    Q_OBJECT
+
+public:
+    Program(StartOptions options, FileResult<Instance> instance);
+
+    /// Opens the account in the main window, or the window that says what keeps it from that.
+    void start();
+
+private:
+    void follow_appearance();
+    void open_account();
+    void show_main_window();
+    void open_trouble_window(const Trouble& trouble);
+    /// Makes the window of NAME.qml the program's, without showing it. False when it can't be made.
+    bool make_window(const QString& name, const QVariantMap& properties);
+    void fail(const QString& reason);
+    void come_forward(const QByteArray& activation_token);
+
+    StartOptions m_options;
+    FileResult<Instance> m_instance;
+    Settings m_settings;
+    std::optional<ColorScheme> m_colors; ///< when the user leaves light and dark to the desktop
+    std::unique_ptr<Shell> m_shell;
+    std::unique_ptr<TroubleView> m_trouble;
+    QQmlEngine m_engine;
+    std::unique_ptr<QQuickWindow> m_window;
+    std::unique_ptr<WindowPlace> m_place;
+    std::unique_ptr<ShowPort> m_show_port;
+};
+
+} // namespace velmo

@@ -1,0 +1,47 @@
+#include "app/start/show_port.h"
+
+#include <QTcpSocket>
+#include <QTimer>
+
+#include <chrono>
+
+namespace velmo {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr qint64 longest_request = 8192;
+constexpr auto longest_wait = 2s;
+
+} // namespace
+
+ShowPort::ShowPort(Descriptor socket) {
+    m_server.setSocketDescriptor(socket.release());
+    connect(&m_server, &QTcpServer::newConnection, this, [this] {
+        while (auto* caller = m_server.nextPendingConnection())
+            serve(*caller);
+    });
+}
+
+void ShowPort::serve(QTcpSocket& caller) {
+    const auto take_request = [this, &caller] {
+        const bool show = caller.readLine().trimmed() == "show";
+        const auto token = caller.readLine().trimmed();
+        caller.disconnect(this);
+        caller.abort();
+        caller.deleteLater();
+        if (show)
+            Q_EMIT show_requested(token);
+    };
+    caller.setReadBufferSize(longest_request);
+    // Both lines come in one piece: whoever sends only the first isn't kept waiting for a second.
+    connect(&caller, &QTcpSocket::readyRead, this, [&caller, take_request] {
+        if (caller.canReadLine() || caller.bytesAvailable() == longest_request)
+            take_request();
+    });
+    connect(&caller, &QTcpSocket::readChannelFinished, this, take_request);
+    QTimer::singleShot(longest_wait, &caller, &QTcpSocket::abort);
+}
+
+} // namespace velmo

@@ -1,0 +1,65 @@
+#include "platform/files.h"
+#include "platform/tests/temporary_folder.h"
+
+#include <QProcess>
+
+#include <gmock/gmock.h>
+
+namespace velmo {
+
+using testing::HasSubstr;
+
+namespace {
+
+/// velmo itself, on an invisible screen and with a data folder of its own.
+class Start : public testing::Test {
+protected:
+    /// Started for a script, which says on standard output what would otherwise happen to the window.
+    std::unique_ptr<QProcess> start() {
+        auto process = std::make_unique<QProcess>();
+        process->start(VELMO_PROGRAM,
+                       {"--data", QString::fromStdString(m_folder.path()), "--do", "wait:60000"});
+        EXPECT_TRUE(process->waitForStarted());
+        return process;
+    }
+    std::string file(const char* name) {
+        const auto content = files::read(m_folder.path() / name).value();
+        return content ? std::string(text_of(*content)) : std::string();
+    }
+    /// Until the folder is its own, and it can be called.
+    void wait_until_it_runs(const QProcess& process) {
+        const auto id = ' ' + std::to_string(process.processId());
+        for (int tries = 0; tries < 1000 && !file("velmo.port").ends_with(id); ++tries)
+            ::usleep(10'000);
+        EXPECT_THAT(file("velmo.port"), testing::EndsWith(id));
+    }
+
+private:
+    TemporaryFolder m_folder;
+};
+
+} // namespace
+
+TEST_F(Start, ASecondOneCallsTheFirstAndLeavesItsFilesAlone) {
+    const auto first = start();
+    wait_until_it_runs(*first);
+    const auto log = file("velmo.log");
+
+    const auto second = start();
+    ASSERT_TRUE(second->waitForFinished());
+    EXPECT_EQ(second->exitCode(), 0);
+    EXPECT_THAT(second->readAllStandardError().toStdString(), HasSubstr("velmo is already running for /"));
+    ASSERT_TRUE(first->waitForReadyRead());
+    EXPECT_EQ(first->readAllStandardOutput().toStdString(), "{\"shown\":true}\n");
+    EXPECT_EQ(file("velmo.old.log"), "");
+    first->kill();
+    first->waitForFinished();
+
+    // After a sudden end, the folder is free again.
+    const auto next = start();
+    wait_until_it_runs(*next);
+    next->kill();
+    next->waitForFinished();
+}
+
+} // namespace velmo
