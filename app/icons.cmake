@@ -6,10 +6,10 @@ velmo_npm_package(lucide "lucide-static@1.43.0"
 set(icons
   app-window arrow-up at-sign audio-lines audio-waveform badge-check ban bell bell-off camera captions chart-bar check
   check-check chevron-down chevron-right circle circle-alert circle-arrow-down circle-check circle-minus circle-pause
-  circle-play circle-x clock copy delete download ellipsis face-slightly-smiling face-slightly-smiling-plus file
+  circle-play circle-x clock copy delete download ellipsis eye-off face-slightly-smiling face-slightly-smiling-plus file
   file-archive file-spreadsheet file-up film forward headphones image images inbox info key-round link list-checks
   list-todo loader lock lock-open maximize-2 message-circle message-square-text messages-square mic mic-off minimize-2
-  monitor music notebook-pen paperclip pencil phone phone-call phone-incoming phone-missed phone-off plus qr-code radio
+  monitor moon music notebook-pen paperclip pencil phone phone-call phone-incoming phone-missed phone-off plus qr-code radio
   reply scan-face screen-share screen-share-off search server settings settings-2 shield-check square square-check
   square-pen square-plus square-x sticker timer trash user-plus user-round-search user-round-x users video video-off
   volume-2 wifi-off x)

@@ -9,16 +9,10 @@ FocusScope {
 
     focus: true
     Keys.onEscapePressed: event => {
-        event.accepted = view.home.page !== Home.NoPage;
-        view.home.closePage();
+        event.accepted = home.page !== Home.NoPage;
+        home.closePage();
     }
 
-    Loader {
-        active: view.home.onboarding !== null
-        anchors.fill: parent
-        focus: active
-        sourceComponent: OnboardingView { onboarding: view.home.onboarding }
-    }
     Item {
         visible: view.home.onboarding === null
         anchors.fill: parent
@@ -26,7 +20,8 @@ FocusScope {
         Sidebar {
             id: sidebar
             home: view.home
-            width: 300
+            // In a small window the chat keeps its room.
+            width: Math.min(view.home.sidebarWidth, Math.max(230, view.width - 420))
             height: parent.height
         }
         Item {
@@ -53,5 +48,39 @@ FocusScope {
                 anchors.fill: parent
             }
         }
+        SidebarEdge {
+            home: view.home
+            room: view.width
+            x: sidebar.width - 3
+            height: parent.height
+        }
+    }
+    Loader {
+        active: view.home.onboarding !== null
+        anchors.fill: parent
+        focus: active
+        sourceComponent: OnboardingView { onboarding: view.home.onboarding }
+    }
+    Notice {
+        text: view.home.notice
+    }
+    Loader {
+        active: view.home.switcher !== null
+        anchors.fill: parent
+        sourceComponent: QuickSwitcherView {
+            switcher: view.home.switcher
+            onDismissed: view.home.toggleSwitcher()
+        }
+    }
+
+    Connections {
+        target: view.home
+        function onVisibleChatChanged() { view.returnFocus(); }
+        function onSwitcherChanged() { view.returnFocus(); }
+    }
+    // Where the keyboard goes when what had it is gone.
+    function returnFocus() {
+        if (home.switcher === null && home.visibleChat !== "")
+            pane.forceActiveFocus();
     }
 }

@@ -1,8 +1,90 @@
 import QtQuick
+import QtQuick.Layouts
 import velmo
 
 // The column at the left: who the user is, and everybody they chat with.
 Rectangle {
+    id: sidebar
+
     required property Home home
+    readonly property AppModel app: home.app
+
     color: Theme.sidebar
+
+    ColumnLayout {
+        anchors.fill: parent
+        anchors.rightMargin: 1
+        spacing: 0
+
+        SidebarHeader {
+            home: sidebar.home
+            Layout.fillWidth: true
+        }
+        SearchButton {
+            objectName: "search-button"
+            Layout.fillWidth: true
+            Layout.leftMargin: 12
+            Layout.rightMargin: 12
+            Layout.bottomMargin: 8
+            onClicked: sidebar.home.toggleSwitcher()
+        }
+        SidebarBanner {
+            objectName: "link-state"
+            visible: sidebar.app.link !== AppModel.Connected
+            symbol: "wifi-off"
+            text: sidebar.app.link === AppModel.Connecting ? "Connecting…" : "Can't reach the server · trying again"
+        }
+        SidebarBanner {
+            objectName: "disk-full"
+            visible: sidebar.app.diskFull
+            symbol: "circle-alert"
+            text: "The drive is full: make some room for velmo"
+            tip: "Files that come in wait until there's room again."
+            color: Theme.orange
+        }
+        ChatList {
+            id: chats
+            home: sidebar.home
+            visible: count > 0
+            Layout.fillWidth: true
+            Layout.fillHeight: true
+        }
+        Item {
+            visible: !chats.visible
+            Layout.fillWidth: true
+            Layout.fillHeight: true
+
+            Column {
+                anchors.centerIn: parent
+                width: parent.width - 48
+                spacing: 14
+
+                EmptyState {
+                    width: parent.width
+                    symbol: "user-plus"
+                    title: "No chats yet"
+                    hint: "Add someone with your contact link or QR code."
+                    iconSize: 36
+                    titleSize: Theme.Subtitle
+                    hintSize: Theme.Compact
+                }
+                Button {
+                    objectName: "empty-add"
+                    anchors.horizontalCenter: parent.horizontalCenter
+                    text: "Add Contact"
+                    primary: true
+                    onClicked: sidebar.home.togglePage(Home.AddContact)
+                }
+            }
+        }
+        SidebarFooter {
+            home: sidebar.home
+            Layout.fillWidth: true
+        }
+    }
+    Divider {
+        width: 1
+        height: parent.height
+        anchors.right: parent.right
+    }
 }

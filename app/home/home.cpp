@@ -5,10 +5,23 @@
 #include <QMetaEnum>
 
 namespace velmo {
+namespace {
 
-Home::Home(AppModel& app) : m_app(&app) {
+constexpr double narrowest_sidebar = 230;
+constexpr double widest_sidebar = 520;
+/// What a wider sidebar leaves to the chat.
+constexpr double narrowest_chat = 420;
+
+} // namespace
+
+Home::Home(AppModel& app, velmo::Settings& settings)
+    : m_app(&app), m_settings(&settings), m_chat_rows(app),
+      m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {
+    connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);
     if (app.my_name().isEmpty())
         ask_for_a_name();
+    else
+        open_last_chat();
     connect(&app, &AppModel::chatRemoved, this, [this](const QString& chat) {
         if (chat == m_chat)
             set_chat({});
@@ -24,6 +37,15 @@ Home::Home(AppModel& app) : m_app(&app) {
 QString Home::page_file() const {
     return m_page == NoPage ? QString()
                             : QMetaEnum::fromType<Page>().valueToKey(m_page) + QString("Page.qml");
+}
+
+QString Home::title() const {
+    std::int64_t unread = 0;
+    for (const ChatEntry& chat : m_app->chats()) {
+        if (!chat.muted && chat.kind != ChatKind::Secret)
+            unread += chat.unread;
+    }
+    return unread > 0 ? QString("velmo (%1)").arg(unread) : "velmo";
 }
 
 void Home::openPage(Page page, const QString& text) {
@@ -59,6 +81,40 @@ void Home::openChatWith(const QString& account) {
     });
 }
 
+void Home::toggleSwitcher() {
+    if (m_switcher)
+        return close_switcher();
+    if (m_onboarding)
+        return;
+    m_switcher = new QuickSwitcher(*m_app, this);
+    connect(m_switcher, &QuickSwitcher::chosen, this, &Home::go_to);
+    Q_EMIT switcherChanged();
+}
+
+void Home::close_switcher() {
+    std::exchange(m_switcher, nullptr)->deleteLater();
+    Q_EMIT switcherChanged();
+}
+
+void Home::go_to(const SwitcherRow& place) {
+    close_switcher();
+    if (place.chat.isEmpty())
+        openChatWith(place.account);
+    else
+        openChat(place.chat, place.message);
+}
+
+void Home::resizeSidebar(qreal width, qreal window_width) {
+    const double widest = std::clamp(window_width - narrowest_chat, narrowest_sidebar, widest_sidebar);
+    const qreal allowed = std::clamp(width, narrowest_sidebar, widest);
+    if (std::exchange(m_sidebar_width, allowed) != allowed)
+        Q_EMIT sidebarWidthChanged();
+}
+
+void Home::keepSidebarWidth() {
+    m_settings->change([this](Prefs& prefs) { prefs.sidebar = m_sidebar_width; });
+}
+
 void Home::showNotice(const QString& text) {
     m_notice = text;
     m_notice_time.start();
@@ -76,8 +132,16 @@ void Home::set_chat(const QString& chat) {
     if (m_chat == chat)
         return;
     m_chat = chat;
+    if (!chat.isEmpty() && m_settings->prefs().last_chat != chat.toStdString())
+        m_settings->change([&](Prefs& prefs) { prefs.last_chat = chat.toStdString(); });
     Q_EMIT chatChanged();
     Q_EMIT visibleChatChanged();
+}
+
+void Home::open_last_chat() {
+    const auto last = m_settings->prefs().last_chat.value_or("");
+    if (m_app->chat(last))
+        openChat(QString::fromStdString(last));
 }
 
 void Home::ask_for_a_name() {

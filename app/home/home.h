@@ -1,5 +1,8 @@
 #pragma once
+#include "app/home/chat_rows.h"
 #include "app/home/onboarding.h"
+#include "app/home/quick_switcher.h"
+#include "app/settings/settings.h"
 
 #include <QTimer>
 
@@ -23,6 +26,14 @@ class Home : public QObject {
     Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
     /// The chat that can be seen.
     Q_PROPERTY(QString visibleChat READ visible_chat NOTIFY visibleChatChanged)
+    /// The sidebar's list, of ChatRow.
+    Q_PROPERTY(QAbstractItemModel* chatRows READ chat_rows CONSTANT)
+    /// In pixels, as the user has drawn it.
+    Q_PROPERTY(qreal sidebarWidth READ sidebar_width NOTIFY sidebarWidthChanged)
+    /// Null while it is closed.
+    Q_PROPERTY(QuickSwitcher* switcher READ switcher NOTIFY switcherChanged)
+    /// The window's title, with the number of unread messages.
+    Q_PROPERTY(QString title READ title NOTIFY titleChanged)
     Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
 
 public:
@@ -30,7 +41,7 @@ public:
     enum Page { NoPage, AddContact, Requests, NewChat, Contacts, Settings };
     Q_ENUM(Page)
 
-    explicit Home(AppModel& app);
+    Home(AppModel& app, velmo::Settings& settings);
 
     AppModel* app() const { return m_app; }
     Onboarding* onboarding() const { return m_onboarding; }
@@ -39,6 +50,10 @@ public:
     const QString& page_text() const { return m_page_text; }
     const QString& chat() const { return m_chat; }
     QString visible_chat() const { return m_page == NoPage ? m_chat : QString(); }
+    QAbstractItemModel* chat_rows() { return &m_chat_rows; }
+    qreal sidebar_width() const { return m_sidebar_width; }
+    QuickSwitcher* switcher() const { return m_switcher; }
+    QString title() const;
     const QString& notice() const { return m_notice; }
 
     /// Opens a page over the chat, and a fresh one when it is open already.
@@ -51,6 +66,12 @@ public:
     Q_INVOKABLE void openChat(const QString& chat, const QString& message = {});
     /// Opens the chat with a contact, which is made when there is none yet.
     Q_INVOKABLE void openChatWith(const QString& account);
+    /// Opens the quick switcher, or closes it.
+    Q_INVOKABLE void toggleSwitcher();
+    /// Makes the sidebar as wide as that, within what a window of that width allows.
+    Q_INVOKABLE void resizeSidebar(qreal width, qreal window_width);
+    /// Keeps the width for the next start.
+    Q_INVOKABLE void keepSidebarWidth();
     /// Shows one short line for three seconds.
     Q_INVOKABLE void showNotice(const QString& text);
 
@@ -62,14 +83,24 @@ Q_SIGNALS:
     void visibleChatChanged();
     /// The chat pane goes to this message of the open chat.
     void messageWanted(const QString& message);
+    void sidebarWidthChanged();
+    void switcherChanged();
+    void titleChanged();
     void noticeChanged();
 
 private:
     void set_page(Page page, const QString& text);
     void set_chat(const QString& chat);
     void ask_for_a_name();
+    void open_last_chat();
+    void close_switcher();
+    void go_to(const SwitcherRow& place);
 
     AppModel* m_app;
+    velmo::Settings* m_settings;
+    ChatRows m_chat_rows;
+    qreal m_sidebar_width;
+    QuickSwitcher* m_switcher = nullptr;
     Onboarding* m_onboarding = nullptr;
     Page m_page = NoPage;
     QString m_page_text;

@@ -26,6 +26,10 @@ QString status_line(const std::optional<std::string>& emoji, const std::optional
     return parts.join(' ');
 }
 
+bool has_run_out(const PeerStatus& status) {
+    return status.text_until && *status.text_until <= QDateTime::currentMSecsSinceEpoch();
+}
+
 QString name_of(StatusState state) {
     switch (state) {
     case StatusState::Idle:
@@ -53,7 +57,9 @@ PresenceDot::Presence dot_of(StatusState state) {
 
 } // namespace
 
-AppModel::AppModel(std::unique_ptr<Messenger> messenger) : m_messenger(std::move(messenger)) {
+AppModel::AppModel(std::unique_ptr<Messenger> messenger, std::filesystem::path folder)
+    : m_messenger(std::move(messenger)), m_storage(std::move(folder)) {
+    connect(&m_storage, &StorageWatch::changed, this, &AppModel::diskFullChanged);
     // First the events, then the lists: what changes in between is read again.
     m_events = m_messenger->subscribe(
         [this] { QMetaObject::invokeMethod(this, &AppModel::take_events, Qt::QueuedConnection); });
@@ -72,8 +78,10 @@ QString AppModel::account() const { return QString::fromStdString(m_messenger->a
 MyStatus AppModel::my_status() const { return m_my_status.at(QDateTime::currentMSecsSinceEpoch()); }
 
 PresenceDot::Presence AppModel::my_presence() const {
-    return m_link == Connected ? dot_of(my_status().state) : PresenceDot::Offline;
+    return m_link == Connected ? my_state() : PresenceDot::Offline;
 }
+
+PresenceDot::Presence AppModel::my_state() const { return dot_of(my_status().state); }
 
 QString AppModel::my_status_line() const {
     const MyStatus status = my_status();
@@ -92,6 +100,11 @@ PresenceDot::Presence AppModel::presence_of(const AccountId& account) const {
     return status ? dot_of(status->state) : PresenceDot::Online;
 }
 
+QString AppModel::emoji_of(const AccountId& account) const {
+    const auto status = m_messenger->is_online(account) ? m_messenger->status_of(account) : std::nullopt;
+    return status && !has_run_out(*status) ? QString::fromStdString(status->emoji.value_or("")) : QString();
+}
+
 QString AppModel::presenceLine(const QString& account) const {
     const AccountId id = account.toStdString();
     if (!m_messenger->is_online(id))
@@ -99,10 +112,22 @@ QString AppModel::presenceLine(const QString& account) const {
     const auto status = m_messenger->status_of(id).value_or(PeerStatus());
     if (status.state == StatusState::Invisible)
         return {};
-    const QString state = name_of(status.state);
-    const bool has_run_out = status.text_until && *status.text_until <= QDateTime::currentMSecsSinceEpoch();
-    const QString custom = has_run_out ? QString() : status_line(status.emoji, status.text);
-    return custom.isEmpty() ? state : state + " · " + custom;
+    const QString custom = has_run_out(status) ? QString() : status_line(status.emoji, status.text);
+    return custom.isEmpty() ? name_of(status.state) : name_of(status.state) + " · " + custom;
+}
+
+void AppModel::setState(int state, int minutes) {
+    const auto now = QDateTime::currentMSecsSinceEpoch();
+    MyStatus status = m_my_status.at(now);
+    status.state = static_cast<StatusState>(state);
+    status.state_until.reset();
+    if (minutes > 0 && status.state != StatusState::Online)
+        status.state_until = now + std::int64_t{minutes} * 60'000;
+    m_messenger->set_status(std::move(status));
+}
+
+void AppModel::setMuted(const QString& chat, bool muted) {
+    m_messenger->set_muted(chat.toStdString(), muted);
 }
 
 void AppModel::take_events() {

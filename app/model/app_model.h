@@ -1,4 +1,5 @@
 #pragma once
+#include "app/model/storage_watch.h"
 #include "app/ui/presence_dot.h"
 #include "messenger/chats.h"
 #include "messenger/messenger.h"
@@ -28,16 +29,20 @@ class AppModel : public QObject {
     Q_PROPERTY(QString myName READ my_name NOTIFY myNameChanged)
     /// How the user's own avatar shows them: offline while the server can't be reached.
     Q_PROPERTY(int myPresence READ my_presence NOTIFY myStatusChanged)
+    /// The state that the user has chosen.
+    Q_PROPERTY(int myState READ my_state NOTIFY myStatusChanged)
     /// Emoji and text of the user's status; empty without any.
     Q_PROPERTY(QString myStatusLine READ my_status_line NOTIFY myStatusChanged)
     Q_PROPERTY(int link READ link NOTIFY linkChanged)
+    Q_PROPERTY(bool diskFull READ disk_full NOTIFY diskFullChanged)
 
 public:
     /// Of the link to the server.
     enum Link { Unreachable, Connecting, Connected };
     Q_ENUM(Link)
 
-    explicit AppModel(std::unique_ptr<Messenger> messenger);
+    /// The folder holds the account's data.
+    AppModel(std::unique_ptr<Messenger> messenger, std::filesystem::path folder);
     ~AppModel() override;
 
     /// What the user does: see when_done() in app/model/window_thread.h for what follows.
@@ -48,8 +53,10 @@ public:
     /// As it is in force now.
     MyStatus my_status() const;
     PresenceDot::Presence my_presence() const;
+    PresenceDot::Presence my_state() const;
     QString my_status_line() const;
     Link link() const { return m_link; }
+    bool disk_full() const { return m_storage.full(); }
 
     /// Every chat but the invitations, the latest first.
     const std::vector<ChatEntry>& chats() const { return m_chats; }
@@ -62,13 +69,20 @@ public:
 
     /// How somebody's avatar shows them.
     PresenceDot::Presence presence_of(const AccountId& account) const;
+    /// The emoji of somebody's status; empty without one, and while they are offline.
+    QString emoji_of(const AccountId& account) const;
     /// Somebody's state and status in words; empty while they are offline or don't want to be seen.
     Q_INVOKABLE QString presenceLine(const QString& account) const;
+
+    /// Shows others the user in that state: for some minutes, or until they change it.
+    Q_INVOKABLE void setState(int state, int minutes = 0);
+    Q_INVOKABLE void setMuted(const QString& chat, bool muted);
 
 Q_SIGNALS:
     void myNameChanged();
     void myStatusChanged();
     void linkChanged();
+    void diskFullChanged();
     /// Some chat came, went, or changed its place or what its row shows.
     void chatsChanged();
     void chatRemoved(const QString& chat);
@@ -129,6 +143,7 @@ private:
     std::set<AccountId> m_changed_people;
     bool m_chats_changed = false;
 
+    StorageWatch m_storage;
     QTimer m_minute;
     std::unique_ptr<Subscription> m_events; ///< the first to go: its bell calls this object
 };

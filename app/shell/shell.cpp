@@ -29,8 +29,8 @@ Opened open_account(const Shell::Place& place, KeyWrapper& keys) {
 
 } // namespace
 
-Shell::Shell(Place place, std::shared_ptr<KeyWrapper> keys)
-    : m_place(std::move(place)), m_keys(std::move(keys)) {}
+Shell::Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys)
+    : m_place(std::move(place)), m_settings(&settings), m_keys(std::move(keys)) {}
 
 Shell::~Shell() = default;
 
@@ -49,11 +49,11 @@ void Shell::open() {
 }
 
 void Shell::show_home(std::unique_ptr<Messenger> messenger) {
-    m_app = std::make_unique<AppModel>(std::move(messenger));
+    m_app = std::make_unique<AppModel>(std::move(messenger), m_place.folder);
     // A new account connects once it has a name.
     if (!m_app->my_name().isEmpty())
         m_app->messenger().start();
-    m_home = std::make_unique<Home>(*m_app);
+    m_home = std::make_unique<Home>(*m_app, *m_settings);
     Q_EMIT homeChanged();
 }
 

@@ -23,7 +23,7 @@ public:
         std::filesystem::path folder; ///< with the account's data
         std::string server;           ///< the full WebSocket address
     };
-    explicit Shell(Place place, std::shared_ptr<KeyWrapper> keys = desktop_key_wrapper());
+    Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys = desktop_key_wrapper());
     ~Shell() override;
 
     /// Opens the account, or makes a new one in an empty folder, and then shows its home. It may take as long
@@ -41,6 +41,7 @@ private:
     void show_home(std::unique_ptr<Messenger> messenger);
 
     Place m_place;
+    Settings* m_settings;
     std::shared_ptr<KeyWrapper> m_keys;
     std::unique_ptr<AppModel> m_app;
     std::unique_ptr<Home> m_home;

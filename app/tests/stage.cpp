@@ -50,6 +50,14 @@ Window {
     %1
 })";
 
+/// The Tab key stops once at a menu or a list.
+bool arrow_keys_reach(const QQuickItem& item) {
+    const QQuickItem* around = &item;
+    while (around && !around->inherits("QQuickListView"))
+        around = around->parentItem();
+    return around != nullptr;
+}
+
 void expect_accessible_item(const QQuickItem& item) {
     if (item.inherits("QQuickText"))
         EXPECT_EQ(item.property("textFormat").toInt(), Qt::PlainText)
@@ -60,8 +68,7 @@ void expect_accessible_item(const QQuickItem& item) {
     const QString name = item.property("text").toString();
     EXPECT_FALSE(name.isEmpty()) << "no name for screen readers: " << qUtf8Printable(item.objectName());
     EXPECT_FALSE(item.objectName().isEmpty()) << "no objectName: " << qUtf8Printable(name);
-    const bool in_menu = item.inherits("QQuickMenuItem");
-    EXPECT_TRUE(item.activeFocusOnTab() || in_menu)
+    EXPECT_TRUE(item.activeFocusOnTab() || arrow_keys_reach(item))
         << "out of the keyboard's reach: " << qUtf8Printable(name);
 }
 

@@ -2,15 +2,22 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// A menu of MenuItems and MenuSeparators. `popup(item, x, y)` opens it at a place of an item.
+// A menu of MenuItems, MenuSeparators and further Menus. `popup(item, x, y)` opens it at a place of an item.
 T.Menu {
     id: control
+
+    // Where it lies in another menu: the icon and the small second line of its entry there.
+    property string symbol
+    property string caption
 
     implicitWidth: Math.max(contentItem.widest + leftPadding + rightPadding, 160)
     implicitHeight: contentHeight + topPadding + bottomPadding
     padding: 5
     margins: 6
     overlap: 1
+    delegate: MenuItem {
+        objectName: subMenu?.objectName ?? ""
+    }
 
     contentItem: ListView {
         // A list knows only the heights of its rows, so each row is asked for its width.

@@ -5,14 +5,16 @@ import velmo
 T.MenuItem {
     id: control
 
-    property string symbol
+    property string symbol: subMenu?.symbol ?? ""
+    // A small second line.
+    property string caption: subMenu?.caption ?? ""
     // For what can't be undone.
     property bool destructive: false
 
     readonly property color ink: highlighted ? "white" : destructive ? Theme.red : Theme.text
 
-    implicitWidth: implicitContentWidth + leftPadding + rightPadding
-    implicitHeight: visible ? 28 : 0
+    implicitWidth: implicitContentWidth + leftPadding + rightPadding + (subMenu ? 20 : 0)
+    implicitHeight: !visible ? 0 : caption !== "" ? 40 : 28
     horizontalPadding: 9
     opacity: enabled ? 1 : 0.4
 
@@ -26,11 +28,28 @@ T.MenuItem {
             size: 14
             color: control.highlighted || control.destructive ? control.ink : Theme.textSecondary
         }
-        Label {
+        Column {
             anchors.verticalCenter: parent.verticalCenter
-            text: control.text
-            color: control.ink
+
+            Label {
+                text: control.text
+                color: control.ink
+            }
+            Label {
+                visible: text !== ""
+                text: control.caption
+                color: control.highlighted ? Qt.rgba(1, 1, 1, 0.8) : Theme.textSecondary
+                font.pixelSize: Theme.Small
+            }
         }
+    }
+    arrow: Icon {
+        visible: control.subMenu !== null
+        x: control.width - width - control.rightPadding + 3
+        anchors.verticalCenter: parent.verticalCenter
+        name: "chevron-right"
+        size: 12
+        color: control.highlighted ? "white" : Theme.textSecondary
     }
     background: Rectangle {
         radius: 5

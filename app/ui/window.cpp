@@ -32,6 +32,7 @@ void choose_renderer() {
 
 void prepare_windows() {
     qml_register_types_velmo();
+    QGuiApplication::setApplicationVersion(VELMO_VERSION);
     choose_renderer();
     QGuiApplication::setFont(theme().font(Theme::Body));
     // Letters as the desktop draws them; small ones are sharper than those that Qt Quick scales.

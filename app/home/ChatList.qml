@@ -1,0 +1,79 @@
+import QtQuick
+import velmo
+
+// The chats, and over them the way to the contact requests.
+RowsView {
+    id: list
+    objectName: "chats"
+
+    required property Home home
+
+    Accessible.name: "Chats"
+    model: home.chatRows
+    delegate: SidebarRow {
+        id: row
+        required property int index
+
+        width: list.width
+        selected: isChat ? item.chat === list.home.visibleChat : list.home.page === Home.Requests
+        onClicked: {
+            list.currentIndex = index;
+            if (isChat)
+                list.home.openChat(item.chat);
+            else
+                list.home.togglePage(Home.Requests);
+        }
+        onMenuRequested: (button, place) => {
+            if (isChat)
+                menu.open(item, button, place);
+        }
+    }
+
+    Menu {
+        id: menu
+
+        // What the row showed when the menu opened.
+        property var chat
+
+        function open(chat, button, place) {
+            menu.chat = chat;
+            popup(button, place.x, place.y);
+        }
+
+        MenuItem {
+            objectName: "mute"
+            text: menu.chat?.muted ? "Unmute" : "Mute"
+            symbol: menu.chat?.muted ? "bell" : "bell-off"
+            onTriggered: list.home.app.setMuted(menu.chat.chat, !menu.chat.muted)
+        }
+        MenuSeparator {}
+        MenuItem {
+            objectName: "delete-chat"
+            text: "Delete Chat…"
+            symbol: "trash"
+            onTriggered: {
+                deleteChat.chat = menu.chat.chat;
+                deleteChat.open();
+            }
+        }
+        MenuItem {
+            objectName: "delete-contact"
+            visible: (menu.chat?.contact ?? "") !== ""
+            text: "Delete Contact…"
+            symbol: "user-round-x"
+            onTriggered: {
+                deleteContact.account = menu.chat.contact;
+                deleteContact.name = menu.chat.title;
+                deleteContact.open();
+            }
+        }
+    }
+    DeleteChatDialog {
+        id: deleteChat
+        app: list.home.app
+    }
+    DeleteContactDialog {
+        id: deleteContact
+        app: list.home.app
+    }
+}

@@ -1,0 +1,32 @@
+import QtQuick
+import velmo
+
+// Asks before a contact is deleted. `deleted` comes once they are gone.
+ConfirmDialog {
+    id: dialog
+
+    required property AppModel app
+    property string account
+    property string name
+
+    signal deleted()
+
+    title: `Delete ${name}?`
+    message: "They're removed from your contacts, with your chats with them on this device. They aren't told; to talk "
+        + "again you'd need their link."
+    confirmText: "Delete Contact"
+    onConfirmed: deletion.deleteContact(account)
+
+    readonly property Deletion deletion: Deletion {
+        id: deletion
+        app: dialog.app
+        onChanged: {
+            dialog.busy = busy;
+            dialog.failure = failure;
+        }
+        onDone: {
+            dialog.close();
+            dialog.deleted();
+        }
+    }
+}

@@ -1,0 +1,44 @@
+import QtQuick
+import velmo
+
+// The sidebar's right edge: dragged with the mouse, or moved with the arrow keys.
+Rectangle {
+    id: edge
+    objectName: "sidebar-edge"
+
+    required property Home home
+    // Of the window, which limits the sidebar's.
+    required property real room
+
+    function move(distance) {
+        home.resizeSidebar(home.sidebarWidth + distance, room);
+        home.keepSidebarWidth();
+    }
+
+    width: 6
+    color: area.pressed || activeFocus ? Qt.alpha(Theme.accent, 0.35) : "transparent"
+    activeFocusOnTab: true
+    Keys.onLeftPressed: move(-20)
+    Keys.onRightPressed: move(20)
+    Accessible.role: Accessible.Splitter
+    Accessible.name: "Width of the list of chats"
+
+    MouseArea {
+        id: area
+
+        property real grabbedAt
+        property real startWidth
+
+        anchors.fill: parent
+        cursorShape: Qt.SplitHCursor
+        onPressed: mouse => {
+            grabbedAt = mapToItem(null, mouse.x, 0).x;
+            startWidth = edge.home.sidebarWidth;
+        }
+        onPositionChanged: mouse => {
+            edge.home.resizeSidebar(startWidth + mapToItem(null, mouse.x, 0).x - grabbedAt, edge.room);
+        }
+        onReleased: edge.home.keepSidebarWidth()
+        onCanceled: edge.home.keepSidebarWidth()
+    }
+}

@@ -1,0 +1,87 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// The user themselves, and the way to new chats.
+Item {
+    id: header
+
+    required property Home home
+    readonly property AppModel app: home.app
+
+    implicitHeight: Theme.HeaderHeight
+
+    RowLayout {
+        anchors.fill: parent
+        anchors.leftMargin: 14
+        anchors.rightMargin: 14
+        spacing: 10
+
+        Clickable {
+            id: me
+            objectName: "my-status"
+            text: "Your status"
+            tip: text
+            radius: 15
+            padding: 2
+            onClicked: statusMenu.popup(me, 0, height + 4)
+
+            contentItem: PersonAvatar {
+                identity: header.app.account
+                name: header.app.myName
+                size: 26
+                presence: header.app.myPresence
+                showsOffline: true
+                ring: Theme.sidebar
+            }
+        }
+        ColumnLayout {
+            spacing: 0
+
+            Label {
+                text: "Chats"
+                font.pixelSize: Theme.Subtitle
+                font.weight: Font.Bold
+                Accessible.role: Accessible.Heading
+                Layout.fillWidth: true
+            }
+            Label {
+                visible: text !== ""
+                text: header.app.myStatusLine
+                color: Theme.textSecondary
+                font.pixelSize: Theme.Small
+                Layout.fillWidth: true
+            }
+        }
+        IconButton {
+            id: newChat
+            objectName: "new"
+            text: "New"
+            symbol: "square-pen"
+            iconSize: 16
+            onClicked: newMenu.popup(newChat, 0, height + 4)
+        }
+    }
+    StatusMenu {
+        id: statusMenu
+        app: header.app
+    }
+    Menu {
+        id: newMenu
+        implicitWidth: 200
+
+        MenuItem {
+            objectName: "new-chat"
+            text: "New Chat"
+            symbol: "message-circle"
+            onTriggered: header.home.openPage(Home.NewChat)
+        }
+        MenuSeparator {}
+        MenuItem {
+            objectName: "add-contact"
+            text: "Add Contact"
+            symbol: "user-plus"
+            onTriggered: header.home.openPage(Home.AddContact)
+        }
+    }
+}

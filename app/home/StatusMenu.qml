@@ -1,0 +1,39 @@
+import QtQuick
+import velmo
+
+// How the user shows themselves to others.
+Menu {
+    id: menu
+
+    required property AppModel app
+
+    MenuItem {
+        objectName: "status-online"
+        text: "Online"
+        symbol: menu.app.myState === PresenceDot.Online ? "check" : "circle"
+        onTriggered: menu.app.setState(PresenceDot.Online)
+    }
+    StatusTimeMenu {
+        app: menu.app
+        objectName: "status-idle"
+        title: "Idle"
+        symbol: menu.app.myState === state ? "check" : "moon"
+        state: PresenceDot.Idle
+    }
+    StatusTimeMenu {
+        app: menu.app
+        objectName: "status-dnd"
+        title: "Do Not Disturb"
+        caption: "Your alerts stay quiet"
+        symbol: menu.app.myState === state ? "check" : "circle-minus"
+        state: PresenceDot.DoNotDisturb
+    }
+    StatusTimeMenu {
+        app: menu.app
+        objectName: "status-invisible"
+        title: "Invisible"
+        caption: "You'll show as offline"
+        symbol: menu.app.myState === state ? "check" : "eye-off"
+        state: PresenceDot.Offline
+    }
+}

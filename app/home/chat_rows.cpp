@@ -1,0 +1,98 @@
+#include "app/home/chat_rows.h"
+
+#include "app/locale/dates.h"
+#include "app/locale/texts.h"
+
+#include <ranges>
+
+namespace velmo {
+namespace {
+
+bool is_secret(const ChatEntry& chat) { return chat.kind == ChatKind::Secret; }
+
+/// The people who wait for an answer, or how many the user waits for.
+QString summary_of(const std::vector<Person>& requests, std::size_t pending) {
+    if (requests.empty())
+        return QString("%1 sent, waiting for %2 to accept")
+            .arg(pending)
+            .arg(pending == 1 ? "them" : "people");
+    QStringList names;
+    for (const Person& person : requests | std::views::take(3))
+        names += person.name.empty() ? "Someone" : QString::fromStdString(person.name);
+    return names.join(", ");
+}
+
+} // namespace
+
+ChatRows::ChatRows(AppModel& app) : m_app(&app) {
+    for (const auto signal : {&AppModel::chatsChanged, &AppModel::minutePassed})
+        connect(&app, signal, this, &ChatRows::read_all);
+    connect(&app, &AppModel::contactsChanged, this, &ChatRows::read_all);
+    connect(&app, &AppModel::presenceChanged, this, [this](const QString& account) {
+        read_if([id = account.toStdString()](const ChatEntry& chat) { return chat.peer == id; });
+    });
+    connect(&app, &AppModel::typingChanged, this, [this](const QString& changed) {
+        read_if([id = changed.toStdString()](const ChatEntry& chat) { return chat.id == id; });
+    });
+    read_all();
+}
+
+void ChatRows::read_all() {
+    std::vector<ChatRow> shown;
+    if (!m_app->requests().empty() || !m_app->pending().empty())
+        shown.push_back(requests_row());
+    const auto& chats = m_app->chats();
+    const bool has_secret = std::ranges::any_of(chats, is_secret);
+    for (const bool secret : {false, true}) {
+        QString heading = !has_secret ? "" : secret ? "Secret chats" : "Chats";
+        for (const ChatEntry& chat : chats) {
+            if (is_secret(chat) != secret)
+                continue;
+            shown.push_back(row_of(chat));
+            shown.back().heading = std::exchange(heading, {});
+        }
+    }
+    show(std::move(shown));
+}
+
+void ChatRows::read_if(const std::function<bool(const ChatEntry&)>& changed) {
+    for (const ChatEntry& chat : m_app->chats() | std::views::filter(changed)) {
+        ChatRow row = row_of(chat);
+        const auto shown = std::ranges::find(rows(), row.chat, &ChatRow::chat);
+        if (shown == rows().end())
+            continue;
+        row.heading = shown->heading;
+        set(shown - rows().begin(), std::move(row));
+    }
+}
+
+ChatRow ChatRows::requests_row() const {
+    ChatRow row;
+    row.title = "Requests";
+    row.line = summary_of(m_app->requests(), m_app->pending().size());
+    row.unread = static_cast<int>(m_app->requests().size());
+    return row;
+}
+
+ChatRow ChatRows::row_of(const ChatEntry& chat) const {
+    ChatRow row;
+    row.chat = QString::fromStdString(chat.id);
+    row.title = one_line(chat.title);
+    row.line =
+        m_app->messenger().typing_in(chat.id).empty() ? one_line(chat.preview.value_or("")) : "typing…";
+    row.time = locale::time_label(chat.last_ts);
+    row.identity = QString::fromStdString(chat.peer.value_or(chat.id));
+    row.unread = static_cast<int>(chat.unread);
+    row.mentions = static_cast<int>(chat.mentions);
+    row.muted = chat.muted;
+    row.secret = is_secret(chat);
+    if (chat.peer) {
+        row.presence = m_app->presence_of(*chat.peer);
+        row.emoji = m_app->emoji_of(*chat.peer);
+    }
+    if (chat.kind == ChatKind::Direct)
+        row.contact = QString::fromStdString(chat.peer.value_or(""));
+    return row;
+}
+
+} // namespace velmo

@@ -1,0 +1,99 @@
+#pragma once
+#include "app/model/app_model.h"
+#include "app/model/row_list.h"
+#include "messenger/messages.h"
+
+#include <optional>
+
+namespace velmo {
+
+/// A place that the quick switcher leads to: a chat, a contact, or a message.
+struct SwitcherRow {
+    Q_GADGET
+    Q_PROPERTY(QString heading MEMBER heading)
+    Q_PROPERTY(QString title MEMBER title)
+    Q_PROPERTY(QString detail MEMBER detail)
+    Q_PROPERTY(QString time MEMBER time)
+    Q_PROPERTY(QString identity MEMBER identity)
+    Q_PROPERTY(QString message MEMBER message)
+    Q_PROPERTY(int presence MEMBER presence)
+    Q_PROPERTY(int unread MEMBER unread)
+    Q_PROPERTY(bool secret MEMBER secret)
+
+public:
+    QString heading; ///< stands over the row, if anything does
+    QString title;
+    QString detail;   ///< the second line
+    QString time;     ///< of a message
+    QString identity; ///< of the avatar
+    QString chat;     ///< none: a contact without one
+    QString account;  ///< the other person, except in groups
+    QString message;  ///< the one to show in the chat
+    int presence = PresenceDot::None;
+    int unread = 0;
+    bool secret = false;
+
+    QString key() const { return message.isEmpty() ? chat + '/' + account : message; }
+    bool operator==(const SwitcherRow&) const = default;
+};
+
+/// Finds chats and people by name, and messages by their text. It knows the chats and contacts of the moment
+/// in which it opened.
+class QuickSwitcher : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the home opens it")
+    Q_PROPERTY(QString query READ query WRITE set_query NOTIFY queryChanged)
+    /// Of SwitcherRow.
+    Q_PROPERTY(QAbstractItemModel* rows READ rows CONSTANT)
+    /// The row that Enter opens.
+    Q_PROPERTY(int selected READ selected NOTIFY selectedChanged)
+    /// What stands in the place of the rows when there are none. Empty while messages are being searched.
+    Q_PROPERTY(QString emptyText READ empty_text NOTIFY rowsChanged)
+
+public:
+    explicit QuickSwitcher(AppModel& app, QObject* parent = nullptr);
+
+    const QString& query() const { return m_query; }
+    void set_query(const QString& typed);
+    QAbstractItemModel* rows() { return &m_rows; }
+    int selected() const { return m_selected; }
+    QString empty_text() const;
+
+    /// Moves the selection; past the end it begins anew.
+    Q_INVOKABLE void move(int step);
+    Q_INVOKABLE void chooseSelected() { choose(m_selected); }
+    Q_INVOKABLE void choose(int row);
+
+Q_SIGNALS:
+    void queryChanged();
+    void rowsChanged();
+    void selectedChanged();
+    void chosen(const velmo::SwitcherRow& row);
+
+private:
+    struct Candidate {
+        SwitcherRow row{};
+        std::string title;
+        std::string other_name{}; ///< what the person calls themselves, where the title isn't that
+    };
+    void add_chats(const std::vector<Person>& contacts);
+    void add_contacts(const std::vector<Person>& contacts);
+    void read_rows();
+    std::vector<SwitcherRow> recent_chats() const;
+    std::vector<SwitcherRow> matching_names() const;
+    std::vector<SwitcherRow> message_rows() const;
+    void search_messages();
+    void select(int row);
+
+    AppModel* m_app;
+    std::vector<Candidate> m_candidates;
+    QString m_query; ///< without blanks around it
+    RowList<SwitcherRow> m_rows;
+    int m_selected = 0;
+    std::vector<MessageEntry> m_hits; ///< of the query in m_searched
+    std::optional<QString> m_searched;
+    bool m_searching = false;
+};
+
+} // namespace velmo

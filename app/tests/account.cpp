@@ -1,0 +1,84 @@
+#include "app/tests/account.h"
+
+#include "messenger/engine/state.h"
+#include "store/rows.h"
+#include "store/vault.h"
+
+#include <QCoreApplication>
+#include <QDateTime>
+#include <QDeadlineTimer>
+#include <gtest/gtest.h>
+
+namespace velmo {
+namespace {
+
+/// Keeps keys as they are: what protects them on a desktop is tested with the desktop.
+struct OpenKeys : KeyWrapper {
+    KeyResult<Bytes> wrap(const Secret<32>& key, std::string_view) override {
+        return Bytes(key.view().begin(), key.view().end());
+    }
+    KeyResult<Secret<32>> unwrap(ByteView wrapped, std::string_view) override {
+        return Secret<32>::from(wrapped).value();
+    }
+};
+
+} // namespace
+
+Account::Account(const std::string& name, std::string server)
+    : m_server(std::move(server)), m_keys(std::make_shared<OpenKeys>()) {
+    if (!name.empty())
+        write([&](sqlite::Connection& db) { return Store::set_meta(db, "name", bytes_of(name)); });
+}
+
+Account::~Account() { close(); }
+
+std::string Account::add_chat(const Chat& chat) {
+    const auto number = std::to_string(++m_people);
+    const auto now = QDateTime::currentMSecsSinceEpoch();
+    auto row = ConversationRow::make("chat-" + number, chat.kind, "person-" + number, now);
+    // The first one is the latest.
+    row.last_ts = now - m_people * 1000 - std::int64_t{chat.days_ago} * 86'400'000;
+    row.preview = chat.preview;
+    row.unread = chat.unread;
+    row.muted = chat.muted;
+    write([&](sqlite::Connection& db) { return row.insert(db); });
+    --m_people;
+    add_person(chat.name, "active");
+    return row.id;
+}
+
+void Account::add_person(const std::string& name, const std::string& state) {
+    ContactRow row;
+    row.account = "person-" + std::to_string(++m_people);
+    row.ik = Bytes(32);
+    row.name = name;
+    row.state = state;
+    write([&](sqlite::Connection& db) { return row.insert(db); });
+}
+
+void Account::write(const std::function<sqlite::Result<void>(sqlite::Connection&)>& change) {
+    if (m_shell) {
+        ASSERT_TRUE(app().messenger().state().store->write(change));
+        return;
+    }
+    auto store = Vault(m_folder.path(), *m_keys).open_account();
+    ASSERT_TRUE(store) << store.error().text();
+    ASSERT_TRUE((*store)->write(change));
+}
+
+void Account::open() {
+    m_settings = std::make_unique<velmo::Settings>(m_folder.path());
+    m_shell = std::make_unique<Shell>(Shell::Place{m_folder.path(), m_server}, *m_settings, m_keys);
+    m_shell->open();
+    const QDeadlineTimer deadline(20'000);
+    while (!m_shell->home() && !deadline.hasExpired())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
+    ASSERT_TRUE(m_shell->home());
+}
+
+void Account::close() {
+    m_shell.reset();
+    m_settings.reset();
+}
+
+} // namespace velmo

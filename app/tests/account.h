@@ -1,0 +1,54 @@
+#pragma once
+#include "app/shell/shell.h"
+#include "platform/tests/temporary_folder.h"
+#include "store/store.h"
+
+#include <functional>
+
+namespace velmo {
+
+/// An account on disk, and the shell that opens it as the program does.
+///
+///     Account account;
+///     account.add_chat({.name = "Bob", .preview = "See you"});
+///     account.open();
+///     Stage stage = account.show();
+class Account {
+public:
+    /// Without a name it is new: the window asks for one.
+    explicit Account(const std::string& name = "Ada", std::string server = "ws://127.0.0.1:9/ws");
+    ~Account();
+
+    struct Chat {
+        std::string name;
+        std::string preview{};
+        std::int64_t unread = 0;
+        int days_ago = 0;
+        bool muted = false;
+        std::string kind = "direct";
+    };
+    /// Writes a contact with a chat, and gives the chat's id.
+    std::string add_chat(const Chat& chat);
+    /// Writes somebody in that state: "active", "pending", "request" or "blocked".
+    void add_person(const std::string& name, const std::string& state);
+    /// Before the account is open and after.
+    void write(const std::function<sqlite::Result<void>(sqlite::Connection&)>& change);
+
+    /// Opens the account, as at the start of the program.
+    void open();
+    void close();
+    Shell& shell() { return *m_shell; }
+    Home& home() { return *m_shell->home(); }
+    AppModel& app() { return *home().app(); }
+    velmo::Settings& settings() { return *m_settings; }
+
+private:
+    TemporaryFolder m_folder;
+    std::string m_server;
+    std::shared_ptr<KeyWrapper> m_keys;
+    std::unique_ptr<velmo::Settings> m_settings;
+    std::unique_ptr<Shell> m_shell;
+    int m_people = 0;
+};
+
+} // namespace velmo
