@@ -32,11 +32,12 @@ bool knows_positions() { return !QGuiApplication::platformName().startsWith("way
 } // namespace
 
 QRect place_for(const std::optional<SavedWindow>& saved, const std::vector<Display>& displays) {
-    const auto in_the_middle = [&](QSize size) {
-        return QRect(displays.front().area.center() - QPoint(size.width() - 1, size.height() - 1) / 2, size);
-    };
+    const auto& first = displays.front().area;
+    const QRect in_the_middle(QPoint(first.x() + (first.width() - usual_size.width()) / 2,
+                                     first.y() + (first.height() - usual_size.height()) / 2),
+                              usual_size);
     if (!saved)
-        return in_the_middle(usual_size);
+        return in_the_middle;
 
     const QRect wanted(QPointF(saved->x, saved->y).toPoint(),
                        QSizeF(saved->w, saved->h).toSize().expandedTo(smallest_size));
@@ -48,7 +49,7 @@ QRect place_for(const std::optional<SavedWindow>& saved, const std::vector<Displ
     };
     const auto display = std::ranges::find_if(displays, held_it);
     if (display == displays.end())
-        return in_the_middle(usual_size);
+        return in_the_middle;
 
     const auto& area = display->area;
     const auto size = wanted.size().boundedTo(area.size());
@@ -105,7 +106,7 @@ void bring_forward(QWindow& window, const QByteArray& activation_token) {
     if (!activation_token.isEmpty())
         qputenv("XDG_ACTIVATION_TOKEN", activation_token);
     window.setWindowStates(window.windowStates() & ~Qt::WindowMinimized);
-    window.show();
+    window.setVisible(true); // show() would undo a maximised state
     window.raise();
     window.requestActivate();
 }

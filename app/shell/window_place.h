@@ -26,7 +26,8 @@ class WindowPlace : public QObject {
     Q_OBJECT
 
 public:
-    /// Places the window, which isn't shown yet.
+    /// Places the window, which isn't shown yet. Show it by setVisible(): show() would undo a maximised
+    /// state.
     WindowPlace(QWindow& window, Settings& settings);
 
 private:

@@ -72,11 +72,10 @@ void Program::open_account() {
 void Program::show_main_window() {
     if (!m_place || m_window->isVisible())
         return;
-    // There is no other way to a window that isn't shown.
+    // Minimised, not hidden: there is no other way to the window.
     if (m_options.background && !m_options.scripted())
-        m_window->showMinimized();
-    else
-        m_window->show();
+        m_window->setWindowStates(m_window->windowStates() | Qt::WindowMinimized);
+    m_window->setVisible(true);
 }
 
 void Program::open_trouble_window(const Trouble& trouble) {

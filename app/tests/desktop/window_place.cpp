@@ -1,0 +1,84 @@
+#include "app/shell/window_place.h"
+
+#include "platform/tests/temporary_folder.h"
+
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QRasterWindow>
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace velmo {
+
+namespace {
+
+void wait_until(const std::function<bool()>& condition) {
+    const QDeadlineTimer deadline(5000);
+    while (!condition() && !deadline.hasExpired())
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
+    EXPECT_TRUE(condition()) << "waited in vain";
+}
+
+/// What the window manager has to say comes in several steps.
+void let_things_settle() {
+    const QDeadlineTimer deadline(300);
+    while (!deadline.hasExpired())
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
+}
+
+/// One run of the program, as far as its window's place is concerned.
+struct Session {
+    explicit Session(const std::filesystem::path& folder) : settings(folder), place(window, settings) {
+        window.setVisible(true);
+        wait_until([&] { return window.isActive(); });
+        let_things_settle();
+    }
+    ~Session() { window.close(); }
+
+    Settings settings;
+    QRasterWindow window;
+    WindowPlace place;
+};
+
+} // namespace
+
+TEST(WindowPlace, IsTheSameInTheNextRun) {
+    const TemporaryFolder folder;
+    const QRect area(200, 150, 800, 600);
+    {
+        Session session(folder.path());
+        EXPECT_EQ(session.window.size(), QSize(1000, 680));
+        session.window.setGeometry(area);
+        wait_until(
+            [&] { return session.settings.prefs().window && session.settings.prefs().window->w == 800; });
+    }
+    {
+        Session session(folder.path());
+        EXPECT_EQ(session.window.geometry(), area);
+        session.window.showMaximized();
+        let_things_settle(); // and then it closes, before the half second is over
+    }
+    Session session(folder.path());
+    EXPECT_TRUE(session.window.windowStates().testFlag(Qt::WindowMaximized));
+    session.window.showNormal();
+    wait_until([&] { return session.window.size() == area.size(); });
+}
+
+TEST(WindowPlace, ComesForwardFromBehindAndFromTheTaskbar) {
+    const TemporaryFolder folder;
+    Session session(folder.path());
+    QRasterWindow other;
+    other.show();
+    wait_until([&] { return other.isActive(); });
+    bring_forward(session.window, {});
+    wait_until([&] { return session.window.isActive(); });
+
+    session.window.showMinimized();
+    wait_until([&] { return !session.window.isActive(); });
+    bring_forward(session.window, {});
+    wait_until([&] { return session.window.isActive(); });
+    EXPECT_FALSE(session.window.windowStates().testFlag(Qt::WindowMinimized));
+}
+
+} // namespace velmo
