@@ -73,6 +73,14 @@ FocusScope {
         }
     }
 
+    ActionHandler {
+        action: ActionHandler.QuickSwitch
+        onTriggered: view.home.toggleSwitcher()
+    }
+    ActionHandler {
+        action: ActionHandler.OpenSettings
+        onTriggered: view.home.togglePage(Home.Settings)
+    }
     Connections {
         target: view.home
         function onVisibleChatChanged() { view.returnFocus(); }

@@ -92,7 +92,7 @@ Rectangle {
                 visible: count > 0
                 x: 6
                 width: parent.width - 12
-                height: Math.min(contentHeight, 8 * 46 + 24 + 12)
+                height: Math.min(contentHeight + 12, 8 * 46 + 24 + 12, view.height - 24 - 46)
                 model: view.switcher.rows
                 topMargin: 6
                 bottomMargin: 6

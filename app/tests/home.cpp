@@ -1,7 +1,11 @@
 #include "app/tests/account.h"
 #include "app/tests/stage.h"
 #include "app/ui/theme.h"
+#include "core/try.h"
+#include "messenger/engine/state.h"
 
+#include <QDateTime>
+#include <QElapsedTimer>
 #include <gtest/gtest.h>
 
 namespace velmo {
@@ -17,24 +21,61 @@ TEST(Home, LooksFinishedInLightAndDark) {
     Account account;
     account.add_chat({.name = "Bob Marsh", .preview = "See you at eight", .unread = 2});
     account.add_chat({.name = "<b>Eve</b> <img src=x>", .preview = "A\n\nB", .unread = 1200, .muted = true});
-    account.add_chat({.name = "Ünal 👩‍🚀 with a name that is far too long for a row", .preview = "🎉🎉"});
+    account.add_chat(
+        {.name = "Ünal 👩‍🚀 with a name that is far too long for a row", .preview = "🎉"});
     account.add_chat({.name = "שרה כהן", .preview = "שלום, מה שלומך?", .unread = 12, .days_ago = 1});
     for (int i = 0; i < 20; ++i)
         account.add_chat({.name = "Contact " + std::to_string(i), .preview = "Hello", .days_ago = 40});
     account.add_person("Zoë", "request");
+    account.add_person("Zadie", "active");
+    account.open();
+    Stage stage = show(account);
+    const auto look = [&](const QString& name) {
+        stage.picture(name + (theme().is_dark() ? "-dark" : "-light"));
+        stage.expect_accessible();
+    };
+    for (const bool dark : {false, true}) {
+        theme().set_dark(dark);
+        stage.window().resize(1000, 680);
+        look("home");
+        stage.click("my-status");
+        look("status-menu");
+        stage.hand().press_key(Qt::Key_Escape);
+        stage.click("conv-chat-2", Qt::RightButton);
+        look("chat-menu");
+        stage.click("delete-contact");
+        stage.wait_until([&] { return stage.focus() == "dialog-confirm"; });
+        look("delete-contact");
+        stage.hand().press_key(Qt::Key_Escape);
+        stage.wait_until([&] { return !stage.shows("dialog-confirm"); });
+        stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);
+        look("switcher");
+        stage.hand().type("za");
+        stage.window().resize(720, 460);
+        look("switcher-small");
+        stage.hand().press_key(Qt::Key_Escape);
+        look("home-small");
+    }
+    theme().set_dark(false);
+}
+
+TEST(Home, AsksANewUserForTheirName) {
+    Account account("");
     account.open();
     Stage stage = show(account);
     stage.expect_accessible();
-    for (const bool dark : {false, true}) {
-        theme().set_dark(dark);
-        const QString colours = dark ? "-dark" : "-light";
-        stage.picture("home" + colours);
-        stage.click("my-status");
-        stage.picture("status-menu" + colours);
-        stage.expect_accessible();
-        stage.hand().press_key(Qt::Key_Escape);
-    }
-    theme().set_dark(false);
+    EXPECT_EQ(stage.focus(), "name");
+    stage.picture("onboarding");
+    stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);
+    stage.hand().type(" ");
+    stage.hand().press_key(Qt::Key_Return);
+    EXPECT_EQ(stage.value("continue", "enabled"), false);
+    stage.hand().type("Ada ");
+    stage.hand().press_key(Qt::Key_Return);
+    stage.wait_until([&] { return stage.shows("empty-add"); });
+    EXPECT_EQ(account.app().my_name(), "Ada");
+    stage.picture("home-empty");
+    stage.expect_accessible();
 }
 
 TEST(Home, TheChatListIsWorkedByKeyboard) {
@@ -62,6 +103,43 @@ TEST(Home, TheChatListIsWorkedByKeyboard) {
     press(Qt::Key_Up);
     press(Qt::Key_Return);
     EXPECT_EQ(account.home().chat(), "chat-9");
+}
+
+TEST(Home, TheChatListStaysWhereItIsWhileChatsMove) {
+    Account account;
+    for (int i = 0; i < 60; ++i)
+        account.add_chat({.name = "Contact " + std::to_string(i)});
+    account.open();
+    Stage stage = show(account);
+    std::int64_t latest = QDateTime::currentMSecsSinceEpoch();
+    const auto receive = [&](int number) {
+        const auto id = "chat-" + std::to_string(number);
+        account.write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+            TRY(db.run("UPDATE conversation SET lastTs = ? WHERE id = ?", ++latest, id));
+            return {};
+        });
+        account.app().messenger().state().emit(events::ConversationChanged{id});
+        stage.wait_until([&] { return account.app().chats().front().id == id; });
+        stage.picture();
+    };
+    const auto top_of = [&](const QString& row) { return stage.element(row).mapToScene({0, 0}).y(); };
+
+    const qreal first = top_of("conv-chat-1");
+    for (const int number : {60, 30, 5, 5, 2, 60}) {
+        receive(number);
+        EXPECT_EQ(top_of("conv-chat-" + QString::number(number)), first) << "the latest chat can't be seen";
+    }
+    stage.hand().turn_wheel({150, 400}, -1200);
+    stage.wait_until([&] { return !stage.shows("conv-chat-60"); });
+    QElapsedTimer rest;
+    rest.start();
+    stage.wait_until([&] { return rest.elapsed() > 200; });
+    stage.picture("scrolled");
+    const qreal place = top_of("conv-chat-20");
+    for (const int number : {59, 1, 58, 40, 41, 3}) {
+        receive(number);
+        EXPECT_EQ(top_of("conv-chat-20"), place) << number;
+    }
 }
 
 } // namespace velmo

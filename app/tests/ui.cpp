@@ -43,6 +43,27 @@ TEST(Ui, KeysReachAndPressAButtonAndAClickLeavesTheCaret) {
     EXPECT_EQ(stage.value("column", "clicks"), 3);
 }
 
+TEST(Ui, TheRightMouseButtonOpensAMenuAndPressesNothing) {
+    Stage stage(R"(
+        Column {
+            property string log
+            objectName: "column"
+            Button { objectName: "button"; text: "Add"; onClicked: parent.log += "button " }
+            ListRow {
+                objectName: "row"
+                text: "Bob"
+                contentItem: Label { text: "Bob" }
+                onClicked: parent.log += "row "
+                onMenuRequested: parent.log += "menu "
+            }
+        })");
+    stage.click("button", Qt::RightButton);
+    stage.click("row", Qt::RightButton);
+    EXPECT_EQ(stage.value("column", "log"), "menu ");
+    stage.click("row");
+    EXPECT_EQ(stage.value("column", "log"), "menu row ");
+}
+
 TEST(Ui, ATooltipShowsMarkupAsItIsWritten) {
     Stage stage(R"(IconButton { objectName: "close"; symbol: "x"; text: "<b>Not</b> now" })");
     stage.hand().move_to(middle_of(stage.element("close")));

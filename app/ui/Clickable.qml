@@ -32,10 +32,10 @@ T.AbstractButton {
             radius: parent.radius + gap
             visible: control.visualFocus
         }
-    }
-
-    Tip {
-        text: control.tip
-        cursorShape: Qt.PointingHandCursor
+        // An item with a handler of its own would take every mouse button for a click.
+        Tip {
+            text: control.tip
+            cursorShape: Qt.PointingHandCursor
+        }
     }
 }

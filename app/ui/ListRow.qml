@@ -19,9 +19,13 @@ Clickable {
     hoverColor: selected ? Theme.accent : Theme.fillFaint
     Keys.onMenuPressed: menuRequested(Qt.point(width / 2, height / 2))
 
-    TapHandler {
-        acceptedButtons: Qt.RightButton
-        onTapped: eventPoint => control.menuRequested(eventPoint.position)
+    Item {
+        anchors.fill: parent
+
+        TapHandler {
+            acceptedButtons: Qt.RightButton
+            onTapped: eventPoint => control.menuRequested(eventPoint.position)
+        }
     }
 
     Divider {
