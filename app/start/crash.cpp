@@ -23,8 +23,8 @@ constexpr unsigned longest_report = 5; ///< seconds
 struct Preparations {
     std::string log;
     std::vector<std::string> command;
-    std::vector<char*> arguments; ///< of the command, with a place for the last words; empty: no command
-    std::array<char, 64 * 1024> stack{}; ///< the crashed one may be full
+    std::vector<char*> arguments;    ///< of the command, with a place for the last words; empty: no command
+    std::array<char, 65536> stack{}; ///< the crashed one may be full
 };
 
 Preparations& preparations() {

@@ -5,7 +5,6 @@
 #include <QTimer>
 #include <fmt/format.h>
 
-#include <charconv>
 #include <chrono>
 
 namespace velmo {
@@ -14,12 +13,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-std::chrono::milliseconds wait_of(std::string_view argument) {
-    argument.remove_prefix(argument.starts_with('+') ? 1 : 0);
-    std::uint64_t count = 0;
-    const auto* end = argument.data() + argument.size();
-    const auto [stop, error] = std::from_chars(argument.data(), end, count);
-    return error == std::errc() && stop == end ? std::chrono::milliseconds(count) : 300ms;
+std::chrono::milliseconds wait_of(const std::string& argument) {
+    bool is_number = false;
+    const int count = QString::fromStdString(argument).toInt(&is_number);
+    return is_number && count >= 0 ? std::chrono::milliseconds(count) : 300ms;
 }
 
 } // namespace
