@@ -15,7 +15,7 @@ constexpr std::size_t largest_sync = 40'960;
 constexpr std::size_t smallest_sealed = 82;
 constexpr std::size_t most_mids = 1000;
 /// Above this, what isn't stored is no longer queued for a client.
-constexpr std::size_t most_behind = 1024 * 1024;
+constexpr std::size_t most_behind = 1'000'000;
 
 /// A request's own mark, to be repeated in its answer. Clients make them 16 characters long.
 std::string_view rid_of(const json::Object& frame) {
@@ -134,7 +134,7 @@ void AccountSession::watch(const json::Object& frame) {
         for (const auto& account : *listed)
             if (const auto* text = account.as_text(); text && is_account(*text) && *text != m_account)
                 accounts.insert(*text);
-    m_services.presence.watch(m_connection, std::move(accounts));
+    m_services.presence.watch(m_connection, accounts);
 }
 
 void AccountSession::acknowledge(const json::Object& frame) {

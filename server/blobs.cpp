@@ -14,7 +14,7 @@ namespace velmo::server {
 
 namespace {
 
-constexpr std::int64_t block = 256 * 1024;
+constexpr std::int64_t block = 262'144;
 constexpr std::int64_t tag = 16;
 /// Clients send 16 sealed blocks at a time, and read one.
 constexpr std::size_t largest_part = 16 * (block + tag);

@@ -4,7 +4,7 @@ namespace velmo::server {
 
 namespace {
 
-constexpr std::size_t most_in_flight = 512 * 1024;
+constexpr std::size_t most_in_flight = 500'000;
 
 } // namespace
 

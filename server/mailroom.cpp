@@ -10,7 +10,7 @@ namespace velmo::server {
 namespace {
 
 constexpr std::size_t page_messages = 200;
-constexpr std::size_t page_bytes = 256 * 1024;
+constexpr std::size_t page_bytes = 250'000;
 
 sqlite::Result<std::int64_t> count_of_day(sqlite::Connection& database, const AccountId& account,
                                           std::int64_t day) {

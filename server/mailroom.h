@@ -56,13 +56,13 @@ public:
     void list(Done<std::vector<StoredMessage>> done);
 
 private:
-    static constexpr std::size_t most_waiting_bytes = 64 * 1024 * 1024;
+    static constexpr std::size_t most_waiting_bytes = 64'000'000;
 
     Ledger& m_ledger;
     std::size_t m_waiting_bytes = 0;
 };
 
-inline constexpr std::int64_t day_ms = 24 * 60 * 60 * 1000;
+inline constexpr std::int64_t day_ms = 86'400'000;
 /// Days since 1970, UTC.
 std::int64_t day_of(std::int64_t ms);
 

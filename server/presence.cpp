@@ -10,7 +10,7 @@ void report(Connection& watcher, const AccountId& account, bool online) {
 
 } // namespace
 
-void Presence::watch(Connection& watcher, std::unordered_set<AccountId> accounts) {
+void Presence::watch(Connection& watcher, const std::unordered_set<AccountId>& accounts) {
     auto before = std::exchange(m_watched[&watcher], accounts);
     for (const auto& account : before)
         if (!accounts.contains(account))

@@ -14,7 +14,7 @@ class Presence {
 public:
     /// Replaces the accounts that a connection watches, and reports those of them who are online. Accounts
     /// that it watched before aren't reported again.
-    void watch(Connection& watcher, std::unordered_set<AccountId> accounts);
+    void watch(Connection& watcher, const std::unordered_set<AccountId>& accounts);
     void forget(Connection& watcher);
 
     /// Tells everyone who watches the account, when that is news.

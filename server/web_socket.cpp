@@ -22,9 +22,9 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 constexpr auto result = asio::as_tuple(asio::use_awaitable);
-constexpr std::size_t buffer_kept = 64 * 1024;
+constexpr std::size_t buffer_kept = 65'536;
 /// A client that leaves more than this unread won't catch up any more.
-constexpr std::size_t most_unread = 8 * 1024 * 1024;
+constexpr std::size_t most_unread = 8'000'000;
 
 /// Spreads the frames of one client, so that a flood of them is its own problem. A second's worth may come at
 /// once.

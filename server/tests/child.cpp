@@ -14,6 +14,7 @@ namespace velmo::server::test {
 ChildServer::ChildServer(const std::filesystem::path& data, std::vector<std::string> options) {
     options.insert(options.begin(), {VELMO_SERVER, "--port", "0", "--data", data.string()});
     std::vector<char*> arguments;
+    arguments.reserve(options.size() + 1);
     for (auto& option : options)
         arguments.push_back(option.data());
     arguments.push_back(nullptr);

@@ -86,7 +86,7 @@ bool TestClient::hears_nothing(std::chrono::milliseconds duration) {
     return m_frames.empty() && !read(duration) && !m_socket->read_result;
 }
 
-json::Object TestClient::ask(json::Object frame) {
+json::Object TestClient::ask(const json::Object& frame) {
     auto answer = try_ask(frame);
     EXPECT_TRUE(answer) << "no answer to " << json::write(frame).substr(0, 200);
     return answer.value_or(json::Object());
@@ -108,8 +108,8 @@ std::optional<json::Object> TestClient::try_ask(json::Object frame) {
     return answer;
 }
 
-std::string TestClient::outcome(json::Object frame) {
-    auto answer = ask(std::move(frame));
+std::string TestClient::outcome(const json::Object& frame) {
+    auto answer = ask(frame);
     return std::string(answer.text("t") == "error" ? answer.text("code").value_or("error without code")
                                                    : "ok");
 }

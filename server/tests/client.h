@@ -37,11 +37,11 @@ public:
     bool hears_nothing(std::chrono::milliseconds duration = 100ms);
 
     /// Sends a frame with a fresh "rid" and gives its answer. Other frames that come first stay for next().
-    json::Object ask(json::Object frame);
+    json::Object ask(const json::Object& frame);
     /// The same when the connection may break: none without an answer.
     std::optional<json::Object> try_ask(json::Object frame);
     /// The "code" of an answer that must be a refusal, or "ok".
-    std::string outcome(json::Object frame);
+    std::string outcome(const json::Object& frame);
 
     /// Comes back when the server has taken in everything that was sent before.
     void sync() { ask({{"t", "nothing"}}); }

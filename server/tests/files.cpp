@@ -7,8 +7,8 @@ namespace velmo::server::test {
 
 namespace {
 
-constexpr std::size_t block = 256 * 1024 + 16; ///< one sealed block of a file
-constexpr std::size_t part = 16 * block;       ///< what a client uploads at a time
+constexpr std::size_t block = 262'160;   ///< one sealed block of a file
+constexpr std::size_t part = 16 * block; ///< what a client uploads at a time
 
 /// Bytes that are the same nowhere.
 std::string content(std::size_t size) {

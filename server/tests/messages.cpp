@@ -195,6 +195,7 @@ TEST_F(Crash, LosesNothingThatWasConfirmed) {
         TestClient online(child.port()); // No limit counts for someone who is online.
         online.sign_in(recipient);
         std::vector<std::jthread> threads;
+        threads.reserve(senders.size());
         for (auto& sender : senders)
             threads.emplace_back([&] { write_until_killed(child.port(), sender); });
         std::this_thread::sleep_for(200ms);
