@@ -40,6 +40,7 @@ struct ReactionGroup {
 struct ReplyPreview {
     std::string id;
     bool missing = false; ///< it isn't here (any more): the rest is empty
+    AccountId author{};
     std::string author_name;
     std::optional<std::string> text;
     std::optional<MessageKind> kind;

@@ -170,6 +170,7 @@ private:
             return {.id = std::move(id), .missing = true, .author_name = {}, .text = {}, .kind = {}};
         const auto& quoted = found->second;
         return {.id = std::move(id),
+                .author = quoted.author.empty() ? m_own : quoted.author,
                 .author_name = name_of(quoted.author),
                 .text = quoted.text,
                 .kind = kind_of(quoted.type),
