@@ -110,6 +110,8 @@ QQuickItem& Stage::element(const QString& name) {
 }
 
 void Stage::click(const QString& name, Qt::MouseButton button) {
+    // What has just opened finds its place with the next picture.
+    picture();
     m_hand.click(middle_of(element(name)), button);
     QCoreApplication::processEvents();
 }
