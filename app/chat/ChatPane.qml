@@ -13,6 +13,8 @@ FocusScope {
         watched: pane.Window.active
     }
 
+    readonly property bool selecting: view.selection.active
+
     Keys.onEscapePressed: event => event.accepted = view.escape()
 
     ChatHeader {
@@ -32,12 +34,20 @@ FocusScope {
         view: pane.view
         anchors.fill: parent
         anchors.topMargin: header.height + (findBar.visible ? findBar.height : 0)
-        anchors.bottomMargin: composer.height
+        anchors.bottomMargin: pane.selecting ? selectionBar.height : composer.height
     }
     ComposerBar {
         id: composer
         view: pane.view
         focus: true
+        visible: !pane.selecting
+        anchors.bottom: parent.bottom
+        width: parent.width
+    }
+    SelectionBar {
+        id: selectionBar
+        selection: pane.view.selection
+        visible: pane.selecting
         anchors.bottom: parent.bottom
         width: parent.width
     }

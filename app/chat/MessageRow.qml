@@ -1,21 +1,119 @@
 import QtQuick
 import velmo
 
-// One message.
-Item {
-    id: row
+// A message, or a note of what happened in the chat. Pieces that few messages have are made when one has them.
+Rectangle {
+    id: message
 
     required property var item
+    required property ChatView view
+    required property MessageList list
+
+    readonly property bool selecting: view.selection.active
+    readonly property bool hovered: list.hovered === message
+    // Its buttons are in the Tab key's way only here.
+    readonly property bool current: list.current === message
+    readonly property int buttonFocus: current ? Qt.TabFocus : Qt.NoFocus
+    readonly property bool marked: item.id === view.sought || item.id === view.find.current
+
+    readonly property real contentTop: day.height + (item.startsGroup ? 8 : 2)
+    readonly property real contentLeft: selecting ? 48 : 16
+
+    function linkAt(place) {
+        return text.linkAt(place.x - content.x - text.x, place.y - content.y - text.y);
+    }
 
     objectName: "msg-" + item.id
-    implicitHeight: text.y + text.height + 3
+    implicitHeight: item.isNote ? day.height + 26 : contentTop + Math.max(content.height, item.startsGroup ? 35 : 0) + 3
+    color: marked ? Qt.alpha(Theme.orange, 0.18) : hovered && !item.isNote ? Theme.fillFaint : "transparent"
+    Accessible.role: Accessible.ListItem
+    Accessible.name: item.isNote ? item.note : item.authorName + ", " + item.time + ": " + item.text
 
-    Label {
-        id: text
-        x: 60
-        y: row.item.startsGroup ? 8 : 2
-        width: row.width - x - 110
-        text: row.item.text
-        wrap: true
+    Loader {
+        id: day
+        active: message.item.day !== ""
+        width: parent.width
+        height: active ? 40 : 0
+        sourceComponent: DayPill {
+            text: message.item.day
+        }
+    }
+    Loader {
+        active: message.item.isNote
+        y: day.height
+        width: parent.width
+        height: 26
+        sourceComponent: Hint {
+            text: message.item.note
+            horizontalAlignment: Text.AlignHCenter
+            verticalAlignment: Text.AlignVCenter
+        }
+    }
+    Avatar {
+        visible: message.item.startsGroup
+        x: message.contentLeft
+        y: message.contentTop + 1
+        size: 34
+        identity: message.item.author
+        name: message.item.authorName
+    }
+    Column {
+        id: content
+        visible: !message.item.isNote
+        x: message.contentLeft + 44
+        y: message.contentTop
+        width: message.width - x - 110
+        spacing: 4
+
+        Label {
+            visible: message.item.startsGroup
+            width: parent.width
+            text: message.item.authorName
+            color: message.item.authorColor
+            font.weight: Font.DemiBold
+        }
+        Loader {
+            // Empty, it keeps the height that it had.
+            visible: active
+            active: message.item.forwardedFrom !== "" || message.item.quoted !== ""
+            sourceComponent: MessageOrigin {
+                row: message
+                width: content.width
+            }
+        }
+        MessageText {
+            id: text
+            width: Math.min(implicitWidth, parent.width)
+            content: message.item.text
+            query: message.view.find.query
+        }
+        Loader {
+            visible: active
+            active: message.item.reactions.length > 0 || message.item.failed
+            sourceComponent: MessageFollowUp {
+                row: message
+                width: content.width
+            }
+        }
+    }
+    MessageState {
+        visible: !message.item.isNote
+        anchors.right: parent.right
+        anchors.rightMargin: 16
+        y: message.contentTop + (message.item.startsGroup ? 1 : 0)
+        item: message.item
+        tip: message.item.failed ? message.view.failureText(message.item.error) : message.item.edited
+    }
+    Loader {
+        active: message.selecting && !message.item.isNote
+        anchors.fill: parent
+        sourceComponent: SelectionMark {
+            row: message
+        }
+    }
+    FocusRing {
+        visible: message.current && message.list.activeFocus
+        anchors.fill: parent
+        radius: 4
     }
 }

@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Templates as T
 import velmo
 
 // The messages of the open chat.
@@ -7,25 +6,72 @@ Item {
     id: messages
 
     required property ChatView view
-    readonly property alias list: list
+    readonly property alias list: rows
 
     MessageList {
-        id: list
+        id: rows
         objectName: "messages"
         anchors.fill: parent
         model: messages.view.messages
         complete: messages.view.messages.complete
-        delegate: MessageRow {}
+        delegate: MessageRow {
+            view: messages.view
+            list: rows
+        }
+        Accessible.role: Accessible.List
+        Accessible.name: "Messages"
+        Keys.onReturnPressed: openMenu(current, Qt.point(60, current.contentTop))
+        Keys.onMenuPressed: openMenu(current, Qt.point(60, current.contentTop))
+        Keys.onSpacePressed: messages.view.selection.toggle(current.item)
+
+        function openMenu(row, place) {
+            if (row && !row.item.isNote && !row.selecting)
+                menu.openAt(row, place);
+        }
+
+        // One handler of each kind for all rows.
+        HoverHandler {
+            readonly property Item row: rows.hovered
+
+            cursorShape: row?.linkAt(row.mapFromItem(rows, point.position)) ? Qt.PointingHandCursor : Qt.ArrowCursor
+        }
+        TapHandler {
+            onTapped: eventPoint => {
+                const row = rows.itemAt(eventPoint.position.y);
+                const link = row?.linkAt(row.mapFromItem(rows, eventPoint.position));
+                if (link && link === row.linkAt(row.mapFromItem(rows, eventPoint.pressPosition)))
+                    messages.view.actions.openLink(link);
+            }
+        }
+        TapHandler {
+            acceptedButtons: Qt.RightButton
+            onTapped: eventPoint => {
+                const row = rows.itemAt(eventPoint.position.y);
+                rows.openMenu(row, row?.mapFromItem(rows, eventPoint.position));
+            }
+        }
     }
     ScrollBar {
         anchors.right: parent.right
         height: parent.height
         orientation: Qt.Vertical
-        size: list.pageSize
-        position: list.position
+        size: rows.pageSize
+        position: rows.position
         onPositionChanged: {
             if (pressed)
-                list.scrollToPosition(position);
+                rows.scrollToPosition(position);
         }
+    }
+    MessageToolbar {
+        row: rows.hovered
+        onReactionsWanted: reactions.openOver(row)
+    }
+    QuickReactions {
+        id: reactions
+        view: messages.view
+    }
+    MessageMenu {
+        id: menu
+        view: messages.view
     }
 }

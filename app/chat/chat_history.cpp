@@ -3,6 +3,7 @@
 #include "app/chat/chat_view.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace velmo {
 namespace {
@@ -29,6 +30,7 @@ void ChatHistory::open() {
     beginResetModel();
     m_items = items_below(nullptr, std::move(messages));
     endResetModel();
+    find_latest_failure();
 }
 
 void ChatHistory::load_older() {
@@ -126,6 +128,7 @@ void ChatHistory::replace(std::size_t begin, std::size_t end, Messages messages)
     // The row below has another one above it now.
     if (row < m_items.size())
         set(row, item_below(row > 0 ? &m_items[row - 1] : nullptr, m_items[row].message));
+    find_latest_failure();
 }
 
 std::size_t ChatHistory::remove(std::size_t begin, std::size_t end) {
@@ -156,6 +159,14 @@ void ChatHistory::set(std::size_t row, const ChatItem& item) {
 void ChatHistory::set_has_newer(bool has_newer) {
     if (std::exchange(m_has_newer, has_newer) != has_newer)
         Q_EMIT completeChanged();
+}
+
+void ChatHistory::find_latest_failure() {
+    const auto found = std::ranges::find(m_items | std::views::reverse, MessageStatus::Failed,
+                                         [](const ChatItem& item) { return item.message->status; });
+    const QString latest = found == m_items.rend() ? QString() : found->id();
+    if (std::exchange(m_latest_failure, latest) != latest)
+        Q_EMIT latestFailureChanged();
 }
 
 } // namespace velmo

@@ -20,6 +20,8 @@ class ChatHistory : public QAbstractListModel {
     QML_UNCREATABLE("the chat view has one")
     /// False while newer messages are stored than those loaded.
     Q_PROPERTY(bool complete READ is_complete NOTIFY completeChanged)
+    /// The latest message that couldn't be sent: it alone says why. Empty without one.
+    Q_PROPERTY(QString latestFailure MEMBER m_latest_failure NOTIFY latestFailureChanged)
 
 public:
     explicit ChatHistory(const ChatView& view) : m_view(&view) {}
@@ -46,6 +48,7 @@ public:
 
 Q_SIGNALS:
     void completeChanged();
+    void latestFailureChanged();
 
 private:
     using Messages = std::vector<MessageEntry>;
@@ -61,11 +64,13 @@ private:
     void insert(std::size_t row, std::span<const ChatItem> items);
     void set(std::size_t row, const ChatItem& item);
     void set_has_newer(bool has_newer);
+    void find_latest_failure();
 
     const ChatView* m_view;
     std::vector<ChatItem> m_items;
     bool m_has_older = false;
     bool m_has_newer = false;
+    QString m_latest_failure;
 };
 
 } // namespace velmo

@@ -1,36 +1,150 @@
 #include "app/chat/chat_item.h"
 
+#include "app/locale/dates.h"
+#include "app/ui/avatar.h"
+#include "app/ui/theme.h"
+
 #include <QDateTime>
+
+#include <algorithm>
 
 namespace velmo {
 namespace {
 
+using locale::DateStyle;
+
 /// Later messages of the same author have a head of their own again.
 constexpr std::int64_t group_time = 5 * 60 * 1000;
 
-/// Lines of the chat itself have no author.
-bool has_author(const MessageEntry& message) {
-    return message.kind != MessageKind::System && message.kind != MessageKind::Call;
+/// What happened in the chat has no author.
+bool is_note(const MessageEntry& message) {
+    return message.kind == MessageKind::System || message.kind == MessageKind::Call;
 }
 
-QDate day_of(const MessageEntry& message) { return QDateTime::fromMSecsSinceEpoch(message.ts).date(); }
+QDate day_of(std::int64_t time) { return QDateTime::fromMSecsSinceEpoch(time).date(); }
 
 bool continues(const MessageEntry& above, const MessageEntry& message) {
-    return has_author(above) && above.author == message.author && message.ts - above.ts <= group_time &&
+    return !is_note(above) && above.author == message.author && message.ts - above.ts <= group_time &&
            !message.forwarded_from;
+}
+
+QString label_of_day(std::int64_t time) {
+    switch (locale::days_ago(time)) {
+    case 0:
+        return "Today";
+    case 1:
+        return "Yesterday";
+    default:
+        const bool this_year = day_of(time).year() == QDate::currentDate().year();
+        return locale::format_date(time, this_year ? DateStyle::WeekdayDayMonth : DateStyle::DayMonthYear);
+    }
+}
+
+QString name_or(const std::string& name, const char* otherwise) {
+    return name.empty() ? otherwise : QString::fromStdString(name);
 }
 
 } // namespace
 
+QString ChatItem::text() const {
+    const QString text = QString::fromStdString(message->text.value_or(""));
+    switch (message->kind) {
+    case MessageKind::Poll:
+        return "📊 " + text;
+    case MessageKind::File:
+    case MessageKind::Other:
+        return "This message needs a newer version of velmo.";
+    default:
+        return text;
+    }
+}
+
+bool ChatItem::is_note() const { return velmo::is_note(*message); }
+
+QString ChatItem::note() const {
+    const QString text = QString::fromStdString(message->text.value_or(""));
+    return (message->kind == MessageKind::Call ? "☎︎ " : "ⓘ ") + text;
+}
+
+QString ChatItem::author_name() const {
+    return name_or(message->author_name, message->mine ? "You" : "Unknown");
+}
+
+QColor ChatItem::author_colour() const { return colour_of(author()); }
+
+QString ChatItem::quoted_author() const {
+    const auto& reply = message->reply;
+    if (!reply || reply->missing)
+        return "Deleted message";
+    return name_or(reply->author_name, reply->mine ? "You" : "Unknown");
+}
+
+QString ChatItem::quoted_text() const {
+    const auto& reply = message->reply;
+    if (!reply || reply->missing)
+        return {};
+    if (reply->text && !reply->text->empty())
+        return QString::fromStdString(*reply->text).simplified();
+    return reply->kind == MessageKind::File ? "Attachment" : "Message";
+}
+
+QColor ChatItem::quoted_colour() const {
+    const auto& reply = message->reply;
+    return !reply || reply->missing ? theme().text_secondary()
+                                    : colour_of(QString::fromStdString(reply->author));
+}
+
+QString ChatItem::time() const { return locale::format_time(message->ts); }
+
+QString ChatItem::edited() const {
+    if (!message->edited_at)
+        return {};
+    return QStringLiteral("Edited %1 at %2")
+        .arg(locale::format_date(*message->edited_at, DateStyle::DayMonthYearShort),
+             locale::format_time(*message->edited_at));
+}
+
+QString ChatItem::progress() const {
+    switch (message->status) {
+    case MessageStatus::Queued:
+        return "clock";
+    case MessageStatus::Sent:
+        return "check";
+    case MessageStatus::Delivered:
+        return "circle-check";
+    case MessageStatus::Failed:
+        return "circle-alert";
+    default:
+        return {};
+    }
+}
+
+QVariantList ChatItem::reactions() const {
+    QVariantList reactions;
+    for (const ReactionGroup& group : message->reactions)
+        reactions.append(QVariant::fromValue(ChatReaction{.emoji = QString::fromStdString(group.emoji),
+                                                          .count = static_cast<int>(group.authors.size()),
+                                                          .mine = group.mine}));
+    return reactions;
+}
+
+bool ChatItem::can_reply() const { return !is_note() && message->kind != MessageKind::Other; }
+
+bool ChatItem::can_edit() const {
+    return message->mine && has_text() &&
+           (message->kind == MessageKind::Text || message->kind == MessageKind::File);
+}
+
 bool ChatItem::operator==(const ChatItem& other) const {
-    return starts_day == other.starts_day && starts_group == other.starts_group &&
+    return day == other.day && starts_group == other.starts_group &&
            (message == other.message || *message == *other.message);
 }
 
 ChatItem item_below(const ChatItem* above, std::shared_ptr<const MessageEntry> message) {
-    const bool starts_day = !above || day_of(*above->message) != day_of(*message);
-    const bool starts_group = has_author(*message) && (starts_day || !continues(*above->message, *message));
-    return {.message = std::move(message), .starts_day = starts_day, .starts_group = starts_group};
+    const bool starts_day = !above || day_of(above->message->ts) != day_of(message->ts);
+    const bool starts_group = !is_note(*message) && (starts_day || !continues(*above->message, *message));
+    const QString day = starts_day ? label_of_day(message->ts) : QString();
+    return {.message = std::move(message), .day = day, .starts_group = starts_group};
 }
 
 std::vector<ChatItem> items_below(const ChatItem* above, std::vector<MessageEntry> messages) {

@@ -1,8 +1,10 @@
 #pragma once
 #include "messenger/messages.h"
 
+#include <QColor>
 #include <QObject>
 #include <QString>
+#include <QVariant>
 
 #include <memory>
 #include <tuple>
@@ -10,27 +12,93 @@
 
 namespace velmo {
 
+/// One emoji under a message.
+struct ChatReaction {
+    Q_GADGET
+    Q_PROPERTY(QString emoji MEMBER emoji)
+    Q_PROPERTY(int count MEMBER count)
+    Q_PROPERTY(bool mine MEMBER mine)
+
+public:
+    QString emoji;
+    int count;
+    bool mine;
+};
+
 /// A message as the chat shows it: the message, and what follows from the one above it. Copies are cheap:
 /// they share the message, which never changes. So a menu can keep the item that it was opened on.
 struct ChatItem {
     Q_GADGET
     Q_PROPERTY(QString id READ id)
+    /// What was written, or what stands for it.
     Q_PROPERTY(QString text READ text)
+    /// It only tells what happened in the chat.
+    Q_PROPERTY(bool isNote READ is_note)
+    Q_PROPERTY(QString note READ note)
+
     Q_PROPERTY(QString author READ author)
     Q_PROPERTY(QString authorName READ author_name)
+    Q_PROPERTY(QColor authorColor READ author_colour)
     Q_PROPERTY(bool mine READ mine)
     Q_PROPERTY(bool startsGroup MEMBER starts_group)
+    /// Stands above the first message of a day.
+    Q_PROPERTY(QString day MEMBER day)
+
+    Q_PROPERTY(QString forwardedFrom READ forwarded_from)
+    Q_PROPERTY(QString quoted READ quoted)
+    Q_PROPERTY(QString quotedAuthor READ quoted_author)
+    Q_PROPERTY(QString quotedText READ quoted_text)
+    Q_PROPERTY(QColor quotedColor READ quoted_colour)
+
+    Q_PROPERTY(QString time READ time)
+    /// When it was edited, in words; empty when it never was.
+    Q_PROPERTY(QString edited READ edited)
+    Q_PROPERTY(bool disappears READ disappears)
+    Q_PROPERTY(bool failed READ has_failed)
+    /// Why it failed, in the server's or the messenger's word.
+    Q_PROPERTY(QString error READ error)
+    /// The icon that says how far an own message got. A read one has a mark of its own.
+    Q_PROPERTY(QString progress READ progress)
+    Q_PROPERTY(bool isRead READ is_read)
+    Q_PROPERTY(QVariantList reactions READ reactions)
+    Q_PROPERTY(bool canReply READ can_reply)
+    Q_PROPERTY(bool canEdit READ can_edit)
+    Q_PROPERTY(bool canCopy READ can_copy)
 
 public:
     std::shared_ptr<const MessageEntry> message;
-    bool starts_day = false;   ///< the first of its day
+    QString day;               ///< empty unless it is the first of its day
     bool starts_group = false; ///< shown with its author
 
     QString id() const { return QString::fromStdString(message->id); }
-    QString text() const { return QString::fromStdString(message->text.value_or("")); }
+    QString text() const;
+    bool is_note() const;
+    QString note() const;
+
     QString author() const { return QString::fromStdString(message->author); }
-    QString author_name() const { return QString::fromStdString(message->author_name); }
+    QString author_name() const;
+    QColor author_colour() const;
     bool mine() const { return message->mine; }
+
+    QString forwarded_from() const { return QString::fromStdString(message->forwarded_from.value_or("")); }
+    QString quoted() const { return message->reply ? QString::fromStdString(message->reply->id) : QString(); }
+    QString quoted_author() const;
+    QString quoted_text() const;
+    QColor quoted_colour() const;
+
+    QString time() const;
+    QString edited() const;
+    bool disappears() const { return message->expires_at.has_value(); }
+    bool has_failed() const { return message->status == MessageStatus::Failed; }
+    QString error() const { return QString::fromStdString(message->error.value_or("")); }
+    QString progress() const;
+    bool is_read() const { return message->status == MessageStatus::Read; }
+    QVariantList reactions() const;
+
+    bool has_text() const { return message->text && !message->text->empty(); }
+    bool can_reply() const;
+    bool can_edit() const;
+    bool can_copy() const { return has_text(); }
 
     MessageCursor cursor() const { return {.ts = message->ts, .id = message->id}; }
     /// By which messages are in order.

@@ -6,10 +6,10 @@ namespace velmo {
 
 ChatView::ChatView() {
     m_notice_time.setSingleShot(true);
-    connect(&m_notice_time, &QTimer::timeout, this, [this] {
-        m_notice.clear();
-        Q_EMIT noticeChanged();
-    });
+    connect(&m_notice_time, &QTimer::timeout, this, [this] { set_notice({}, false); });
+    m_sought_time.setSingleShot(true);
+    m_sought_time.setInterval(std::chrono::milliseconds(2500));
+    connect(&m_sought_time, &QTimer::timeout, this, [this] { set_sought({}); });
 }
 
 void ChatView::componentComplete() {
@@ -34,6 +34,8 @@ void ChatView::open(const QString& chat) {
         return;
     m_chat = chat;
     set_notice({}, false);
+    set_sought({});
+    m_selection.stop();
     m_find.close();
     m_composer.open(chat);
     m_messages.open();
@@ -57,6 +59,7 @@ void ChatView::reload() {
     if (m_chat.isEmpty())
         return;
     m_messages.reload(m_list->at_end() ? std::nullopt : std::optional(m_list->first_visible()));
+    m_selection.refresh();
     m_find.refresh();
     mark_read();
 }
@@ -98,7 +101,9 @@ bool ChatView::scroll_to(const QString& message) {
 
 void ChatView::goTo(const QString& message) {
     if (!scroll_to(message))
-        show_notice("That message isn't here any more.");
+        return show_notice("That message isn't here any more.");
+    set_sought(message);
+    m_sought_time.start();
 }
 
 void ChatView::scroll_to_end() {
@@ -107,7 +112,14 @@ void ChatView::scroll_to_end() {
     m_list->scrollToEnd();
 }
 
-bool ChatView::escape() { return m_find.close() || m_composer.escape(); }
+bool ChatView::escape() { return m_find.close() || m_selection.stop() || m_composer.escape(); }
+
+QString ChatView::failureText(const QString& reason) const {
+    const ChatEntry* chat = entry();
+    if (reason == "offline" && chat)
+        return QStringLiteral("%1 is offline.").arg(QString::fromStdString(chat->title));
+    return QStringLiteral("Couldn't send (%1).").arg(reason.isEmpty() ? "failed" : reason);
+}
 
 void ChatView::show_notice(const QString& text) {
     set_notice(text, false);
@@ -123,6 +135,11 @@ void ChatView::set_notice(const QString& text, bool is_error) {
     m_notice = text;
     m_notice_is_error = is_error;
     Q_EMIT noticeChanged();
+}
+
+void ChatView::set_sought(const QString& message) {
+    m_sought = message;
+    Q_EMIT soughtChanged();
 }
 
 } // namespace velmo

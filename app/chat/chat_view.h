@@ -2,7 +2,9 @@
 #include "app/chat/chat_find.h"
 #include "app/chat/chat_history.h"
 #include "app/chat/composer.h"
+#include "app/chat/message_actions.h"
 #include "app/chat/message_list.h"
+#include "app/chat/selection.h"
 #include "app/home/home.h"
 
 #include <QQmlParserStatus>
@@ -25,6 +27,10 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_PROPERTY(ChatHistory* messages READ messages CONSTANT)
     Q_PROPERTY(Composer* composer READ composer CONSTANT)
     Q_PROPERTY(ChatFind* find READ find CONSTANT)
+    Q_PROPERTY(Selection* selection READ selection CONSTANT)
+    Q_PROPERTY(MessageActions* actions READ actions CONSTANT)
+    /// The message that somebody has just gone to; empty a moment later.
+    Q_PROPERTY(QString sought READ sought NOTIFY soughtChanged)
     /// One short line over the composer, which goes by itself. Empty without one.
     Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
     Q_PROPERTY(bool noticeIsError READ notice_is_error NOTIFY noticeChanged)
@@ -42,12 +48,17 @@ public:
     ChatHistory* messages() { return &m_messages; }
     Composer* composer() { return &m_composer; }
     ChatFind* find() { return &m_find; }
+    Selection* selection() { return &m_selection; }
+    MessageActions* actions() { return &m_actions; }
+    const QString& sought() const { return m_sought; }
 
     const QString& notice() const { return m_notice; }
     bool notice_is_error() const { return m_notice_is_error; }
     void show_notice(const QString& text);
     /// Red, and a little longer.
     void show_error(const QString& text);
+    /// Why a message wasn't sent, by the reason that the server or the messenger gave.
+    Q_INVOKABLE QString failureText(const QString& reason) const;
 
     /// Brings a message of the open chat to the middle of the list. False when it isn't there any more.
     bool scroll_to(const QString& message);
@@ -63,6 +74,7 @@ Q_SIGNALS:
     void watchedChanged();
     void chatChanged();
     void noticeChanged();
+    void soughtChanged();
     /// The caret belongs into the composer.
     void composerWanted();
 
@@ -76,6 +88,7 @@ private:
     void load_more();
     void mark_read();
     void set_notice(const QString& text, bool is_error);
+    void set_sought(const QString& message);
 
     Home* m_home = nullptr;
     MessageList* m_list = nullptr;
@@ -84,10 +97,14 @@ private:
     ChatHistory m_messages{*this};
     Composer m_composer{*this};
     ChatFind m_find{*this};
+    Selection m_selection{*this};
+    MessageActions m_actions{*this};
 
     QString m_notice;
     bool m_notice_is_error = false;
     QTimer m_notice_time;
+    QString m_sought;
+    QTimer m_sought_time;
 
     bool m_reloading = false;
     bool m_marking_read = false;

@@ -12,6 +12,11 @@
 namespace velmo {
 namespace {
 
+/// Of the view's height, so that some lines stay for the eye to hold on to.
+constexpr qreal most_at_once = 0.85;
+/// Between the newest row and the bottom edge.
+constexpr qreal room_below = 8;
+
 /// Positioners and layouts settle when they are polished: now, children first, so that the height is true.
 void settle(QQuickItem* item) {
     for (QQuickItem* child : item->childItems())
@@ -23,6 +28,8 @@ void settle(QQuickItem* item) {
 
 MessageList::MessageList(QQuickItem* parent) : QQuickItem(parent) {
     setClip(true);
+    setActiveFocusOnTab(true);
+    setAcceptHoverEvents(true);
     m_glide.setDuration(150);
     m_glide.setEasingCurve(QEasingCurve::OutQuad);
     connect(&m_glide, &QVariantAnimation::valueChanged, this, [this](const QVariant& value) {
@@ -59,6 +66,7 @@ void MessageList::set_delegate(QQmlComponent* delegate) {
 }
 
 void MessageList::reset() {
+    m_current = -1;
     hide(0, count() - 1);
     m_heights.assign(m_model ? m_model->rowCount() : 0, -1);
     scrollToEnd();
@@ -71,8 +79,10 @@ void MessageList::take_inserted(int first, int last) {
         if (shown.row >= first)
             shown.row += number;
     }
-    if (m_anchor >= first)
-        m_anchor += number;
+    for (int* row : {&m_anchor, &m_current}) {
+        if (*row >= first)
+            *row += number;
+    }
     polish();
 }
 
@@ -84,32 +94,34 @@ void MessageList::take_removed(int first, int last) {
         if (shown.row > last)
             shown.row -= number;
     }
-    if (m_anchor > last)
-        m_anchor -= number;
-    else if (m_anchor >= first)
-        m_anchor = std::clamp(first, 0, std::max(0, count() - 1));
+    for (int* row : {&m_anchor, &m_current}) {
+        if (*row > last)
+            *row -= number;
+        else if (*row >= first)
+            *row = std::min(first, std::max(0, count() - 1));
+    }
     polish();
 }
 
 void MessageList::take_changed(int first, int last) {
     for (int row = first; row <= last; ++row) {
         m_heights[row] = -1;
-        if (QQuickItem* item = itemOf(row))
+        if (QQuickItem* item = item_of(row))
             item->setProperty("item", m_model->data(m_model->index(row, 0), Qt::UserRole));
     }
     polish();
 }
 
-QQuickItem* MessageList::itemOf(int row) const {
+QQuickItem* MessageList::item_of(int row) const {
     const auto found = std::ranges::find(m_shown, row, &Shown::row);
     return found == m_shown.end() ? nullptr : found->item;
 }
 
-int MessageList::rowAt(qreal y) const {
+QQuickItem* MessageList::itemAt(qreal y) const {
     const auto found = std::ranges::find_if(m_shown, [y](const Shown& shown) {
         return shown.item->y() <= y && y < shown.item->y() + shown.item->height();
     });
-    return found == m_shown.end() ? -1 : found->row;
+    return found == m_shown.end() ? nullptr : found->item;
 }
 
 QQuickItem* MessageList::new_item(const QVariant& value) {
@@ -124,7 +136,7 @@ QQuickItem* MessageList::new_item(const QVariant& value) {
 }
 
 qreal MessageList::show(int row) {
-    QQuickItem* item = itemOf(row);
+    QQuickItem* item = item_of(row);
     if (!item) {
         const QVariant value = m_model->data(m_model->index(row, 0), Qt::UserRole);
         if (m_spare.empty()) {
@@ -170,8 +182,8 @@ void MessageList::updatePolish() {
     qreal bottom = top;
     for (int row = first; row < count() && bottom < height(); ++row)
         bottom += show(row);
-    if (bottom < height()) {
-        top += height() - bottom;
+    if (bottom < height() - room_below) {
+        top += height() - room_below - bottom;
         first = find_first(first, top);
     }
     place(first, top);
@@ -185,7 +197,7 @@ void MessageList::stand_at_anchor() {
     }
     if (m_wanted_place < 0)
         return;
-    const qreal room = height() - show(m_anchor);
+    const qreal room = height() - room_below - show(m_anchor);
     // Of a row that is higher than the view, the beginning is read first, except at the end.
     m_anchor_top = m_wanted_place == 1 ? room : std::round(std::max(0.0, room) * m_wanted_place);
     m_wanted_place = -1;
@@ -212,11 +224,11 @@ void MessageList::place(int first, qreal top) {
             m_anchor_top = bottom;
         }
         const qreal height = show(row);
-        itemOf(row)->setY(std::round(bottom));
+        item_of(row)->setY(std::round(bottom));
         bottom += height;
     }
     m_last_visible = row - 1;
-    m_at_end = row == count() && bottom <= height() + 0.5;
+    m_at_end = row == count() && bottom <= height() - room_below + 0.5;
     hide(0, first - 1);
     hide(row, count() - 1);
     report(top);
@@ -238,7 +250,23 @@ void MessageList::report(qreal top) {
                         [&](qreal sum, float height) { return sum + (height >= 0 ? height : all.average); });
     m_page_size = all.total > height() ? height() / all.total : 1;
     m_position = std::clamp(above / std::max(all.total, 1.0), 0.0, 1 - m_page_size);
+    find_current();
+    point_at(m_pointer);
     Q_EMIT moved();
+}
+
+void MessageList::find_current() {
+    QQuickItem* item = item_of(m_current);
+    if (std::exchange(m_current_item, item) != item)
+        Q_EMIT currentChanged();
+}
+
+/// The rows may move while the pointer rests.
+void MessageList::point_at(std::optional<qreal> y) {
+    m_pointer = y;
+    QQuickItem* item = y ? itemAt(*y) : nullptr;
+    if (std::exchange(m_hovered_item, item) != item)
+        Q_EMIT hoveredChanged();
 }
 
 void MessageList::scrollBy(qreal distance) {
@@ -259,6 +287,63 @@ void MessageList::scrollToRow(int row, qreal where) {
     m_wanted_place = where;
     polish();
 }
+
+void MessageList::goTo(int row) {
+    m_current = std::clamp(row, 0, std::max(0, count() - 1));
+    const QQuickItem* item = item_of(m_current);
+    const bool above = item ? item->y() < 0 : m_current < m_first_visible;
+    const bool below = item ? item->y() + item->height() > height() : m_current > m_last_visible;
+    if (above || below)
+        scrollToRow(m_current, above ? 0 : 1);
+    find_current();
+}
+
+/// Goes to the next row, once the current one has been read to its end.
+void MessageList::step(int direction) {
+    const QQuickItem* item = item_of(m_current);
+    const qreal unread = !item ? 0 : direction < 0 ? -item->y() : item->y() + item->height() - height();
+    if (unread > 0)
+        scrollBy(-direction * std::min(unread, most_at_once * height()));
+    else
+        goTo(m_current + direction);
+}
+
+void MessageList::turn_page(int direction) {
+    scrollBy(-direction * most_at_once * height());
+    ensurePolished();
+    m_current = direction < 0 ? m_first_visible : m_last_visible;
+    find_current();
+}
+
+void MessageList::keyPressEvent(QKeyEvent* event) {
+    switch (event->key()) {
+    case Qt::Key_Up:
+        return step(-1);
+    case Qt::Key_Down:
+        return step(1);
+    case Qt::Key_PageUp:
+        return turn_page(-1);
+    case Qt::Key_PageDown:
+        return turn_page(1);
+    case Qt::Key_Home:
+        return goTo(0);
+    case Qt::Key_End:
+        return goTo(count() - 1);
+    default:
+        event->ignore();
+    }
+}
+
+void MessageList::focusInEvent(QFocusEvent*) {
+    if (!m_current_item)
+        goTo(m_last_visible);
+}
+
+void MessageList::hoverEnterEvent(QHoverEvent* event) { point_at(event->position().y()); }
+
+void MessageList::hoverMoveEvent(QHoverEvent* event) { point_at(event->position().y()); }
+
+void MessageList::hoverLeaveEvent(QHoverEvent*) { point_at({}); }
 
 void MessageList::scrollToPosition(qreal position) {
     m_glide.stop();

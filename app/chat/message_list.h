@@ -5,6 +5,7 @@
 #include <QQuickItem>
 #include <QVariantAnimation>
 
+#include <optional>
 #include <vector>
 
 namespace velmo {
@@ -27,6 +28,10 @@ class MessageList : public QQuickItem {
     /// For a ScrollBar, as shares of the whole. They are estimates: most rows were never measured.
     Q_PROPERTY(qreal position READ position NOTIFY moved)
     Q_PROPERTY(qreal pageSize READ page_size NOTIFY moved)
+    /// The item of the row where the keyboard is, or was; null when it isn't in view.
+    Q_PROPERTY(QQuickItem* current MEMBER m_current_item NOTIFY currentChanged)
+    /// The item of the row under the pointer, or null.
+    Q_PROPERTY(QQuickItem* hovered MEMBER m_hovered_item NOTIFY hoveredChanged)
 
 public:
     explicit MessageList(QQuickItem* parent = nullptr);
@@ -50,10 +55,13 @@ public:
     /// From a ScrollBar.
     Q_INVOKABLE void scrollToPosition(qreal position);
 
+    /// Takes the keyboard to a row, and brings it into view.
+    Q_INVOKABLE void goTo(int row);
+
     /// The row's item, or null when it isn't in view.
-    Q_INVOKABLE QQuickItem* itemOf(int row) const;
-    /// The row at that height of the view, or -1.
-    Q_INVOKABLE int rowAt(qreal y) const;
+    QQuickItem* item_of(int row) const;
+    /// The item at that height of the view, or null.
+    Q_INVOKABLE QQuickItem* itemAt(qreal y) const;
 
 Q_SIGNALS:
     void modelChanged();
@@ -61,11 +69,18 @@ Q_SIGNALS:
     void completeChanged();
     /// Other rows are in view, or the same ones elsewhere.
     void moved();
+    void currentChanged();
+    void hoveredChanged();
 
 protected:
     void updatePolish() override;
     void geometryChange(const QRectF& now, const QRectF& before) override;
     void wheelEvent(QWheelEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void hoverEnterEvent(QHoverEvent* event) override;
+    void hoverMoveEvent(QHoverEvent* event) override;
+    void hoverLeaveEvent(QHoverEvent* event) override;
 
 private:
     struct Shown {
@@ -96,6 +111,11 @@ private:
     void place(int first, qreal top);
     Estimate estimate() const;
     void report(qreal top);
+    void find_current();
+    void point_at(std::optional<qreal> y);
+
+    void step(int direction);
+    void turn_page(int direction);
 
     QPointer<QAbstractItemModel> m_model;
     QPointer<QQmlComponent> m_delegate;
@@ -113,6 +133,11 @@ private:
     int m_last_visible = -1;
     qreal m_position = 0;
     qreal m_page_size = 1;
+
+    int m_current = -1;
+    QQuickItem* m_current_item = nullptr;
+    std::optional<qreal> m_pointer; ///< its height in the view
+    QQuickItem* m_hovered_item = nullptr;
 
     QVariantAnimation m_glide; ///< a notch of the wheel, spread over some frames
     qreal m_glided = 0;

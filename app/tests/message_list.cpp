@@ -71,7 +71,7 @@ public:
         std::vector<Seen> seen;
         const int last = list().last_visible();
         for (int row = list().first_visible(); row <= last; ++row) {
-            const QQuickItem* item = list().itemOf(row);
+            const QQuickItem* item = list().item_of(row);
             EXPECT_EQ(item->property("item").toMap()["id"], rows.rows[row].id);
             EXPECT_EQ(item->height(), item->implicitHeight());
             if (!seen.empty())
@@ -80,7 +80,7 @@ public:
             m_bottom = item->y() + item->height();
         }
         EXPECT_LE(seen.front().top, list().first_visible() == 0 && list().at_end() ? list().height() : 0);
-        EXPECT_GE(m_bottom, list().height());
+        EXPECT_GE(m_bottom, list().height() - 8);
         return seen;
     }
     /// What somebody reads: the first row that begins in view, or the one that fills it.

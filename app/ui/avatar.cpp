@@ -53,6 +53,10 @@ int hue_of(const QString& identity) {
     return static_cast<int>(hash % 360);
 }
 
+QColor colour_of(const QString& identity) {
+    return QColor::fromHslF(static_cast<float>(hue_of(identity)) / 360, 0.5236F, 0.5382F);
+}
+
 QImage Avatar::picture(QSize pixels, qreal pixel_ratio) const {
     QImage picture = transparent_picture(pixels, pixel_ratio);
     QPainter painter(&picture);

@@ -29,5 +29,7 @@ private:
 QString initials(const QString& name);
 /// The colour of an id on the colour wheel, in degrees: the same everywhere and at every start.
 int hue_of(const QString& identity);
+/// In which their name is written.
+QColor colour_of(const QString& identity);
 
 } // namespace velmo

@@ -1,0 +1,27 @@
+import QtQuick
+import velmo
+
+// How far an own message got.
+Icon {
+    id: mark
+
+    required property var item
+
+    name: item.progress
+    size: 12
+    color: item.failed ? Theme.red : Theme.textSecondary
+
+    Rectangle {
+        visible: mark.item.isRead
+        anchors.fill: parent
+        radius: 6
+        color: Theme.accent
+
+        Icon {
+            anchors.centerIn: parent
+            name: "check"
+            size: 8
+            color: "white"
+        }
+    }
+}

@@ -1,0 +1,57 @@
+import QtQuick
+import velmo
+
+// Under a message: the reactions to it, and why it wasn't sent.
+Column {
+    id: followUp
+
+    required property Item row
+
+    spacing: 4
+
+    Flow {
+        width: parent.width
+        spacing: 4
+
+        Repeater {
+            model: followUp.row.item.reactions
+            delegate: ReactionChip {
+                id: chip
+                required property var modelData
+
+                objectName: "re-" + followUp.row.item.id + "-" + modelData.emoji
+                reaction: modelData
+                focusPolicy: followUp.row.buttonFocus
+                onClicked: followUp.row.view.actions.react(followUp.row.item, modelData.emoji)
+            }
+        }
+    }
+    Row {
+        visible: followUp.row.item.failed
+        spacing: 6
+
+        Icon {
+            y: 3
+            name: "circle-alert"
+            size: 12
+            color: Theme.red
+        }
+        Label {
+            readonly property bool explains: followUp.row.item.id === followUp.row.view.messages.latestFailure
+
+            width: Math.min(implicitWidth, followUp.width - 18 - retry.width - 6, 480)
+            text: explains ? "Not sent. " + followUp.row.view.failureText(followUp.row.item.error) : "Not sent."
+            color: Theme.red
+            font.pixelSize: Theme.Compact
+            wrap: true
+        }
+        TextButton {
+            id: retry
+            objectName: "retry-" + followUp.row.item.id
+            y: -4
+            text: "Retry"
+            focusPolicy: followUp.row.buttonFocus
+            onClicked: followUp.row.view.actions.retry(followUp.row.item)
+        }
+    }
+}

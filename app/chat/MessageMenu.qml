@@ -1,0 +1,81 @@
+import QtQuick
+import QtQuick.Templates as T
+import velmo
+
+// What can be done with a message. It keeps the message as it was when the menu opened.
+Menu {
+    id: menu
+
+    required property ChatView view
+    property var item
+
+    function openAt(row, place) {
+        item = row.item;
+        popup(row, place.x, place.y);
+    }
+
+    implicitWidth: 230
+
+    T.MenuItem {
+        id: reactions
+
+        text: "React"
+        implicitHeight: 36
+        Keys.forwardTo: [emojis]
+
+        contentItem: ReactionRow {
+            id: emojis
+            item: menu.item
+            nameOf: (emoji, index) => "me-" + index
+            showsFocus: reactions.highlighted && reactions.visualFocus
+            onPicked: emoji => {
+                menu.view.actions.react(menu.item, emoji);
+                menu.close();
+            }
+        }
+    }
+    MenuSeparator {}
+    MenuItem {
+        objectName: "menu-reply"
+        visible: menu.item?.canReply ?? false
+        text: "Reply"
+        symbol: "reply"
+        onTriggered: menu.view.composer.reply(menu.item)
+    }
+    MenuItem {
+        objectName: "menu-edit"
+        visible: menu.item?.canEdit ?? false
+        text: "Edit"
+        symbol: "pencil"
+        onTriggered: menu.view.composer.edit(menu.item)
+    }
+    MenuItem {
+        objectName: "menu-copy"
+        visible: menu.item?.canCopy ?? false
+        text: "Copy"
+        symbol: "copy"
+        onTriggered: menu.view.actions.copy(menu.item)
+    }
+    MenuSeparator {}
+    MenuItem {
+        objectName: "menu-select"
+        text: "Select"
+        symbol: "square-check"
+        onTriggered: menu.view.selection.start(menu.item)
+    }
+    MenuItem {
+        objectName: "menu-delete"
+        text: "Delete for Me"
+        symbol: "trash"
+        destructive: true
+        onTriggered: menu.view.actions.remove(menu.item)
+    }
+    MenuItem {
+        objectName: "menu-delete-for-everyone"
+        visible: menu.item?.mine ?? false
+        text: "Delete for Everyone"
+        symbol: "trash"
+        destructive: true
+        onTriggered: menu.view.actions.removeForEveryone(menu.item)
+    }
+}

@@ -1,0 +1,43 @@
+import QtQuick
+import velmo
+
+// Lies over the message under the pointer.
+Rectangle {
+    id: bar
+
+    // A MessageRow, or null.
+    property Item row
+
+    signal reactionsWanted()
+
+    parent: row
+    visible: row !== null && !row.selecting && !row.item.isNote
+    x: (row?.width ?? 0) - width - 108
+    y: (row?.contentTop ?? 0) - 6
+    width: 52
+    height: 26
+    radius: 13
+    color: Theme.dark ? Theme.card : "white"
+    border.color: Theme.border
+
+    Row {
+        anchors.centerIn: parent
+        spacing: 2
+
+        IconButton {
+            objectName: "hr-" + (bar.row?.item.id ?? "")
+            symbol: "face-slightly-smiling"
+            text: "React"
+            size: 22
+            onClicked: bar.reactionsWanted()
+        }
+        IconButton {
+            objectName: "hp-" + (bar.row?.item.id ?? "")
+            symbol: "reply"
+            text: "Reply"
+            size: 22
+            enabled: bar.row?.item.canReply ?? false
+            onClicked: bar.row.view.composer.reply(bar.row.item)
+        }
+    }
+}

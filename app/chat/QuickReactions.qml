@@ -1,0 +1,41 @@
+import QtQuick
+import QtQuick.Templates as T
+import velmo
+
+// Six emoji over a message, to react with one of them.
+T.Popup {
+    id: strip
+
+    required property ChatView view
+    // What is reacted to.
+    property var item
+
+    function openOver(row) {
+        item = row.item;
+        parent = row;
+        open();
+    }
+
+    objectName: "strip-" + (item?.id ?? "")
+    x: (parent?.width ?? 0) - width - 108
+    y: (parent?.contentTop ?? 0) - 42
+    margins: 4
+    padding: 3
+    focus: true
+    closePolicy: T.Popup.CloseOnEscape | T.Popup.CloseOnPressOutside
+
+    background: Rectangle {
+        radius: height / 2
+        color: Theme.dark ? Theme.card : "white"
+        border.color: Theme.border
+    }
+    contentItem: ReactionRow {
+        item: strip.item
+        nameOf: emoji => "se-" + (strip.item?.id ?? "") + "-" + emoji
+        focus: true
+        onPicked: emoji => {
+            strip.view.actions.react(strip.item, emoji);
+            strip.close();
+        }
+    }
+}

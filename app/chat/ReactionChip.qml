@@ -1,0 +1,31 @@
+import QtQuick
+import velmo
+
+// An emoji under a message, and how many people put it there.
+Clickable {
+    id: chip
+
+    required property var reaction
+
+    text: reaction.mine ? "Take your " + reaction.emoji + " off" : "React " + reaction.emoji + " too"
+    tip: text
+    implicitHeight: 24
+    horizontalPadding: 9
+    radius: 12
+    color: reaction.mine ? Qt.alpha(Theme.accent, 0.16) : Qt.alpha(Theme.text, 0.06 * Theme.text.a)
+    hoverColor: color
+
+    contentItem: Label {
+        text: chip.reaction.count < 2 ? chip.reaction.emoji : chip.reaction.emoji + " " + chip.reaction.count
+        color: chip.reaction.mine ? Theme.accent : Theme.textSecondary
+        verticalAlignment: Text.AlignVCenter
+    }
+
+    Rectangle {
+        visible: chip.reaction.mine
+        anchors.fill: parent
+        radius: 12
+        color: "transparent"
+        border.color: Qt.alpha(Theme.accent, 0.55)
+    }
+}

@@ -1,0 +1,59 @@
+import QtQuick
+import velmo
+
+// The quick reactions side by side. The arrow keys go through them, and Enter takes one.
+Row {
+    id: emojis
+
+    // The message, or undefined.
+    required property var item
+    // How tests and scripts find the button of an emoji.
+    required property var nameOf
+    property bool showsFocus: activeFocus
+    property int index: 0
+
+    signal picked(string emoji)
+
+    spacing: 2
+    Keys.onLeftPressed: index = (index + 5) % 6
+    Keys.onRightPressed: index = (index + 1) % 6
+    Keys.onReturnPressed: picked(buttons.itemAt(index).text)
+    Keys.onEnterPressed: picked(buttons.itemAt(index).text)
+    Keys.onSpacePressed: picked(buttons.itemAt(index).text)
+
+    Repeater {
+        id: buttons
+        model: ["👍", "❤️", "😂", "👀", "😢", "✅"]
+        delegate: Clickable {
+            id: button
+
+            required property string modelData
+            required property int index
+
+            readonly property bool chosen: emojis.item?.reactions.some(group => group.mine && group.emoji === text) ?? false
+
+            objectName: emojis.nameOf(text, index)
+            text: modelData
+            implicitWidth: 32
+            implicitHeight: 32
+            radius: 16
+            color: chosen ? Qt.alpha(Theme.accent, 0.22) : "transparent"
+            hoverColor: Theme.fill
+            focusPolicy: Qt.NoFocus
+            onClicked: emojis.picked(text)
+
+            contentItem: Label {
+                text: button.text
+                font.pixelSize: 20
+                horizontalAlignment: Text.AlignHCenter
+                verticalAlignment: Text.AlignVCenter
+            }
+
+            FocusRing {
+                visible: emojis.showsFocus && emojis.index === button.index
+                anchors.fill: parent
+                radius: 16
+            }
+        }
+    }
+}

@@ -1,0 +1,68 @@
+import QtQuick
+import velmo
+
+// Takes the composer's place while messages are picked out.
+Rectangle {
+    id: bar
+
+    required property Selection selection
+
+    readonly property int count: selection.messages.length
+
+    implicitHeight: 52
+    color: Theme.surface
+
+    Divider {
+        width: parent.width
+    }
+    Button {
+        objectName: "sel-cancel"
+        anchors.verticalCenter: parent.verticalCenter
+        x: 14
+        small: true
+        text: "Cancel"
+        onClicked: bar.selection.stop()
+    }
+    Label {
+        objectName: "sel-count"
+        anchors.centerIn: parent
+        text: bar.count === 0 ? "Select messages" : bar.count + " selected"
+        color: bar.count === 0 ? Theme.textSecondary : Theme.text
+        font.weight: Font.Medium
+    }
+    Button {
+        id: remove
+        objectName: "sel-delete"
+        anchors.verticalCenter: parent.verticalCenter
+        anchors.right: parent.right
+        anchors.rightMargin: 14
+        small: true
+        text: "Delete"
+        enabled: bar.count > 0
+        onClicked: menu.popup(remove, 0, -menu.height - 4)
+    }
+    Menu {
+        id: menu
+
+        // As it was when the menu opened: the choice ends the selection.
+        property bool forEveryone: false
+
+        onAboutToShow: forEveryone = bar.selection.canDeleteForEveryone
+
+        MenuItem {
+            objectName: "sel-delete-for-me"
+            text: "Delete for Me"
+            symbol: "trash"
+            destructive: true
+            onTriggered: bar.selection.remove()
+        }
+        MenuItem {
+            objectName: "sel-delete-for-everyone"
+            visible: menu.forEveryone
+            text: "Delete for Everyone"
+            symbol: "trash"
+            destructive: true
+            onTriggered: bar.selection.removeForEveryone()
+        }
+    }
+}

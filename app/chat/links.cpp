@@ -1,0 +1,43 @@
+#include "app/chat/links.h"
+
+#include <algorithm>
+#include <array>
+
+namespace velmo {
+namespace {
+
+constexpr std::array<QStringView, 3> beginnings{u"https://", u"http://", u"www."};
+/// Shorter ones are only a beginning.
+constexpr int shortest = 9;
+
+bool may_stand_before(QChar character) {
+    return character.isSpace() || QStringView(u"([{<\"'").contains(character);
+}
+
+/// What ends a sentence or closes a bracket isn't part of the address.
+QStringView without_closing_marks(QStringView candidate) {
+    while (!candidate.isEmpty() && QStringView(u".,;:!?)]}>'\"").contains(candidate.back()))
+        candidate.chop(1);
+    return candidate;
+}
+
+} // namespace
+
+std::vector<LinkRange> find_links(QStringView text) {
+    std::vector<LinkRange> links;
+    for (qsizetype start = 0; start < text.size(); ++start) {
+        const QStringView rest = text.sliced(start);
+        const bool begins = std::ranges::any_of(beginnings, [&](auto word) { return rest.startsWith(word); });
+        if (!begins || (start > 0 && !may_stand_before(text[start - 1])))
+            continue;
+        const auto end = std::ranges::find_if(rest, [](QChar character) { return character.isSpace(); });
+        const QStringView link = without_closing_marks(rest.first(end - rest.begin()));
+        if (link.toUtf8().size() < shortest)
+            continue;
+        links.push_back({start, link.size()});
+        start += link.size() - 1;
+    }
+    return links;
+}
+
+} // namespace velmo

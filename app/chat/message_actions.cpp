@@ -1,0 +1,77 @@
+#include "app/chat/message_actions.h"
+
+#include "app/chat/chat_view.h"
+#include "app/model/window_thread.h"
+#include "platform/desktop/opening.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QUrl>
+
+#include <algorithm>
+
+namespace velmo {
+namespace {
+
+QString retry_failure(const MessengerError& error) {
+    return "Couldn't send it: " + QString::fromStdString(error.message());
+}
+
+} // namespace
+
+void MessageActions::react(const ChatItem& item, const QString& emoji) {
+    const std::string chosen = emoji.toStdString();
+    const bool is_there = std::ranges::any_of(item.message->reactions, [&](const ReactionGroup& group) {
+        return group.emoji == chosen && group.mine;
+    });
+    m_view->messenger().react(item.message->id, chosen, !is_there);
+}
+
+void MessageActions::copy(const ChatItem& item) { QGuiApplication::clipboard()->setText(item.text()); }
+
+void MessageActions::remove(const ChatItem& item) { m_view->messenger().delete_message(item.message->id); }
+
+void MessageActions::removeForEveryone(const ChatItem& item) {
+    when_done(m_view->messenger().delete_for_everyone({item.message->id}), m_view,
+              [view = m_view](const Result<>& done) {
+                  if (!done)
+                      view->show_error("Couldn't delete that message.");
+              });
+}
+
+void MessageActions::retry(const ChatItem& item) {
+    when_done(m_view->messenger().retry_message(item.message->id), this, [this, item](const Result<>& done) {
+        if (done)
+            return;
+        if (done.error().kind() == MessengerError::NotHere)
+            send_anew(item);
+        else
+            m_view->show_error(retry_failure(done.error()));
+    });
+}
+
+/// What was to be sent is gone, but a text can become another message in its place.
+void MessageActions::send_anew(const ChatItem& item) {
+    const MessageEntry& message = *item.message;
+    if (message.kind != MessageKind::Text)
+        return m_view->show_error("This one can't be sent again. Send it anew.");
+    Draft draft{.text = message.text.value_or("")};
+    if (message.reply && !message.reply->missing)
+        draft.reply = message.reply->id;
+    when_done(m_view->messenger().send_text(message.conversation, std::move(draft)), this,
+              [this, item](const Result<std::string>& sent) {
+                  if (sent)
+                      remove(item);
+                  else
+                      m_view->show_error(retry_failure(sent.error()));
+              });
+}
+
+void MessageActions::openLink(const QString& link) {
+    if (link.contains("/c#"))
+        m_view->home().openPage(Home::AddContact, link);
+    else
+        open_link(QUrl(link.startsWith("www.") ? "https://" + link : link));
+}
+
+} // namespace velmo

@@ -1,0 +1,36 @@
+#pragma once
+#include "app/chat/chat_item.h"
+
+#include <QtQml/qqmlregistration.h>
+
+namespace velmo {
+
+class ChatView;
+
+/// What can be done with one message.
+class MessageActions : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the chat view has them")
+
+public:
+    explicit MessageActions(ChatView& view) : m_view(&view) {}
+
+    /// Puts the emoji under the message, or takes it off when the user has put it there.
+    Q_INVOKABLE void react(const velmo::ChatItem& item, const QString& emoji);
+    Q_INVOKABLE void copy(const velmo::ChatItem& item);
+    /// On this computer.
+    Q_INVOKABLE void remove(const velmo::ChatItem& item);
+    Q_INVOKABLE void removeForEveryone(const velmo::ChatItem& item);
+    /// Sends a message that failed once more.
+    Q_INVOKABLE void retry(const velmo::ChatItem& item);
+    /// In the browser, or on the page that adds a contact.
+    Q_INVOKABLE void openLink(const QString& link);
+
+private:
+    void send_anew(const ChatItem& item);
+
+    ChatView* m_view;
+};
+
+} // namespace velmo

@@ -1,0 +1,82 @@
+#include "app/chat/selection.h"
+
+#include "app/chat/chat_view.h"
+#include "app/model/window_thread.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace velmo {
+namespace {
+
+auto has_id(const std::string& id) {
+    return [&id](const ChatItem& item) { return item.message->id == id; };
+}
+
+} // namespace
+
+QStringList Selection::messages() const {
+    QStringList ids;
+    for (const ChatItem& item : m_items)
+        ids += item.id();
+    return ids;
+}
+
+bool Selection::can_delete_for_everyone() const {
+    return !m_items.empty() && std::ranges::all_of(m_items, [](const ChatItem& item) { return item.mine(); });
+}
+
+void Selection::start(const ChatItem& item) {
+    m_active = true;
+    m_items = {item};
+    Q_EMIT changed();
+}
+
+void Selection::toggle(const ChatItem& item) {
+    if (!m_active || item.is_note())
+        return;
+    if (std::erase_if(m_items, has_id(item.message->id)) == 0)
+        m_items.push_back(item);
+    Q_EMIT changed();
+}
+
+bool Selection::stop() {
+    if (!m_active)
+        return false;
+    m_active = false;
+    m_items.clear();
+    Q_EMIT changed();
+    return true;
+}
+
+void Selection::remove() {
+    for (const std::string& message : take_all())
+        m_view->messenger().delete_message(message);
+}
+
+void Selection::removeForEveryone() {
+    when_done(m_view->messenger().delete_for_everyone(take_all()), m_view,
+              [view = m_view](const Result<>& done) {
+                  if (!done)
+                      view->show_error("Couldn't delete them.");
+              });
+}
+
+std::vector<std::string> Selection::take_all() {
+    std::vector<std::string> messages;
+    for (const ChatItem& item : m_items)
+        messages.push_back(item.message->id);
+    stop();
+    return messages;
+}
+
+void Selection::refresh() {
+    const auto is_gone = [this](const ChatItem& item) {
+        const std::string& id = item.message->id;
+        return !m_view->messages()->row_of(id) && !views::message(m_view->messenger(), id);
+    };
+    if (std::erase_if(m_items, is_gone) > 0)
+        Q_EMIT changed();
+}
+
+} // namespace velmo

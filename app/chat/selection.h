@@ -1,0 +1,52 @@
+#pragma once
+#include "app/chat/chat_item.h"
+
+#include <QtQml/qqmlregistration.h>
+
+namespace velmo {
+
+class ChatView;
+
+/// The messages that the user has picked out, to do something with all of them. While it is active, a click
+/// on a message picks it or leaves it.
+class Selection : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the chat view has one")
+    /// Also when nothing is picked yet.
+    Q_PROPERTY(bool active READ is_active NOTIFY changed)
+    Q_PROPERTY(QStringList messages READ messages NOTIFY changed)
+    /// Whether the others lose them too: all of them are the user's own.
+    Q_PROPERTY(bool canDeleteForEveryone READ can_delete_for_everyone NOTIFY changed)
+
+public:
+    explicit Selection(ChatView& view) : m_view(&view) {}
+
+    bool is_active() const { return m_active; }
+    /// Their ids.
+    QStringList messages() const;
+    bool can_delete_for_everyone() const;
+
+    /// Begins with one message.
+    Q_INVOKABLE void start(const velmo::ChatItem& item);
+    Q_INVOKABLE void toggle(const velmo::ChatItem& item);
+    /// False when it isn't active.
+    Q_INVOKABLE bool stop();
+    Q_INVOKABLE void remove();
+    Q_INVOKABLE void removeForEveryone();
+
+    /// Leaves out what is gone, since messages of the chat have changed.
+    void refresh();
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    std::vector<std::string> take_all();
+
+    ChatView* m_view;
+    bool m_active = false;
+    std::vector<ChatItem> m_items;
+};
+
+} // namespace velmo

@@ -1,0 +1,46 @@
+#include "app/tests/conversation.h"
+
+namespace velmo {
+
+namespace {
+
+Stage open_window(Account& account) {
+    account.open();
+    return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
+}
+
+} // namespace
+
+Conversation::Conversation() : m_stage(open_window(m_ada)) {
+    m_ben->set_name("Ben").wait().value();
+    m_ben->start();
+    m_ben.expect<events::LinkState>([](auto& event) { return event.state == LinkState::Online; });
+    m_ben->add_contact(views::own_contact_link(ada()).value()).wait().value();
+    EXPECT_TRUE(eventually([&] { return views::person(ada(), m_ben.account()).has_value(); }));
+    ada().accept_request(m_ben.account()).wait().value();
+    m_chat = ada().direct_chat(m_ben.account()).wait().value();
+    EXPECT_TRUE(eventually([&] { return m_ben->direct_chat(ada().account()).wait().has_value(); }));
+    m_ada.home().openChat(QString::fromStdString(m_chat));
+}
+
+ChatView& Conversation::view() { return *m_stage.value("messages", "view").value<ChatView*>(); }
+
+std::string Conversation::hear(const std::string& text) {
+    const auto message = m_ben->send_text(m_chat, {.text = text}).wait().value();
+    row(message);
+    return message;
+}
+
+std::string Conversation::say(const std::string& text) {
+    const auto message = ada().send_text(m_chat, {.text = text}).wait().value();
+    row(message);
+    return message;
+}
+
+QQuickItem& Conversation::row(const std::string& message) {
+    const QString name = "msg-" + QString::fromStdString(message);
+    m_stage.wait_until([&] { return m_stage.shows(name); });
+    return m_stage.element(name);
+}
+
+} // namespace velmo

@@ -1,0 +1,44 @@
+#pragma once
+#include "app/chat/chat_view.h"
+#include "app/tests/account.h"
+#include "app/tests/stage.h"
+#include "messenger/tests/user.h"
+#include "server/server.h"
+
+namespace velmo {
+
+/// Ada in front of her window, with her chat with Ben open. He sits elsewhere; a real server lies between
+/// them.
+class Conversation {
+public:
+    Conversation();
+
+    Stage& stage() { return m_stage; }
+    Hand& hand() { return m_stage.hand(); }
+    ChatView& view();
+    MessageList& list() { return static_cast<MessageList&>(m_stage.element("messages")); }
+    Messenger& ada() { return m_ada.app().messenger(); }
+    User& ben() { return m_ben; }
+    const std::string& chat() const { return m_chat; }
+
+    /// Ben writes, and Ada's window gets it. Gives the message's id.
+    std::string hear(const std::string& text);
+    /// Ada sends it, without her composer.
+    std::string say(const std::string& text);
+    /// The row of a message in Ada's window; waits until it is there.
+    QQuickItem& row(const std::string& message);
+    /// As Ben has it now.
+    std::optional<MessageEntry> bens(const std::string& message) {
+        return views::message(m_ben.messenger(), message);
+    }
+
+private:
+    TemporaryFolder m_folder;
+    std::unique_ptr<Server> m_server = Server::start({.data = m_folder.path()}).value();
+    Account m_ada{"Ada", m_server->url()};
+    User m_ben{m_server->url()};
+    std::string m_chat;
+    Stage m_stage;
+};
+
+} // namespace velmo
