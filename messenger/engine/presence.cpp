@@ -58,6 +58,7 @@ void Presence::hold_back(const AccountId& account) {
 std::vector<AccountId> Presence::held_back() const {
     std::lock_guard lock(m_lock);
     std::vector<AccountId> accounts;
+    accounts.reserve(m_held_back.size());
     for (const auto& [account, since] : m_held_back)
         accounts.push_back(account);
     return accounts;

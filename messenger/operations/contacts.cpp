@@ -111,19 +111,19 @@ Result<std::string> direct_chat(MessengerState& state, const AccountId& account)
 } // namespace
 
 Operation<> Messenger::block(AccountId account) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::block(state, account); });
+    return in_turn(*m_state, velmo::block, std::move(account));
 }
 Operation<> Messenger::unblock(AccountId account) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::unblock(state, account); });
+    return in_turn(*m_state, velmo::unblock, std::move(account));
 }
 Operation<> Messenger::delete_contact(AccountId account) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::delete_contact(state, account); });
+    return in_turn(*m_state, velmo::delete_contact, std::move(account));
 }
 Operation<> Messenger::set_alias(AccountId account, std::optional<std::string> alias) {
-    return at_once(*m_state, [=](MessengerState& state) { return velmo::set_alias(state, account, alias); });
+    return at_once(*m_state, velmo::set_alias, std::move(account), std::move(alias));
 }
 Operation<std::string> Messenger::direct_chat(AccountId account) {
-    return at_once(*m_state, [=](MessengerState& state) { return velmo::direct_chat(state, account); });
+    return at_once(*m_state, velmo::direct_chat, std::move(account));
 }
 
 } // namespace velmo

@@ -104,14 +104,13 @@ Result<> delete_chat(MessengerState& state, const std::string& conversation) {
 } // namespace
 
 Operation<> Messenger::delete_message(std::string message) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::delete_message(state, message); });
+    return in_turn(*m_state, velmo::delete_message, std::move(message));
 }
 Operation<> Messenger::delete_for_everyone(std::vector<std::string> messages) {
-    return in_turn(*m_state,
-                   [=](MessengerState& state) { return velmo::delete_for_everyone(state, messages); });
+    return in_turn(*m_state, velmo::delete_for_everyone, std::move(messages));
 }
 Operation<> Messenger::delete_chat(std::string conversation) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::delete_chat(state, conversation); });
+    return in_turn(*m_state, velmo::delete_chat, std::move(conversation));
 }
 
 } // namespace velmo

@@ -124,16 +124,16 @@ Result<std::string> new_one_time_link(MessengerState& state) {
 } // namespace
 
 Operation<Person> Messenger::add_contact(std::string link) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::add_contact(state, link); });
+    return in_turn(*m_state, velmo::add_contact, std::move(link));
 }
 Operation<> Messenger::accept_request(AccountId account) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::accept_request(state, account); });
+    return in_turn(*m_state, velmo::accept_request, std::move(account));
 }
 Operation<> Messenger::decline_request(AccountId account) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::decline_request(state, account); });
+    return in_turn(*m_state, velmo::decline_request, std::move(account));
 }
 Operation<> Messenger::cancel_request(AccountId account) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::cancel_request(state, account); });
+    return in_turn(*m_state, velmo::cancel_request, std::move(account));
 }
 Operation<> Messenger::new_contact_link() { return at_once(*m_state, velmo::new_contact_link); }
 Operation<std::string> Messenger::new_one_time_link() { return at_once(*m_state, velmo::new_one_time_link); }

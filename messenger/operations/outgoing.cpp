@@ -15,7 +15,7 @@ namespace velmo::outgoing {
 namespace {
 
 constexpr std::size_t longest_name = 64;
-constexpr std::int64_t longest_timer = 365 * 24 * 60 * 60;
+constexpr std::int64_t longest_timer = 365LL * 24 * 60 * 60;
 
 std::optional<std::int64_t> expiry(const ConversationRow& conversation) {
     if (conversation.timer <= 0)

@@ -62,14 +62,12 @@ awaitable<void> delete_account(std::shared_ptr<MessengerState> state, Operation<
 } // namespace
 
 Operation<> Messenger::set_name(std::string name) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::set_name(state, name); });
+    return in_turn(*m_state, velmo::set_name, std::move(name));
 }
 Operation<> Messenger::set_status(MyStatus status) {
-    return at_once(*m_state, [=](MessengerState& state) { return velmo::set_status(state, status); });
+    return at_once(*m_state, velmo::set_status, std::move(status));
 }
-Operation<> Messenger::set_idle(bool idle) {
-    return at_once(*m_state, [=](MessengerState& state) { return velmo::set_idle(state, idle); });
-}
+Operation<> Messenger::set_idle(bool idle) { return at_once(*m_state, velmo::set_idle, idle); }
 Operation<> Messenger::delete_account() {
     Operation<>::Promise promise;
     auto operation = promise.operation();

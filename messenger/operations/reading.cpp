@@ -79,14 +79,13 @@ Result<> send_typing(MessengerState& state, const std::string& conversation) {
 } // namespace
 
 Operation<> Messenger::mark_read(std::string conversation) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::mark_read(state, conversation); });
+    return in_turn(*m_state, velmo::mark_read, std::move(conversation));
 }
 Operation<> Messenger::set_muted(std::string conversation, bool muted) {
-    return in_turn(*m_state,
-                   [=](MessengerState& state) { return velmo::set_muted(state, conversation, muted); });
+    return in_turn(*m_state, velmo::set_muted, std::move(conversation), muted);
 }
 Operation<> Messenger::send_typing(std::string conversation) {
-    return at_once(*m_state, [=](MessengerState& state) { return velmo::send_typing(state, conversation); });
+    return at_once(*m_state, velmo::send_typing, std::move(conversation));
 }
 
 } // namespace velmo

@@ -165,18 +165,16 @@ Result<> retry_message(MessengerState& state, const std::string& id) {
 } // namespace
 
 Operation<std::string> Messenger::send_text(std::string conversation, Draft draft) {
-    return in_turn(*m_state,
-                   [=](MessengerState& state) { return velmo::send_text(state, conversation, draft); });
+    return in_turn(*m_state, velmo::send_text, std::move(conversation), std::move(draft));
 }
 Operation<> Messenger::edit_message(std::string message, Draft draft) {
-    return in_turn(*m_state,
-                   [=](MessengerState& state) { return velmo::edit_message(state, message, draft); });
+    return in_turn(*m_state, velmo::edit_message, std::move(message), std::move(draft));
 }
 Operation<> Messenger::react(std::string message, std::string emoji, bool on) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::react(state, message, emoji, on); });
+    return in_turn(*m_state, velmo::react, std::move(message), std::move(emoji), on);
 }
 Operation<> Messenger::retry_message(std::string message) {
-    return in_turn(*m_state, [=](MessengerState& state) { return velmo::retry_message(state, message); });
+    return in_turn(*m_state, velmo::retry_message, std::move(message));
 }
 
 } // namespace velmo

@@ -3,6 +3,8 @@
 #include "core/ids.h"
 #include "messenger/records/messages.h"
 
+#include <array>
+
 namespace velmo::conversations {
 namespace {
 
@@ -51,30 +53,27 @@ sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view
 }
 
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation) {
-    for (const auto* statement : {
-             "DELETE FROM fileBlock WHERE file IN "
-             "(SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)",
-             "DELETE FROM file WHERE id IN "
-             "(SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)",
-             "DELETE FROM reaction WHERE msg IN (SELECT id FROM message WHERE conv = ?)",
-             "DELETE FROM outbox WHERE parked = 1 AND msgId IN (SELECT id FROM message WHERE conv = ?)",
-             "DELETE FROM messageEdit WHERE msg IN (SELECT id FROM message WHERE conv = ?)",
-             "DELETE FROM poll WHERE msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')",
-             "DELETE FROM pollVote WHERE msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')",
-             "DELETE FROM message WHERE conv = ?",
-             "DELETE FROM member WHERE conv = ?",
-             "DELETE FROM conversation WHERE id = ?",
-         })
-        TRY(db.run(statement, conversation));
+    using Rows = std::pair<std::string_view, std::string_view>; // a table, and which of its rows
+    constexpr std::array rows{
+        Rows{"fileBlock", "file IN (SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
+        Rows{"file", "id IN (SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
+        Rows{"reaction", "msg IN (SELECT id FROM message WHERE conv = ?)"},
+        Rows{"outbox", "parked = 1 AND msgId IN (SELECT id FROM message WHERE conv = ?)"},
+        Rows{"messageEdit", "msg IN (SELECT id FROM message WHERE conv = ?)"},
+        Rows{"poll", "msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')"},
+        Rows{"pollVote", "msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')"},
+        Rows{"message", "conv = ?"},
+        Rows{"member", "conv = ?"},
+        Rows{"conversation", "id = ?"},
+        Rows{"todo", "conv IN (SELECT id FROM todoList WHERE conv = ?)"},
+        Rows{"todoList", "conv = ?"},
+        Rows{"todo", "conv = ?"},
+        Rows{"sharedNote", "conv = ?"},
+    };
     if (conversation.empty()) // that is where the user's private to-dos are
         return {};
-    for (const auto* statement : {
-             "DELETE FROM todo WHERE conv IN (SELECT id FROM todoList WHERE conv = ?)",
-             "DELETE FROM todoList WHERE conv = ?",
-             "DELETE FROM todo WHERE conv = ?",
-             "DELETE FROM sharedNote WHERE conv = ?",
-         })
-        TRY(db.run(statement, conversation));
+    for (const auto& [table, which] : rows)
+        TRY(db.run(fmt::format("DELETE FROM {} WHERE {}", table, which), conversation));
     return {};
 }
 

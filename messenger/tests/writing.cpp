@@ -128,7 +128,7 @@ TEST_F(WritingTest, ReactionsComeAndGo) {
 }
 
 TEST_F(WritingTest, DeletedForEveryoneIsDeletedOnBothSides) {
-    const auto first = deliver(ada, "one");
+    deliver(ada, "one");
     const auto second = deliver(ada, "two");
     const auto theirs = deliver(ben, "three");
     ASSERT_TRUE(ada->delete_for_everyone({second, theirs, "unknown", second}).wait());
