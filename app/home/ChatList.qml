@@ -10,10 +10,13 @@ RowsView {
 
     Accessible.name: "Chats"
     model: home.chatRows
+    reuseItems: true
     delegate: SidebarRow {
-        id: row
         required property int index
 
+        // While it waits for another chat, nobody may find it.
+        ListView.onPooled: visible = false
+        ListView.onReused: visible = true
         width: list.width
         selected: isChat ? item.chat === list.home.visibleChat : list.home.page === Home.Requests
         onClicked: {

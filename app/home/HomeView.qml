@@ -73,6 +73,11 @@ FocusScope {
         }
     }
 
+    Binding {
+        target: view.home
+        property: "watched"
+        value: view.Window.active
+    }
     ActionHandler {
         action: ActionHandler.QuickSwitch
         onTriggered: view.home.toggleSwitcher()

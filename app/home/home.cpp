@@ -14,9 +14,10 @@ constexpr double narrowest_chat = 420;
 
 } // namespace
 
-Home::Home(AppModel& app, velmo::Settings& settings)
+Home::Home(AppModel& app, velmo::Settings& settings, bool scripted)
     : m_app(&app), m_settings(&settings), m_chat_rows(app),
-      m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {
+      m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)),
+      m_scripted(scripted) {
     connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);
     if (app.my_name().isEmpty())
         ask_for_a_name();
@@ -46,6 +47,11 @@ QString Home::title() const {
             unread += chat.unread;
     }
     return unread > 0 ? QString("velmo (%1)").arg(unread) : "velmo";
+}
+
+void Home::set_watched(bool watched) {
+    if (std::exchange(m_watched, watched) != watched)
+        Q_EMIT watchedChanged();
 }
 
 void Home::openPage(Page page, const QString& text) {

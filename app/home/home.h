@@ -26,6 +26,8 @@ class Home : public QObject {
     Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
     /// The chat that can be seen.
     Q_PROPERTY(QString visibleChat READ visible_chat NOTIFY visibleChatChanged)
+    /// Whether somebody looks at the window: it is in front, or a script works it.
+    Q_PROPERTY(bool watched READ watched WRITE set_watched NOTIFY watchedChanged)
     /// The sidebar's list, of ChatRow.
     Q_PROPERTY(QAbstractItemModel* chatRows READ chat_rows CONSTANT)
     /// In pixels, as the user has drawn it.
@@ -41,7 +43,7 @@ public:
     enum Page { NoPage, AddContact, Requests, NewChat, Contacts, Settings };
     Q_ENUM(Page)
 
-    Home(AppModel& app, velmo::Settings& settings);
+    Home(AppModel& app, velmo::Settings& settings, bool scripted = false);
 
     AppModel* app() const { return m_app; }
     Onboarding* onboarding() const { return m_onboarding; }
@@ -50,7 +52,9 @@ public:
     const QString& page_text() const { return m_page_text; }
     const QString& chat() const { return m_chat; }
     QString visible_chat() const { return m_page == NoPage ? m_chat : QString(); }
-    QAbstractItemModel* chat_rows() { return &m_chat_rows; }
+    bool watched() const { return m_watched || m_scripted; }
+    void set_watched(bool watched);
+    ChatRows* chat_rows() { return &m_chat_rows; }
     qreal sidebar_width() const { return m_sidebar_width; }
     QuickSwitcher* switcher() const { return m_switcher; }
     QString title() const;
@@ -83,6 +87,7 @@ Q_SIGNALS:
     void visibleChatChanged();
     /// The chat pane goes to this message of the open chat.
     void messageWanted(const QString& message);
+    void watchedChanged();
     void sidebarWidthChanged();
     void switcherChanged();
     void titleChanged();
@@ -105,6 +110,8 @@ private:
     Page m_page = NoPage;
     QString m_page_text;
     QString m_chat;
+    bool m_watched = false;
+    bool m_scripted;
     QString m_notice;
     QTimer m_notice_time;
 };

@@ -192,7 +192,7 @@ void AppModel::take(const events::TypingStopped& event) {
     Q_EMIT typingChanged(QString::fromStdString(event.conversation));
 }
 
-void AppModel::take(const events::MessageArrived& event) { Q_EMIT messageArrived(event); }
+void AppModel::take(const events::MessageArrived& event) { m_arrived.push_back(event); }
 
 void AppModel::take(const events::Dropped& event) {
     Q_EMIT deliveryFailed(QString::fromStdString(event.conversation),
@@ -256,6 +256,8 @@ void AppModel::read_changes() {
         Q_EMIT chatsChanged();
     for (const AccountId& account : people)
         Q_EMIT contactsChanged(QString::fromStdString(account));
+    for (const auto& message : std::exchange(m_arrived, {}))
+        Q_EMIT messageArrived(message);
 }
 
 } // namespace velmo

@@ -138,10 +138,12 @@ private:
     std::vector<Person> m_requests;
     std::vector<Person> m_pending;
 
-    /// What the events of one pass touched: each is read once, after the last of them.
+    /// What the events of one pass touched: each is read once, after the last of them. Notifications wait for
+    /// that.
     std::set<std::string> m_changed_chats;
     std::set<AccountId> m_changed_people;
     bool m_chats_changed = false;
+    std::vector<events::MessageArrived> m_arrived;
 
     StorageWatch m_storage;
     QTimer m_minute;

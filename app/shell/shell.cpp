@@ -53,7 +53,10 @@ void Shell::show_home(std::unique_ptr<Messenger> messenger) {
     // A new account connects once it has a name.
     if (!m_app->my_name().isEmpty())
         m_app->messenger().start();
-    m_home = std::make_unique<Home>(*m_app, *m_settings);
+    m_home = std::make_unique<Home>(*m_app, *m_settings, m_place.scripted);
+    m_alerts = std::make_unique<Alerts>(*m_home, m_notifications);
+    connect(m_alerts.get(), &Alerts::followed, this, &Shell::wanted);
+    connect(m_alerts.get(), &Alerts::shown, this, &Shell::notified);
     Q_EMIT homeChanged();
 }
 

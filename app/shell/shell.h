@@ -1,5 +1,5 @@
 #pragma once
-#include "app/home/home.h"
+#include "app/home/alerts.h"
 #include "platform/key_wrapper.h"
 #include "store/store_error.h"
 
@@ -22,6 +22,7 @@ public:
     struct Place {
         std::filesystem::path folder; ///< with the account's data
         std::string server;           ///< the full WebSocket address
+        bool scripted = false;        ///< a script works the window, whether or not it is in front
     };
     Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys = desktop_key_wrapper());
     ~Shell() override;
@@ -34,6 +35,10 @@ public:
 
 Q_SIGNALS:
     void homeChanged();
+    /// The user followed a notification: the window should come forward.
+    void wanted(const QByteArray& activation_token);
+    /// A notification was shown, for a chat or for "requests".
+    void notified(const QString& place, const QString& title, const QString& body);
     /// The account didn't open. The log says why; so does the error, if the store was to blame.
     void failed(const std::optional<velmo::StoreError>& error);
 
@@ -45,6 +50,8 @@ private:
     std::shared_ptr<KeyWrapper> m_keys;
     std::unique_ptr<AppModel> m_app;
     std::unique_ptr<Home> m_home;
+    Notifications m_notifications;
+    std::unique_ptr<Alerts> m_alerts;
 };
 
 } // namespace velmo

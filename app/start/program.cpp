@@ -53,11 +53,16 @@ void Program::follow_appearance() {
 
 void Program::open_account() {
     const auto server = m_options.server.value_or(server_url_of(m_settings.prefs().server_host.value_or("")));
-    m_shell =
-        std::make_unique<Shell>(Shell::Place{.folder = m_options.data_folder, .server = server}, m_settings);
+    m_shell = std::make_unique<Shell>(
+        Shell::Place{.folder = m_options.data_folder, .server = server, .scripted = m_options.scripted()},
+        m_settings);
     connect(m_shell.get(), &Shell::homeChanged, this, &Program::show_main_window);
     connect(m_shell.get(), &Shell::failed, this, [this](const std::optional<StoreError>& error) {
         open_trouble_window(account_trouble(error, m_options.data_folder));
+    });
+    connect(m_shell.get(), &Shell::wanted, this, [this](const QByteArray& activation_token) {
+        if (!m_options.scripted())
+            bring_forward(*m_window, activation_token);
     });
     m_shell->open();
 

@@ -19,7 +19,6 @@ ListView {
     boundsBehavior: Flickable.StopAtBounds
     highlightFollowsCurrentItem: false
     keyNavigationEnabled: false
-    reuseItems: true
     T.ScrollBar.vertical: ScrollBar {}
     Accessible.role: Accessible.List
 

@@ -1,0 +1,74 @@
+#include "app/home/alerts.h"
+
+#include "app/tests/account.h"
+
+#include <gmock/gmock.h>
+
+namespace velmo {
+namespace {
+
+using testing::ElementsAre;
+
+struct AlertsTest : testing::Test {
+    Account account;
+    Notifications desktop;
+    std::unique_ptr<Alerts> alerts;
+    std::vector<std::string> shown;
+
+    void SetUp() override {
+        account.add_chat({.name = "Bob", .unread = 1});
+        account.add_chat({.name = "Eve", .unread = 1, .muted = true});
+        account.add_person("Zoë", "request");
+        account.open();
+        alerts = std::make_unique<Alerts>(account.home(), desktop);
+        QObject::connect(alerts.get(), &Alerts::shown,
+                         [this](const QString& place, const QString&, const QString& body) {
+                             shown.push_back((place + ' ' + body).toStdString());
+                         });
+    }
+    void receive(const std::string& body, const std::string& chat, bool request = false, bool quiet = false) {
+        events::MessageArrived message{};
+        message.open = chat;
+        message.message = body;
+        message.body = body;
+        message.request = request;
+        message.do_not_disturb = quiet;
+        Q_EMIT account.app().messageArrived(message);
+    }
+    void click(const QString& tag) { Q_EMIT desktop.activated(tag, {}, "token"); }
+};
+
+} // namespace
+
+TEST_F(AlertsTest, ComeWhenTheUserLooksElsewhere) {
+    receive("one", "chat-1");
+    receive("muted", "chat-2");
+    receive("quiet", "chat-1", false, true);
+    receive("asks", "", true);
+    account.home().openChat("chat-1");
+    receive("behind another window", "chat-1");
+    account.home().set_watched(true);
+    receive("seen", "chat-1");
+    account.home().openPage(Home::Settings);
+    receive("under a page", "chat-1");
+    EXPECT_THAT(shown, ElementsAre("chat-1 one", "requests asks", "chat-1 behind another window",
+                                   "chat-1 under a page"));
+}
+
+TEST_F(AlertsTest, LeadToTheirChat) {
+    std::vector<QByteArray> followed;
+    QObject::connect(alerts.get(), &Alerts::followed,
+                     [&](const QByteArray& token) { followed.push_back(token); });
+    receive("one", "chat-1");
+    receive("asks", "", true);
+    click("requests|asks");
+    EXPECT_EQ(account.home().page(), Home::Requests);
+    click("chat-1|one");
+    EXPECT_EQ(account.home().visible_chat(), "chat-1");
+    EXPECT_THAT(followed, ElementsAre("token", "token"));
+
+    click("chat-9|of a deleted chat");
+    EXPECT_THAT(followed, ElementsAre("token", "token"));
+}
+
+} // namespace velmo

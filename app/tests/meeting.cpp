@@ -1,0 +1,62 @@
+#include "app/tests/account.h"
+#include "app/tests/stage.h"
+#include "messenger/contacts.h"
+#include "messenger/tests/user.h"
+#include "server/server.h"
+
+#include <gtest/gtest.h>
+
+namespace velmo {
+namespace {
+
+/// Ada in front of her window and Ben elsewhere, with a real server between them.
+struct Meeting : testing::Test {
+    TemporaryFolder folder;
+    std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
+    Account ada{"Ada", server->url()};
+    User ben{server->url()};
+    std::vector<std::string> alerts;
+
+    void SetUp() override {
+        ada.open();
+        QObject::connect(&ada.shell(), &Shell::notified,
+                         [this](const QString&, const QString& title, const QString& body) {
+                             alerts.push_back((title + " | " + body).toStdString());
+                         });
+        ASSERT_TRUE(ben->set_name("Ben").wait());
+        ben->start();
+        const auto link = views::own_contact_link(ada.app().messenger());
+        ASSERT_TRUE(ben->add_contact(*link).wait());
+    }
+    /// What stands under the name in the first row of the list of chats.
+    QString line() {
+        const auto& rows = ada.home().chat_rows()->rows();
+        return rows.empty() ? QString() : rows.front().line;
+    }
+};
+
+} // namespace
+
+TEST_F(Meeting, ShowsInTheListOfChatsAndInNotifications) {
+    Stage stage = Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&ada.shell())}});
+    stage.wait_until([&] { return stage.shows("requests-row"); });
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_EQ(alerts[0], "Ben | Wants to add you as a contact");
+
+    ada.app().messenger().accept_request(ben.account());
+    stage.wait_until([&] { return !stage.shows("requests-row") && !ada.app().chats().empty(); });
+    stage.wait_until([&] { return ada.app().chats().front().online; });
+
+    const auto bens_chat = ben->direct_chat(ada.app().messenger().account()).wait().value();
+    ben->send_typing(bens_chat);
+    stage.wait_until([&] { return line() == "typing…"; });
+    ASSERT_TRUE(ben->send_text(bens_chat, {.text = "See you\nat eight"}).wait());
+    stage.wait_until([&] { return line() == "See you at eight"; });
+    EXPECT_EQ(ada.home().title(), "velmo (1)");
+    ASSERT_EQ(alerts.size(), 2);
+    EXPECT_EQ(alerts[1], "Ben | See you\nat eight");
+    stage.picture("meeting");
+    stage.expect_accessible();
+}
+
+} // namespace velmo
