@@ -15,7 +15,7 @@ struct Arrival {
     std::string kind;                   ///< "msg", "sync", "eph" or "call"
     std::optional<std::string> mid{};   ///< to be acknowledged
     std::int64_t ts = 0;                ///< the server's time
-    Bytes content;                      ///< the envelope as it was sealed
+    Bytes content{};                    ///< the envelope as it was sealed
     std::optional<Envelope> envelope{}; ///< none when this version can't read it
     std::optional<std::int64_t> kept{}; ///< its row, when an earlier run couldn't take it in
 };

@@ -83,7 +83,7 @@ std::optional<std::string_view> concern(const Incoming& in, const Context& conte
 }
 
 std::string group_line(const Incoming& in, const Context& context, std::string_view name, bool in_full) {
-    const auto content = content_of(in.envelope, context);
+    auto content = content_of(in.envelope, context);
     if (in_full && in.envelope.type == EnvelopeType::Conv)
         return content;
     if (const auto tag = concern(in, context))
