@@ -44,6 +44,26 @@ sqlite::Result<void> leave_tombstone(const Incoming& in, const std::string& id,
     return tombstone.upsert(in.db);
 }
 
+/// Notes how far an own message got: with anybody, and with this sender. It only moves on, whatever the order
+/// in which receipts come. False when that was known.
+sqlite::Result<bool> note_progress(const Incoming& in, const std::string& message, std::string_view status) {
+    const auto& reached = *in.envelope.state;
+    const bool moves_on = rank(status) < rank(reached);
+    if (moves_on)
+        TRY(in.db.run("UPDATE message SET status = ?, error = NULL WHERE id = ?", reached, message));
+    // It came through before the server refused it: nothing is left to send again.
+    if (moves_on && status == "failed")
+        TRY(in.db.run("DELETE FROM outbox WHERE msgId = ? AND parked = 1", message));
+
+    const auto known = TRY(in.db.first<std::string>("SELECT state FROM receipt WHERE msg = ? AND account = ?",
+                                                    message, in.sender));
+    if (known && rank(*known) >= rank(reached))
+        return moves_on;
+    const ReceiptRow row{.msg = message, .account = in.sender, .state = reached, .ts = now_ms()};
+    TRY(row.upsert(in.db));
+    return true;
+}
+
 } // namespace
 
 sqlite::Result<bool> incoming::edit(const Incoming& in) {
@@ -113,12 +133,14 @@ sqlite::Result<bool> incoming::reaction(const Incoming& in) {
 }
 
 sqlite::Result<bool> incoming::receipt(const Incoming& in) {
-    if (!in.envelope.ids || !in.envelope.state)
+    if (!in.envelope.ids || !in.envelope.state || rank(*in.envelope.state) == 0)
         return false;
-    const auto& state = *in.envelope.state;
-    if (rank(state) == 0)
-        return false;
-    std::map<std::string, bool> readers; ///< whether the sender belongs to a conversation
+    std::map<std::string, bool> known;
+    auto belongs_to = [&](const std::string& conversation) -> sqlite::Result<bool> {
+        if (!known.contains(conversation))
+            known[conversation] = TRY(may_write(in.db, in.own(), conversation, in.sender));
+        return known[conversation];
+    };
     std::set<std::string> changed;
     for (const auto& id : *in.envelope.ids | std::views::take(most_ids)) {
         const auto message = TRY((in.db.first<std::tuple<std::string, std::string>>(
@@ -126,25 +148,8 @@ sqlite::Result<bool> incoming::receipt(const Incoming& in) {
         if (!message)
             continue;
         const auto& [conversation, status] = *message;
-        if (!readers.contains(conversation))
-            readers[conversation] = TRY(may_write(in.db, in.own(), conversation, in.sender));
-        if (!readers[conversation])
-            continue;
-        // States only move up, whatever the order in which receipts come.
-        if (rank(status) < rank(state)) {
-            TRY(in.db.run("UPDATE message SET status = ?, error = NULL WHERE id = ?", state, id));
-            // It came through before the server refused it: nothing is left to send again.
-            if (status == "failed")
-                TRY(in.db.run("DELETE FROM outbox WHERE msgId = ? AND parked = 1", id));
+        if (TRY(belongs_to(conversation)) && TRY(note_progress(in, id, status)))
             changed.insert(conversation);
-        }
-        const auto known = TRY(in.db.first<std::string>(
-            "SELECT state FROM receipt WHERE msg = ? AND account = ?", id, in.sender));
-        if (!known || rank(*known) < rank(state)) {
-            const ReceiptRow row{.msg = id, .account = in.sender, .state = state, .ts = now_ms()};
-            TRY(row.upsert(in.db));
-            changed.insert(conversation);
-        }
     }
     for (const auto& conversation : changed)
         in.after.tell(events::MessagesChanged{conversation});

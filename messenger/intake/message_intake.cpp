@@ -14,7 +14,8 @@ namespace velmo {
 namespace {
 
 constexpr auto log_target = "velmo_messenger";
-constexpr auto pause_before_retry = std::chrono::seconds(1);
+constexpr std::chrono::seconds first_pause{1};
+constexpr std::chrono::seconds longest_pause{30};
 
 /// Whether the same message would fail again and again. Anything else passes: a full disk, a locked database.
 bool is_for_good(const StoreError& error) {
@@ -35,9 +36,10 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
         return kept::remove(db, arrival);
 
     const auto handle = arrival.envelope ? incoming::handler_of(arrival.envelope->type) : nullptr;
-    if (!handle)
-        return arrival.kept || arrival.kind != "msg" || !sender.key ? sqlite::Result<void>()
-                                                                    : kept::add(db, arrival);
+    if (!handle) {
+        const bool is_worth_keeping = arrival.kind == "msg" && sender.key && !arrival.kept;
+        return is_worth_keeping ? kept::add(db, arrival) : sqlite::Result<void>();
+    }
     TRY(kept::remove(db, arrival));
     if (!sender.key && arrival.envelope->type != EnvelopeType::ContactRequest)
         return {};
@@ -90,6 +92,7 @@ awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
     // Together, they cost one flush to the disk. When that fails, each is tried alone: one that is refused
     // doesn't take its neighbours with it.
     auto together = arrivals.size();
+    auto pause = first_pause;
     for (std::span<const Arrival> rest(arrivals); !rest.empty();) {
         const auto part = rest.first(std::min(together, rest.size()));
         const auto outcome = try_to_store(part);
@@ -98,8 +101,9 @@ awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
             continue;
         }
         if (outcome == Outcome::NotNow) {
-            asio::steady_timer pause(m_state->executor, pause_before_retry);
-            co_await pause.async_wait(use_awaitable);
+            asio::steady_timer timer(m_state->executor, pause);
+            co_await timer.async_wait(use_awaitable);
+            pause = std::min(pause * 2, longest_pause);
             continue;
         }
         if (outcome == Outcome::Refused)
@@ -108,6 +112,7 @@ awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
             if (arrival.mid)
                 m_state->net.queue_ack(*arrival.mid);
         rest = rest.subspan(part.size());
+        pause = first_pause;
     }
 }
 

@@ -62,7 +62,8 @@ awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
         if (message)
             messages.push_back(std::move(*message));
         // Messages that wait are taken in together, but nothing overtakes them.
-        if (!message || messages.size() == most_together || !state->net.has_event())
+        const bool more_may_come = message && messages.size() < most_together && state->net.has_event();
+        if (!messages.empty() && !more_may_come)
             co_await intake.take(std::exchange(messages, {}));
         std::visit([&](const auto& what) { take(*state, what); }, *event);
         if (!state->net.has_event())
