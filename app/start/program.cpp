@@ -49,6 +49,7 @@ void Program::follow_appearance() {
         return theme().set_dark(m_options.appearance == Appearance::Dark);
     m_colors.emplace();
     connect(&*m_colors, &ColorScheme::changed, &theme(), &Theme::set_dark);
+    m_colors->wait_for_first_answer(std::chrono::milliseconds(200));
 }
 
 void Program::open_account() {
@@ -85,6 +86,8 @@ void Program::show_main_window() {
 
 void Program::open_trouble_window(const Trouble& trouble) {
     m_place.reset();
+    // The program would end with its last window: the old one stays until the new one is there.
+    const auto old_window = std::move(m_window);
     m_trouble = std::make_unique<TroubleView>(trouble);
     if (!make_window("TroubleWindow", {{"trouble", QVariant::fromValue(m_trouble.get())}}))
         return;
@@ -107,8 +110,6 @@ bool Program::make_window(const QString& name, const QVariantMap& properties) {
             });
     // A script works while somebody uses this PC.
     m_window->setProperty("_q_showWithoutActivating", m_options.scripted());
-    if (m_colors)
-        m_colors->wait_for_first_answer(std::chrono::milliseconds(200));
     return true;
 }
 
