@@ -67,11 +67,15 @@ std::expected<std::unique_ptr<Store>, StoreError> Store::open(const std::filesys
     TRY(writer.execute("PRAGMA journal_mode = 'WAL'"));
     TRY(schema::migrate(writer));
     auto reader = TRY(connect(file, key, Use::Reading));
-    return std::unique_ptr<Store>(new Store(file, std::move(writer), std::move(reader)));
+    auto reader_aside = TRY(connect(file, key, Use::Reading));
+    return std::unique_ptr<Store>(
+        new Store(file, std::move(writer), std::move(reader), std::move(reader_aside)));
 }
 
-Store::Store(std::filesystem::path path, sqlite::Connection writer, sqlite::Connection reader)
-    : m_path(std::move(path)), m_writer(std::move(writer)), m_reader(std::move(reader)) {}
+Store::Store(std::filesystem::path path, sqlite::Connection writer, sqlite::Connection reader,
+             sqlite::Connection reader_aside)
+    : m_path(std::move(path)), m_writer(std::move(writer)), m_reader_aside{std::move(reader_aside)},
+      m_reader{std::move(reader)} {}
 
 sqlite::Result<std::optional<Bytes>> Store::get_meta(sqlite::Connection& db, std::string_view key) {
     return db.first<Bytes>("SELECT value FROM meta WHERE key = ?", key);

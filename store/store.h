@@ -34,7 +34,15 @@ public:
 
     /// Runs the body on one unchanging view of what was last committed. Waits for no write. Inside a write it
     /// doesn't see that write's own changes: there, use the connection that the write's body was given.
-    template <TransactionBody Body> auto read(Body&& body);
+    template <TransactionBody Body> auto read(Body&& body) {
+        return read_with(m_reader, std::forward<Body>(body));
+    }
+    /// As read, for what takes longer than a few milliseconds, such as a search: nobody who reads in the
+    /// ordinary way waits for it.
+    template <TransactionBody Body> auto read_aside(Body&& body) {
+        VERIFY(m_reader_aside.lock.is_mine() || !m_reader.lock.is_mine());
+        return read_with(m_reader_aside, std::forward<Body>(body));
+    }
 
     const std::filesystem::path& path() const { return m_path; }
 
@@ -46,14 +54,20 @@ public:
     std::expected<std::pair<std::string, std::string>, StoreError> cipher_info();
 
 private:
-    Store(std::filesystem::path path, sqlite::Connection writer, sqlite::Connection reader);
+    struct Reader {
+        sqlite::Connection connection;
+        ReentrantLock lock{};
+    };
+    Store(std::filesystem::path path, sqlite::Connection writer, sqlite::Connection reader,
+          sqlite::Connection reader_aside);
+    template <TransactionBody Body> auto read_with(Reader& reader, Body&& body);
 
     std::filesystem::path m_path;
-    // A thread that wants both takes the writer first.
-    sqlite::Connection m_writer;
-    sqlite::Connection m_reader;
+    // A thread that wants several takes them in this order.
     ReentrantLock m_writer_lock;
-    ReentrantLock m_reader_lock;
+    sqlite::Connection m_writer;
+    Reader m_reader_aside;
+    Reader m_reader;
 };
 
 namespace transaction {
@@ -80,20 +94,21 @@ Outcome<Value, Error> outcome(std::expected<Value, Error>&& result) {
 
 template <TransactionBody Body> auto Store::write(Body&& body) {
     // Two threads that take the locks in opposite orders would wait for each other for ever.
-    VERIFY(m_writer_lock.is_mine() || !m_reader_lock.is_mine());
+    VERIFY(m_writer_lock.is_mine() || !(m_reader.lock.is_mine() || m_reader_aside.lock.is_mine()));
     std::scoped_lock hold(m_writer_lock);
     return transaction::outcome(m_writer.write(std::forward<Body>(body)));
 }
 
-template <TransactionBody Body> auto Store::read(Body&& body) {
-    std::scoped_lock hold(m_reader_lock);
-    if (m_reader.in_transaction())
-        return transaction::outcome(std::invoke(body, m_reader));
-    using Outcome = decltype(transaction::outcome(std::invoke(body, m_reader)));
-    if (auto begun = transaction::begin_read(m_reader); !begun)
+template <TransactionBody Body> auto Store::read_with(Reader& reader, Body&& body) {
+    std::scoped_lock hold(reader.lock);
+    auto& db = reader.connection;
+    if (db.in_transaction())
+        return transaction::outcome(std::invoke(body, db));
+    using Outcome = decltype(transaction::outcome(std::invoke(body, db)));
+    if (auto begun = transaction::begin_read(db); !begun)
         return Outcome(std::unexpect, std::move(begun).error());
-    sqlite::RollbackAtEnd rollback(m_reader);
-    return transaction::outcome(std::invoke(body, m_reader));
+    sqlite::RollbackAtEnd rollback(db);
+    return transaction::outcome(std::invoke(body, db));
 }
 
 } // namespace velmo

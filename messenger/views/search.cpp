@@ -55,36 +55,46 @@ sqlite::Result<std::vector<Row>> find(sqlite::Connection& db, const std::string&
     return db.all<Row>(sql, query, search.conversation, end.ts, end.id, search.count);
 }
 
+/// Searches on the messenger's threads, and beside what the window reads.
+template <class Value>
+Operation<std::vector<Value>> run(const Messenger& messenger, Search search,
+                                  Result<std::vector<Value>> (*read)(MessengerState&, sqlite::Connection&,
+                                                                     const Search&)) {
+    return at_once(messenger.state(), [=](MessengerState& state) {
+        return logged("found messages", state.store->read_aside(
+                                            [&](sqlite::Connection& db) { return read(state, db, search); }));
+    });
+}
+
+Result<std::vector<MessageEntry>> read_messages(MessengerState& state, sqlite::Connection& db,
+                                                const Search& search) {
+    auto found = TRY(find<MessageRow>(db, MessageRow::select_sql(), search));
+    return TRY(message_entries(state, db, std::move(found)));
+}
+
+Result<std::vector<MessageCursor>> read_places(MessengerState&, sqlite::Connection& db,
+                                               const Search& search) {
+    using Place = std::tuple<std::int64_t, std::string>;
+    std::vector<MessageCursor> places;
+    for (auto& [ts, id] : TRY(find<Place>(db, "SELECT ts, id FROM message", search)))
+        places.push_back({ts, std::move(id)});
+    return places;
+}
+
 } // namespace
 
 Operation<std::vector<MessageEntry>> search(const Messenger& messenger, std::string text,
                                             std::optional<std::string> conversation, std::size_t count,
                                             std::optional<MessageCursor> before) {
-    return at_once(messenger.state(), [search = Search{std::move(text), std::move(conversation),
-                                                       static_cast<std::int64_t>(count),
-                                                       std::move(before)}](MessengerState& state) {
-        return read(state, "found messages",
-                    [&](MessengerState& state, sqlite::Connection& db) -> Result<std::vector<MessageEntry>> {
-                        return TRY(message_entries(
-                            state, db, TRY(find<MessageRow>(db, MessageRow::select_sql(), search))));
-                    });
-    });
+    return run(
+        messenger,
+        {std::move(text), std::move(conversation), static_cast<std::int64_t>(count), std::move(before)},
+        read_messages);
 }
 
 Operation<std::vector<MessageCursor>> find_in_chat(const Messenger& messenger, std::string text,
                                                    std::string conversation) {
-    return at_once(
-        messenger.state(),
-        [search = Search{std::move(text), std::move(conversation), most_places, {}}](MessengerState& state) {
-            return read(state, "found messages",
-                        [&](MessengerState&, sqlite::Connection& db) -> Result<std::vector<MessageCursor>> {
-                            using Place = std::tuple<std::int64_t, std::string>;
-                            std::vector<MessageCursor> places;
-                            for (auto& [ts, id] : TRY(find<Place>(db, "SELECT ts, id FROM message", search)))
-                                places.push_back({ts, std::move(id)});
-                            return places;
-                        });
-        });
+    return run(messenger, {std::move(text), std::move(conversation), most_places, {}}, read_places);
 }
 
 } // namespace velmo::views

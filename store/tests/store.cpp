@@ -82,6 +82,15 @@ TEST_F(StoreTest, ReadsOneUnchangingView) {
     EXPECT_EQ(store->read(count).value(), 1);
 }
 
+TEST_F(StoreTest, NobodyWaitsForWhatReadsAside) {
+    auto aside = [&](Connection& db) -> Result<int> {
+        auto other = std::async(std::launch::async, [&] { return store->read(count).value(); });
+        EXPECT_EQ(other.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        return count(db);
+    };
+    EXPECT_EQ(store->read_aside(aside).value(), 0);
+}
+
 TEST_F(StoreTest, UndoesAWriteThatCantBeCommittedOrIsLeftByAnException) {
     // A receipt without its message is only noticed by the commit, which leaves the transaction open.
     auto dangling = store->write([](Connection& db) -> Result<void> {
