@@ -15,6 +15,7 @@ FocusScope {
 
     readonly property bool selecting: view.selection.active
 
+    objectName: "chat"
     Keys.onEscapePressed: event => event.accepted = view.escape()
 
     ChatHeader {

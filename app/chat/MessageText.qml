@@ -17,8 +17,21 @@ TextEdit {
     Accessible.ignored: true
 
     MessageDocument {
+        id: writer
         document: view.textDocument
         text: view.content
         query: view.query
+    }
+    Repeater {
+        model: writer.underlines
+        delegate: Rectangle {
+            required property rect modelData
+
+            x: modelData.x
+            y: modelData.y
+            width: modelData.width
+            height: 1
+            color: Theme.accent
+        }
     }
 }

@@ -15,10 +15,19 @@ Clickable {
     color: reaction.mine ? Qt.alpha(Theme.accent, 0.16) : Qt.alpha(Theme.text, 0.06 * Theme.text.a)
     hoverColor: color
 
-    contentItem: Label {
-        text: chip.reaction.count < 2 ? chip.reaction.emoji : chip.reaction.emoji + " " + chip.reaction.count
-        color: chip.reaction.mine ? Theme.accent : Theme.textSecondary
-        verticalAlignment: Text.AlignVCenter
+    contentItem: Row {
+        spacing: 4
+
+        Emoji {
+            anchors.verticalCenter: parent.verticalCenter
+            text: chip.reaction.emoji
+        }
+        Label {
+            anchors.verticalCenter: parent.verticalCenter
+            visible: chip.reaction.count > 1
+            text: chip.reaction.count
+            color: chip.reaction.mine ? Theme.accent : Theme.textSecondary
+        }
     }
 
     Rectangle {

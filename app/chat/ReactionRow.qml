@@ -42,11 +42,9 @@ Row {
             focusPolicy: Qt.NoFocus
             onClicked: emojis.picked(text)
 
-            contentItem: Label {
+            contentItem: Emoji {
                 text: button.text
                 font.pixelSize: 20
-                horizontalAlignment: Text.AlignHCenter
-                verticalAlignment: Text.AlignVCenter
             }
 
             FocusRing {

@@ -2,6 +2,8 @@
 
 #include "app/model/window_thread.h"
 
+#include <ranges>
+
 namespace velmo {
 
 ChatView::ChatView() {
@@ -110,6 +112,18 @@ void ChatView::scroll_to_end() {
     if (!m_messages.is_complete())
         m_messages.open();
     m_list->scrollToEnd();
+}
+
+std::optional<QPointF> ChatView::place_of_newest(bool mine) const {
+    const auto& items = m_messages.items();
+    const auto newest = std::ranges::find_if(items | std::views::reverse, [mine](const ChatItem& item) {
+        return !item.is_note() && item.mine() == mine;
+    });
+    const QQuickItem* row =
+        newest == items.rend() ? nullptr : m_list->item_of(static_cast<int>(items.rend() - newest) - 1);
+    if (!row)
+        return {};
+    return row->mapToScene({0.4 * row->width(), 14});
 }
 
 bool ChatView::escape() { return m_find.close() || m_selection.stop() || m_composer.escape(); }

@@ -67,6 +67,9 @@ public:
     /// Where the next message will appear.
     void scroll_to_end();
 
+    /// Where a pointer touches the newest message of the user, or of somebody else. None when it isn't in view.
+    std::optional<QPointF> place_of_newest(bool mine) const;
+
     /// Closes what was opened last over the chat or in the composer. False when there is nothing.
     Q_INVOKABLE bool escape();
 

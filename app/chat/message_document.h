@@ -1,6 +1,9 @@
 #pragma once
+#include "app/chat/text_parts.h"
+
 #include <QObject>
 #include <QQuickTextDocument>
+#include <QRectF>
 #include <QtQml/qqmlregistration.h>
 
 namespace velmo {
@@ -14,19 +17,26 @@ class MessageDocument : public QObject {
     Q_PROPERTY(QString text MEMBER m_text NOTIFY changed REQUIRED)
     /// Marked wherever it stands in the text.
     Q_PROPERTY(QString query MEMBER m_query NOTIFY changed)
+    /// The lines under the links. Qt's own go astray in long texts.
+    Q_PROPERTY(QList<QRectF> underlines MEMBER m_underlines NOTIFY underlinesChanged)
 
 public:
     MessageDocument();
 
 Q_SIGNALS:
     void changed();
+    void underlinesChanged();
 
 private:
     void write();
+    void underline_links();
+    void underline(const TextPart& link);
 
     QQuickTextDocument* m_document = nullptr;
     QString m_text;
     QString m_query;
+    std::vector<TextPart> m_links;
+    QList<QRectF> m_underlines;
 };
 
 } // namespace velmo

@@ -1,4 +1,5 @@
 #include "app/tests/conversation.h"
+#include "app/ui/theme.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -9,9 +10,18 @@
 namespace velmo {
 namespace {
 
-struct ChatTest : testing::Test, Conversation {};
-
 QString named(const char* kind, const std::string& message) { return kind + QString::fromStdString(message); }
+
+struct ChatTest : testing::Test, Conversation {
+    /// The server refuses it.
+    std::string fail_to_say(const std::string& text) {
+        server().hooks().refuse("send", 100, "offline");
+        const auto message = say(text);
+        stage().wait_until([&] { return stage().shows(named("retry-", message)); });
+        server().hooks().refuse("send", 0, "offline");
+        return message;
+    }
+};
 
 } // namespace
 
@@ -80,6 +90,55 @@ TEST_F(ChatTest, DeletesWhatIsPickedOut) {
     EXPECT_TRUE(eventually([&] { return !bens(one) && !bens(two); }));
     EXPECT_TRUE(stage().shows(named("msg-", heard)));
     EXPECT_FALSE(stage().shows("sel-cancel"));
+}
+
+TEST_F(ChatTest, SendsAFailedMessageOnceMore) {
+    const auto failed = fail_to_say("Are you there?");
+    stage().click(named("retry-", failed));
+    EXPECT_TRUE(eventually([&] { return bens(failed).has_value(); }));
+    stage().wait_until([&] { return !stage().shows(named("retry-", failed)); });
+
+    // What was to be sent is gone: the text goes out as another message, and this one makes way for it.
+    const auto lost = fail_to_say("Hello?");
+    ada().state().store->write([](sqlite::Connection& db) { return db.run("DELETE FROM outbox"); }).value();
+    stage().click(named("retry-", lost));
+    stage().wait_until([&] { return !view().messages()->row_of(lost); });
+    EXPECT_EQ(view().messages()->items().back().text(), "Hello?");
+    EXPECT_FALSE(bens(lost));
+}
+
+TEST_F(ChatTest, LooksRightWithWhateverPeopleWrite) {
+    std::string long_text;
+    while (long_text.size() < 8000)
+        long_text += "A text that goes on and on, about https://velmo.example and ❤️. ";
+    const auto beginning = hear(long_text);
+    hear(std::string(300, 'W') + " is a long word");
+    const auto question = hear("<b>Are you there?</b> <img src=x>");
+    const auto answer =
+        ada()
+            .send_text(chat(),
+                       {.text = "Yes 👩‍🚀 ❤️\nwww.velmo.example, for example", .reply = question})
+            .wait()
+            .value();
+    row(answer);
+    hear("שלום, מה שלומך?\nאני כותב לך מכתב ארוך מאוד, כי יש לי הרבה זמן ואין לי מה לעשות היום, ולכן הוא "
+         "ממשיך "
+         "וממשיך עד השורה הבאה.\nAnd in English.");
+    ben()->react(answer, "❤️", true).wait().value();
+    ada().react(answer, "❤️", true).wait().value();
+    ada().react(answer, "✅", true).wait().value();
+    ada().edit_message(answer, {.text = "Yes 👩‍🚀 ❤️\nwww.velmo.example"}).wait().value();
+    fail_to_say("Earlier");
+    fail_to_say("Never sent");
+
+    for (const bool dark : {false, true}) {
+        theme().set_dark(dark);
+        stage().expect_accessible();
+        stage().picture(dark ? "chat-dark" : "chat-light");
+    }
+    theme().set_dark(false);
+    list().scrollToRow(*view().messages()->row_of(beginning), 0);
+    stage().picture("chat-long");
 }
 
 } // namespace velmo

@@ -23,17 +23,18 @@ Conversation::Conversation() : m_stage(open_window(m_ada)) {
     m_ada.home().openChat(QString::fromStdString(m_chat));
 }
 
-ChatView& Conversation::view() { return *m_stage.value("messages", "view").value<ChatView*>(); }
+ChatView& Conversation::view() { return *m_stage.value("chat", "view").value<ChatView*>(); }
 
 std::string Conversation::hear(const std::string& text) {
-    const auto message = m_ben->send_text(m_chat, {.text = text}).wait().value();
-    row(message);
-    return message;
+    return shown(m_ben->send_text(m_chat, {.text = text}).wait().value());
 }
 
 std::string Conversation::say(const std::string& text) {
-    const auto message = ada().send_text(m_chat, {.text = text}).wait().value();
-    row(message);
+    return shown(ada().send_text(m_chat, {.text = text}).wait().value());
+}
+
+std::string Conversation::shown(std::string message) {
+    m_stage.wait_until([&] { return view().messages()->row_of(message).has_value(); });
     return message;
 }
 

@@ -19,13 +19,14 @@ public:
     MessageList& list() { return static_cast<MessageList&>(m_stage.element("messages")); }
     Messenger& ada() { return m_ada.app().messenger(); }
     User& ben() { return m_ben; }
+    Server& server() { return *m_server; }
     const std::string& chat() const { return m_chat; }
 
     /// Ben writes, and Ada's window gets it. Gives the message's id.
     std::string hear(const std::string& text);
     /// Ada sends it, without her composer.
     std::string say(const std::string& text);
-    /// The row of a message in Ada's window; waits until it is there.
+    /// The row of a message, once it is in view.
     QQuickItem& row(const std::string& message);
     /// As Ben has it now.
     std::optional<MessageEntry> bens(const std::string& message) {
@@ -33,6 +34,8 @@ public:
     }
 
 private:
+    std::string shown(std::string message);
+
     TemporaryFolder m_folder;
     std::unique_ptr<Server> m_server = Server::start({.data = m_folder.path()}).value();
     Account m_ada{"Ada", m_server->url()};

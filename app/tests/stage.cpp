@@ -53,7 +53,7 @@ Window {
 /// The Tab key stops once at a menu or a list.
 bool arrow_keys_reach(const QQuickItem& item) {
     const QQuickItem* around = &item;
-    while (around && !around->inherits("QQuickListView"))
+    while (around && !around->inherits("QQuickListView") && !around->inherits("velmo::MessageList"))
         around = around->parentItem();
     return around != nullptr;
 }

@@ -1,4 +1,9 @@
-#include "app/chat/links.h"
+#include "app/chat/text_parts.h"
+
+#include "app/search/matching.h"
+#include "core/text.h"
+
+#include <QTextBoundaryFinder>
 
 #include <algorithm>
 #include <array>
@@ -23,8 +28,8 @@ QStringView without_closing_marks(QStringView candidate) {
 
 } // namespace
 
-std::vector<LinkRange> find_links(QStringView text) {
-    std::vector<LinkRange> links;
+std::vector<TextPart> find_links(QStringView text) {
+    std::vector<TextPart> links;
     for (qsizetype start = 0; start < text.size(); ++start) {
         const QStringView rest = text.sliced(start);
         const bool begins = std::ranges::any_of(beginnings, [&](auto word) { return rest.startsWith(word); });
@@ -38,6 +43,33 @@ std::vector<LinkRange> find_links(QStringView text) {
         start += link.size() - 1;
     }
     return links;
+}
+
+std::vector<TextPart> find_matches(const QString& text, const QString& query) {
+    std::vector<TextPart> matches;
+    if (query.isEmpty())
+        return matches;
+    const std::string bytes = text.toStdString();
+    for (const search::Range& range : search::match_ranges(bytes, query.toStdString())) {
+        const auto start = static_cast<qsizetype>(text::byte_to_utf16_offset(bytes, range.start));
+        const auto end = static_cast<qsizetype>(text::byte_to_utf16_offset(bytes, range.end));
+        matches.push_back({start, end - start});
+    }
+    return matches;
+}
+
+std::vector<TextPart> find_marked_emoji(const QString& text) {
+    std::vector<TextPart> emoji;
+    constexpr QChar emoji_mark(0xFE0F);
+    QTextBoundaryFinder clusters(QTextBoundaryFinder::Grapheme, text);
+    for (auto mark = text.indexOf(emoji_mark); mark >= 0; mark = text.indexOf(emoji_mark, mark)) {
+        clusters.setPosition(mark);
+        const auto start = clusters.toPreviousBoundary();
+        const auto end = clusters.toNextBoundary();
+        emoji.push_back({start, end - start});
+        mark = end;
+    }
+    return emoji;
 }
 
 } // namespace velmo

@@ -1,0 +1,45 @@
+#include "app/chat/text_parts.h"
+
+#include <QStringList>
+#include <gtest/gtest.h>
+
+namespace velmo {
+namespace {
+
+QStringList cut_out(const QString& text, const std::vector<TextPart>& parts) {
+    QStringList found;
+    for (const TextPart& part : parts)
+        found += text.sliced(part.start, part.length);
+    return found;
+}
+
+} // namespace
+
+TEST(TextParts, LinksEndWhereTheSentenceGoesOn) {
+    const std::pair<QString, QStringList> cases[] = {
+        {"See https://velmo.example/a?b=c.", {"https://velmo.example/a?b=c"}},
+        {"(http://a.example/x), \"www.b.example\"!", {"http://a.example/x", "www.b.example"}},
+        {"שלום https://velmo.example/ש 👍", {"https://velmo.example/ש"}},
+        {"one\nwww.a.example\ntwo", {"www.a.example"}},
+        {"xhttps://velmo.example", {}},
+        {"HTTPS://VELMO.EXAMPLE ftp://a.example mailto:a@b.example", {}},
+        {"https:// https://... www.abcd", {}},
+        {"www.abcde", {"www.abcde"}},
+    };
+    for (const auto& [text, links] : cases)
+        EXPECT_EQ(cut_out(text, find_links(text)), links) << qUtf8Printable(text);
+}
+
+TEST(TextParts, MatchesKeepTheirPlaceBehindWideCharacters) {
+    const QString text = "👩‍🚀 Café ﬁne ÉCLAIR";
+    EXPECT_EQ(cut_out(text, find_matches(text, "cafe")), QStringList("Café"));
+    EXPECT_EQ(cut_out(text, find_matches(text, "éclair")), QStringList("ÉCLAIR"));
+    EXPECT_EQ(find_matches(text, ""), std::vector<TextPart>());
+}
+
+TEST(TextParts, AMarkedEmojiIsAWholeCluster) {
+    const QString text = "I ❤️ you ❤️‍🔥 1️⃣ ❤";
+    EXPECT_EQ(cut_out(text, find_marked_emoji(text)), QStringList({"❤️", "❤️‍🔥", "1️⃣"}));
+}
+
+} // namespace velmo
