@@ -1,12 +1,14 @@
 import QtQuick
+import QtQuick.Templates as T
 import velmo
 
-Window {
+// Of all windows only this kind gives the keyboard back when a menu or dialog closes.
+T.ApplicationWindow {
     id: window
 
     required property Shell shell
 
-    title: "velmo"
+    title: shell.home?.title ?? "velmo"
     width: 1000
     height: 680
     minimumWidth: 720

@@ -4,6 +4,7 @@
 #include "core/try.h"
 #include "messenger/engine/state.h"
 
+#include <QCoreApplication>
 #include <QDateTime>
 #include <QElapsedTimer>
 #include <gtest/gtest.h>
@@ -140,6 +141,97 @@ TEST(Home, TheChatListStaysWhereItIsWhileChatsMove) {
         receive(number);
         EXPECT_EQ(top_of("conv-chat-20"), place) << number;
     }
+}
+
+TEST(Home, TheSidebarIsAsWideAsTheUserWantsIt) {
+    Account account;
+    account.open();
+    Stage stage = show(account);
+    const auto edge = [&] { return middle_of(stage.element("sidebar-edge")); };
+    EXPECT_EQ(edge().x(), 300);
+    const std::pair<qreal, qreal> cases[] = {{350, 350}, {900, 520}, {10, 230}};
+    for (const auto& [target, width] : cases) {
+        stage.hand().drag(edge(), {target, 300});
+        stage.picture();
+        EXPECT_EQ(edge().x(), width);
+        EXPECT_EQ(account.settings().prefs().sidebar, width);
+    }
+    while (stage.focus() != "sidebar-edge")
+        stage.hand().press_key(Qt::Key_Tab);
+    for (int i = 0; i < 20; ++i)
+        stage.hand().press_key(Qt::Key_Right);
+    EXPECT_EQ(account.settings().prefs().sidebar, 520);
+    // A smaller window keeps room for the chat.
+    stage.window().resize(720, 460);
+    stage.picture();
+    EXPECT_EQ(edge().x(), 300);
+}
+
+TEST(Home, MenusChangeTheStatusAndTheChat) {
+    Account account;
+    account.add_chat({.name = "Bob"});
+    account.open();
+    Stage stage = show(account);
+    const auto press = [&](std::initializer_list<Qt::Key> keys) {
+        for (const Qt::Key key : keys)
+            stage.hand().press_key(key);
+    };
+    while (stage.focus() != "my-status")
+        press({Qt::Key_Tab});
+    press({Qt::Key_Return});
+    stage.wait_until([&] { return stage.shows("status-dnd"); });
+    press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Right});
+    stage.wait_until([&] { return stage.shows("status-dnd-60"); });
+    stage.picture("status-times");
+    stage.expect_accessible();
+    press({Qt::Key_Down, Qt::Key_Return});
+    stage.wait_until([&] { return account.app().my_state() == PresenceDot::DoNotDisturb; });
+    const auto left = *account.app().my_status().state_until - QDateTime::currentMSecsSinceEpoch();
+    EXPECT_NEAR(static_cast<double>(left), 3'600'000, 60'000);
+
+    while (stage.focus() != "conv-chat-1")
+        press({Qt::Key_Tab});
+    press({Qt::Key_Menu});
+    stage.wait_until([&] { return stage.shows("mute"); });
+    press({Qt::Key_Down, Qt::Key_Return});
+    stage.wait_until([&] { return account.app().chats().front().muted; });
+    press({Qt::Key_Menu});
+    stage.wait_until([&] { return stage.shows("delete-chat"); });
+    press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
+    stage.wait_until([&] { return stage.focus() == "dialog-confirm"; });
+    press({Qt::Key_Return});
+    stage.wait_until([&] { return account.app().chats().empty() && !stage.shows("dialog-confirm"); });
+}
+
+TEST(Home, GoesBackToTheChatUnderAPage) {
+    Account account;
+    account.add_chat({.name = "Bob"});
+    account.add_chat({.name = "Eve"});
+    account.open();
+    Home& home = account.home();
+    home.openChat("chat-1");
+    home.openPage(Home::Settings);
+    home.openPage(Home::Contacts);
+    EXPECT_EQ(home.visible_chat(), "");
+    home.togglePage(Home::Contacts);
+    EXPECT_EQ(home.visible_chat(), "chat-1");
+    home.openPage(Home::Requests);
+    home.openChat("chat-2");
+    EXPECT_EQ(home.page(), Home::NoPage);
+
+    // It opens again at the next start, unless it is gone.
+    account.close();
+    account.open();
+    EXPECT_EQ(account.home().chat(), "chat-2");
+    account.home().openPage(Home::Settings);
+    account.app().messenger().delete_chat("chat-2");
+    while (account.app().chats().size() > 1)
+        QCoreApplication::processEvents();
+    account.home().closePage();
+    EXPECT_EQ(account.home().visible_chat(), "");
+    account.close();
+    account.open();
+    EXPECT_EQ(account.home().chat(), "");
 }
 
 } // namespace velmo

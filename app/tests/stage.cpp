@@ -41,8 +41,9 @@ std::unique_ptr<QQuickWindow> open(QQmlEngine& engine, const QUrl& url, const QB
 
 const char* const frame = R"(import QtQuick
 import QtQuick.Layouts
+import QtQuick.Templates as T
 import velmo
-Window {
+T.ApplicationWindow {
     width: 800
     height: 600
     visible: true

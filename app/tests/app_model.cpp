@@ -1,0 +1,90 @@
+#include "app/model/app_model.h"
+
+#include "app/model/window_thread.h"
+#include "app/tests/account.h"
+#include "core/try.h"
+#include "messenger/engine/state.h"
+
+#include <QCoreApplication>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace velmo {
+namespace {
+
+/// Lets the window's thread work off what is due.
+void settle() {
+    for (int i = 0; i < 3; ++i)
+        QCoreApplication::processEvents();
+}
+
+} // namespace
+
+TEST(WhenDone, ACallbackRunsOnTheWindowsThreadAndNotAfterItsReceiver) {
+    const auto window_thread = std::this_thread::get_id();
+    auto closed = std::make_unique<QObject>();
+    QObject open;
+    std::vector<std::string> log;
+    Operation<int>::Promise first;
+    Operation<int>::Promise second;
+    Operation<int>::Promise third;
+    const auto note = [&](const std::string& name) {
+        return [&, name](Result<int> result) {
+            EXPECT_EQ(std::this_thread::get_id(), window_thread);
+            log.push_back(name + (result ? std::to_string(*result) : result.error().message()));
+        };
+    };
+    when_done(first.operation(), &open, note("first "));
+    when_done(second.operation(), closed.get(), note("second "));
+    when_done(third.operation(), &open, note("third "));
+    std::thread([&] {
+        first.finish(1);
+        second.finish(2);
+        const Operation<int>::Promise dropped = std::move(third);
+    }).join();
+    EXPECT_TRUE(log.empty());
+    closed.reset();
+    settle();
+    EXPECT_EQ(log, (std::vector<std::string>{"first 1", "third the messenger has stopped"}));
+}
+
+TEST(AppModel, WhatCantBeReadLeavesTheListsAsTheyAre) {
+    Account account;
+    account.add_chat({.name = "Bob"});
+    account.add_person("Zoë", "request");
+    account.open();
+    account.write([](sqlite::Connection& db) -> sqlite::Result<void> {
+        TRY(db.run("ALTER TABLE conversation RENAME TO elsewhere"));
+        TRY(db.run("ALTER TABLE contact RENAME TO elsewhere2"));
+        return {};
+    });
+    auto& engine = account.app().messenger().state();
+    engine.emit(events::ConversationChanged{"chat-1"});
+    settle();
+    engine.emit(events::Refresh{});
+    settle();
+    EXPECT_EQ(account.app().chats().size(), 1);
+    EXPECT_EQ(account.app().requests().size(), 1);
+}
+
+TEST(AppModel, TellsInWordsHowSomebodyIs) {
+    Account account;
+    account.open();
+    auto& presence = account.app().messenger().state().presence;
+    EXPECT_EQ(account.app().presenceLine("bob"), "");
+    presence.come("bob");
+    EXPECT_EQ(account.app().presenceLine("bob"), "Online");
+    using enum StatusState;
+    const std::pair<PeerStatus, const char*> cases[] = {
+        {{Dnd, {}, {}, {}}, "Do Not Disturb"},   {{Idle, "Lunch", "🍕", {}}, "Idle · 🍕 Lunch"},
+        {{Online, {}, "🍕", {}}, "Online · 🍕"}, {{Online, "Lunch", {}, 1}, "Online"},
+        {{Invisible, "Lunch", {}, {}}, ""},
+    };
+    for (const auto& [status, words] : cases) {
+        presence.publish("bob", status);
+        EXPECT_EQ(account.app().presenceLine("bob"), QString(words));
+    }
+}
+
+} // namespace velmo
