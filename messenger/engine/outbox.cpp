@@ -108,13 +108,14 @@ bool refused(MessengerState& state, const OutboxEntry& entry, const std::string&
     return true;
 }
 
-/// Whether what was refused can be taken once its recipient is online. A message isn't kept for that: the
-/// user sees that it failed, and decides.
-bool can_wait(MessengerState& state, const OutboxEntry& entry, std::string_view reason) {
-    if (entry.msg_id)
-        return false;
-    return reason == "limit" || reason == "offline" ||
-           (reason == "too_big" && !state.presence.is_online(entry.to));
+/// The server's word for its refusal; empty when it has taken the envelope, or hasn't answered.
+std::string refusal_of(const Reply& reply) { return reply ? std::string() : reply.error().code; }
+
+/// Whether the server would never keep so much for anybody. If it refuses less, it has only just seen the
+/// recipient come or leave.
+bool is_large(const MessengerState& state, ByteView body) {
+    const auto limits = state.net.limits();
+    return !limits || std::cmp_greater(body.size(), limits->max_body);
 }
 
 /// Sends the first envelope that can go. False when there is nothing more to do for now.
@@ -135,17 +136,22 @@ awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
     const auto& body = **sealed;
 
     auto reply = co_await state->net.send_envelope(entry.to, entry.kind, body, extras(entry));
-    if (!reply && reply.error().code == "too_big" && !entry.msg_id && body.size() <= largest_passed_on &&
-        state->presence.is_online(entry.to))
+    // To somebody who is online, a large one can be passed on. It is lost if they leave at that moment: that
+    // way goes only what has no other.
+    const bool can_pass = refusal_of(reply) == "too_big" && !entry.msg_id && is_large(*state, body) &&
+                          state->presence.is_online(entry.to);
+    if (can_pass && body.size() <= largest_passed_on)
         reply = co_await state->net.send_envelope(entry.to, "sync", body);
     if (reply)
         co_return sent(*state, entry);
 
     // Without an answer it may have arrived, or not: it goes once more, and nothing overtakes it.
-    const auto& reason = reply.error().code;
-    if (reply.error().kind != RequestError::Kind::Server || reason == "rate")
+    const auto reason = refusal_of(reply);
+    if (reason.empty() || reason == "rate")
         co_return false;
-    if (!can_wait(*state, entry, reason))
+    // A message isn't held back: the user sees that it failed, and decides.
+    const bool can_wait = reason == "limit" || reason == "offline" || (reason == "too_big" && !can_pass);
+    if (entry.msg_id || !can_wait)
         co_return refused(*state, entry, reason);
     state->presence.hold_back(entry.to);
     co_return true;

@@ -41,6 +41,10 @@ public:
         return Store::open(m_folder.path() / "velmo.db", m_key).value();
     }
 
+    /// What another process needs to open the same account, while this one has closed it.
+    const std::filesystem::path& folder() const { return m_folder.path(); }
+    const Secret<32>& key() const { return m_key; }
+
     Messenger* operator->() const { return m_messenger.get(); }
     Messenger& messenger() const { return *m_messenger; }
     const AccountId& account() const { return m_messenger->account(); }

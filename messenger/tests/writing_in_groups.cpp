@@ -78,8 +78,7 @@ TEST_F(GroupWritingTest, MentionsNameThoseWhomAMessageConcerns) {
     for (const auto& [draft, mentions] : cases) {
         const auto message = row(ada, write(ada, draft));
         const auto record = record_in(*message);
-        EXPECT_THAT(record->mentions.value_or(std::vector<AccountId>()),
-                    UnorderedElementsAreArray(mentions));
+        EXPECT_THAT(record->mentions.value_or(std::vector<AccountId>()), UnorderedElementsAreArray(mentions));
         EXPECT_EQ(message->everyone, draft.everyone);
     }
     // In a chat of two, nobody is mentioned.
