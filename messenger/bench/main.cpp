@@ -108,6 +108,7 @@ void measure_taking_in(Messenger& messenger, const std::string& server) {
 
 void measure_writing(Messenger& messenger) {
     std::vector<Operation<std::string>> texts;
+    texts.reserve(own_texts);
     const auto start = Clock::now();
     for (int number = 0; number < own_texts; ++number)
         texts.push_back(messenger.send_text(chat_with(messenger, number % people),

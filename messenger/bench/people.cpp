@@ -54,6 +54,7 @@ void write_to(const AccountId& owner, const PublicKey& key, const std::string& s
               int messages_each) {
     asio::thread_pool threads(4);
     std::vector<std::future<void>> all;
+    all.reserve(people);
     for (int number = 0; number < people; ++number)
         all.push_back(
             asio::co_spawn(threads, write({owner, key, server, messages_each}, number), asio::use_future));

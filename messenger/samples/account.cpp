@@ -90,7 +90,7 @@ private:
 
         // The talks are spread evenly over the years, and each goes on for some minutes.
         const auto due = m_start + (account_age - last_talk).count() * m_written / m_size.messages;
-        m_chat->last_ts = std::max(due, m_chat->last_ts) + 1000 * (1 + m_writer.below(60));
+        m_chat->last_ts = std::max(due, m_chat->last_ts) + 1000LL * (1 + m_writer.below(60));
         MessageRow message{.id = b64url(random_id()),
                            .conv = m_chat->id,
                            .author = m_own_turn ? AccountId() : m_chat->peer,

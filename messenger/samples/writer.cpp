@@ -1,9 +1,6 @@
 #include "messenger/samples/writer.h"
 
-#include <array>
 #include <map>
-#include <span>
-#include <vector>
 
 namespace velmo::samples {
 namespace {
@@ -104,9 +101,13 @@ const Words emojis{"👍", "❤️", "😂", "😮", "😢", "🎉", "🔥", "�
 
 } // namespace
 
+std::string_view Writer::pick(const std::vector<std::string_view>& words) {
+    return words[static_cast<std::size_t>(below(static_cast<int>(words.size())))];
+}
+
 std::string Writer::message() {
     if (now_and_then(20))
-        return replies[below(static_cast<int>(replies.size()))].data();
+        return std::string(pick(replies));
     int sentences = 1;
     while (now_and_then(sentences < 4 ? 35 : 80) && sentences < 25)
         ++sentences;
@@ -117,13 +118,13 @@ std::string Writer::message() {
 }
 
 std::string Writer::full_name() {
-    std::string name(first_names[below(static_cast<int>(first_names.size()))]);
+    std::string name(pick(first_names));
     return now_and_then(80) ? name + " " + rare_name() : name + " " + std::string(emoji());
 }
 
-std::string_view Writer::emoji() { return emojis[below(static_cast<int>(emojis.size()))]; }
+std::string_view Writer::emoji() { return pick(emojis); }
 
-std::string Writer::sentence() { return fill_in(patterns[below(static_cast<int>(patterns.size()))]); }
+std::string Writer::sentence() { return fill_in(pick(patterns)); }
 
 std::string Writer::fill_in(std::string_view pattern) {
     std::string text;
@@ -143,8 +144,7 @@ std::string Writer::word(std::string_view kind) {
         return std::to_string(2 + below(now_and_then(30) ? 5000 : 58));
     if (kind == "name")
         return rare_name();
-    const auto& words = vocabulary.at(kind);
-    return std::string(words[below(static_cast<int>(words.size()))]);
+    return std::string(pick(vocabulary.at(kind)));
 }
 
 std::string Writer::rare_name() {
@@ -153,10 +153,10 @@ std::string Writer::rare_name() {
     static const Words middles{"den", "ga", "ter", "vi", "lo", "sen", "mi", "ra", "ke", "bau", "no", "dal"};
     static const Words ends{"berg", "mann", "son",  "ova", "etti", "ez",
                             "feld", "ski",  "thal", "eau", "oğlu", "wood"};
-    auto name = std::string(beginnings[below(12)]) + std::string(middles[below(12)]);
+    auto name = std::string(pick(beginnings)) + std::string(pick(middles));
     if (now_and_then(40))
-        name += middles[below(12)];
-    return name += ends[below(12)];
+        name += pick(middles);
+    return name += pick(ends);
 }
 
 } // namespace velmo::samples

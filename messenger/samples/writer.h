@@ -2,6 +2,7 @@
 #include <random>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace velmo::samples {
 
@@ -21,6 +22,7 @@ public:
     int below(int end) { return std::uniform_int_distribution(0, end - 1)(m_random); }
 
 private:
+    std::string_view pick(const std::vector<std::string_view>& words);
     std::string sentence();
     /// Replaces each {kind of word} in a pattern.
     std::string fill_in(std::string_view pattern);

@@ -4,6 +4,8 @@
 #include "messenger/records/contacts.h"
 #include "messenger/tests/view_test.h"
 
+#include <ranges>
+
 namespace velmo {
 namespace {
 
@@ -75,8 +77,7 @@ TEST_F(ContactViewsTest, AnOwnNameForSomebodyComesFirst) {
         {"p1", "Petra"}, {"p2", "Pete"},   {"m", "Mia"},         {"\"nobody", ""},
     };
     std::vector<AccountId> accounts;
-    for (const auto& [account, name] : expected)
-        accounts.push_back(account);
+    std::ranges::copy(expected | std::views::keys, std::back_inserter(accounts));
     change([&](sqlite::Connection& db) -> Result<> {
         EXPECT_EQ(names::display_names(db, accounts), expected);
         EXPECT_EQ(names::display_name(db, "c2"), "Charly");

@@ -13,10 +13,10 @@ struct MessageViewsTest : ViewTest {
             ids.push_back(message.id);
         return ids;
     }
-    Ids page(std::size_t count, std::optional<MessageCursor> before = {}) {
+    Ids page(std::size_t count, const std::optional<MessageCursor>& before = {}) {
         return ids(views::message_page(ada.messenger(), chat, count, before));
     }
-    Ids after(MessageCursor after, std::size_t count) {
+    Ids after(const MessageCursor& after, std::size_t count) {
         return ids(views::messages_after(ada.messenger(), chat, after, count));
     }
     MessageEntry entry(std::string_view id) { return views::message(ada.messenger(), id).value(); }

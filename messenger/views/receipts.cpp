@@ -24,8 +24,7 @@ sqlite::Result<std::vector<Recipient>> members(sqlite::Connection& db, const Acc
     static const auto sql = MemberRow::select_sql() + " WHERE conv = ? AND account != ? ORDER BY rowid";
     auto rows = TRY(db.all<MemberRow>(sql, group, own));
     std::vector<AccountId> accounts;
-    for (const auto& row : rows)
-        accounts.push_back(row.account);
+    std::ranges::transform(rows, std::back_inserter(accounts), &MemberRow::account);
     const auto names = TRY(names::display_names(db, accounts));
 
     std::multimap<std::pair<int, std::string>, Recipient> sorted;
