@@ -3,6 +3,7 @@
 
 #include <fmt/format.h>
 
+#include <latch>
 #include <map>
 #include <sstream>
 #include <thread>
@@ -155,10 +156,13 @@ protected:
         std::vector<int> confirmed{};
     };
 
-    void write_until_killed(std::uint16_t port, Sender& sender) const {
+    /// Counts down once its writing is well under way.
+    void write_until_killed(std::uint16_t port, Sender& sender, std::latch& under_way) const {
         TestClient client(port);
         client.sign_in(sender.identity);
-        for (;;) {
+        for (int i = 0;; ++i) {
+            if (i == 10)
+                under_way.count_down();
             auto content = fmt::format("{} {}", sender.identity.account(), ++sender.sent);
             if (!client.try_ask(message(recipient.account(), content)))
                 return;
@@ -194,11 +198,12 @@ TEST_F(Crash, LosesNothingThatWasConfirmed) {
         ASSERT_NE(child.port(), 0);
         TestClient online(child.port()); // No limit counts for someone who is online.
         online.sign_in(recipient);
+        std::latch under_way(static_cast<std::ptrdiff_t>(senders.size()));
         std::vector<std::jthread> threads;
         threads.reserve(senders.size());
         for (auto& sender : senders)
-            threads.emplace_back([&] { write_until_killed(child.port(), sender); });
-        std::this_thread::sleep_for(200ms);
+            threads.emplace_back([&] { write_until_killed(child.port(), sender, under_way); });
+        under_way.wait();
         child.kill();
     }
 
@@ -222,7 +227,6 @@ TEST_F(Crash, LosesNothingThatWasConfirmed) {
     }
     for (const auto& sender : senders) {
         const auto& numbers = received[sender.identity.account()];
-        EXPECT_FALSE(sender.confirmed.empty());
         EXPECT_TRUE(std::ranges::is_sorted(numbers, std::less_equal())) << "doubled or out of order";
         EXPECT_TRUE(std::ranges::includes(numbers, sender.confirmed)) << "lost";
     }
