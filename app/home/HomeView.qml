@@ -44,6 +44,7 @@ FocusScope {
                 anchors.fill: parent
             }
             PageLoader {
+                id: page
                 home: view.home
                 anchors.fill: parent
             }
@@ -86,14 +87,17 @@ FocusScope {
         action: ActionHandler.OpenSettings
         onTriggered: view.home.togglePage(Home.Settings)
     }
+    // What the user turns to gets the keyboard.
     Connections {
         target: view.home
-        function onVisibleChatChanged() { view.returnFocus(); }
-        function onSwitcherChanged() { view.returnFocus(); }
+        function onPageChanged() { view.takeFocus(); }
+        function onChatOpened() { view.takeFocus(); }
+        function onSwitcherChanged() { view.takeFocus(); }
     }
-    // Where the keyboard goes when what had it is gone.
-    function returnFocus() {
-        if (home.switcher === null && home.visibleChat !== "")
-            pane.forceActiveFocus();
+    function takeFocus() {
+        if (home.switcher !== null)
+            return;
+        const place = home.page !== Home.NoPage ? page : home.chat !== "" ? pane : view;
+        place.forceActiveFocus();
     }
 }

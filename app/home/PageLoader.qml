@@ -1,7 +1,8 @@
 import QtQuick
 import velmo
 
-// The page that lies over the chat. It is made when it opens, and goes when it closes.
+// The page that lies over the chat. It is made when it opens, and goes when it closes. The keyboard goes to what has
+// `focus: true` in it.
 Loader {
     id: loader
 
@@ -11,10 +12,8 @@ Loader {
         target: loader.home
         function onPageChanged() {
             loader.setSource("");
-            if (loader.home.page === Home.NoPage)
-                return;
-            loader.setSource(loader.home.pageFile, { home: loader.home });
-            loader.item.forceActiveFocus();
+            if (loader.home.page !== Home.NoPage)
+                loader.setSource(loader.home.pageFile, { home: loader.home });
         }
     }
 }

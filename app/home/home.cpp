@@ -74,6 +74,7 @@ void Home::closePage() {
 void Home::openChat(const QString& chat, const QString& message) {
     set_chat(chat);
     closePage();
+    Q_EMIT chatOpened();
     if (!message.isEmpty())
         Q_EMIT messageWanted(message);
 }

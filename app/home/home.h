@@ -85,6 +85,8 @@ Q_SIGNALS:
     void pageChanged();
     void chatChanged();
     void visibleChatChanged();
+    /// The user goes to the open chat, whether or not it was open before.
+    void chatOpened();
     /// The chat pane goes to this message of the open chat.
     void messageWanted(const QString& message);
     void watchedChanged();

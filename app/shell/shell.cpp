@@ -1,6 +1,7 @@
 #include "app/shell/shell.h"
 
 #include "app/model/window_thread.h"
+#include "app/settings/takeover.h"
 #include "core/log.h"
 #include "store/vault.h"
 
@@ -11,20 +12,25 @@ namespace {
 
 constexpr auto component = "velmo::shell";
 
-using Opened = std::expected<std::unique_ptr<Messenger>, std::optional<StoreError>>;
+struct Opened {
+    std::unique_ptr<Messenger> messenger;
+    bool has_old_settings; ///< those that desktop.json held
+};
+using Opening = std::expected<Opened, std::optional<StoreError>>;
 
-Opened open_account(const Shell::Place& place, KeyWrapper& keys) {
+Opening open_account(const Shell::Place& place, const Prefs& prefs, KeyWrapper& keys) {
     auto store = Vault(place.folder, keys).open_account();
     if (!store) {
         log::error(component, "can't open the account: {}", store.error().text());
         return std::unexpected(store.error());
     }
+    const bool has_old_settings = prefs::move_into_account(prefs, **store);
     auto messenger = Messenger::open(std::move(*store), place.server);
     if (!messenger) {
         log::error(component, "can't open the account: {}", messenger.error().message());
         return std::unexpected(std::nullopt);
     }
-    return std::move(*messenger);
+    return Opened{std::move(*messenger), has_old_settings};
 }
 
 } // namespace
@@ -36,16 +42,31 @@ Shell::~Shell() = default;
 
 void Shell::open() {
     // Nobody waits for this thread: a keyring may ask its user for a long time, and velmo can end meanwhile.
-    std::thread([shell = QPointer(this), place = m_place, keys = m_keys]() mutable {
-        on_window_thread([shell = std::move(shell), opened = open_account(place, *keys)]() mutable {
+    std::thread([shell = QPointer(this), place = m_place, prefs = m_settings->prefs(),
+                 keys = m_keys]() mutable {
+        on_window_thread([shell = std::move(shell), opening = open_account(place, prefs, *keys)]() mutable {
             if (!shell)
                 return;
-            if (opened)
-                shell->show_home(std::move(*opened));
-            else
-                Q_EMIT shell->failed(opened.error());
+            if (!opening) {
+                Q_EMIT shell->failed(opening.error());
+                return;
+            }
+            if (opening->has_old_settings)
+                shell->forget_old_settings();
+            shell->show_home(std::move(opening->messenger));
         });
     }).detach();
+}
+
+/// The account has them.
+void Shell::forget_old_settings() {
+    const Prefs& prefs = m_settings->prefs();
+    if (!prefs.auto_lock && !prefs.last_call_link)
+        return;
+    m_settings->change([](Prefs& kept) {
+        kept.auto_lock.reset();
+        kept.last_call_link.reset();
+    });
 }
 
 void Shell::show_home(std::unique_ptr<Messenger> messenger) {

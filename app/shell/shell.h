@@ -43,6 +43,7 @@ Q_SIGNALS:
     void failed(const std::optional<velmo::StoreError>& error);
 
 private:
+    void forget_old_settings();
     void show_home(std::unique_ptr<Messenger> messenger);
 
     Place m_place;

@@ -12,7 +12,6 @@
 namespace velmo {
 namespace {
 
-/// Keeps keys as they are: what protects them on a desktop is tested with the desktop.
 struct OpenKeys : KeyWrapper {
     KeyResult<Bytes> wrap(const Secret<32>& key, std::string_view) override {
         return Bytes(key.view().begin(), key.view().end());
@@ -24,11 +23,12 @@ struct OpenKeys : KeyWrapper {
 
 } // namespace
 
-Account::Account(const std::string& name, std::string server)
-    : m_server(std::move(server)), m_keys(std::make_shared<OpenKeys>()) {
+Account::Account(const std::string& name, std::string server) : m_server(std::move(server)), m_keys(keys()) {
     if (!name.empty())
         write([&](sqlite::Connection& db) { return Store::set_meta(db, "name", bytes_of(name)); });
 }
+
+std::shared_ptr<KeyWrapper> Account::keys() { return std::make_shared<OpenKeys>(); }
 
 Account::~Account() { close(); }
 

@@ -42,6 +42,9 @@ public:
     AppModel& app() { return *home().app(); }
     velmo::Settings& settings() { return *m_settings; }
 
+    /// Keeps keys as they are: what protects them on a desktop is tested with the desktop.
+    static std::shared_ptr<KeyWrapper> keys();
+
 private:
     TemporaryFolder m_folder;
     std::string m_server;

@@ -104,6 +104,12 @@ TEST(Home, TheChatListIsWorkedByKeyboard) {
     press(Qt::Key_Up);
     press(Qt::Key_Return);
     EXPECT_EQ(account.home().chat(), "chat-9");
+    const QString composer = stage.focus();
+    EXPECT_FALSE(composer.startsWith("conv-"));
+    stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);
+    EXPECT_EQ(stage.focus(), "qs-input");
+    press(Qt::Key_Escape);
+    EXPECT_EQ(stage.focus(), composer);
 }
 
 TEST(Home, TheChatListStaysWhereItIsWhileChatsMove) {
