@@ -26,13 +26,13 @@ ShowPort::ShowPort(Descriptor socket) {
 
 void ShowPort::serve(QTcpSocket& caller) {
     const auto take_request = [this, &caller] {
-        const bool show = caller.readLine().trimmed() == "show";
-        const auto token = caller.readLine().trimmed();
+        // Closed already when the caller took too long.
+        const auto lines = (caller.isOpen() ? caller.readAll() : QByteArray()).split('\n');
         caller.disconnect(this);
         caller.abort();
         caller.deleteLater();
-        if (show)
-            Q_EMIT show_requested(token);
+        if (lines.front().trimmed() == "show")
+            Q_EMIT show_requested(lines.value(1).trimmed());
     };
     caller.setReadBufferSize(longest_request);
     // Both lines come in one piece: whoever sends only the first isn't kept waiting for a second.
