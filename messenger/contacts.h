@@ -41,6 +41,10 @@ Result<std::vector<Person>> contacts_in_state(const Messenger& messenger, Contac
 /// None for people who were only met in a group or a call.
 std::optional<Person> person(const Messenger& messenger, std::string_view account);
 
+/// The number by which the user and a contact make sure that they have each other's true keys: see
+/// core/safety_number.h. None for people who aren't contacts.
+std::optional<std::string> safety_number(const Messenger& messenger, std::string_view account);
+
 /// The user's own name; empty until one is set.
 std::string my_name(const Messenger& messenger);
 /// The user's own status as it is in force now.

@@ -61,6 +61,16 @@ TEST_F(ContactViewsTest, TellWhatIsKnownOfAPerson) {
     EXPECT_FALSE(views::person(ada.messenger(), "met"));
 }
 
+TEST(SafetyNumberView, ComparesTheKeysThatTwoContactsHaveOfEachOther) {
+    const User ada;
+    const User ben;
+    introduce(ada, ben);
+    const auto number = views::safety_number(ada.messenger(), ben.account());
+    ASSERT_TRUE(number);
+    EXPECT_EQ(number, views::safety_number(ben.messenger(), ada.account()));
+    EXPECT_FALSE(views::safety_number(ada.messenger(), "nobody"));
+}
+
 TEST_F(ContactViewsTest, AnOwnNameForSomebodyComesFirst) {
     add("c1", "Carl", "active", 1);
     add("c2", "Carl", "active", 1, " Charly ");

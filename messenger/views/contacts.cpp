@@ -3,6 +3,7 @@
 #include "core/base64url.h"
 #include "core/contact_link.h"
 #include "core/ids.h"
+#include "core/safety_number.h"
 #include "core/text.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/settings.h"
@@ -61,6 +62,17 @@ std::optional<Person> person(const Messenger& messenger, std::string_view accoun
                     if (!contact)
                         return std::nullopt;
                     return TRY(load_person(messenger, db, *contact));
+                })
+        .value_or(std::nullopt);
+}
+
+std::optional<std::string> safety_number(const Messenger& messenger, std::string_view account) {
+    return read(messenger, "a contact's key",
+                [&](MessengerState& messenger, sqlite::Connection& db) -> Result<std::optional<std::string>> {
+                    const auto contact = TRY(ContactRow::get(db, account));
+                    if (!contact)
+                        return std::nullopt;
+                    return velmo::safety_number(messenger.identity.x25519_public(), contact->ik);
                 })
         .value_or(std::nullopt);
 }

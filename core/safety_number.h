@@ -1,0 +1,12 @@
+#pragma once
+#include "core/bytes.h"
+
+#include <string>
+
+namespace velmo {
+
+/// The number that two people compare to be sure that nobody stands between them: 45 digits in five groups,
+/// the same on both sides. It follows from their X25519 keys, in either order.
+std::string safety_number(ByteView one_key, ByteView other_key);
+
+} // namespace velmo
