@@ -7,6 +7,8 @@ RowsView {
     objectName: "chats"
 
     required property Home home
+    // The page about a chat belongs to it.
+    readonly property string selectedChat: home.page === Home.Info ? home.chat : home.visibleChat
 
     Accessible.name: "Chats"
     model: home.chatRows
@@ -18,7 +20,7 @@ RowsView {
         ListView.onPooled: visible = false
         ListView.onReused: visible = true
         width: list.width
-        selected: isChat ? item.chat === list.home.visibleChat : list.home.page === Home.Requests
+        selected: isChat ? item.chat === list.selectedChat : list.home.page === Home.Requests
         onClicked: {
             list.currentIndex = index;
             if (isChat)

@@ -40,7 +40,7 @@ class Home : public QObject {
 
 public:
     /// Each page is the file of its name, with "Page" after it: Requests is RequestsPage.qml.
-    enum Page { NoPage, AddContact, Requests, NewChat, Contacts, Settings };
+    enum Page { NoPage, AddContact, Requests, NewChat, Contacts, Settings, Info };
     Q_ENUM(Page)
 
     Home(AppModel& app, velmo::Settings& settings, bool scripted = false);

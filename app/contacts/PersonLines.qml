@@ -1,0 +1,40 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// Somebody's name, what is to say about them, and the field for another name while the user writes one.
+ColumnLayout {
+    id: lines
+
+    required property var item
+    required property AliasEdit edit
+    property int nameWeight: Font.Normal
+    // In a narrow window the lines wrap, or end in "…".
+    property bool wrap: false
+
+    spacing: 0
+
+    Label {
+        text: lines.item.name
+        font.weight: lines.nameWeight
+        Layout.fillWidth: true
+    }
+    Repeater {
+        model: lines.item.lines
+
+        Hint {
+            required property string modelData
+
+            text: modelData
+            wrap: lines.wrap
+            Layout.fillWidth: true
+        }
+    }
+    Loader {
+        active: lines.edit.account === lines.item.account
+        visible: active
+        sourceComponent: AliasEditor { edit: lines.edit }
+        Layout.fillWidth: true
+        Layout.topMargin: 6
+    }
+}

@@ -1,0 +1,124 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// Who waits for the user's answer, and for whose answer the user waits.
+ListPage {
+    id: page
+    objectName: "requests-page"
+
+    required property Home home
+
+    title: "Requests"
+    buttons: TextButton {
+        objectName: "requests-done"
+        text: "Done"
+        onClicked: page.home.closePage()
+    }
+    model: people.rows
+    delegate: CardRow {
+        id: row
+
+        readonly property int tabFocus: ListView.isCurrentItem ? Qt.TabFocus : Qt.NoFocus
+
+        SectionRow {
+            width: parent.width
+            contentItem: RowLayout {
+                spacing: 12
+
+                Avatar {
+                    identity: row.item.account
+                    name: row.item.name
+                    size: 40
+                    Layout.alignment: Qt.AlignTop
+                }
+                ColumnLayout {
+                    spacing: row.item.request ? 10 : 6
+
+                    PersonLines {
+                        item: row.item
+                        edit: alias
+                        nameWeight: Font.DemiBold
+                        wrap: true
+                        spacing: 2
+                    }
+                    RowLayout {
+                        visible: row.item.request
+                        spacing: 10
+
+                        Button {
+                            objectName: "accept-" + row.item.account
+                            text: "Accept"
+                            small: true
+                            primary: true
+                            focus: row.item.request
+                            focusPolicy: row.tabFocus
+                            onClicked: actions.accept(row.item.account)
+                        }
+                        Button {
+                            objectName: "decline-" + row.item.account
+                            text: "Decline"
+                            small: true
+                            focusPolicy: row.tabFocus
+                            onClicked: actions.decline(row.item.account)
+                        }
+                    }
+                    RowLayout {
+                        visible: !row.item.request
+                        spacing: 8
+
+                        Button {
+                            objectName: "name-" + row.item.account
+                            text: row.item.named ? "Rename…" : "Name…"
+                            small: true
+                            focus: !row.item.request
+                            focusPolicy: row.tabFocus
+                            onClicked: {
+                                row.ListView.view.currentIndex = row.index;
+                                alias.begin(row.item.account);
+                            }
+                        }
+                        Button {
+                            objectName: "cancel-" + row.item.account
+                            text: "Cancel Request"
+                            small: true
+                            focusPolicy: row.tabFocus
+                            onClicked: actions.cancel(row.item.account)
+                        }
+                    }
+                }
+                TextButton {
+                    objectName: "block-" + row.item.account
+                    visible: row.item.request
+                    text: "Block"
+                    textColor: Theme.red
+                    focusPolicy: row.tabFocus
+                    onClicked: actions.block(row.item.account)
+                    Layout.alignment: Qt.AlignTop
+                }
+            }
+        }
+    }
+
+    EmptyState {
+        width: parent.width
+        topPadding: 40
+        symbol: "inbox"
+        title: "No requests"
+        hint: "People who open your link, groups from people who aren't your contacts, and people you've asked wait here."
+    }
+
+    readonly property People people: People {
+        id: people
+        app: page.home.app
+        who: People.Waiting
+    }
+    readonly property PeopleActions actions: PeopleActions {
+        id: actions
+        home: page.home
+    }
+    readonly property AliasEdit alias: AliasEdit {
+        id: alias
+        actions: page.actions
+    }
+}

@@ -1,0 +1,65 @@
+#include "app/contacts/contact_adding.h"
+
+#include "app/locale/texts.h"
+#include "app/model/window_thread.h"
+#include "core/contact_link.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+
+namespace velmo {
+namespace {
+
+QString outcome_of(const Result<Person>& added) {
+    if (added) {
+        if (added->state != ContactState::Active)
+            return "Request sent. It's in Requests until they accept.";
+        const QString name = one_line(added->display_name);
+        return "Added " + (name.isEmpty() ? "them" : name);
+    }
+    switch (added.error().kind()) {
+    case MessengerError::BadLink:
+        return "That isn't a contact link";
+    case MessengerError::OwnLink:
+        return "That's your own link";
+    case MessengerError::Blocked:
+        return "You blocked them. Unblock them in their Info first.";
+    default:
+        return "Couldn't add them";
+    }
+}
+
+} // namespace
+
+QString ContactAdding::own_link() {
+    if (m_own_link.isEmpty() && m_app)
+        m_own_link = QString::fromStdString(views::own_contact_link(m_app->messenger()).value_or(""));
+    return m_own_link;
+}
+
+bool ContactAdding::is_link() const { return parse_contact_link(m_text.trimmed().toStdString()).has_value(); }
+
+void ContactAdding::copyOwnLink() {
+    QGuiApplication::clipboard()->setText(own_link());
+    say("Link copied");
+}
+
+void ContactAdding::add() {
+    if (is_blank())
+        return;
+    when_done(m_app->messenger().add_contact(m_text.trimmed().toStdString()), this,
+              [this](const Result<Person>& added) {
+                  if (added) {
+                      m_text.clear();
+                      Q_EMIT textChanged();
+                  }
+                  say(outcome_of(added));
+              });
+}
+
+void ContactAdding::say(const QString& status) {
+    m_status = status;
+    Q_EMIT statusChanged();
+}
+
+} // namespace velmo

@@ -1,0 +1,44 @@
+#pragma once
+#include "app/model/app_model.h"
+
+namespace velmo {
+
+/// How two people find each other by links: the user's own, and the one that they were given.
+class ContactAdding : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
+    Q_PROPERTY(QString ownLink READ own_link NOTIFY ownLinkChanged)
+    /// What stands in the field for somebody else's link.
+    Q_PROPERTY(QString text MEMBER m_text NOTIFY textChanged)
+    Q_PROPERTY(bool isLink READ is_link NOTIFY textChanged)
+    Q_PROPERTY(bool isBlank READ is_blank NOTIFY textChanged)
+    /// How the last thing that the user did here ended, in one line.
+    Q_PROPERTY(QString status MEMBER m_status NOTIFY statusChanged)
+
+public:
+    using QObject::QObject;
+
+    QString own_link();
+    bool is_link() const;
+    bool is_blank() const { return m_text.trimmed().isEmpty(); }
+
+    Q_INVOKABLE void copyOwnLink();
+    /// Asks the owner of the link to become a contact, and empties the field when that has worked.
+    Q_INVOKABLE void add();
+
+Q_SIGNALS:
+    void ownLinkChanged();
+    void textChanged();
+    void statusChanged();
+
+private:
+    void say(const QString& status);
+
+    AppModel* m_app = nullptr;
+    QString m_own_link;
+    QString m_text;
+    QString m_status;
+};
+
+} // namespace velmo

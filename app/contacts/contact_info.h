@@ -1,0 +1,65 @@
+#pragma once
+#include "app/contacts/people_actions.h"
+
+#include <QQmlParserStatus>
+
+namespace velmo {
+
+/// The open chat and the person in it, for the page about them.
+class ContactInfo : public QObject, public QQmlParserStatus {
+    Q_OBJECT
+    QML_ELEMENT
+    Q_INTERFACES(QQmlParserStatus)
+    Q_PROPERTY(Home* home MEMBER m_home REQUIRED)
+    Q_PROPERTY(QString chat READ chat NOTIFY changed)
+    /// As the list of chats shows it.
+    Q_PROPERTY(QString title READ title NOTIFY changed)
+    Q_PROPERTY(bool muted READ muted NOTIFY changed)
+
+    /// The other person; empty when nobody is known.
+    Q_PROPERTY(QString account READ account NOTIFY changed)
+    /// The name that they gave themselves; may be empty.
+    Q_PROPERTY(QString theirName READ their_name NOTIFY changed)
+    Q_PROPERTY(int presence READ presence NOTIFY changed)
+    Q_PROPERTY(QString presenceLine READ presence_line NOTIFY changed)
+    Q_PROPERTY(bool blocked READ blocked NOTIFY changed)
+    /// Empty until it is asked for, and for somebody who is no contact.
+    Q_PROPERTY(QString safetyNumber READ safety_number NOTIFY changed)
+
+public:
+    using QObject::QObject;
+
+    const QString& chat() const { return m_chat; }
+    QString title() const { return m_title; }
+    bool muted() const { return m_muted; }
+    const QString& account() const { return m_account; }
+    QString their_name() const;
+    int presence() const;
+    QString presence_line() const { return m_home->app()->presenceLine(m_account); }
+    bool blocked() const { return m_person && m_person->state == ContactState::Blocked; }
+    const QString& safety_number() const { return m_safety_number; }
+
+    /// The user's own name for them; empty without one.
+    Q_INVOKABLE QString alias() const;
+    /// Whether that would give them another one.
+    Q_INVOKABLE bool isNewAlias(const QString& typed) const { return typed.trimmed() != alias(); }
+    Q_INVOKABLE void showSafetyNumber();
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    void classBegin() override {}
+    void componentComplete() override;
+    void read();
+
+    Home* m_home = nullptr;
+    QString m_chat;
+    QString m_account;
+    QString m_title;
+    bool m_muted = false;
+    std::optional<Person> m_person;
+    QString m_safety_number;
+};
+
+} // namespace velmo

@@ -1,0 +1,142 @@
+#include "app/contacts/people.h"
+
+#include "app/locale/dates.h"
+#include "app/locale/texts.h"
+#include "core/text.h"
+
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <ranges>
+
+namespace velmo {
+namespace {
+
+QString name_or(const std::string& name, const char* otherwise) {
+    const QString shown = one_line(name);
+    return shown.isEmpty() ? otherwise : shown;
+}
+
+PersonRow row_of(const Person& person) {
+    PersonRow row;
+    row.account = QString::fromStdString(person.account);
+    row.named = person.alias.has_value();
+    row.blocked = person.state == ContactState::Blocked;
+    row.request = person.state == ContactState::Request;
+    return row;
+}
+
+PersonRow contact_row(const Person& person, const AppModel& app, People::Who who) {
+    PersonRow row = row_of(person);
+    row.name = name_or(person.display_name, "Unknown");
+    row.presence = app.presence_of(person.account);
+    if (const QString presence = app.presenceLine(row.account); !presence.isEmpty())
+        row.lines += presence;
+    if (who == People::Contacts)
+        return row;
+    if (person.alias && !person.name.empty() && person.name != person.display_name)
+        row.lines += "Calls themselves " + one_line(person.name);
+    if (person.state == ContactState::Blocked)
+        row.lines += "Blocked";
+    if (person.state == ContactState::Pending)
+        row.lines += "Waiting for them to accept";
+    return row;
+}
+
+PersonRow request_row(const Person& person) {
+    PersonRow row = row_of(person);
+    row.name = name_or(person.name, "Someone");
+    row.lines = {"Wants to add you as a contact · " + locale::relative_time(person.added_at)};
+    return row;
+}
+
+PersonRow pending_row(const Person& person) {
+    PersonRow row = row_of(person);
+    row.name = name_or(person.display_name, "Request sent");
+    row.lines = {QString("Sent %1 · waiting for them to accept").arg(locale::relative_time(person.added_at))};
+    return row;
+}
+
+/// Puts all rows on one card.
+std::vector<PersonRow> card(std::vector<PersonRow> rows, const QString& heading = {},
+                            const QString& footnote = {}) {
+    if (rows.empty())
+        return rows;
+    rows.front().starts_card = true;
+    rows.front().heading = heading;
+    rows.back().ends_card = true;
+    rows.back().footnote = footnote;
+    return rows;
+}
+
+} // namespace
+
+void People::componentComplete() {
+    connect(m_app, &AppModel::contactsChanged, this, &People::read);
+    connect(m_app, &AppModel::refreshed, this, &People::read);
+    connect(m_app, &AppModel::presenceChanged, this, &People::show_presence);
+    connect(m_app, &AppModel::minutePassed, this, &People::show);
+    read();
+}
+
+/// People who can't be read leave those on screen as they are.
+void People::read() {
+    if (m_who == Waiting)
+        return show();
+    std::vector<Person> people;
+    for (const auto state : {ContactState::Active, ContactState::Pending, ContactState::Blocked}) {
+        if (m_who == Contacts && state != ContactState::Active)
+            continue;
+        auto some = views::contacts_in_state(m_app->messenger(), state);
+        if (!some)
+            return;
+        std::ranges::move(*some, std::back_inserter(people));
+    }
+    std::multimap<std::string, Person> by_name;
+    for (Person& person : people)
+        by_name.emplace(text::lower(person.display_name), std::move(person));
+    std::ranges::move(by_name | std::views::values, people.begin());
+    m_people = std::move(people);
+    show();
+}
+
+void People::show() { m_rows.show(m_who == Waiting ? rows_of_requests() : rows_of_contacts()); }
+
+/// As soon as the server is reached, this comes once for everybody who is there.
+void People::show_presence(const QString& account) {
+    const auto person = std::ranges::find(m_people, account.toStdString(), &Person::account);
+    if (person == m_people.end())
+        return;
+    const auto place = person - m_people.begin();
+    const PersonRow& shown = m_rows.rows()[place];
+    PersonRow row = contact_row(*person, *m_app, m_who);
+    row.heading = shown.heading;
+    row.starts_card = shown.starts_card;
+    row.ends_card = shown.ends_card;
+    m_rows.set(place, std::move(row));
+}
+
+std::vector<PersonRow> People::rows_of_contacts() const {
+    std::vector<PersonRow> rows;
+    for (const Person& person : m_people)
+        rows.push_back(contact_row(person, *m_app, m_who));
+    const QString count = QString("%1 contact%2").arg(rows.size()).arg(rows.size() == 1 ? "" : "s");
+    return card(std::move(rows), m_who == Everybody ? count : QString());
+}
+
+std::vector<PersonRow> People::rows_of_requests() const {
+    std::vector<PersonRow> requests;
+    std::ranges::transform(m_app->requests(), std::back_inserter(requests), request_row);
+    requests = card(std::move(requests), "Want to add you",
+                    "Names are what people call themselves. Once you accept, they can message you and see "
+                    "when you're online.");
+    std::vector<PersonRow> pending;
+    std::ranges::transform(m_app->pending(), std::back_inserter(pending), pending_row);
+    pending = card(std::move(pending), "Sent",
+                   "They become a contact once they accept. Links don't carry a name, so they show once they "
+                   "accept.");
+    std::ranges::move(pending, std::back_inserter(requests));
+    return requests;
+}
+
+} // namespace velmo

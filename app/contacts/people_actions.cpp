@@ -1,0 +1,43 @@
+#include "app/contacts/people_actions.h"
+
+#include "app/model/window_thread.h"
+
+namespace velmo {
+
+void PeopleActions::accept(const QString& account) {
+    run(messenger().accept_request(account.toStdString()), "Couldn't accept the request.",
+        [this, account] { m_home->openChatWith(account); });
+}
+
+void PeopleActions::decline(const QString& account) {
+    run(messenger().decline_request(account.toStdString()), "Couldn't decline the request.");
+}
+
+void PeopleActions::cancel(const QString& account) {
+    run(messenger().cancel_request(account.toStdString()), "Couldn't withdraw the request.");
+}
+
+void PeopleActions::block(const QString& account) {
+    run(messenger().block(account.toStdString()), "Couldn't block them.",
+        [this, account] { Q_EMIT blocked(account); });
+}
+
+void PeopleActions::unblock(const QString& account) {
+    run(messenger().unblock(account.toStdString()), "Couldn't unblock them.");
+}
+
+void PeopleActions::setAlias(const QString& account, const QString& alias) {
+    run(messenger().set_alias(account.toStdString(), alias.toStdString()), "Couldn't save that name.");
+}
+
+void PeopleActions::run(Operation<> operation, const QString& failure, std::function<void()> next) {
+    when_done(std::move(operation), m_home,
+              [home = m_home, page = QPointer(this), failure, next = std::move(next)](const Result<>& done) {
+                  if (!done)
+                      home->showNotice(failure);
+                  else if (page)
+                      next();
+              });
+}
+
+} // namespace velmo
