@@ -1,7 +1,11 @@
 #include "app/script/hand.h"
 
+#include "app/script/keystroke.h"
+
 #include <QCoreApplication>
+#include <QDropEvent>
 #include <QKeyEvent>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QWheelEvent>
 
@@ -70,13 +74,32 @@ void Hand::drag(QPointF from, QPointF to) {
     release();
 }
 
-void Hand::turn_wheel(QPointF place, int angle) {
+void Hand::send_wheel(QPointF place, QPoint pixels, QPoint angle) {
     move_to(place);
     if (!m_window)
         return;
-    QWheelEvent event(place, m_window->mapToGlobal(place), {}, {0, angle}, m_held, Qt::NoModifier,
+    QWheelEvent event(place, m_window->mapToGlobal(place), pixels, angle, m_held, Qt::NoModifier,
                       Qt::NoScrollPhase, false);
     send(m_window, event);
+}
+
+void Hand::turn_wheel(QPointF place, int angle) { send_wheel(place, {}, {0, angle}); }
+
+void Hand::scroll(QPointF place, qreal pixels) {
+    const QPoint distance(0, qRound(pixels));
+    send_wheel(place, distance, distance);
+}
+
+void Hand::drop(QPointF place, const QList<QUrl>& files) {
+    QMimeData content;
+    content.setUrls(files);
+    QDragEnterEvent enter(place.toPoint(), Qt::CopyAction, &content, Qt::LeftButton, Qt::NoModifier);
+    QDragMoveEvent move(place.toPoint(), Qt::CopyAction, &content, Qt::LeftButton, Qt::NoModifier);
+    QDropEvent drop(place, Qt::CopyAction, &content, Qt::LeftButton, Qt::NoModifier);
+    for (QEvent* event :
+         {static_cast<QEvent*>(&enter), static_cast<QEvent*>(&move), static_cast<QEvent*>(&drop)})
+        if (m_window)
+            QCoreApplication::sendEvent(m_window, event);
 }
 
 void Hand::press_key(Qt::Key key, Qt::KeyboardModifiers modifiers, const QString& text) {
@@ -87,8 +110,10 @@ void Hand::press_key(Qt::Key key, Qt::KeyboardModifiers modifiers, const QString
 }
 
 void Hand::type(const QString& text) {
-    for (const char32_t character : text.toUcs4())
-        press_key(Qt::Key_unknown, {}, QString::fromUcs4(&character, 1));
+    for (const char32_t character : text.toUcs4()) {
+        const Keystroke keystroke = keystroke_of(character);
+        press_key(keystroke.key, keystroke.modifiers, keystroke.text);
+    }
 }
 
 QQuickItem* find_element(const QQuickWindow& window, const QString& name) {

@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <QQuickItem>
 #include <QQuickWindow>
+#include <QUrl>
 
 namespace velmo {
 
@@ -19,13 +20,19 @@ public:
     void drag(QPointF from, QPointF to);
     /// Turns the wheel: 120 is one notch, away from the user.
     void turn_wheel(QPointF place, int angle);
+    /// Scrolls as on a touchpad, which moves the content by that many pixels: up when negative.
+    void scroll(QPointF place, qreal pixels);
+    /// Brings files from another program, and drops them.
+    void drop(QPointF place, const QList<QUrl>& files);
 
     /// One key, with the text that it writes.
     void press_key(Qt::Key key, Qt::KeyboardModifiers modifiers = {}, const QString& text = {});
+    /// A new line in the text is one that doesn't send it: Shift and Enter.
     void type(const QString& text);
 
 private:
     void send_mouse(QEvent::Type type, Qt::MouseButton button);
+    void send_wheel(QPointF place, QPoint pixels, QPoint angle);
 
     QPointer<QQuickWindow> m_window;
     QPointF m_place;

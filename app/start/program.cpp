@@ -57,7 +57,10 @@ void Program::open_account() {
     m_shell = std::make_unique<Shell>(
         Shell::Place{.folder = m_options.data_folder, .server = server, .scripted = m_options.scripted()},
         m_settings);
-    connect(m_shell.get(), &Shell::homeChanged, this, &Program::show_main_window);
+    connect(m_shell.get(), &Shell::homeChanged, this, [this] {
+        show_main_window();
+        run_script();
+    });
     connect(m_shell.get(), &Shell::failed, this, [this](const std::optional<StoreError>& error) {
         open_trouble_window(account_trouble(error, m_options.data_folder));
     });
@@ -82,6 +85,13 @@ void Program::show_main_window() {
     if (m_options.background && !m_options.scripted())
         m_window->setWindowStates(m_window->windowStates() | Qt::WindowMinimized);
     m_window->setVisible(true);
+}
+
+void Program::run_script() {
+    if (!m_place || !m_options.scripted() || m_script)
+        return;
+    m_script = std::make_unique<Script>(*m_window, *m_shell, m_options.steps);
+    m_script->start();
 }
 
 void Program::open_trouble_window(const Trouble& trouble) {

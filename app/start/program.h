@@ -1,4 +1,5 @@
 #pragma once
+#include "app/script/script.h"
 #include "app/settings/settings.h"
 #include "app/shell/shell.h"
 #include "app/shell/window_place.h"
@@ -29,6 +30,7 @@ private:
     void follow_appearance();
     void open_account();
     void show_main_window();
+    void run_script();
     void open_trouble_window(const Trouble& trouble);
     /// Makes the window of NAME.qml the program's, without showing it. False when it can't be made.
     bool make_window(const QString& name, const QVariantMap& properties);
@@ -45,6 +47,7 @@ private:
     std::unique_ptr<QQuickWindow> m_window;
     std::unique_ptr<WindowPlace> m_place;
     std::unique_ptr<ShowPort> m_show_port;
+    std::unique_ptr<Script> m_script;
 };
 
 } // namespace velmo

@@ -1,0 +1,146 @@
+#include "app/script/actor.h"
+
+#include <cmath>
+
+namespace velmo {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Of one look to the next, while something is on its way.
+constexpr auto glance = 20ms;
+constexpr int patience = 100; ///< glances
+
+QRectF place_of(const QQuickItem& item) { return item.mapRectToScene(item.boundingRect()); }
+
+/// How far the content of the views around an item must move for its middle to come into sight.
+struct Distance {
+    const QQuickItem* view;
+    qreal pixels;
+};
+std::optional<Distance> distance_to(const QQuickItem& item) {
+    const qreal middle = middle_of(item).y();
+    for (const QQuickItem* view = item.parentItem(); view; view = view->parentItem()) {
+        if (!view->inherits("QQuickFlickable"))
+            continue;
+        const QRectF sight = place_of(*view);
+        if (middle < sight.top() || middle > sight.bottom())
+            return Distance(view, middle - sight.center().y());
+    }
+    return {};
+}
+
+bool has_popup(const QQuickWindow& window) {
+    const auto is_open = [](const QQuickItem* popup) { return popup->isVisible(); };
+    for (const QQuickItem* layer : window.contentItem()->childItems()) {
+        if (layer->inherits("QQuickOverlay") && std::ranges::any_of(layer->childItems(), is_open))
+            return true;
+    }
+    return false;
+}
+
+/// How a user comes to a page from anywhere.
+QStringList way_to(Home::Page page) {
+    switch (page) {
+    case Home::AddContact:
+        return {"new", "add-contact"};
+    case Home::NewChat:
+        return {"new", "new-chat"};
+    case Home::Contacts:
+        return {"settings", "manage-contacts"};
+    case Home::Requests:
+        return {"requests-row"};
+    default:
+        return {"settings"};
+    }
+}
+
+} // namespace
+
+Routine<bool> Actor::reveal(QString element) {
+    std::optional<QPointF> before;
+    for (int glances = 0; glances < patience; ++glances) {
+        const QQuickItem* item = find_element(*m_window, element);
+        const auto distance = item ? distance_to(*item) : std::nullopt;
+        if (distance)
+            m_hand.scroll(middle_of(*distance->view), -distance->pixels);
+        // What has just been made may still be on its way to its place.
+        const auto now = item && !distance ? std::optional(middle_of(*item)) : std::nullopt;
+        if (now && now == before)
+            co_return true;
+        before = now;
+        co_await pause(glance);
+    }
+    co_return false;
+}
+
+Routine<bool> Actor::reveal_row(QString list, QString row) {
+    if (!find_element(*m_window, row) && find_element(*m_window, list)) {
+        const auto scroll = [&](qreal pixels) {
+            m_hand.scroll(middle_of(*find_element(*m_window, list)), pixels);
+        };
+        constexpr qreal to_the_top = 1e7;
+        scroll(to_the_top);
+        co_await pause(glance);
+        while (find_element(*m_window, list) && !find_element(*m_window, row)) {
+            const auto* view = find_element(*m_window, list);
+            if (view->property("atYEnd").toBool())
+                co_return false;
+            scroll(-view->height());
+            co_await pause(0ms);
+        }
+    }
+    co_return co_await reveal(row);
+}
+
+Routine<bool> Actor::click(QString element, Qt::MouseButton button) {
+    if (!co_await reveal(element))
+        co_return false;
+    m_hand.click(middle_of(*find_element(*m_window, element)), button);
+    co_return true;
+}
+
+Routine<bool> Actor::click_through(QStringList elements) {
+    for (const QString& element : elements) {
+        if (!co_await click(element))
+            co_return false;
+    }
+    co_return true;
+}
+
+Routine<bool> Actor::write(QString field, QString text) {
+    if (!co_await click(field))
+        co_return false;
+    m_hand.press_key(Qt::Key_A, Qt::ControlModifier);
+    m_hand.press_key(Qt::Key_Delete);
+    m_hand.type(text);
+    co_return true;
+}
+
+Routine<> Actor::clear_the_way() {
+    for (int tries = 0; tries < 5 && (home().switcher() || has_popup(*m_window)); ++tries) {
+        m_hand.press_key(Qt::Key_Escape);
+        co_await pause(glance);
+    }
+}
+
+Routine<bool> Actor::open_page(Home::Page page) {
+    co_await clear_the_way();
+    // Some of the buttons close the page that they have opened.
+    co_await close_page();
+    const bool nobody_waits = app().requests().empty() && app().pending().empty();
+    if (page == Home::Requests && nobody_waits)
+        home().openPage(page); // as a click on a notification does
+    else if (page != Home::Requests || co_await reveal_row("chats", "requests-row"))
+        co_await click_through(way_to(page));
+    co_return home().page() == page;
+}
+
+Routine<> Actor::close_page() {
+    for (int tries = 0; tries < 3 && home().page() != Home::NoPage; ++tries) {
+        m_hand.press_key(Qt::Key_Escape);
+        co_await pause(0ms);
+    }
+}
+
+} // namespace velmo

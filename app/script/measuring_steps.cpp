@@ -1,0 +1,102 @@
+#include "app/chat/message_list.h"
+#include "app/script/step.h"
+#include "core/json_write.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+namespace velmo {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+double milliseconds_since(Clock::time_point start) {
+    return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+/// With one decimal place, or none, as JSON.
+std::string rounded(double value, int places) {
+    const double scale = places == 0 ? 1 : 10;
+    std::string text;
+    json::append_double(text, std::round(value * scale) / scale);
+    return text;
+}
+
+/// The messages that the open chat has loaded.
+int loaded_rows(const Actor& actor) {
+    const auto* list = qobject_cast<MessageList*>(find_element(actor.window(), "messages"));
+    return list && list->model() ? list->model()->rowCount() : 0;
+}
+
+/// Some samples: "N|DISTANCE|side", each with a default.
+struct Samples {
+    std::uint64_t count = 30;
+    double distance = 600;
+    bool in_sidebar = false;
+};
+Samples read_samples(std::string_view argument) {
+    Samples samples;
+    const auto [count, rest] = split(argument, '|').value_or(std::pair(std::string(argument), ""));
+    const auto [distance, side] = split(rest, '|').value_or(std::pair(rest, ""));
+    samples.count = read_count(count).value_or(samples.count);
+    samples.distance = read_number(distance).value_or(samples.distance);
+    samples.in_sidebar = side.substr(0, side.find('|')) == "side";
+    return samples;
+}
+
+double percentile(const std::vector<double>& sorted, double share) {
+    if (sorted.empty())
+        return 0;
+    return sorted[static_cast<std::size_t>(std::round(share * static_cast<double>(sorted.size() - 1)))];
+}
+
+/// Takes the time of something, again and again, and prints how it is spread.
+StepResult measure(const Actor& actor, std::string_view what, std::uint64_t count,
+                   const std::function<void()>& action) {
+    std::vector<double> samples;
+    const auto start = Clock::now();
+    for (std::uint64_t i = 0; i < count; ++i) {
+        const auto begin = Clock::now();
+        action();
+        samples.push_back(milliseconds_since(begin));
+    }
+    const double total = milliseconds_since(start);
+    std::ranges::sort(samples);
+    print_line(fmt::format(R"({{"perf":{{"what":"{}","n":{},"median_ms":{},"p95_ms":{},"max_ms":{},)"
+                           R"("total_ms":{},"rows":{}}}}})",
+                           what, count, rounded(percentile(samples, 0.5), 1),
+                           rounded(percentile(samples, 0.95), 1), rounded(percentile(samples, 1), 1),
+                           rounded(total, 0), loaded_rows(actor)));
+    return {};
+}
+
+/// Turns the wheel over the open chat, or over the list of chats.
+Routine<StepResult> scroll(Actor& actor, std::string argument) {
+    const Samples samples = read_samples(argument);
+    const QSizeF window = actor.window().size();
+    const double sidebar = actor.home().sidebar_width();
+    const QPointF place(samples.in_sidebar ? sidebar / 2 : (sidebar + window.width()) / 2,
+                        window.height() / 2);
+    co_return measure(actor, "perf-scroll", samples.count,
+                      [&] { actor.hand().scroll(place, samples.distance); });
+}
+
+/// What the measuring itself costs.
+Routine<StepResult> do_nothing(Actor& actor, std::string argument) {
+    co_return measure(actor, "perf-frames", read_samples(argument).count, [] {});
+}
+
+} // namespace
+
+std::span<const Step> measuring_steps() {
+    static constexpr Step steps[] = {
+        {"perf-scroll", scroll, false},
+        {"perf-frames", do_nothing, false},
+    };
+    return steps;
+}
+
+} // namespace velmo

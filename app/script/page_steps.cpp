@@ -1,0 +1,114 @@
+#include "app/script/step.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace velmo {
+namespace {
+
+constexpr std::pair<std::string_view, Home::Page> pages[] = {
+    {"settings", Home::Settings}, {"contacts", Home::Contacts},      {"requests", Home::Requests},
+    {"new-chat", Home::NewChat},  {"add-contact", Home::AddContact},
+};
+
+Routine<StepResult> open_chat(Actor& actor, std::string title) {
+    const auto& chats = actor.app().chats();
+    const auto chat = title.empty() || title == "first"
+                          ? chats.begin()
+                          : std::ranges::find_if(
+                                chats, [&](const ChatEntry& chat) { return begins_with(chat.title, title); });
+    if (chat == chats.end())
+        co_return std::unexpected("no such chat");
+    const auto row = "conv-" + QString::fromStdString(chat->id);
+    co_await actor.clear_the_way();
+    if (!co_await actor.reveal_row("chats", row) || !co_await actor.click(row))
+        co_return std::unexpected("no such chat");
+    co_return {};
+}
+
+Routine<StepResult> open(Actor& actor, std::string target) {
+    const auto* page = std::ranges::find(pages, target, &std::pair<std::string_view, Home::Page>::first);
+    if (page == std::end(pages) || !co_await actor.open_page(page->second))
+        co_return std::unexpected("open what?");
+    co_return {};
+}
+
+/// Closes what lies over the chat, if anything does.
+Routine<StepResult> close(Actor& actor, std::string) {
+    co_await actor.clear_the_way();
+    co_await actor.close_page();
+    co_return {};
+}
+
+Routine<StepResult> add(Actor& actor, std::string link) {
+    if (!co_await actor.open_page(Home::AddContact) ||
+        !co_await actor.write("their-link", QString::fromStdString(link)))
+        co_return std::unexpected("no Add Contact");
+    actor.hand().press_key(Qt::Key_Return);
+    co_return {};
+}
+
+/// Chooses somebody on the page for a new chat. Nobody by that name: nothing happens.
+Routine<StepResult> pick(Actor& actor, std::string name) {
+    if (actor.home().page() != Home::NewChat)
+        co_return std::unexpected("no contact picker");
+    if (const auto person = contact_called(actor, name)) {
+        const auto row = "pick-" + QString::fromStdString(person->account);
+        co_await actor.reveal_row("picker-page-list", row);
+        co_await actor.click(row);
+    }
+    co_return {};
+}
+
+Routine<StepResult> type_in_switcher(Actor& actor, std::string text) {
+    if (!actor.home().switcher() || !co_await actor.write("qs-input", QString::fromStdString(text)))
+        co_return std::unexpected("no switcher");
+    co_return {};
+}
+
+Routine<StepResult> move_in_switcher(Actor& actor, std::string argument) {
+    auto* switcher = actor.home().switcher();
+    if (!switcher)
+        co_return std::unexpected("no switcher");
+    // Past the end the selection begins anew.
+    const auto rows = std::max(switcher->rows()->rowCount(), 1);
+    const auto steps = read_integer(argument).value_or(1) % rows;
+    for (auto step = std::abs(steps); step > 0; --step)
+        actor.hand().press_key(steps > 0 ? Qt::Key_Down : Qt::Key_Up);
+    co_return {};
+}
+
+Routine<StepResult> open_in_switcher(Actor& actor, std::string) {
+    if (!actor.home().switcher())
+        co_return std::unexpected("no switcher");
+    actor.hand().press_key(Qt::Key_Return);
+    co_return {};
+}
+
+Routine<StepResult> scroll_settings_down(Actor& actor, std::string) {
+    const auto* content = find_element(actor.window(), "settings-page-scroll");
+    if (!content)
+        co_return std::unexpected("no Settings");
+    constexpr qreal to_the_end = -1e7;
+    actor.hand().scroll(middle_of(*content), to_the_end);
+    co_return {};
+}
+
+} // namespace
+
+std::span<const Step> page_steps() {
+    static constexpr Step steps[] = {
+        {"chat", open_chat},
+        {"open", open},
+        {"close", close},
+        {"add", add},
+        {"pick", pick},
+        {"switcher-type", type_in_switcher},
+        {"switcher-move", move_in_switcher},
+        {"switcher-open", open_in_switcher},
+        {"settings-bottom", scroll_settings_down},
+    };
+    return steps;
+}
+
+} // namespace velmo

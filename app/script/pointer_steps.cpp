@@ -1,0 +1,83 @@
+#include "app/script/keystroke.h"
+#include "app/script/step.h"
+
+namespace velmo {
+namespace {
+
+std::expected<QPointF, std::string> read_point(std::string_view text, std::string_view form) {
+    const auto parts = split(text, ',');
+    if (!parts)
+        return std::unexpected(std::string(form));
+    const auto x = read_number(parts->first);
+    const auto y = read_number(parts->second);
+    if (!x || !y)
+        return std::unexpected(x ? "Y" : "X");
+    return QPointF(*x, *y);
+}
+
+/// As "ctrl-k"; "secondary" is another name for the same key.
+Routine<StepResult> press_key(Actor& actor, std::string argument) {
+    constexpr std::string_view other_name = "secondary-";
+    for (auto place = argument.find(other_name); place != argument.npos; place = argument.find(other_name))
+        argument.replace(place, other_name.size(), "ctrl-");
+    const auto keystroke = parse_keystroke(argument);
+    if (!keystroke)
+        co_return std::unexpected(keystroke.error());
+    actor.hand().press_key(keystroke->key, keystroke->modifiers, keystroke->text);
+    co_return {};
+}
+
+Routine<StepResult> click(Actor& actor, std::string argument) {
+    const auto place = read_point(argument, "click:X,Y");
+    if (!place)
+        co_return std::unexpected(place.error());
+    actor.hand().click(*place);
+    co_return {};
+}
+
+Routine<StepResult> drop(Actor& actor, std::string argument) {
+    constexpr auto* form = "drop:X,Y|PATH";
+    const auto parts = split(argument, '|');
+    if (!parts)
+        co_return std::unexpected(form);
+    const auto place = read_point(parts->first, form);
+    if (!place)
+        co_return std::unexpected(place.error());
+    QList<QUrl> files;
+    for (const QString& path : QString::fromStdString(parts->second).split(','))
+        files += QUrl::fromLocalFile(path);
+    actor.hand().drop(*place, files);
+    co_return {};
+}
+
+Routine<StepResult> open_chat_menu(Actor& actor, std::string chat) {
+    co_await actor.clear_the_way();
+    const auto row = "conv-" + QString::fromStdString(chat);
+    if (!actor.app().chat(chat) || !co_await actor.reveal_row("chats", row))
+        co_return std::unexpected("no such chat");
+    co_await actor.click(row, Qt::RightButton);
+    co_return {};
+}
+
+Routine<StepResult> click_button(Actor& actor, QString button) {
+    co_await actor.clear_the_way();
+    if (!co_await actor.click(std::move(button)))
+        co_return std::unexpected("no New button");
+    co_return {};
+}
+
+} // namespace
+
+std::span<const Step> pointer_steps() {
+    static constexpr Step steps[] = {
+        {"key", press_key},
+        {"click", click},
+        {"drop", drop},
+        {"menu-row", open_chat_menu},
+        {"new-menu", [](Actor& actor, std::string) { return click_button(actor, "new"); }},
+        {"status-menu", [](Actor& actor, std::string) { return click_button(actor, "my-status"); }},
+    };
+    return steps;
+}
+
+} // namespace velmo

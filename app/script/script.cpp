@@ -1,0 +1,61 @@
+#include "app/script/script.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <limits>
+
+namespace velmo {
+namespace {
+
+using namespace std::chrono_literals;
+
+const Step* step_called(std::string_view name) {
+    for (const auto steps :
+         {pointer_steps(), window_steps(), page_steps(), people_steps(), measuring_steps()}) {
+        const auto found = std::ranges::find(steps, name, &Step::name);
+        if (found != steps.end())
+            return &*found;
+    }
+    return nullptr;
+}
+
+/// Writes "\n" as a new line.
+std::string with_new_lines(std::string text) {
+    for (auto place = text.find("\\n"); place != text.npos; place = text.find("\\n", place + 1))
+        text.replace(place, 2, "\n");
+    return text;
+}
+
+std::chrono::milliseconds time_of(std::string_view argument) {
+    constexpr std::uint64_t longest = std::numeric_limits<int>::max();
+    return std::chrono::milliseconds(std::min(read_count(argument).value_or(500), longest));
+}
+
+} // namespace
+
+Script::Script(QQuickWindow& window, Shell& shell, std::vector<std::string> steps)
+    : m_actor(window, shell), m_steps(std::move(steps)), m_run(run()) {}
+
+Routine<> Script::run() {
+    co_await m_actor.pause(400ms);
+    for (const std::string& line : m_steps)
+        co_await run_step(line);
+}
+
+Routine<> Script::run_step(std::string line) {
+    const auto [name, argument] = split(line, ':').value_or(std::pair(line, std::string()));
+    if (name == "wait") {
+        co_await m_actor.pause(time_of(argument));
+        co_return;
+    }
+    const Step* step = step_called(name);
+    const StepResult result = step ? co_await step->run(m_actor, with_new_lines(argument))
+                                   : StepResult(std::unexpected("unknown step"));
+    if (!result)
+        fmt::print(stderr, "step {}: {}\n", line, result.error());
+    if (!step || step->rests)
+        co_await m_actor.pause(350ms);
+}
+
+} // namespace velmo

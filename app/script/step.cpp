@@ -1,0 +1,50 @@
+#include "app/script/step.h"
+
+#include "core/text.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+
+namespace velmo {
+namespace {
+
+/// The whole text must be the number.
+template <class Number> std::optional<Number> read_all(std::string_view text) {
+    if (text.starts_with('+') && !text.starts_with("+-"))
+        text.remove_prefix(1);
+    Number number;
+    const auto* end = text.data() + text.size();
+    const auto [stop, error] = std::from_chars(text.data(), end, number);
+    return error == std::errc() && stop == end ? std::optional(number) : std::nullopt;
+}
+
+} // namespace
+
+std::optional<std::uint64_t> read_count(std::string_view text) { return read_all<std::uint64_t>(text); }
+
+std::optional<std::int64_t> read_integer(std::string_view text) { return read_all<std::int64_t>(text); }
+
+std::optional<double> read_number(std::string_view text) {
+    const auto number = read_all<float>(text);
+    return number && std::isfinite(*number) ? std::optional<double>(*number) : std::nullopt;
+}
+
+std::optional<std::pair<std::string, std::string>> split(std::string_view text, char separator) {
+    const auto place = text.find(separator);
+    if (place == text.npos)
+        return {};
+    return std::pair(std::string(text.substr(0, place)), std::string(text.substr(place + 1)));
+}
+
+bool begins_with(std::string_view name, std::string_view typed) {
+    return text::lower(name).starts_with(text::lower(typed));
+}
+
+void print_line(std::string line) {
+    line += '\n';
+    std::fwrite(line.data(), 1, line.size(), stdout);
+    std::fflush(stdout);
+}
+
+} // namespace velmo
