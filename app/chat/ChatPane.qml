@@ -10,12 +10,12 @@ FocusScope {
     readonly property ChatView view: ChatView {
         home: pane.home
         list: messages.list
-        watched: pane.Window.active
     }
 
     readonly property bool selecting: view.selection.active
 
     objectName: "chat"
+    onSelectingChanged: selecting ? messages.list.forceActiveFocus() : composer.forceActiveFocus()
     Keys.onEscapePressed: event => event.accepted = view.escape()
 
     ChatHeader {
@@ -30,11 +30,30 @@ FocusScope {
         y: header.height
         width: parent.width
     }
+    Row {
+        id: lifetime
+        visible: pane.view.lifetime !== ""
+        anchors.horizontalCenter: parent.horizontalCenter
+        y: findBar.y + (findBar.visible ? findBar.height : 0)
+        height: visible ? 28 : 0
+        spacing: 5
+
+        Icon {
+            anchors.verticalCenter: parent.verticalCenter
+            name: "timer"
+            size: 12
+            color: Theme.textSecondary
+        }
+        Hint {
+            anchors.verticalCenter: parent.verticalCenter
+            text: "Messages disappear after " + pane.view.lifetime
+        }
+    }
     MessagesView {
         id: messages
         view: pane.view
         anchors.fill: parent
-        anchors.topMargin: header.height + (findBar.visible ? findBar.height : 0)
+        anchors.topMargin: lifetime.y + lifetime.height
         anchors.bottomMargin: pane.selecting ? selectionBar.height : composer.height
     }
     ComposerBar {

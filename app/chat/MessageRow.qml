@@ -8,13 +8,15 @@ Rectangle {
     required property var item
     required property ChatView view
     required property MessageList list
+    // Its menu is open.
+    required property bool hasMenu
 
     readonly property bool selecting: view.selection.active
     readonly property bool hovered: list.hovered === message
     // Its buttons are in the Tab key's way only here.
     readonly property bool current: list.current === message
     readonly property int buttonFocus: current ? Qt.TabFocus : Qt.NoFocus
-    readonly property bool marked: item.id === view.sought || item.id === view.find.current
+    readonly property bool marked: hasMenu || item.id === view.sought || item.id === view.find.current
 
     readonly property real contentTop: day.height + (item.startsGroup ? 8 : 2)
     readonly property real contentLeft: selecting ? 48 : 16

@@ -17,6 +17,7 @@ Item {
         delegate: MessageRow {
             view: messages.view
             list: rows
+            hasMenu: menu.visible && menu.item.id === item.id
         }
         Accessible.role: Accessible.List
         Accessible.name: "Messages"

@@ -18,18 +18,35 @@ void ChatView::componentComplete() {
     connect(m_home, &Home::chatChanged, this, [this] { open(m_home->chat()); });
     connect(m_home, &Home::visibleChatChanged, this, &ChatView::mark_read);
     connect(m_home, &Home::messageWanted, this, &ChatView::goTo);
-    connect(this, &ChatView::watchedChanged, this, &ChatView::mark_read);
-    connect(&app(), &AppModel::chatsChanged, this, &ChatView::mark_read);
-    connect(&app(), &AppModel::refreshed, this, &ChatView::reload_soon);
+    connect(m_home, &Home::watchedChanged, this, &ChatView::mark_read);
+    connect(&app(), &AppModel::chatsChanged, this, [this] {
+        Q_EMIT entryChanged();
+        mark_read();
+    });
     connect(&app(), &AppModel::messagesChanged, this, [this](const QString& chat) {
         if (chat == m_chat)
+            reload_soon();
+    });
+    connect(&app(), &AppModel::deliveryFailed, this, [this](const QString& chat, const QString& reason) {
+        if (chat == m_chat)
+            show_error(failureText(reason));
+    });
+    connect(&app(), &AppModel::refreshed, this, &ChatView::reload_soon);
+    // Names stand beside the messages, and "Today" above them.
+    connect(&app(), &AppModel::myNameChanged, this, &ChatView::reload_soon);
+    connect(&app(), &AppModel::contactsChanged, this, &ChatView::reload_soon);
+    connect(&app(), &AppModel::minutePassed, this, [this] {
+        if (std::exchange(m_today, QDate::currentDate()) != m_today)
             reload_soon();
     });
     connect(m_list, &MessageList::moved, this, &ChatView::load_more);
     open(m_home->chat());
 }
 
-const ChatEntry* ChatView::entry() const { return app().chat(m_chat.toStdString()); }
+/// Bindings ask for it before the view has its home.
+const ChatEntry* ChatView::entry() const {
+    return m_chat.isEmpty() ? nullptr : app().chat(m_chat.toStdString());
+}
 
 void ChatView::open(const QString& chat) {
     if (chat == m_chat)
@@ -42,25 +59,23 @@ void ChatView::open(const QString& chat) {
     m_composer.open(chat);
     m_messages.open();
     Q_EMIT chatChanged();
+    Q_EMIT entryChanged();
     Q_EMIT composerWanted();
     mark_read();
 }
 
 /// Many changes may come at once: they are read together, before the next picture.
 void ChatView::reload_soon() {
-    if (std::exchange(m_reloading, true))
-        return;
-    on_window_thread([view = QPointer(this)] {
-        if (view)
-            view->reload();
-    });
+    if (!std::exchange(m_reloading, true))
+        QMetaObject::invokeMethod(this, &ChatView::reload, Qt::QueuedConnection);
 }
 
 void ChatView::reload() {
     m_reloading = false;
     if (m_chat.isEmpty())
         return;
-    m_messages.reload(m_list->at_end() ? std::nullopt : std::optional(m_list->first_visible()));
+    const bool follows = m_list->at_end() && m_messages.is_complete();
+    m_messages.reload(follows ? std::nullopt : std::optional(m_list->first_visible()));
     m_selection.refresh();
     m_find.refresh();
     mark_read();
@@ -79,7 +94,7 @@ void ChatView::load_more() {
 /// One operation at a time. Whoever looks elsewhere hasn't read anything.
 void ChatView::mark_read() {
     const ChatEntry* chat = entry();
-    if (!m_watched || m_home->visible_chat() != m_chat || !chat || chat->unread == 0)
+    if (!m_home->watched() || m_home->visible_chat() != m_chat || !chat || chat->unread == 0)
         return;
     if (m_marking_read) {
         m_read_again = true;
@@ -110,7 +125,7 @@ void ChatView::goTo(const QString& message) {
 
 void ChatView::scroll_to_end() {
     if (!m_messages.is_complete())
-        m_messages.open();
+        m_messages.reload({});
     m_list->scrollToEnd();
 }
 
@@ -130,9 +145,33 @@ bool ChatView::escape() { return m_find.close() || m_selection.stop() || m_compo
 
 QString ChatView::failureText(const QString& reason) const {
     const ChatEntry* chat = entry();
-    if (reason == "offline" && chat)
-        return QStringLiteral("%1 is offline.").arg(QString::fromStdString(chat->title));
-    return QStringLiteral("Couldn't send (%1).").arg(reason.isEmpty() ? "failed" : reason);
+    const QString name = chat ? QString::fromStdString(chat->title) : QString();
+    if (reason == "offline")
+        return name + " is offline.";
+    if (reason == "limit")
+        return name + " is offline, and no more messages can wait for today.";
+    if (reason == "too_big")
+        return name + " is offline, and it's too long to wait.";
+    return "Couldn't send (" + (reason.isEmpty() ? "failed" : reason) + ").";
+}
+
+QString ChatView::lifetime() const {
+    const ChatEntry* chat = entry();
+    const std::int64_t seconds = chat ? chat->timer : 0;
+    constexpr std::int64_t hour = 3600;
+    switch (seconds) {
+    case 0:
+        return {};
+    case hour:
+        return "1 hour";
+    case 24 * hour:
+        return "1 day";
+    case 7 * 24 * hour:
+        return "1 week";
+    default:
+        return seconds > hour ? QStringLiteral("%1 hours").arg(seconds / hour)
+                              : QStringLiteral("%1 min").arg(seconds / 60);
+    }
 }
 
 void ChatView::show_notice(const QString& text) {

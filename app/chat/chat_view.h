@@ -7,6 +7,7 @@
 #include "app/chat/selection.h"
 #include "app/home/home.h"
 
+#include <QDate>
 #include <QQmlParserStatus>
 #include <QTimer>
 
@@ -20,10 +21,10 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(Home* home MEMBER m_home REQUIRED)
     Q_PROPERTY(MessageList* list MEMBER m_list REQUIRED)
-    /// Whether the user has the window in front of them.
-    Q_PROPERTY(bool watched MEMBER m_watched NOTIFY watchedChanged REQUIRED)
     /// Empty while no chat is open.
     Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
+    /// After which messages disappear, in words; empty when they stay.
+    Q_PROPERTY(QString lifetime READ lifetime NOTIFY entryChanged)
     Q_PROPERTY(ChatHistory* messages READ messages CONSTANT)
     Q_PROPERTY(Composer* composer READ composer CONSTANT)
     Q_PROPERTY(ChatFind* find READ find CONSTANT)
@@ -45,6 +46,7 @@ public:
     const QString& chat() const { return m_chat; }
     /// As the chat list has it; null without an open chat.
     const ChatEntry* entry() const;
+    QString lifetime() const;
     ChatHistory* messages() { return &m_messages; }
     Composer* composer() { return &m_composer; }
     ChatFind* find() { return &m_find; }
@@ -67,15 +69,17 @@ public:
     /// Where the next message will appear.
     void scroll_to_end();
 
-    /// Where a pointer touches the newest message of the user, or of somebody else. None when it isn't in view.
+    /// Where a pointer touches the newest message of the user, or of somebody else. None when it isn't in
+    /// view.
     std::optional<QPointF> place_of_newest(bool mine) const;
 
     /// Closes what was opened last over the chat or in the composer. False when there is nothing.
     Q_INVOKABLE bool escape();
 
 Q_SIGNALS:
-    void watchedChanged();
     void chatChanged();
+    /// Another chat is open, or the chat list has something new about this one.
+    void entryChanged();
     void noticeChanged();
     void soughtChanged();
     /// The caret belongs into the composer.
@@ -95,7 +99,6 @@ private:
 
     Home* m_home = nullptr;
     MessageList* m_list = nullptr;
-    bool m_watched = false;
     QString m_chat;
     ChatHistory m_messages{*this};
     Composer m_composer{*this};
@@ -110,6 +113,7 @@ private:
     QTimer m_sought_time;
 
     bool m_reloading = false;
+    QDate m_today = QDate::currentDate();
     bool m_marking_read = false;
     bool m_read_again = false; ///< something came in meanwhile
 };

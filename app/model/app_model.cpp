@@ -195,8 +195,7 @@ void AppModel::take(const events::TypingStopped& event) {
 void AppModel::take(const events::MessageArrived& event) { m_arrived.push_back(event); }
 
 void AppModel::take(const events::Dropped& event) {
-    Q_EMIT deliveryFailed(QString::fromStdString(event.conversation),
-                          QString::fromStdString(event.recipient));
+    Q_EMIT deliveryFailed(QString::fromStdString(event.conversation), QString::fromStdString(event.reason));
 }
 
 void AppModel::take(const events::PassRedeemed& event) {

@@ -95,8 +95,8 @@ Q_SIGNALS:
     void messagesChanged(const QString& chat);
     /// Events were lost: everything shown must be read anew.
     void refreshed();
-    /// The server refused one person's copy of a message.
-    void deliveryFailed(const QString& chat, const QString& recipient);
+    /// The server refused a message, and gave this reason.
+    void deliveryFailed(const QString& chat, const QString& reason);
     /// Somebody became a contact by a one-time link of the user's.
     void passRedeemed(const QString& account);
     /// Something worth a notification.

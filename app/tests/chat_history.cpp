@@ -1,0 +1,159 @@
+#include "app/locale/dates.h"
+#include "app/tests/conversation.h"
+#include "messenger/engine/state.h"
+#include "store/rows.h"
+
+#include <QCoreApplication>
+
+#include <gmock/gmock.h>
+#include <random>
+
+/// What the open chat has loaded, while messages come, go and change all around it.
+namespace velmo {
+namespace {
+
+struct ChatHistoryTest : testing::Test, Conversation {
+    std::mt19937 random{7};
+    int written = 0;
+
+    int any(int from, int to) { return std::uniform_int_distribution(from, to)(random); }
+
+    /// So many messages of Ben's arrive at once.
+    void arrive(int count) {
+        const auto write = [&](sqlite::Connection& db) -> sqlite::Result<void> {
+            for (int i = 0; i < count; ++i) {
+                MessageRow row{.id = "m" + std::to_string(++written),
+                               .conv = chat(),
+                               .author = ben().account(),
+                               .ts = locale::current_time() - 1'000'000 + written * 100,
+                               .type = "text",
+                               .text = std::string(any(1, 400), 'a' + written % 26),
+                               .status = "seen"};
+                TRY(row.insert(db));
+            }
+            return {};
+        };
+        ada().state().store->write(write).value();
+        ada().state().emit(events::MessagesChanged{chat()});
+        settle();
+    }
+
+    /// Lets the window read, load pages and draw until nothing follows any more.
+    void settle() {
+        for (int i = 0; i < 4; ++i)
+            stage().picture();
+    }
+
+    struct Seen {
+        std::string id;
+        qreal top;
+        bool operator==(const Seen&) const = default;
+    };
+    std::vector<Seen> look() {
+        std::vector<Seen> seen;
+        for (int row = list().first_visible(); row <= list().last_visible(); ++row)
+            seen.push_back({view().messages()->items()[row].message->id, list().item_of(row)->y()});
+        return seen;
+    }
+    /// The first row that begins in view.
+    Seen read() {
+        const auto seen = look();
+        return *std::ranges::find_if(seen, [](const Seen& row) { return row.top >= 0; });
+    }
+    /// That no message is missing between those in view.
+    void expect_whole() {
+        const auto& items = view().messages()->items();
+        const auto stored =
+            views::messages_after(ada(), chat(), items.front().cursor(), items.size() - 1).value();
+        ASSERT_EQ(stored.size(), items.size() - 1);
+        for (std::size_t i = 0; i < stored.size(); ++i)
+            ASSERT_EQ(stored[i].id, items[i + 1].message->id);
+    }
+};
+
+} // namespace
+
+TEST_F(ChatHistoryTest, KeepsTheReadersPlaceWhateverHappens) {
+    arrive(1000);
+    list().scrollBy(3000);
+    for (int step = 0; step < 150; ++step) {
+        SCOPED_TRACE(step);
+        list().scrollBy(any(-1500, 1600));
+        settle();
+        const auto before = read();
+        const bool stood_at_end = list().at_end();
+        const auto& items = view().messages()->items();
+        const auto other = items[any(0, static_cast<int>(items.size()) - 1)].message->id;
+        switch (any(0, 4)) {
+        case 0:
+            arrive(any(0, 3) == 0 ? 300 : 1);
+            break;
+        case 1:
+            ada().react(other, "👍", any(0, 1) == 0).wait().value();
+            break;
+        case 2:
+            if (other != before.id)
+                ada().delete_message(other).wait().value();
+            break;
+        case 3:
+            stage().window().setHeight(any(460, 900));
+            break;
+        default:
+            stage().window().setWidth(any(720, 1400));
+        }
+        settle();
+        expect_whole();
+        if (stood_at_end)
+            EXPECT_TRUE(list().at_end());
+        else if (!list().at_end() && list().first_visible() > 0)
+            EXPECT_THAT(look(), testing::Contains(before));
+    }
+}
+
+TEST_F(ChatHistoryTest, GoesToAnOldMessageAndBackToTheEnd) {
+    arrive(1000);
+    view().goTo("m17");
+    settle();
+    const QQuickItem& sought = stage().element("msg-m17");
+    EXPECT_NEAR(sought.y() + sought.height() / 2, list().height() / 2, sought.height());
+    EXPECT_EQ(view().sought(), "m17");
+    expect_whole();
+    view().goTo("unknown");
+    EXPECT_EQ(view().notice(), "That message isn't here any more.");
+
+    // What arrives meanwhile is found at the end, and nowhere else.
+    arrive(1);
+    EXPECT_TRUE(stage().shows("msg-m17"));
+    view().scroll_to_end();
+    settle();
+    EXPECT_TRUE(stage().shows("msg-m1001"));
+    expect_whole();
+}
+
+TEST_F(ChatHistoryTest, KeepsItsRowsWhenTheyCannotBeRead) {
+    arrive(200);
+    const auto run = [&](const char* statement) {
+        ada().state().store->write([&](sqlite::Connection& db) { return db.execute(statement); }).value();
+    };
+    list().scrollBy(100'000);
+    settle();
+    run("ALTER TABLE reaction RENAME TO hidden");
+    const auto before = view().messages()->items();
+    arrive(1);
+    list().scrollBy(100'000);
+    settle();
+    EXPECT_EQ(view().messages()->items(), before);
+
+    run("ALTER TABLE hidden RENAME TO reaction");
+    list().scrollToEnd();
+    arrive(1);
+    expect_whole();
+    EXPECT_TRUE(stage().shows("msg-m202"));
+    for (int page = 0; page < 3; ++page) {
+        list().scrollBy(100'000);
+        settle();
+    }
+    EXPECT_TRUE(stage().shows("msg-m1"));
+}
+
+} // namespace velmo
