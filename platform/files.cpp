@@ -103,10 +103,12 @@ FileResult<std::optional<Bytes>> read(const fs::path& path) {
     if (!file)
         return failure("read", path);
 
+    // Small files, keys among them, are read in one place: growing would leave copies in freed memory.
     constexpr std::size_t piece = 65'536;
     Bytes content;
     for (std::size_t filled = 0;;) {
-        content.resize(filled + piece);
+        if (filled == content.size())
+            content.resize(filled + piece);
         auto count = ::read(file.number(), content.data() + filled, content.size() - filled);
         if (count < 0 && errno != EINTR)
             return failure("read", path);

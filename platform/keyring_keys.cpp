@@ -93,12 +93,12 @@ KeyResult<WrappingKey> load(SecretItem* item) {
     const auto* key_text = value ? secret_value_get_text(value.get()) : nullptr;
 
     auto id = b64url_array<16>(id_text ? id_text : "");
-    auto key = b64url_array<32>(key_text ? key_text : "");
+    auto decoded = b64url_decode(key_text ? key_text : "").value_or(Bytes());
+    auto key = Secret<32>::from(decoded);
+    wipe(decoded);
     if (!id || !key)
         return std::unexpected(KeyError(Problem::Damaged, "velmo's key in the keyring was changed"));
-    WrappingKey loaded{*id, Secret<32>(*key)};
-    wipe(*key);
-    return loaded;
+    return WrappingKey{*id, *key};
 }
 
 KeyResult<std::optional<WrappingKey>> find_by(GHashTable* attributes) {

@@ -9,6 +9,15 @@ constexpr std::string_view signing_key = "sk";
 constexpr std::string_view sealing_key = "ik";
 constexpr std::string_view intro = "intro";
 
+/// Leaves no copy behind.
+std::optional<Secret<32>> take_secret(std::optional<Bytes> stored) {
+    if (!stored)
+        return std::nullopt;
+    auto secret = Secret<32>::from(*stored);
+    wipe(*stored);
+    return secret;
+}
+
 } // namespace
 
 Result<Identity> open_identity(Store& store) {
@@ -25,12 +34,8 @@ Result<Identity> open_identity(Store& store) {
             TRY(Store::set_meta(db, sealing_key, secret.view()));
             return Identity::from_keys(seed, secret);
         }
-        auto seed = Secret<32>::from(stored_seed.value_or(Bytes()));
-        auto secret = Secret<32>::from(stored_secret.value_or(Bytes()));
-        if (stored_seed)
-            wipe(*stored_seed);
-        if (stored_secret)
-            wipe(*stored_secret);
+        const auto seed = take_secret(std::move(stored_seed));
+        const auto secret = take_secret(std::move(stored_secret));
         if (!seed || !secret)
             return std::unexpected(MessengerError(MessengerError::Store, "the account's keys are damaged"));
         return Identity::from_keys(*seed, *secret);
