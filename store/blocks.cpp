@@ -81,13 +81,14 @@ std::expected<StoredItem, StoreError> store_blob(Store& store, std::string_view 
 std::expected<void, StoreError> save_to_file(Store& store, std::string_view name, std::int64_t item_size,
                                              const std::filesystem::path& file) {
     auto replacement = TRY(FileReplacement::create(file));
-    for (std::int64_t written = 0; written < item_size; written += block_size) {
+    // Also looks for the block behind the last one: an item may not be longer either.
+    for (std::int64_t index = 0; index <= count_for(item_size); ++index) {
         // Each block in a read of its own: a long copy to a slow drive holds nobody up.
-        auto block = TRY(read_block(store, name, static_cast<std::uint32_t>(written / block_size)));
-        auto expected = std::min(item_size - written, block_size);
-        if (!block || std::cmp_not_equal(block->size(), expected))
+        auto block = TRY(read_block(store, name, static_cast<std::uint32_t>(index))).value_or(Bytes());
+        auto expected = std::clamp<std::int64_t>(item_size - index * block_size, 0, block_size);
+        if (std::cmp_not_equal(block.size(), expected))
             return std::unexpected(FileError("complete", file, ENODATA));
-        TRY(replacement.write(*block));
+        TRY(replacement.write(block));
     }
     TRY(replacement.finish());
     return {};

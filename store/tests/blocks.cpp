@@ -81,6 +81,11 @@ TEST_F(BlocksTest, SavesAnItemWholeOrNotAtAll) {
     EXPECT_EQ(save_to_file(*store, "item", 600'000, file).error().as<StoreError::Io>()->number, ENODATA);
     EXPECT_EQ(files::read(file).value(), whole);
 
+    ASSERT_TRUE(store_blob(*store, "item", whole));
+    for (auto shorter : {std::int64_t{0}, block_size, 2 * block_size})
+        EXPECT_FALSE(save_to_file(*store, "item", shorter, file)) << shorter;
+    EXPECT_EQ(files::read(file).value(), whole);
+
     ASSERT_TRUE(save_to_file(*store, "nothing", 0, file));
     EXPECT_EQ(files::read(file).value(), Bytes());
 }
