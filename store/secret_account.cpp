@@ -74,14 +74,11 @@ std::expected<std::optional<Secret<32>>, StoreError> main_key(const fs::path& fo
 
 FileResult<void> remove(const fs::path& folder) {
     TRY(settle(folder));
-    auto wrap = folder / account_folder::secret_wrap;
-    if (!TRY(files::exists(wrap)))
-        return {};
     // Out of its place, the account hangs on the wrap alone: until that is gone, settling puts it back.
     auto place = folder / account_folder::secret_account;
     if (TRY(files::exists(place)))
         TRY(files::rename(place, folder / account_folder::new_secret_account));
-    auto removed = files::remove(wrap);
+    auto removed = files::remove(folder / account_folder::secret_wrap);
     TRY(settle(folder));
     return removed;
 }

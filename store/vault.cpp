@@ -163,6 +163,7 @@ PinResult<UnlockedKeys> Vault::unlock_with_quick_key() {
     if (!key)
         return failure(Problem::Damaged);
     std::ignore = set_fails(0);
+    std::ignore = remove_unlocked_copies(*key);
     return UnlockedKeys{*key};
 }
 

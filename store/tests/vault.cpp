@@ -183,15 +183,19 @@ TEST_F(VaultTest, OnlyACopyOfTheLockedKeyIsRemoved) {
     ASSERT_TRUE(files::replace(file("velmo.key"), wrapped(Secret<32>::random())));
     auto key = vault.unlock_with_pin("111111").value().main;
     EXPECT_TRUE(exists("velmo.key"));
-    ASSERT_TRUE(files::replace(file("velmo.key"), wrapped(key)));
-    EXPECT_TRUE(vault.unlock_with_pin("111111"));
-    EXPECT_FALSE(exists("velmo.key"));
+    ASSERT_TRUE(vault.turn_on_quick_unlock("111111"));
+    for (bool quick : {false, true}) {
+        ASSERT_TRUE(files::replace(file("velmo.key"), wrapped(key)));
+        EXPECT_TRUE(quick ? vault.unlock_with_quick_key() : vault.unlock_with_pin("111111"));
+        EXPECT_FALSE(exists("velmo.key")) << quick;
+    }
 }
 
 TEST_F(VaultTest, WipingMakesRoomForANewAccount) {
     ASSERT_TRUE(vault.set_pin({}, "111111"));
     ASSERT_TRUE(vault.set_secret_pin("333333", "111111"));
     ASSERT_TRUE(vault.turn_on_quick_unlock("111111"));
+    fs::remove(file("b.wrap")); // the secret account's files go even when nothing opens them any more
     ASSERT_TRUE(vault.wipe());
     EXPECT_TRUE(fs::is_empty(folder));
     EXPECT_EQ(name_in(*vault.open_account().value()), "(new)");
