@@ -36,7 +36,7 @@ FocusScope {
         y: entry.item.heading !== "" ? 30 : 0
         width: entry.width - 16
         focus: true
-        focusPolicy: entry.ListView.isCurrentItem ? Qt.TabFocus : Qt.NoFocus
+        focusPolicy: entry.ListView.isCurrentItem || activeFocus ? Qt.TabFocus : Qt.NoFocus
         text: entry.item.title
         Accessible.description: entry.item.line
         selected: entry.selected

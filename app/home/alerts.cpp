@@ -26,7 +26,7 @@ void Alerts::take(const events::MessageArrived& message) {
     const QString tag = place + '|' + QString::fromStdString(message.message);
     const QString title = QString::fromStdString(message.title);
     const QString body = QString::fromStdString(message.body);
-    m_alerts[tag] = {.place = place, .line = title + ": " + body};
+    m_alerts[tag] = {.place = place, .line = title + ": " + body.simplified()};
     m_desktop->show({.tag = tag, .title = title, .body = body});
     Q_EMIT shown(place, title, body);
 }

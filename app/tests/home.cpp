@@ -67,6 +67,10 @@ TEST(Home, AsksANewUserForTheirName) {
     stage.expect_accessible();
     EXPECT_EQ(stage.focus(), "name");
     stage.picture("onboarding");
+    stage.window().resize(720, 460);
+    stage.picture("onboarding-small");
+    EXPECT_GE(middle_of(stage.element("continue")).y(), 0);
+    EXPECT_LE(middle_of(stage.element("continue")).y(), 440);
     stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);
     stage.hand().type(" ");
     stage.hand().press_key(Qt::Key_Return);
@@ -201,7 +205,7 @@ TEST(Home, MenusChangeTheStatusAndTheChat) {
     stage.wait_until([&] { return stage.shows("mute"); });
     press({Qt::Key_Down, Qt::Key_Return});
     stage.wait_until([&] { return account.app().chats().front().muted; });
-    press({Qt::Key_Menu});
+    stage.hand().press_key(Qt::Key_F10, Qt::ShiftModifier);
     stage.wait_until([&] { return stage.shows("delete-chat"); });
     press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
     stage.wait_until([&] { return stage.focus() == "dialog-confirm"; });

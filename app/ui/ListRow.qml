@@ -9,7 +9,7 @@ Clickable {
     // A row of a Section: as wide as the card, with a line above all but the first.
     property bool inCard: false
 
-    // The right mouse button, or the menu key. At that place of the row.
+    // The right mouse button, or a key for menus. At that place of the row.
     signal menuRequested(point place)
 
     radius: inCard ? 0 : 8
@@ -17,7 +17,11 @@ Clickable {
     verticalPadding: inCard ? 9 : 6
     color: selected ? Theme.accent : "transparent"
     hoverColor: selected ? Theme.accent : Theme.fillFaint
-    Keys.onMenuPressed: menuRequested(Qt.point(width / 2, height / 2))
+    Keys.onPressed: event => {
+        event.accepted = event.key === Qt.Key_Menu || (event.key === Qt.Key_F10 && event.modifiers & Qt.ShiftModifier);
+        if (event.accepted)
+            menuRequested(Qt.point(width / 2, height / 2));
+    }
 
     Item {
         anchors.fill: parent

@@ -3,7 +3,7 @@ import QtQuick.Templates as T
 import velmo
 
 // A list of rows that scrolls. The Tab key stops at it once, and the arrow keys go through its rows. Each row has
-//     focusPolicy: ListView.isCurrentItem ? Qt.TabFocus : Qt.NoFocus
+//     focusPolicy: ListView.isCurrentItem || activeFocus ? Qt.TabFocus : Qt.NoFocus
 ListView {
     id: list
 

@@ -48,6 +48,7 @@ int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     if (GTEST_FLAG_GET(list_tests))
         return RUN_ALL_TESTS();
+    velmo::use_private_session_bus();
     const velmo::Desktop desktop;
     const QGuiApplication application(argc, argv);
     QGuiApplication::setQuitOnLastWindowClosed(false);

@@ -1,0 +1,47 @@
+#include "app/shell/window_place.h"
+#include "app/tests/account.h"
+#include "app/ui/window.h"
+#include "messenger/engine/state.h"
+#include "platform/desktop/tests/fake_desktop.h"
+
+#include <QQmlEngine>
+#include <QQuickWindow>
+#include <QRasterWindow>
+#include <gtest/gtest.h>
+
+namespace velmo {
+
+TEST(Notification, ComesFromBehindAnotherWindowAndAClickOpensItsChat) {
+    FakeNotifier notifier;
+    auto services = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "services");
+    ASSERT_TRUE(services.registerObject("/org/freedesktop/Notifications", &notifier,
+                                        QDBusConnection::ExportAllSlots | QDBusConnection::ExportAllSignals));
+    ASSERT_TRUE(services.registerService("org.freedesktop.Notifications"));
+
+    Account account;
+    const auto chat = account.add_chat({.name = "Bob", .unread = 1});
+    account.open();
+    QQmlEngine engine;
+    const auto window = open_window(engine, "MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
+    QObject::connect(&account.shell(), &Shell::wanted, window->get(),
+                     [&](const QByteArray& token) { bring_forward(**window, token); });
+    const auto wait_until = &FakeDesktop::wait_until;
+    wait_until([&] { return account.home().watched(); });
+    QRasterWindow other;
+    other.show();
+    wait_until([&] { return !account.home().watched(); });
+
+    events::MessageArrived message{};
+    message.open = chat;
+    message.message = "m1";
+    message.title = "Bob";
+    message.body = "Hello";
+    account.app().messenger().state().emit(message);
+    wait_until([&] { return !notifier.log.empty(); });
+    EXPECT_EQ(notifier.log[0], "1: Bob, Hello [default Open]");
+    Q_EMIT notifier.ActionInvoked(1, "default");
+    wait_until([&] { return account.home().watched(); });
+    EXPECT_EQ(account.home().visible_chat().toStdString(), chat);
+}
+
+} // namespace velmo
