@@ -89,11 +89,11 @@ bool is_confirmed(const Messenger& messenger, const std::string& message) {
 }
 
 void measure_taking_in(Messenger& messenger, const std::string& server) {
+    const auto before = unread(messenger);
     const auto key = b64url(messenger.state().identity.x25519_public());
     Helper({"people", messenger.account(), key, server}).line();
 
     constexpr auto waiting = people * waiting_from_each;
-    const auto before = unread(messenger);
     const auto start = Clock::now();
     messenger.start();
     wait_until([&] { return unread(messenger) >= before + waiting; });

@@ -18,7 +18,7 @@ namespace names {
 
 /// The name to show for somebody: the user's own for them, or theirs. Empty when none is known.
 sqlite::Result<std::string> display_name(sqlite::Connection& db, std::string_view account);
-/// The same for many people at once.
+/// The same for many people at once. Each of them has an entry.
 sqlite::Result<std::map<AccountId, std::string>> display_names(sqlite::Connection& db,
                                                                const std::vector<AccountId>& accounts);
 /// How somebody calls themselves.

@@ -10,10 +10,13 @@ sqlite::Result<std::string> display_name(sqlite::Connection& db, std::string_vie
 sqlite::Result<std::map<AccountId, std::string>> display_names(sqlite::Connection& db,
                                                                const std::vector<AccountId>& accounts) {
     std::map<AccountId, std::string> names;
+    for (const auto& account : accounts)
+        names.try_emplace(account);
     using Found = std::tuple<AccountId, std::string, std::optional<std::string>>;
     auto take = [&](Found&& found) {
         const auto& [account, name, alias] = found;
-        names.insert_or_assign(account, velmo::display_name(name, alias));
+        if (auto wanted = names.find(account); wanted != names.end())
+            wanted->second = velmo::display_name(name, alias);
     };
     TRY(db.each<Found>(take,
                        "SELECT wanted.value, "

@@ -83,8 +83,9 @@ TEST_F(ContactViewsTest, AnOwnNameForSomebodyComesFirst) {
         "'Mia'), ('g:2', 'p1', x'00', 'other')");
 
     const std::map<AccountId, std::string> expected{
-        {"c1", "Carl"},  {"c2", "Charly"}, {"c3", "Met before"}, {"c4", ""},
-        {"p1", "Petra"}, {"p2", "Pete"},   {"m", "Mia"},         {"\"nobody", ""},
+        {"c1", "Carl"}, {"c2", "Charly"}, {"c3", "Met before"},
+        {"c4", ""},     {"p1", "Petra"},  {"p2", "Pete"},
+        {"m", "Mia"},   {"\"nobody", ""}, {std::string("c1\0", 3), ""},
     };
     std::vector<AccountId> accounts;
     std::ranges::copy(expected | std::views::keys, std::back_inserter(accounts));
