@@ -124,7 +124,7 @@ std::shared_ptr<RoomPeer> Rooms::welcome(Connection& connection, OpenRoom& room,
 void Rooms::leave(OpenRoom& room, const RoomPeer& peer) {
     room.tell_others(peer, {{"t", "peer-leave"}, {"peer", peer.id()}});
     room.peers.erase(peer.id());
-    if (room.call && !has_host(room))
+    if (peer.is_host() && !has_host(room))
         wait_for_host(room);
     if (!room.call && room.peers.empty())
         m_direct.erase(room.id);

@@ -2,6 +2,8 @@
 #include "core/room.h"
 #include "server/tests/fixture.h"
 
+#include <thread>
+
 namespace velmo::server::test {
 
 namespace {
@@ -159,6 +161,18 @@ TEST_F(Calls, EndWhenTheirHostStaysAway) {
     back.vanish();
     guest.next();
     EXPECT_EQ(guest.next().text("reason"), "host_gone");
+}
+
+TEST_F(Calls, DontWaitLongerForTheirHostWhenGuestsComeAndGo) {
+    server->hooks().set_limit("host_return_ms", 300);
+    auto host = join_call_as("a", &anna.identity);
+    admission(host);
+    host.vanish();
+    for (int i = 0; i < 12; ++i) {
+        join_call_as("b").vanish();
+        std::this_thread::sleep_for(50ms);
+    }
+    EXPECT_EQ(join_call_as("c").next().text("code"), "not_found");
 }
 
 } // namespace velmo::server::test
