@@ -54,7 +54,7 @@ template <class Number> std::optional<Number> number_of(std::string_view text) {
 struct Range {
     std::int64_t first = 0;
     std::int64_t last = 0;
-    std::size_t size() const { return static_cast<std::size_t>(last - first + 1); }
+    std::size_t size() const { return static_cast<std::size_t>(last - first) + 1; }
 };
 
 /// "bytes=A-B", both ends included.

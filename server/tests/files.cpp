@@ -82,8 +82,8 @@ TEST_F(Files, RefuseWhatDoesntFit) {
     wrong_token = blob;
     wrong_token.get = blob.put;
     EXPECT_EQ(get(wrong_token, "bytes=0-9").status, 404U);
-    for (const auto* range :
-         {"", "bytes=9-0", "bytes=100-100", "bytes=-5", "bytes=0-99999999999999999999", "0-9"})
+    for (const auto* range : {"", "bytes=9-0", "bytes=100-100", "bytes=-5", "bytes=0-99999999999999999999",
+                              "bytes=0-9223372036854775807", "0-9"})
         EXPECT_EQ(get(blob, range).status, 416U) << range;
 
     // The largest file that is allowed is larger once it is sealed.
