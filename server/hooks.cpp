@@ -71,7 +71,8 @@ void ServerHooks::freeze() {
         m_changed.wait(still, [this] { return !m_frozen; });
         m_stands_still = false;
     });
-    m_changed.wait(lock, [this] { return m_stands_still; });
+    // Somebody else may let it go on before it has stopped.
+    m_changed.wait(lock, [this] { return m_stands_still || !m_frozen; });
 }
 
 void ServerHooks::thaw() {

@@ -5,6 +5,8 @@
 #include <boost/asio/read_until.hpp>
 #include <boost/asio/write.hpp>
 
+#include <thread>
+
 namespace velmo::server::test {
 
 using Ending = ServerHooks::Ending;
@@ -60,6 +62,19 @@ TEST_F(Hooks, StandStillAndGoOn) {
     server->hooks().thaw();
     EXPECT_EQ(client.next().text("t"), "pong");
     server->hooks().freeze(); // and it still stops
+}
+
+TEST_F(Hooks, GoOnWhenTheyAreToldToWhileTheyStop) {
+    std::jthread other([&](const std::stop_token& end) {
+        while (!end.stop_requested())
+            server->hooks().thaw();
+    });
+    for (int i = 0; i < 1000; ++i)
+        server->hooks().freeze();
+    other.request_stop();
+    other.join();
+    server->hooks().thaw();
+    connect(anna).sync();
 }
 
 TEST_F(Hooks, TakeCommandsOnASecondPort) {
