@@ -3,8 +3,62 @@ import velmo
 
 // Who the chat is with, and what can be done with it as a whole.
 Rectangle {
+    id: header
+
     required property ChatView view
+    readonly property ChatHeading heading: view.heading
 
     implicitHeight: Theme.HeaderHeight
     color: Theme.surface
+
+    Clickable {
+        id: title
+        objectName: "chat-title"
+        anchors.centerIn: parent
+        width: Math.min(implicitWidth, parent.width - 2 * (info.width + 20))
+        horizontalPadding: 12
+        verticalPadding: 4
+        hoverColor: "transparent"
+        text: header.heading.title
+        onClicked: header.view.home.openPage(Home.Info)
+        Accessible.description: header.heading.status
+
+        contentItem: Item {
+            implicitWidth: Math.max(name.implicitWidth, status.implicitWidth)
+            implicitHeight: name.height + (status.visible ? status.height : 0)
+
+            Label {
+                id: name
+                width: parent.width
+                text: header.heading.title
+                font.weight: Font.DemiBold
+                horizontalAlignment: Text.AlignHCenter
+            }
+            Label {
+                id: status
+                objectName: "chat-status"
+                visible: text !== ""
+                y: name.height
+                width: parent.width
+                text: header.heading.status
+                color: Theme.textSecondary
+                font.pixelSize: Theme.Small
+                horizontalAlignment: Text.AlignHCenter
+            }
+        }
+    }
+    IconButton {
+        id: info
+        objectName: "chat-info"
+        anchors.right: parent.right
+        anchors.rightMargin: 12
+        anchors.verticalCenter: parent.verticalCenter
+        text: "Info"
+        symbol: "info"
+        onClicked: title.clicked()
+    }
+    Divider {
+        width: parent.width
+        anchors.bottom: parent.bottom
+    }
 }

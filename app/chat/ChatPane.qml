@@ -14,10 +14,27 @@ FocusScope {
 
     readonly property bool selecting: view.selection.active
 
+    function findNext(older) {
+        view.find.open();
+        view.find.step(older);
+    }
+
     objectName: "chat"
     onSelectingChanged: selecting ? messages.list.forceActiveFocus() : composer.forceActiveFocus()
     Keys.onEscapePressed: event => event.accepted = view.escape()
 
+    ActionHandler {
+        action: ActionHandler.FindInChat
+        onTriggered: pane.view.find.open()
+    }
+    ActionHandler {
+        action: ActionHandler.FindOlder
+        onTriggered: pane.findNext(1)
+    }
+    ActionHandler {
+        action: ActionHandler.FindNewer
+        onTriggered: pane.findNext(-1)
+    }
     ChatHeader {
         id: header
         view: pane.view

@@ -1,4 +1,5 @@
 import QtQuick
+import QtQuick.Layouts
 import velmo
 
 // Where the user writes.
@@ -6,11 +7,90 @@ FocusScope {
     id: bar
 
     required property ChatView view
+    readonly property Composer composer: view.composer
+    readonly property bool editing: composer.task === Composer.Editing
 
-    implicitHeight: 60
+    function send() {
+        // What an input method still holds belongs to the text.
+        Qt.inputMethod.commit();
+        input.takeFocus();
+        composer.send();
+    }
+
+    implicitHeight: column.height + 20
 
     Connections {
         target: bar.view
-        function onComposerWanted() { bar.forceActiveFocus(); }
+        function onComposerWanted() { input.takeFocus(); }
+    }
+    Rectangle {
+        anchors.fill: parent
+        color: Theme.surface
+    }
+    Divider {
+        width: parent.width
+    }
+    Column {
+        id: column
+        y: 8
+        width: parent.width
+        spacing: 6
+
+        Label {
+            objectName: "chat-notice"
+            visible: text !== ""
+            x: 16
+            width: parent.width - 32
+            text: bar.view.notice
+            color: bar.view.noticeIsError ? Theme.red : Theme.textSecondary
+            font.pixelSize: Theme.Small
+            wrap: true
+            Accessible.role: Accessible.AlertMessage
+        }
+        ComposerSubject {
+            visible: bar.composer.task !== Composer.Writing
+            composer: bar.composer
+            x: 14
+            width: parent.width - 28
+        }
+        RowLayout {
+            x: 12
+            width: parent.width - 24
+            spacing: 10
+
+            Rectangle {
+                implicitHeight: Math.max(40, input.implicitHeight)
+                radius: 20
+                color: Theme.fill
+                border.width: bar.editing ? 1 : 0
+                border.color: Qt.alpha(Theme.accent, 0.5)
+                Layout.fillWidth: true
+
+                TextBox {
+                    id: input
+                    name: "composer"
+                    anchors.fill: parent
+                    placeholderText: "Message"
+                    value: bar.composer.text
+                    onEdited: text => bar.composer.text = text
+                    onAccepted: bar.send()
+                    Keys.onUpPressed: event => event.accepted = bar.composer.editNewest()
+                }
+            }
+            IconButton {
+                objectName: "send"
+                text: bar.editing ? "Save" : "Send"
+                symbol: bar.editing ? "check" : "arrow-up"
+                size: 40
+                iconSize: 18
+                iconColor: enabled ? "white" : Theme.textFaint
+                color: enabled ? Theme.accent : Theme.fill
+                hoverColor: Qt.lighter(Theme.accent, 1.08)
+                opacity: 1
+                enabled: !bar.composer.blank
+                onClicked: bar.send()
+                Layout.alignment: Qt.AlignBottom
+            }
+        }
     }
 }

@@ -39,7 +39,9 @@ void ChatView::componentComplete() {
         if (std::exchange(m_today, QDate::currentDate()) != m_today)
             reload_soon();
     });
+    connect(&app(), &AppModel::chatRemoved, &m_composer, &Composer::forget);
     connect(m_list, &MessageList::moved, this, &ChatView::load_more);
+    m_heading.follow();
     open(m_home->chat());
 }
 

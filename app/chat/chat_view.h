@@ -1,5 +1,6 @@
 #pragma once
 #include "app/chat/chat_find.h"
+#include "app/chat/chat_heading.h"
 #include "app/chat/chat_history.h"
 #include "app/chat/composer.h"
 #include "app/chat/message_actions.h"
@@ -25,6 +26,7 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
     /// After which messages disappear, in words; empty when they stay.
     Q_PROPERTY(QString lifetime READ lifetime NOTIFY entryChanged)
+    Q_PROPERTY(ChatHeading* heading READ heading CONSTANT)
     Q_PROPERTY(ChatHistory* messages READ messages CONSTANT)
     Q_PROPERTY(Composer* composer READ composer CONSTANT)
     Q_PROPERTY(ChatFind* find READ find CONSTANT)
@@ -47,6 +49,7 @@ public:
     /// As the chat list has it; null without an open chat.
     const ChatEntry* entry() const;
     QString lifetime() const;
+    ChatHeading* heading() { return &m_heading; }
     ChatHistory* messages() { return &m_messages; }
     Composer* composer() { return &m_composer; }
     ChatFind* find() { return &m_find; }
@@ -100,6 +103,7 @@ private:
     Home* m_home = nullptr;
     MessageList* m_list = nullptr;
     QString m_chat;
+    ChatHeading m_heading{*this};
     ChatHistory m_messages{*this};
     Composer m_composer{*this};
     ChatFind m_find{*this};

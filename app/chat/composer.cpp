@@ -1,15 +1,170 @@
 #include "app/chat/composer.h"
 
 #include "app/chat/chat_view.h"
+#include "app/locale/texts.h"
+#include "app/model/window_thread.h"
+#include "messenger/operations/split_text.h"
+
+#include <algorithm>
+#include <ranges>
 
 namespace velmo {
 
-void Composer::open(const QString& /*chat*/) {}
+void Composer::set_text(const QString& text) {
+    if (text == m_text)
+        return;
+    replace_text(text);
+    tell_typing();
+}
 
-void Composer::reply(const ChatItem& /*message*/) {}
+QString Composer::subject() const {
+    if (m_task == Writing)
+        return {};
+    return m_subject.has_text() ? one_line(*m_subject.message->text) : "Attachment";
+}
 
-void Composer::edit(const ChatItem& /*message*/) {}
+void Composer::open(const QString& chat) {
+    end_edit();
+    if (is_blank())
+        m_drafts.remove(m_chat);
+    else
+        m_drafts[m_chat] = m_text;
+    m_chat = chat;
+    m_told_typing.invalidate();
+    set_task(Writing);
+    replace_text(m_drafts.value(chat));
+}
 
-bool Composer::escape() { return false; }
+void Composer::send() {
+    const QString text = m_text.trimmed();
+    if (text.isEmpty())
+        return;
+    if (text.toUtf8().size() > static_cast<qsizetype>(longest_message))
+        return m_view->show_error("That's more than a message holds.");
+    if (m_task == Editing)
+        save_edit(text);
+    else
+        send_message(text);
+}
+
+/// The composer is empty before the message is on its way: a second Enter must not send it twice.
+void Composer::send_message(const QString& text) {
+    Draft draft{.text = text.toStdString()};
+    const ChatItem answered = std::exchange(m_subject, {});
+    if (answered.message)
+        draft.reply = answered.message->id;
+    set_task(Writing);
+    replace_text({});
+    m_told_typing.invalidate();
+    when_done(m_view->messenger().send_text(m_chat.toStdString(), std::move(draft)), this,
+              [this, chat = m_chat, text, answered](const Result<std::string>& sent) {
+                  if (sent)
+                      return;
+                  m_view->show_error("Couldn't send: " + QString::fromStdString(sent.error().message()) +
+                                     ".");
+                  give_back(chat, text);
+                  if (answered.message && chat == m_chat && m_task == Writing)
+                      set_task(Answering, answered);
+              });
+    m_view->scroll_to_end();
+}
+
+void Composer::save_edit(const QString& text) {
+    const ChatItem message = m_subject;
+    end_edit();
+    if (message.message->text == text.toStdString())
+        return;
+    when_done(m_view->messenger().edit_message(message.message->id, {.text = text.toStdString()}), this,
+              [this, chat = m_chat, message, text](const Result<>& edited) {
+                  if (edited)
+                      return;
+                  m_view->show_error("Couldn't edit that message.");
+                  // As a plain text it would go out as a new message.
+                  if (chat == m_chat && m_task != Editing)
+                      start_edit(message, text);
+                  else
+                      give_back(chat, text);
+              });
+}
+
+/// What couldn't be sent stands in front of what was written since.
+void Composer::give_back(const QString& chat, const QString& text) {
+    const auto before = [&text](const QString& rest) { return rest.isEmpty() ? text : text + "\n" + rest; };
+    if (chat != m_chat)
+        m_drafts[chat] = before(m_drafts.value(chat));
+    else if (m_task == Editing)
+        m_put_aside = before(m_put_aside);
+    else
+        replace_text(before(m_text));
+}
+
+void Composer::reply(const ChatItem& message) {
+    if (!message.can_reply())
+        return;
+    end_edit();
+    set_task(Answering, message);
+    Q_EMIT m_view->composerWanted();
+}
+
+void Composer::edit(const ChatItem& message) {
+    start_edit(message, QString::fromStdString(message.message->text.value_or("")));
+    Q_EMIT m_view->composerWanted();
+}
+
+bool Composer::editNewest() {
+    if (!m_text.isEmpty() || m_task == Editing)
+        return false;
+    const auto newest_first = m_view->messages()->items() | std::views::reverse;
+    const auto newest = std::ranges::find_if(newest_first, &ChatItem::can_edit);
+    if (newest == newest_first.end())
+        return false;
+    edit(ChatItem(*newest));
+    return true;
+}
+
+bool Composer::escape() {
+    if (m_task == Writing)
+        return false;
+    end_edit();
+    set_task(Writing);
+    return true;
+}
+
+/// Going from one edit to another keeps what was written before the first.
+void Composer::start_edit(const ChatItem& message, const QString& text) {
+    if (m_task != Editing)
+        m_put_aside = m_text;
+    set_task(Editing, message);
+    replace_text(text);
+}
+
+void Composer::end_edit() {
+    if (m_task != Editing)
+        return;
+    set_task(Writing);
+    replace_text(std::exchange(m_put_aside, {}));
+}
+
+void Composer::replace_text(const QString& text) {
+    m_text = text;
+    Q_EMIT textChanged();
+}
+
+void Composer::set_task(Task task, const ChatItem& subject) {
+    m_task = task;
+    m_subject = subject;
+    Q_EMIT taskChanged();
+}
+
+/// The notice holds for some seconds with the other person, so one in three seconds is enough.
+void Composer::tell_typing() {
+    constexpr qint64 pause = 3000;
+    if (m_chat.isEmpty() || m_task == Editing || is_blank())
+        return;
+    if (m_told_typing.isValid() && m_told_typing.elapsed() < pause)
+        return;
+    m_told_typing.start();
+    m_view->messenger().send_typing(m_chat.toStdString());
+}
 
 } // namespace velmo

@@ -1,6 +1,8 @@
 #pragma once
 #include "app/chat/chat_item.h"
 
+#include <QElapsedTimer>
+#include <QHash>
 #include <QObject>
 #include <QtQml/qqmlregistration.h>
 
@@ -14,23 +16,66 @@ class Composer : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has one")
+    Q_PROPERTY(QString text READ text WRITE set_text NOTIFY textChanged)
+    /// There is nothing to send: white space alone doesn't count.
+    Q_PROPERTY(bool blank READ is_blank NOTIFY textChanged)
+    Q_PROPERTY(Task task READ task NOTIFY taskChanged)
+    /// The message that is answered or edited, on one line.
+    Q_PROPERTY(QString subject READ subject NOTIFY taskChanged)
 
 public:
+    enum Task { Writing, Answering, Editing };
+    Q_ENUM(Task)
+
     explicit Composer(ChatView& view) : m_view(&view) {}
+
+    const QString& text() const { return m_text; }
+    /// What the user has written. The other person sees that they are typing.
+    void set_text(const QString& text);
+    bool is_blank() const { return m_text.trimmed().isEmpty(); }
+    Task task() const { return m_task; }
+    QString subject() const;
 
     /// Puts the text aside as the draft of the chat that was open, and takes up the draft of this one. Empty:
     /// none is open any more.
     void open(const QString& chat);
+    /// The chat is gone, and its draft with it.
+    void forget(const QString& chat) { m_drafts.remove(chat); }
 
+    /// Sends the text, or saves the edit.
+    Q_INVOKABLE void send();
     /// The next message answers this one.
     Q_INVOKABLE void reply(const velmo::ChatItem& message);
     /// Writes another text for an own message.
     Q_INVOKABLE void edit(const velmo::ChatItem& message);
+    /// Does so for the newest one. False when something is written already, or there is none.
+    Q_INVOKABLE bool editNewest();
     /// Gives up the edit or the answer. False when there is none.
-    bool escape();
+    Q_INVOKABLE bool escape();
+
+Q_SIGNALS:
+    void textChanged();
+    void taskChanged();
 
 private:
+    void send_message(const QString& text);
+    void save_edit(const QString& text);
+    void start_edit(const ChatItem& message, const QString& text);
+    void end_edit();
+    void give_back(const QString& chat, const QString& text);
+
+    void replace_text(const QString& text);
+    void set_task(Task task, const ChatItem& subject = {});
+    void tell_typing();
+
     ChatView* m_view;
+    QString m_chat;
+    QString m_text;
+    Task m_task = Writing;
+    ChatItem m_subject;               ///< while answering or editing
+    QString m_put_aside;              ///< what was written before the edit began
+    QHash<QString, QString> m_drafts; ///< of the other chats
+    QElapsedTimer m_told_typing;
 };
 
 } // namespace velmo

@@ -1,0 +1,29 @@
+#include "app/chat/chat_heading.h"
+
+#include "app/chat/chat_view.h"
+
+namespace velmo {
+
+QString ChatHeading::title() const {
+    const ChatEntry* chat = m_view->entry();
+    return chat ? QString::fromStdString(chat->title) : QString();
+}
+
+QString ChatHeading::status() const {
+    const ChatEntry* chat = m_view->entry();
+    if (!chat)
+        return {};
+    if (!m_view->messenger().typing_in(chat->id).empty())
+        return "typing…";
+    return chat->peer ? m_view->app().presenceLine(QString::fromStdString(*chat->peer)) : QString();
+}
+
+void ChatHeading::follow() {
+    connect(m_view, &ChatView::chatChanged, this, &ChatHeading::changed);
+    for (const auto signal : {&AppModel::chatsChanged, &AppModel::refreshed, &AppModel::minutePassed})
+        connect(&m_view->app(), signal, this, &ChatHeading::changed);
+    for (const auto signal : {&AppModel::typingChanged, &AppModel::presenceChanged})
+        connect(&m_view->app(), signal, this, &ChatHeading::changed);
+}
+
+} // namespace velmo

@@ -1,0 +1,86 @@
+#include "app/chat/chat_find.h"
+
+#include "app/tests/conversation.h"
+#include "app/ui/theme.h"
+
+#include <gmock/gmock.h>
+
+namespace velmo {
+namespace {
+
+struct ChatFindTest : testing::Test, Conversation {
+    /// Also found while no chat is open.
+    ChatView& pane = view();
+
+    QString outcome() { return stage().value("find-outcome", "text").toString(); }
+    bool is_current(const std::string& message) { return pane.find()->current().toStdString() == message; }
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) { hand().press_key(key, modifiers); }
+};
+
+} // namespace
+
+TEST_F(ChatFindTest, StepsThroughTheWholeChat) {
+    const auto oldest = say("The Café at the corner");
+    for (int i = 0; i < 200; ++i)
+        ada().send_text(chat(), {.text = "Number " + std::to_string(i)}).wait().value();
+    const auto middle = say("Another CAFE\u0301");
+    const auto newest = hear("cafeteria");
+    // Only the newest messages are loaded.
+    pane.home().openChat({});
+    pane.home().openChat(QString::fromStdString(chat()));
+    ASSERT_FALSE(pane.messages()->row_of(oldest));
+
+    press(Qt::Key_F, Qt::ControlModifier);
+    hand().type("cafe");
+    EXPECT_TRUE(is_current(newest));
+    stage().wait_until([&] { return outcome() == "1 of 3"; });
+    press(Qt::Key_Return);
+    EXPECT_TRUE(is_current(middle));
+    press(Qt::Key_Return);
+    EXPECT_TRUE(is_current(oldest));
+    row(oldest);
+
+    // What comes in doesn't lead the reader away.
+    ben()->send_text(chat(), {.text = "cafe cafe"}).wait().value();
+    stage().wait_until([&] { return outcome() == "4 of 4"; });
+    EXPECT_TRUE(is_current(oldest));
+    row(oldest);
+
+    press(Qt::Key_G, Qt::ControlModifier);
+    EXPECT_EQ(outcome(), "1 of 4");
+    press(Qt::Key_G, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(outcome(), "4 of 4");
+
+    hand().type(" nowhere");
+    stage().wait_until([&] { return outcome() == "No results"; });
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(stage().shows("find-input"));
+    EXPECT_EQ(stage().focus(), "composer");
+    EXPECT_EQ(pane.find()->query(), "");
+}
+
+TEST_F(ChatFindTest, TheHeaderTellsWhoIsThere) {
+    const auto status = [&] { return stage().value("chat-status", "text").toString(); };
+    stage().wait_until([&] { return pane.heading()->title() == "Ben"; });
+    stage().wait_until([&] { return stage().shows("chat-status") && status() != "typing…"; });
+    ben()->send_typing(chat()).wait().value();
+    stage().wait_until([&] { return status() == "typing…"; });
+    hear("Here I am");
+    stage().wait_until([&] { return status() != "typing…"; });
+
+    press(Qt::Key_F, Qt::ControlModifier);
+    hand().type("am");
+    for (const bool dark : {false, true}) {
+        theme().set_dark(dark);
+        stage().expect_accessible();
+        stage().picture(dark ? "find-dark" : "find-light");
+    }
+    theme().set_dark(false);
+
+    ben()->stop();
+    stage().wait_until([&] { return !stage().shows("chat-status"); });
+    stage().click("chat-title");
+    EXPECT_EQ(pane.home().page(), Home::Info);
+}
+
+} // namespace velmo

@@ -1,0 +1,192 @@
+#include "app/chat/composer.h"
+
+#include "app/tests/conversation.h"
+#include "app/ui/theme.h"
+
+#include <gmock/gmock.h>
+
+namespace velmo {
+namespace {
+
+struct ComposerTest : testing::Test, Conversation {
+    /// Also found while no chat is open.
+    ChatView& pane = view();
+
+    QString written() { return stage().value("composer", "text").toString(); }
+    void write(const QString& text) { hand().type(text); }
+    void enter(Qt::KeyboardModifiers modifiers = {}) { hand().press_key(Qt::Key_Return, modifiers, "\r"); }
+    void escape() { hand().press_key(Qt::Key_Escape); }
+
+    bool ben_has(const std::string& text) {
+        return eventually([&] { return bens_newest() && bens_newest()->text == text; });
+    }
+    std::optional<MessageEntry> bens_newest() {
+        const auto page = views::message_page(ben().messenger(), chat(), 1).value();
+        return page.empty() ? std::nullopt : std::optional(page.front());
+    }
+    /// The account's data can't take it any more.
+    void refuse_to_store(const std::string& change) {
+        ada()
+            .state()
+            .store
+            ->write([&](sqlite::Connection& db) {
+                return db.run("CREATE TRIGGER full BEFORE " + change +
+                              " ON message BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+            })
+            .value();
+    }
+    void wait_for_notice(const QString& beginning) {
+        stage().wait_until([&] { return pane.notice().startsWith(beginning); });
+        EXPECT_TRUE(pane.notice_is_error());
+        EXPECT_TRUE(stage().shows("chat-notice"));
+    }
+};
+
+} // namespace
+
+TEST_F(ComposerTest, SendsWhatIsWritten) {
+    write("  Hello 👩‍🚀");
+    EXPECT_TRUE(eventually([&] { return !ben()->typing_in(chat()).empty(); }));
+    enter(Qt::ShiftModifier);
+    write("שלום");
+    enter();
+    EXPECT_EQ(written(), "");
+    EXPECT_TRUE(ben_has("Hello 👩‍🚀\nשלום"));
+
+    write("By the button");
+    stage().click("send");
+    EXPECT_TRUE(ben_has("By the button"));
+    EXPECT_EQ(stage().focus(), "composer");
+
+    write("   ");
+    enter();
+    EXPECT_EQ(written(), "   ");
+    EXPECT_FALSE(stage().element("send").isEnabled());
+}
+
+TEST_F(ComposerTest, HoldsAsMuchAsAMessage) {
+    pane.composer()->set_text(QString(2001, QChar(0x5E9)));
+    enter();
+    wait_for_notice("That's more than a message holds.");
+    EXPECT_EQ(written().size(), 2001);
+    hand().press_key(Qt::Key_Backspace);
+    enter();
+    EXPECT_EQ(written(), "");
+    EXPECT_TRUE(eventually([&] { return bens_newest() && bens_newest()->text->size() == 4000; }));
+}
+
+TEST_F(ComposerTest, LosesNothingThatCannotBeSent) {
+    const auto question = hear("Well?");
+    refuse_to_store("INSERT");
+    stage().click("msg-" + QString::fromStdString(question), Qt::RightButton);
+    stage().click("menu-reply");
+    write("First");
+    enter();
+    write("Second");
+    wait_for_notice("Couldn't send: ");
+    EXPECT_EQ(written(), "First\nSecond");
+    EXPECT_EQ(pane.composer()->subject(), "Well?");
+
+    // It comes back to its own chat.
+    enter();
+    pane.home().openChat({});
+    stage().wait_until([&] { return !pane.notice().isEmpty(); });
+    EXPECT_EQ(pane.composer()->text(), "");
+    pane.home().openChat(QString::fromStdString(chat()));
+    EXPECT_EQ(written(), "First\nSecond");
+}
+
+TEST_F(ComposerTest, EditsTheNewestMessage) {
+    const auto said = say("Helo");
+    hear("What?");
+    hand().press_key(Qt::Key_Up);
+    EXPECT_TRUE(stage().shows("cancel-edit"));
+    EXPECT_EQ(written(), "Helo");
+    write("!");
+    escape();
+    EXPECT_EQ(written(), "");
+
+    write("A draft");
+    stage().click("msg-" + QString::fromStdString(said), Qt::RightButton);
+    stage().click("menu-edit");
+    write(" there");
+    enter();
+    EXPECT_EQ(written(), "A draft");
+    EXPECT_TRUE(eventually([&] { return bens(said)->text == "Helo there"; }));
+
+    stage().wait_until([&] { return pane.messages()->items().front().text() == "Helo there"; });
+
+    // As a plain text, the edit would go out as a new message.
+    refuse_to_store("UPDATE");
+    stage().click("msg-" + QString::fromStdString(said), Qt::RightButton);
+    stage().click("menu-edit");
+    write("!");
+    enter();
+    wait_for_notice("Couldn't edit that message.");
+    EXPECT_TRUE(stage().shows("cancel-edit"));
+    EXPECT_EQ(written(), "Helo there!");
+    escape();
+    EXPECT_EQ(written(), "A draft");
+}
+
+TEST_F(ComposerTest, AnswersAMessage) {
+    const auto question = hear("Shall we\nmeet?");
+    say("Wait");
+    write("Yes");
+    hand().press_key(Qt::Key_Home);
+    hand().press_key(Qt::Key_Up);
+    EXPECT_EQ(pane.composer()->task(), Composer::Writing);
+    hand().press_key(Qt::Key_End);
+    stage().click("msg-" + QString::fromStdString(question), Qt::RightButton);
+    stage().click("menu-reply");
+    EXPECT_EQ(stage().value("composer-subject", "text"), "Shall we meet?");
+    enter();
+    EXPECT_TRUE(ben_has("Yes"));
+    EXPECT_EQ(bens_newest()->reply->id, question);
+    EXPECT_FALSE(stage().shows("cancel-reply"));
+}
+
+TEST_F(ComposerTest, KeepsADraftForEachChat) {
+    say("Sent");
+    write("Not finished");
+    const auto leave_and_return = [&] {
+        pane.home().openChat({});
+        EXPECT_EQ(pane.composer()->text(), "");
+        pane.home().openChat(QString::fromStdString(chat()));
+    };
+    leave_and_return();
+    EXPECT_EQ(written(), "Not finished");
+    write("!");
+
+    // What belongs to an edit is no draft.
+    stage().click("msg-" + QString::fromStdString(pane.messages()->items().back().message->id),
+                  Qt::RightButton);
+    stage().click("menu-edit");
+    leave_and_return();
+    EXPECT_EQ(written(), "Not finished!");
+    EXPECT_FALSE(stage().shows("cancel-edit"));
+}
+
+TEST_F(ComposerTest, LooksRight) {
+    const auto said = say("Hello <b>Ben</b>, this is the message that is about to be answered");
+    for (const bool dark : {false, true}) {
+        theme().set_dark(dark);
+        const QString suffix = dark ? "-dark" : "-light";
+        stage().picture("composer-empty" + suffix);
+        pane.composer()->reply(ChatItem(pane.messages()->items().back()));
+        pane.composer()->set_text("שלום\n❤️ and a line that is long enough to need more room than there is in "
+                                  "the composer, whatever the width of the window may be\nthree");
+        pane.show_error("Couldn't send: offline.");
+        stage().expect_accessible();
+        stage().picture("composer-reply" + suffix);
+        pane.composer()->edit(ChatItem(pane.messages()->items().back()));
+        stage().picture("composer-edit" + suffix);
+        pane.composer()->escape();
+        pane.composer()->set_text(QString("line\n").repeated(40));
+        stage().picture("composer-long" + suffix);
+        pane.composer()->set_text({});
+    }
+    theme().set_dark(false);
+}
+
+} // namespace velmo
