@@ -278,9 +278,9 @@ TEST_F(DeletionTest, InGroupsAlsoOfWhatHasYetToCome) {
 
 TEST_F(DeletionTest, OfNoMoreThan500) {
     form_group("g:club", {&ben});
-    std::vector<std::string> ids;
-    for (int i = 0; i < 600; ++i)
-        ids.push_back(std::to_string(i));
+    std::vector<std::string> ids(600);
+    for (std::size_t i = 0; i < ids.size(); ++i)
+        ids[i] = std::to_string(i);
     take(ben, deletion("g:club", ids));
     EXPECT_EQ(count("tombstone"), 500);
 }

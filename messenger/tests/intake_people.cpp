@@ -21,6 +21,7 @@ struct IntakePeopleTest : IntakeTest {
             return db.all<Bytes>("SELECT envelope FROM outbox WHERE \"to\" = ?", person.account);
         });
         std::vector<EnvelopeType> types;
+        types.reserve(envelopes.size());
         for (const auto& envelope : envelopes)
             types.push_back(Envelope::from_json(envelope)->type);
         return types;

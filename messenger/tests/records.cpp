@@ -28,9 +28,9 @@ struct RecordsTest : testing::Test {
 TEST_F(RecordsTest, CleansMentions) {
     EXPECT_EQ(mentions::clean({"ben", "", "cleo", "ben", std::string(65, 'x')}),
               (std::vector<AccountId>{"ben", "cleo"}));
-    std::vector<AccountId> crowd;
-    for (int i = 0; i < 60; ++i)
-        crowd.push_back(std::to_string(i));
+    std::vector<AccountId> crowd(60);
+    for (std::size_t i = 0; i < crowd.size(); ++i)
+        crowd[i] = std::to_string(i);
     EXPECT_EQ(mentions::clean(crowd).size(), 50);
     EXPECT_EQ(mentions::to_column({"ben", "cleo"}), "ben cleo");
     EXPECT_EQ(mentions::to_column({}), std::nullopt);
@@ -251,7 +251,9 @@ TEST_F(RecordsTest, RemovesAMessageWithAllThatHangsOnIt) {
             INSERT INTO pollVote(msg, voter, conv, choices, ts, id) VALUES ('message', 'ben', '', '0', 1, '');
         )"));
         ASSERT_TRUE(messages::remove(db, message));
-        auto count = [&](std::string table) { return db.one<int>("SELECT count(*) FROM " + table).value(); };
+        auto count = [&](const std::string& table) {
+            return db.one<int>("SELECT count(*) FROM " + table).value();
+        };
         EXPECT_EQ(count("message"), 0);
         EXPECT_EQ(count("reaction"), 1);
         EXPECT_EQ(count("receipt"), 0);
