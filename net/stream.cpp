@@ -5,6 +5,8 @@
 #include <boost/asio/bind_executor.hpp>
 #include <boost/asio/ssl.hpp>
 
+#include <fcntl.h>
+
 namespace velmo::net {
 namespace {
 
@@ -110,6 +112,14 @@ private:
 };
 
 asio::awaitable<error_code> connect_to(tcp::socket& socket, tcp::endpoint endpoint) {
+    error_code not_opened;
+    socket.open(endpoint.protocol(), not_opened);
+    if (not_opened)
+        co_return not_opened;
+    // A browser that opens a link would inherit the connection, and the server would think us online for as
+    // long as it runs.
+    if (fcntl(socket.native_handle(), F_SETFD, FD_CLOEXEC) != 0)
+        co_return error_code(errno, boost::system::system_category());
     auto [error] = co_await socket.async_connect(endpoint, no_throw);
     co_return error;
 }

@@ -1,6 +1,10 @@
 #include "net/tests/client_test.h"
 
+#include <csignal>
+#include <spawn.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 namespace velmo::net {
 
@@ -29,6 +33,18 @@ TEST_F(NetClientTest, EndsWhileOthersWaitForIt) {
     client.reset();
     EXPECT_EQ(describe(reply.get()), "offline");
     EXPECT_FALSE(event.get().has_value());
+}
+
+TEST_F(NetClientTest, LeavesNoConnectionToProgramsStartedMeanwhile) {
+    auto peer = go_online();
+    pid_t program = 0;
+    std::string name = "sleep", duration = "60";
+    std::array<char*, 3> command = {name.data(), duration.data(), nullptr};
+    ASSERT_EQ(posix_spawnp(&program, name.c_str(), nullptr, nullptr, command.data(), environ), 0);
+    client->stop();
+    EXPECT_TRUE(peer.ended());
+    kill(program, SIGKILL);
+    waitpid(program, nullptr, 0);
 }
 
 /// Several clients are stopped, started and destroyed at whatever they are just doing, by a server that is no
