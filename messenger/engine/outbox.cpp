@@ -16,6 +16,13 @@ constexpr auto round_lasts = std::chrono::seconds(15);
 /// What the server passes on to somebody who is online, whatever it would store for them.
 constexpr std::size_t largest_passed_on = 40'960;
 
+/// Whether the account's data could be read or written. If not, the same envelope is tried again later.
+template <class Outcome> bool worked(const Outcome& outcome) {
+    if (!outcome)
+        log::warn(log_target, "outbox: {}", MessengerError(outcome.error()).message());
+    return outcome.has_value();
+}
+
 /// The next envelope to send. Of what waits for somebody who is held back only messages go, and not even they
 /// while the answer waits that makes the user a contact there: they would be thrown away.
 sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db,
@@ -69,7 +76,7 @@ sqlite::Result<std::optional<std::string>> note_sent(sqlite::Connection& db, con
 /// False when it can't be stored.
 bool sent(MessengerState& state, const OutboxEntry& entry) {
     auto conversation = state.store->write([&](sqlite::Connection& db) { return note_sent(db, entry); });
-    if (!conversation)
+    if (!worked(conversation))
         return false;
     if (*conversation)
         state.emit(events::MessagesChanged{**conversation});
@@ -99,7 +106,7 @@ bool refused(MessengerState& state, const OutboxEntry& entry, const std::string&
     log::info(log_target, "outbox: dropped one to {} ({})", entry.to, reason);
     auto conversation =
         state.store->write([&](sqlite::Connection& db) { return note_refused(db, entry, reason); });
-    if (!conversation)
+    if (!worked(conversation))
         return false;
     if (*conversation) {
         state.emit(events::MessagesChanged{**conversation});
@@ -124,12 +131,12 @@ awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
         co_return false;
     const auto held_back = state->presence.held_back();
     auto next = state->store->read([&](sqlite::Connection& db) { return next_entry(db, held_back); });
-    if (!next || !*next)
+    if (!worked(next) || !*next)
         co_return false;
     const auto& entry = **next;
 
     auto sealed = seal(*state, entry);
-    if (!sealed)
+    if (!worked(sealed))
         co_return false;
     if (!*sealed)
         co_return refused(*state, entry, "no_key");

@@ -22,7 +22,7 @@ public:
     explicit Dice(std::uint64_t seed) : m_engine(seed) {}
     /// From 0 to below that number.
     int below(int end) { return std::uniform_int_distribution(0, end - 1)(m_engine); }
-    template <class List> const auto& one_of(const List& list) {
+    template <class List> auto one_of(const List& list) {
         return list[below(static_cast<int>(std::size(list)))];
     }
 
@@ -42,29 +42,32 @@ std::string writing_time() {
 
 constexpr std::array emojis{"👍", "🎉", "😮"};
 
-/// One thing that people do in a chat. It may fail: the message can be gone already.
+/// It may fail: the message can be gone already.
+void attempt(auto operation) { std::ignore = std::move(operation).wait(); }
+
+/// One thing that people do in a chat.
 void act(Messenger& messenger, const std::string& chat, Dice& dice) {
     const auto page = views::message_page(messenger, chat, 20).value();
-    const auto* message = page.empty() ? nullptr : &dice.one_of(page);
+    const auto message = page.empty() ? std::nullopt : std::optional(dice.one_of(page));
     const auto what = dice.below(12);
     if (!message || what < 4) {
-        messenger.send_text(chat, {.text = writing_time()}).wait();
+        attempt(messenger.send_text(chat, {.text = writing_time()}));
     } else if (what == 4) {
         const auto rest = std::string(3000, '.') + "\n"; // two of these don't fit into one message
-        messenger.send_text(chat, {.text = writing_time() + rest + writing_time() + rest}).wait();
+        attempt(messenger.send_text(chat, {.text = writing_time() + rest + writing_time() + rest}));
     } else if (what == 5) {
-        messenger.send_text(chat, {.text = writing_time(), .reply = message->id}).wait();
+        attempt(messenger.send_text(chat, {.text = writing_time(), .reply = message->id}));
     } else if (what == 6 && message->mine) {
         const auto written = message->text->substr(0, message->text->find(' '));
-        messenger.edit_message(message->id, {.text = written + " edited " + writing_time()}).wait();
+        attempt(messenger.edit_message(message->id, {.text = written + " edited " + writing_time()}));
     } else if (what == 7 && message->mine) {
-        messenger.delete_for_everyone({message->id}).wait();
+        attempt(messenger.delete_for_everyone({message->id}));
     } else if (what == 8 && message->status == MessageStatus::Failed) {
-        messenger.retry_message(message->id).wait();
+        attempt(messenger.retry_message(message->id));
     } else if (what == 9) {
-        messenger.mark_read(chat).wait();
+        attempt(messenger.mark_read(chat));
     } else {
-        messenger.react(message->id, dice.one_of(emojis), dice.below(3) > 0).wait();
+        attempt(messenger.react(message->id, dice.one_of(emojis), dice.below(3) > 0));
     }
 }
 
@@ -86,7 +89,7 @@ TEST(StormPlayer, DISABLED_WritesForEver) {
 /// Somebody whose velmo runs in another process.
 class Player {
 public:
-    Player(const User& user, std::string server, std::string chat)
+    Player(const User& user, const std::string& server, const std::string& chat)
         : m_environment{"VELMO_STORM_KEY=" + b64url(user.key().view()),
                         "VELMO_STORM_FOLDER=" + user.folder().string(), "VELMO_STORM_SERVER=" + server,
                         "VELMO_STORM_CHAT=" + chat} {}
@@ -98,6 +101,7 @@ public:
         auto environment = m_environment;
         environment.push_back("VELMO_STORM_SEED=" + std::to_string(seed));
         std::vector<char*> variables;
+        variables.reserve(environment.size() + 1);
         for (auto& variable : environment)
             variables.push_back(variable.data());
         variables.push_back(nullptr);
@@ -129,7 +133,7 @@ private:
 struct StormTest : ChatTest {
     void trouble(Dice& dice, std::array<Player*, 2> players) {
         auto& hooks = server->hooks();
-        const auto& victim = dice.one_of(std::array{ada_account, ben_account});
+        const auto victim = dice.one_of(std::array{ada_account, ben_account});
         switch (dice.below(9)) {
         case 0:
             return hooks.refuse("send", 1 + dice.below(5),
@@ -169,7 +173,7 @@ struct StormTest : ChatTest {
     }
     static void retry_all(const User& user) {
         for (const auto& message : user.find<std::string>("SELECT id FROM message WHERE status = 'failed'"))
-            user->retry_message(message).wait();
+            attempt(user->retry_message(message));
     }
     bool is_calm() const {
         return waiting_of(ada).empty() && waiting_of(ben).empty() && server->hooks().stored().empty();
