@@ -37,7 +37,7 @@ std::string Account::add_chat(const Chat& chat) {
     const auto now = QDateTime::currentMSecsSinceEpoch();
     auto row = ConversationRow::make("chat-" + number, chat.kind, "person-" + number, now);
     // The first one is the latest.
-    row.last_ts = now - m_people * 1000 - std::int64_t{chat.days_ago} * 86'400'000;
+    row.last_ts = now - std::int64_t{m_people} * 1000 - std::int64_t{chat.days_ago} * 86'400'000;
     row.preview = chat.preview;
     row.unread = chat.unread;
     row.muted = chat.muted;

@@ -45,9 +45,8 @@ struct View {
 };
 
 std::vector<Row> rows_of(const std::vector<int>& ids) {
-    std::vector<Row> rows;
-    for (const int id : ids)
-        rows.push_back({id});
+    std::vector<Row> rows(ids.size());
+    std::ranges::transform(ids, rows.begin(), [](int id) { return Row{id}; });
     return rows;
 }
 

@@ -1,0 +1,56 @@
+#include "app/home/chat_rows.h"
+
+#include "app/tests/account.h"
+
+#include <gmock/gmock.h>
+
+namespace velmo {
+
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<std::string> rows(Account& account) {
+    std::vector<std::string> texts;
+    for (const ChatRow& row : account.home().chat_rows()->rows())
+        texts.push_back((row.heading + '|' + row.title + '|' + row.line + '|' + QString::number(row.unread))
+                            .toStdString());
+    return texts;
+}
+
+} // namespace
+
+TEST(ChatRows, BeginWithTheRequests) {
+    const struct {
+        int requests;
+        int pending;
+        const char* row;
+    } cases[] = {
+        {0, 1, "|Requests|1 sent, waiting for them to accept|0"},
+        {0, 3, "|Requests|3 sent, waiting for people to accept|0"},
+        {4, 1, "|Requests|Someone, Ann, Ann|4"},
+    };
+    for (const auto& [requests, pending, row] : cases) {
+        Account account;
+        for (int i = 0; i < requests; ++i)
+            account.add_person(i > 0 ? "Ann" : "", "request");
+        for (int i = 0; i < pending; ++i)
+            account.add_person("Bob", "pending");
+        account.open();
+        EXPECT_THAT(rows(account), ElementsAre(row));
+    }
+}
+
+TEST(ChatRows, KeepSecretChatsApart) {
+    Account account;
+    account.add_chat({.name = "Eve", .preview = "psst", .kind = "secret"});
+    account.open();
+    EXPECT_THAT(rows(account), ElementsAre("Secret chats|Eve|psst|0"));
+    account.close();
+    account.add_chat({.name = "Bob"});
+    account.add_chat({.name = "Ann"});
+    account.open();
+    EXPECT_THAT(rows(account), ElementsAre("Chats|Bob||0", "|Ann||0", "Secret chats|Eve|psst|0"));
+}
+
+} // namespace velmo
