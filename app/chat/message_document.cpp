@@ -1,5 +1,6 @@
 #include "app/chat/message_document.h"
 
+#include "app/chat/text_format.h"
 #include "app/ui/theme.h"
 
 #include <QAbstractTextDocumentLayout>
@@ -12,15 +13,7 @@
 namespace velmo {
 namespace {
 
-/// Lines with emoji are no higher than the others, and each paragraph runs in its own direction.
-QTextBlockFormat format_of(const QString& paragraph) {
-    const bool rightwards = !paragraph.isRightToLeft();
-    QTextBlockFormat format;
-    format.setLineHeight(17, QTextBlockFormat::FixedHeight);
-    format.setLayoutDirection(rightwards ? Qt::LeftToRight : Qt::RightToLeft);
-    format.setAlignment(Qt::AlignAbsolute | (rightwards ? Qt::AlignLeft : Qt::AlignRight));
-    return format;
-}
+constexpr int line_height = 17;
 
 QTextCharFormat link_format(const QString& link) {
     QTextCharFormat format;
@@ -35,13 +28,6 @@ QTextCharFormat match_format() {
     QTextCharFormat format;
     format.setForeground(Qt::black);
     format.setBackground(QColor::fromHslF(0.14F, 1, 0.5F, 0.55F));
-    return format;
-}
-
-/// Qt overlooks the mark that makes an emoji, and takes the sign from the font for letters.
-QTextCharFormat emoji_format() {
-    QTextCharFormat format;
-    format.setFontFamilies({"Noto Color Emoji"});
     return format;
 }
 
@@ -73,7 +59,7 @@ void MessageDocument::write() {
     cursor.select(QTextCursor::Document);
     cursor.insertText(text, {});
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next())
-        QTextCursor(block).setBlockFormat(format_of(block.text()));
+        QTextCursor(block).setBlockFormat(paragraph_format(block.text(), line_height));
     for (const TextPart& emoji : find_marked_emoji(text))
         set_format(emoji, emoji_format());
     for (const TextPart& link : m_links)

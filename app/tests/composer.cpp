@@ -3,6 +3,10 @@
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
+
 #include <gmock/gmock.h>
 
 namespace velmo {
@@ -64,7 +68,26 @@ TEST_F(ComposerTest, SendsWhatIsWritten) {
     EXPECT_FALSE(stage().element("send").isEnabled());
 }
 
+TEST_F(ComposerTest, TakesInNothingButText) {
+    auto* copied = new QMimeData;
+    copied->setHtml("<b>bold</b><img src='http://127.0.0.1:9/spy.png'>");
+    copied->setText("bold");
+    QGuiApplication::clipboard()->setMimeData(copied);
+    write("Hello ");
+    hand().press_key(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(written(), "Hello bold");
+    hand().press_key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(written(), "Hello ");
+    hand().press_key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(written(), "");
+    hand().press_key(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(written(), "Hello ");
+}
+
 TEST_F(ComposerTest, HoldsAsMuchAsAMessage) {
+    QGuiApplication::clipboard()->setText(QString("שלום\n").repeated(20000));
+    hand().press_key(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(written().size(), 100'000);
     pane.composer()->set_text(QString(2001, QChar(0x5E9)));
     enter();
     wait_for_notice("That's more than a message holds.");

@@ -13,9 +13,10 @@ Flickable {
     property string value
     property string placeholderText
     property int textSize: 15
+    property int lineHeight: 20
     property real tallest: 200
     property real horizontalPadding: 12
-    property real verticalPadding: 11
+    property real verticalPadding: 10
 
     signal edited(string text)
     signal accepted()
@@ -74,6 +75,10 @@ Flickable {
         Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)
         Keys.onBacktabPressed: nextItemInFocusChain(false).forceActiveFocus(Qt.BacktabFocusReason)
 
+        WritingStyle {
+            text: area.textDocument
+            lineHeight: box.lineHeight
+        }
         HoverHandler { cursorShape: Qt.IBeamCursor }
         Label {
             visible: area.length === 0 && area.preeditText === ""
@@ -82,6 +87,8 @@ Flickable {
             text: box.placeholderText
             color: Theme.textSecondary
             font.pixelSize: box.textSize
+            height: box.lineHeight
+            verticalAlignment: Text.AlignBottom
             Accessible.ignored: true
         }
     }

@@ -1,0 +1,58 @@
+#include "app/chat/writing_style.h"
+
+#include "app/chat/text_format.h"
+#include "app/chat/text_parts.h"
+
+#include <QTextBlock>
+#include <QTextCursor>
+#include <QTextDocument>
+
+#include <utility>
+#include <vector>
+
+namespace velmo {
+
+WritingStyle::WritingStyle() : QSyntaxHighlighter(static_cast<QObject*>(nullptr)) {
+    connect(this, &WritingStyle::changed, this, &WritingStyle::follow);
+}
+
+void WritingStyle::follow() {
+    if (!m_text || m_line_height == 0)
+        return;
+    setDocument(m_text->textDocument());
+    connect(document(), &QTextDocument::contentsChanged, this, &WritingStyle::set_paragraphs,
+            Qt::UniqueConnection);
+    set_paragraphs();
+}
+
+void WritingStyle::highlightBlock(const QString& paragraph) {
+    for (const TextPart& emoji : find_marked_emoji(paragraph))
+        setFormat(static_cast<int>(emoji.start), static_cast<int>(emoji.length), emoji_format());
+}
+
+/// The formats belong to the change that made them necessary: all is undone together. In a text that has just
+/// been put in, there is nothing to undo.
+void WritingStyle::set_paragraphs() {
+    std::vector<std::pair<QTextBlock, QTextBlockFormat>> changes;
+    for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
+        QTextBlockFormat format = block.blockFormat();
+        format.merge(paragraph_format(block.text(), m_line_height));
+        if (format != block.blockFormat())
+            changes.emplace_back(block, format);
+    }
+    if (changes.empty())
+        return;
+
+    const bool is_new = !document()->isUndoAvailable() && !document()->isRedoAvailable();
+    if (is_new)
+        document()->setUndoRedoEnabled(false);
+    QTextCursor step(document());
+    step.joinPreviousEditBlock();
+    for (const auto& [block, format] : changes)
+        QTextCursor(block).setBlockFormat(format);
+    step.endEditBlock();
+    if (is_new)
+        document()->setUndoRedoEnabled(true);
+}
+
+} // namespace velmo
