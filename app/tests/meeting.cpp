@@ -47,6 +47,10 @@ TEST_F(Meeting, ShowsInTheListOfChatsAndInNotifications) {
     stage.wait_until([&] { return !stage.shows("requests-row") && !ada.app().chats().empty(); });
     stage.wait_until([&] { return ada.app().chats().front().online; });
 
+    const auto ada_is_known = [&] {
+        return ben->direct_chat(ada.app().messenger().account()).wait().has_value();
+    };
+    ASSERT_TRUE(eventually(ada_is_known));
     const auto bens_chat = ben->direct_chat(ada.app().messenger().account()).wait().value();
     ben->send_typing(bens_chat);
     stage.wait_until([&] { return line() == "typing…"; });

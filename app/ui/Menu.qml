@@ -15,6 +15,14 @@ T.Menu {
     padding: 5
     margins: 6
     overlap: 1
+    // The arrow keys pass over what isn't shown.
+    onOpened: {
+        for (let row = 0; row < count; ++row) {
+            const item = itemAt(row);
+            if (item instanceof T.MenuItem && !item.activeFocus)
+                item.activeFocusOnTab = item.visible;
+        }
+    }
     delegate: MenuItem {
         objectName: subMenu?.objectName ?? ""
     }

@@ -17,8 +17,6 @@ T.MenuItem {
     implicitHeight: !visible ? 0 : caption !== "" ? 40 : 28
     horizontalPadding: 9
     opacity: enabled ? 1 : 0.4
-    // The arrow keys pass over what isn't shown.
-    activeFocusOnTab: visible
 
     contentItem: Row {
         spacing: 9
