@@ -66,6 +66,12 @@ TEST_F(ComposerTest, SendsWhatIsWritten) {
     enter();
     EXPECT_EQ(written(), "   ");
     EXPECT_FALSE(stage().element("send").isEnabled());
+
+    hand().press_key(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_EQ(stage().focus(), "messages");
+    hand().press_key(Qt::Key_Tab, {}, "\t");
+    EXPECT_EQ(stage().focus(), "composer");
+    EXPECT_EQ(written(), "   ");
 }
 
 TEST_F(ComposerTest, TakesInNothingButText) {
