@@ -107,6 +107,7 @@ Page {
         }
     }
     Hint {
+        id: status
         objectName: "add-status"
         x: 10
         width: parent.width - 20
@@ -125,5 +126,6 @@ Page {
         id: adding
         app: page.home.app
         text: page.home.pageText
+        onAnswered: Qt.callLater(page.show, status)
     }
 }

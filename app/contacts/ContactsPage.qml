@@ -36,6 +36,7 @@ ListPage {
                 PersonLines {
                     item: row.item
                     edit: alias
+                    onEdited: menuButton.forceActiveFocus(Qt.TabFocusReason)
                     Layout.fillWidth: true
                     Layout.alignment: Qt.AlignTop
                 }

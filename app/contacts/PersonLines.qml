@@ -11,7 +11,15 @@ ColumnLayout {
     property int nameWeight: Font.Normal
     // In a narrow window the lines wrap, or end in "…".
     property bool wrap: false
+    readonly property bool editing: edit.account === item.account
 
+    // The user has written a name, or given it up. The keyboard needs a new place.
+    signal edited()
+
+    onEditingChanged: {
+        if (edit.account === "")
+            edited();
+    }
     spacing: 0
 
     Label {
@@ -31,7 +39,7 @@ ColumnLayout {
         }
     }
     Loader {
-        active: lines.edit.account === lines.item.account
+        active: lines.editing
         visible: active
         sourceComponent: AliasEditor { edit: lines.edit }
         Layout.fillWidth: true

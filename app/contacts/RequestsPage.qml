@@ -38,6 +38,7 @@ ListPage {
                     PersonLines {
                         item: row.item
                         edit: alias
+                        onEdited: nameButton.forceActiveFocus(Qt.TabFocusReason)
                         nameWeight: Font.DemiBold
                         wrap: true
                         spacing: 2
@@ -68,6 +69,7 @@ ListPage {
                         spacing: 8
 
                         Button {
+                            id: nameButton
                             objectName: "name-" + row.item.account
                             text: row.item.named ? "Rename…" : "Name…"
                             small: true

@@ -41,7 +41,7 @@ bool ContactAdding::is_link() const { return parse_contact_link(m_text.trimmed()
 
 void ContactAdding::copyOwnLink() {
     QGuiApplication::clipboard()->setText(own_link());
-    say("Link copied");
+    answer("Link copied");
 }
 
 void ContactAdding::add() {
@@ -53,13 +53,14 @@ void ContactAdding::add() {
                       m_text.clear();
                       Q_EMIT textChanged();
                   }
-                  say(outcome_of(added));
+                  answer(outcome_of(added));
               });
 }
 
-void ContactAdding::say(const QString& status) {
+void ContactAdding::answer(const QString& status) {
     m_status = status;
     Q_EMIT statusChanged();
+    Q_EMIT answered();
 }
 
 } // namespace velmo

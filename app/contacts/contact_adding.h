@@ -31,9 +31,11 @@ Q_SIGNALS:
     void ownLinkChanged();
     void textChanged();
     void statusChanged();
+    /// The status says what came of the user's last click here.
+    void answered();
 
 private:
-    void say(const QString& status);
+    void answer(const QString& status);
 
     AppModel* m_app = nullptr;
     QString m_own_link;

@@ -8,12 +8,15 @@ Loader {
 
     required property Home home
 
+    function show() {
+        setSource("");
+        if (home.page !== Home.NoPage)
+            setSource(home.pageFile, { home: home });
+    }
+
+    Component.onCompleted: show()
     Connections {
         target: loader.home
-        function onPageChanged() {
-            loader.setSource("");
-            if (loader.home.page !== Home.NoPage)
-                loader.setSource(loader.home.pageFile, { home: loader.home });
-        }
+        function onPageChanged() { loader.show(); }
     }
 }

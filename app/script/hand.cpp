@@ -4,6 +4,7 @@
 
 #include <QCoreApplication>
 #include <QDropEvent>
+#include <QFocusEvent>
 #include <QKeyEvent>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -102,7 +103,16 @@ void Hand::drop(QPointF place, const QList<QUrl>& files) {
             QCoreApplication::sendEvent(m_window, event);
 }
 
+/// The keys may really go to another window: a script works beside its user.
+void Hand::take_keyboard() {
+    if (!m_window || m_window->activeFocusItem())
+        return;
+    QFocusEvent taken(QEvent::FocusIn, Qt::ActiveWindowFocusReason);
+    QCoreApplication::sendEvent(m_window, &taken);
+}
+
 void Hand::press_key(Qt::Key key, Qt::KeyboardModifiers modifiers, const QString& text) {
+    take_keyboard();
     QKeyEvent down(QEvent::KeyPress, key, modifiers, text);
     send(m_window, down);
     QKeyEvent up(QEvent::KeyRelease, key, modifiers, text);

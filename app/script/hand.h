@@ -31,6 +31,7 @@ public:
     void type(const QString& text);
 
 private:
+    void take_keyboard();
     void send_mouse(QEvent::Type type, Qt::MouseButton button);
     void send_wheel(QPointF place, QPoint pixels, QPoint angle);
 

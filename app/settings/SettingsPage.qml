@@ -78,6 +78,7 @@ Page {
         }
     }
     Hint {
+        id: notice
         objectName: "settings-notice"
         x: 10
         width: parent.width - 20
@@ -90,5 +91,6 @@ Page {
     readonly property OwnAccount account: OwnAccount {
         id: account
         app: page.app
+        onNoticeChanged: Qt.callLater(page.show, notice)
     }
 }

@@ -1,11 +1,36 @@
-#include "app/tests/account.h"
-#include "app/tests/stage.h"
+#include "app/tests/meeting.h"
 #include "app/ui/theme.h"
 
-#include <gtest/gtest.h>
+#include <QClipboard>
+#include <QGuiApplication>
 
 namespace velmo {
 namespace {
+
+struct ContactPages : Meeting {
+    /// Ben and Ada are contacts, and both have said so.
+    void introduce() {
+        const auto wait_until = [](const std::function<bool()>& condition) {
+            return eventually([&] {
+                QCoreApplication::processEvents();
+                return condition();
+            });
+        };
+        ben_asks();
+        ASSERT_TRUE(wait_until([&] { return !ada.app().requests().empty(); }));
+        ada.app().messenger().accept_request(ben.account());
+        ASSERT_TRUE(wait_until([&] { return !ada.app().chats().empty(); }));
+    }
+    std::optional<Person> ben_here() { return views::person(ada.app().messenger(), ben.account()); }
+    /// From now on, nothing that changes this table succeeds.
+    void refuse(const std::string& change) {
+        ada.write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+            const auto made = db.run("CREATE TRIGGER refuse BEFORE " + change +
+                                     " BEGIN SELECT RAISE(ABORT, 'refused'); END");
+            return made ? sqlite::Result<void>() : std::unexpected(made.error());
+        });
+    }
+};
 
 Stage show(Account& account) {
     return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
@@ -15,8 +40,9 @@ Stage show(Account& account) {
 void add_people(Account& account) {
     account.add_chat({.name = "Bob Marsh", .preview = "See you at eight"});
     account.add_chat({.name = "שרה כהן", .preview = "שלום"});
-    account.add_chat({.name = "Ünal 👩‍🚀 with a name that is far too long for any row that a window may "
-                              "have, however wide"});
+    account.add_chat({.name =
+                          "Ünal 👩‍🚀 with a name that is far too long for any row that a window may "
+                          "have, however wide"});
     account.add_person("<b>Eve</b> <img src=x>", "blocked");
     account.add_person("Zoë", "request");
     account.add_person("", "request");
@@ -29,7 +55,7 @@ void add_people(Account& account) {
 
 } // namespace
 
-TEST(ContactPages, LookFinishedAtEverySize) {
+TEST(ContactPagesPicture, LookFinishedAtEverySize) {
     Account account;
     add_people(account);
     account.open();
@@ -50,6 +76,153 @@ TEST(ContactPages, LookFinishedAtEverySize) {
         }
     }
     theme().set_dark(false);
+}
+
+TEST_F(ContactPages, AcceptingARequestOpensTheChat) {
+    ben_asks();
+    Stage stage = show();
+    stage.wait_until([&] { return stage.shows("requests-row"); });
+    stage.click("requests-row");
+    const auto accept = "accept-" + QString::fromStdString(ben.account());
+    stage.wait_until([&] { return stage.shows(accept); });
+    stage.click(accept);
+    stage.wait_until([&] { return ada.home().page() == Home::NoPage && !ada.home().chat().isEmpty(); });
+    EXPECT_EQ(ada.app().chat(ada.home().chat().toStdString())->peer, ben.account());
+    EXPECT_TRUE(ada.app().requests().empty());
+}
+
+TEST_F(ContactPages, ACodeAddsWhoeverScansItAndMakesWayForTheNext) {
+    ada.home().openPage(Home::AddContact);
+    Stage stage = show();
+    const auto code = [&] { return stage.value("qr-code", "text").toString(); };
+    stage.wait_until([&] { return !code().isEmpty(); });
+    const QString first = code();
+    EXPECT_FALSE(stage.shows("qr-note"));
+
+    ASSERT_TRUE(ben->add_contact(first.toStdString()).wait());
+    stage.wait_until([&] { return stage.shows("qr-note") && code() != first; });
+    EXPECT_EQ(stage.value("qr-note", "text"), "Ben used the last code. This is a new one.");
+    EXPECT_EQ(stage.value("add-status", "text"), "Added Ben");
+    EXPECT_EQ(ben_here()->state, ContactState::Active);
+    stage.picture("code-used");
+}
+
+TEST_F(ContactPages, ALinkAsksItsOwner) {
+    ada.home().openPage(Home::AddContact);
+    Stage stage = show();
+    const auto add = [&](const std::string& link, const char* outcome) {
+        stage.click("their-link");
+        stage.hand().press_key(Qt::Key_A, Qt::ControlModifier);
+        stage.hand().type(QString::fromStdString(link));
+        stage.hand().press_key(Qt::Key_Return);
+        stage.wait_until(
+            [&] { return stage.shows("add-status") && stage.value("add-status", "text") == outcome; });
+    };
+    add("https://example.com", "That isn't a contact link");
+    EXPECT_FALSE(stage.element("add-contact").isEnabled());
+
+    stage.click("copy-link");
+    EXPECT_EQ(stage.value("add-status", "text"), "Link copied");
+    EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(), link_of_ada());
+    add(link_of_ada(), "That's your own link");
+    EXPECT_NE(stage.value("their-link", "text"), "");
+
+    add("  " + link_of(ben.messenger()) + " ", "Request sent. It's in Requests until they accept.");
+    EXPECT_EQ(stage.value("their-link", "text"), "");
+    EXPECT_EQ(ben_here()->state, ContactState::Pending);
+}
+
+TEST_F(ContactPages, AContactIsRenamedBlockedAndDeletedByKeyboardAlone) {
+    introduce();
+    ada.home().openPage(Home::Contacts);
+    Stage stage = show();
+    const auto press = [&](std::initializer_list<Qt::Key> keys) {
+        for (const auto key : keys) {
+            stage.hand().press_key(key);
+            stage.picture();
+        }
+    };
+    const auto menu = "contact-menu-" + QString::fromStdString(ben.account());
+    for (int presses = 0; presses < 20 && stage.focus() != menu; ++presses)
+        press({Qt::Key_Tab});
+    ASSERT_EQ(stage.focus(), menu);
+
+    press({Qt::Key_Return, Qt::Key_Down, Qt::Key_Return});
+    ASSERT_EQ(stage.focus(), "rename-input");
+    stage.picture("rename");
+    stage.hand().type(" Benny ");
+    press({Qt::Key_Return});
+    stage.wait_until([&] { return ben_here()->display_name == "Benny"; });
+    EXPECT_EQ(stage.focus(), menu);
+
+    press({Qt::Key_Return, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
+    stage.wait_until([&] { return ben_here()->state == ContactState::Blocked; });
+
+    press({Qt::Key_Return, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
+    ASSERT_TRUE(stage.shows("dialog-confirm"));
+    press({Qt::Key_Return});
+    stage.wait_until([&] { return !ben_here(); });
+}
+
+TEST_F(ContactPages, ThePageAboutAPersonChangesWhatTheUserSeesOfThem) {
+    introduce();
+    ada.home().openChat(QString::fromStdString(ada.app().chats().front().id));
+    ada.home().openPage(Home::Info);
+    Stage stage = show();
+    stage.click("show-safety");
+    EXPECT_EQ(stage.value("safety-number", "text").toString().toStdString(),
+              views::safety_number(ben.messenger(), ada.app().messenger().account()));
+    stage.picture("safety-number");
+    stage.click("mute");
+    stage.wait_until([&] { return stage.value("mute", "on").toBool(); });
+
+    // The field holds the user's own name for them, and is saved only when that changes.
+    EXPECT_EQ(stage.value("alias", "text"), "");
+    stage.click("info-done");
+    EXPECT_EQ(ada.home().page(), Home::NoPage);
+    EXPECT_FALSE(ben_here()->alias);
+
+    ada.home().openPage(Home::Info);
+    stage.click("alias");
+    stage.hand().type("Benny");
+    stage.click("info-done");
+    stage.wait_until([&] { return ben_here()->alias == "Benny"; });
+}
+
+TEST_F(ContactPages, ThePageAboutAPersonClosesOnlyWhenSomethingWasDone) {
+    introduce();
+    ada.home().openChat(QString::fromStdString(ada.app().chats().front().id));
+    ada.home().openPage(Home::Info);
+    Stage stage = show();
+    refuse("UPDATE ON contact");
+    stage.click("block");
+    stage.wait_until([&] { return ada.home().notice() == "Couldn't block them."; });
+    EXPECT_EQ(ada.home().page(), Home::Info);
+    EXPECT_EQ(ben_here()->state, ContactState::Active);
+
+    ada.write([](sqlite::Connection& db) -> sqlite::Result<void> {
+        std::ignore = db.run("DROP TRIGGER refuse");
+        return {};
+    });
+    stage.click("block");
+    stage.wait_until([&] { return ada.home().page() == Home::NoPage; });
+    EXPECT_EQ(ben_here()->state, ContactState::Blocked);
+}
+
+TEST_F(ContactPages, TheSettingsSaveTheNameAndRenewTheLink) {
+    ada.home().openPage(Home::Settings);
+    Stage stage = show();
+    const auto old_link = link_of_ada();
+    stage.click("rotate-link");
+    stage.wait_until([&] { return stage.shows("settings-notice"); });
+    EXPECT_NE(link_of_ada(), old_link);
+
+    stage.click("own-name");
+    stage.hand().press_key(Qt::Key_A, Qt::ControlModifier);
+    stage.hand().type("Ada Lovelace ");
+    stage.click("manage-contacts");
+    EXPECT_EQ(ada.home().page(), Home::Contacts);
+    stage.wait_until([&] { return ada.app().my_name() == "Ada Lovelace"; });
 }
 
 } // namespace velmo

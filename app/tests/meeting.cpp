@@ -1,32 +1,18 @@
-#include "app/tests/account.h"
-#include "app/tests/stage.h"
-#include "messenger/contacts.h"
-#include "messenger/tests/user.h"
-#include "server/server.h"
-
-#include <gtest/gtest.h>
+#include "app/tests/meeting.h"
 
 namespace velmo {
 namespace {
 
-/// Ada in front of her window and Ben elsewhere, with a real server between them.
-struct Meeting : testing::Test {
-    TemporaryFolder folder;
-    std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
-    Account ada{"Ada", server->url()};
-    User ben{server->url()};
+struct MeetingInSidebar : Meeting {
     std::vector<std::string> alerts;
 
     void SetUp() override {
-        ada.open();
+        Meeting::SetUp();
         QObject::connect(&ada.shell(), &Shell::notified,
                          [this](const QString&, const QString& title, const QString& body) {
                              alerts.push_back((title + " | " + body).toStdString());
                          });
-        ASSERT_TRUE(ben->set_name("Ben").wait());
-        ben->start();
-        const auto link = views::own_contact_link(ada.app().messenger());
-        ASSERT_TRUE(ben->add_contact(*link).wait());
+        ben_asks();
     }
     /// What stands under the name in the first row of the list of chats.
     QString line() {
@@ -37,8 +23,8 @@ struct Meeting : testing::Test {
 
 } // namespace
 
-TEST_F(Meeting, ShowsInTheListOfChatsAndInNotifications) {
-    Stage stage = Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&ada.shell())}});
+TEST_F(MeetingInSidebar, ShowsInTheListOfChatsAndInNotifications) {
+    Stage stage = show();
     stage.wait_until([&] { return stage.shows("requests-row"); });
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_EQ(alerts[0], "Ben | Wants to add you as a contact");

@@ -10,6 +10,9 @@ Rectangle {
     property alias buttons: header.buttons
     default property alias sections: column.data
 
+    // Scrolls to an item in the sections.
+    function show(item) { area.show(item); }
+
     color: Theme.page
 
     PageHeader {
@@ -17,6 +20,7 @@ Rectangle {
         width: parent.width
     }
     ScrollArea {
+        id: area
         objectName: page.objectName + "-scroll"
         anchors.fill: parent
         anchors.topMargin: header.height

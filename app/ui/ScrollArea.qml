@@ -20,15 +20,19 @@ Flickable {
         return item !== null;
     }
 
-    onFocusedChanged: {
-        if (!focused || !isInside(focused))
-            return;
-        const top = focused.mapToItem(contentItem, 0, 0).y;
+    // Scrolls as little as needed for an item in the content to be seen.
+    function show(item) {
+        const top = item.mapToItem(contentItem, 0, 0).y;
         const room = 12;
         if (top - room < contentY)
             wheel.scrollTo(top - room);
-        else if (top + focused.height + room > contentY + height)
-            wheel.scrollTo(top + focused.height + room - height);
+        else if (top + item.height + room > contentY + height)
+            wheel.scrollTo(top + item.height + room - height);
+    }
+
+    onFocusedChanged: {
+        if (focused && isInside(focused))
+            show(focused);
     }
 
     WheelScroll {

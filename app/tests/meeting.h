@@ -1,0 +1,34 @@
+#pragma once
+#include "app/tests/account.h"
+#include "app/tests/stage.h"
+#include "messenger/contacts.h"
+#include "messenger/tests/user.h"
+#include "server/server.h"
+
+#include <gtest/gtest.h>
+
+namespace velmo {
+
+/// Ada in front of her window and Ben elsewhere, with a real server between them.
+struct Meeting : testing::Test {
+    TemporaryFolder folder;
+    std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
+    Account ada{"Ada", server->url()};
+    User ben{server->url()};
+
+    void SetUp() override {
+        ada.open();
+        ASSERT_TRUE(ben->set_name("Ben").wait());
+        ben->start();
+    }
+    Stage show() { return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&ada.shell())}}); }
+
+    /// By which others find somebody.
+    static std::string link_of(const Messenger& messenger) {
+        return views::own_contact_link(messenger).value();
+    }
+    std::string link_of_ada() { return link_of(ada.app().messenger()); }
+    void ben_asks() { ASSERT_TRUE(ben->add_contact(link_of_ada()).wait()); }
+};
+
+} // namespace velmo
