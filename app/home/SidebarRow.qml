@@ -109,6 +109,8 @@ FocusScope {
                 }
                 RowLayout {
                     spacing: 6
+                    // As high with a badge as without.
+                    Layout.minimumHeight: 20
 
                     Label {
                         text: entry.item.line

@@ -1,5 +1,7 @@
 #include "app/script/script.h"
 
+#include "core/json.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -27,6 +29,12 @@ std::string with_new_lines(std::string text) {
     return text;
 }
 
+void print_notification(const QString& place, const QString& title, const QString& body) {
+    print_line(json::write(json::Object{{"notify", json::Object{{"conv", place.toStdString()},
+                                                                {"title", title.toStdString()},
+                                                                {"body", body.toStdString()}}}}));
+}
+
 std::chrono::milliseconds time_of(std::string_view argument) {
     constexpr std::uint64_t longest = std::numeric_limits<int>::max();
     return std::chrono::milliseconds(std::min(read_count(argument).value_or(500), longest));
@@ -35,7 +43,9 @@ std::chrono::milliseconds time_of(std::string_view argument) {
 } // namespace
 
 Script::Script(QQuickWindow& window, Shell& shell, std::vector<std::string> steps)
-    : m_actor(window, shell), m_steps(std::move(steps)), m_run(run()) {}
+    : m_actor(window, shell), m_steps(std::move(steps)), m_run(run()) {
+    QObject::connect(&shell, &Shell::notified, &m_actor, &print_notification);
+}
 
 Routine<> Script::run() {
     co_await m_actor.pause(400ms);
