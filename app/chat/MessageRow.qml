@@ -21,10 +21,6 @@ Rectangle {
     readonly property real contentTop: day.height + (item.startsGroup ? 8 : 2)
     readonly property real contentLeft: selecting ? 48 : 16
 
-    function linkAt(place) {
-        return text.linkAt(place.x - content.x - text.x, place.y - content.y - text.y);
-    }
-
     objectName: "msg-" + item.id
     implicitHeight: item.isNote ? day.height + 26 : contentTop + Math.max(content.height, item.startsGroup ? 35 : 0) + 3
     color: marked ? Qt.alpha(Theme.orange, 0.18) : hovered && !item.isNote ? Theme.fillFaint : "transparent"
@@ -84,10 +80,11 @@ Rectangle {
             }
         }
         MessageText {
-            id: text
             width: Math.min(implicitWidth, parent.width)
             content: message.item.text
             query: message.view.find.query
+            linkFocus: message.buttonFocus
+            onLinkOpened: address => message.view.actions.openLink(address)
         }
         Loader {
             visible: active

@@ -2,36 +2,61 @@ import QtQuick
 import velmo
 
 // What somebody wrote, with its links.
-TextEdit {
+Item {
     id: view
 
     required property string content
     property string query
+    // How the keyboard gets to the links.
+    property int linkFocus: Qt.TabFocus
 
-    enabled: false
-    readOnly: true
-    textFormat: TextEdit.PlainText
-    wrapMode: TextEdit.Wrap
-    font.pixelSize: Theme.Body
-    color: Theme.text
-    Accessible.ignored: true
+    signal linkOpened(string address)
 
-    MessageDocument {
-        id: writer
-        document: view.textDocument
-        text: view.content
-        query: view.query
+    implicitWidth: text.implicitWidth
+    implicitHeight: text.height
+
+    TextEdit {
+        id: text
+        width: parent.width
+        enabled: false
+        readOnly: true
+        textFormat: TextEdit.PlainText
+        wrapMode: TextEdit.Wrap
+        font.pixelSize: Theme.Body
+        color: Theme.text
+        Accessible.ignored: true
+
+        MessageDocument {
+            id: writer
+            document: text.textDocument
+            text: view.content
+            query: view.query
+        }
     }
     Repeater {
-        model: writer.underlines
-        delegate: Rectangle {
-            required property rect modelData
+        model: writer.links
+        delegate: Clickable {
+            required property var modelData
+            required property int index
 
-            x: modelData.x
-            y: modelData.y
-            width: modelData.width
-            height: 1
-            color: Theme.accent
+            objectName: "link-" + index
+            x: modelData.place.x
+            y: modelData.place.y
+            width: modelData.place.width
+            height: modelData.place.height
+            text: modelData.address
+            radius: 2
+            hoverColor: "transparent"
+            focusPolicy: view.linkFocus
+            Accessible.role: Accessible.Link
+            onClicked: view.linkOpened(text)
+
+            Rectangle {
+                y: parent.height - 3
+                width: parent.width
+                height: 1
+                color: Theme.accent
+            }
         }
     }
 }

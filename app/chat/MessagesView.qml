@@ -30,20 +30,6 @@ Item {
                 menu.openAt(row, place);
         }
 
-        // One handler of each kind for all rows.
-        HoverHandler {
-            readonly property Item row: rows.hovered
-
-            cursorShape: row?.linkAt(row.mapFromItem(rows, point.position)) ? Qt.PointingHandCursor : Qt.ArrowCursor
-        }
-        TapHandler {
-            onTapped: eventPoint => {
-                const row = rows.itemAt(eventPoint.position.y);
-                const link = row?.linkAt(row.mapFromItem(rows, eventPoint.position));
-                if (link && link === row.linkAt(row.mapFromItem(rows, eventPoint.pressPosition)))
-                    messages.view.actions.openLink(link);
-            }
-        }
         TapHandler {
             acceptedButtons: Qt.RightButton
             onTapped: eventPoint => {

@@ -9,16 +9,15 @@
 #include <QTextDocument>
 
 #include <algorithm>
+#include <utility>
 
 namespace velmo {
 namespace {
 
 constexpr int line_height = 17;
 
-QTextCharFormat link_format(const QString& link) {
+QTextCharFormat link_format() {
     QTextCharFormat format;
-    format.setAnchor(true);
-    format.setAnchorHref(link);
     format.setForeground(theme().accent());
     return format;
 }
@@ -47,7 +46,7 @@ void MessageDocument::write() {
     QTextDocument& document = *m_document->textDocument();
     document.setUndoRedoEnabled(false);
     connect(document.documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
-            &MessageDocument::underline_links, Qt::UniqueConnection);
+            &MessageDocument::place_links, Qt::UniqueConnection);
 
     QTextCursor cursor(&document);
     const auto set_format = [&](TextPart part, const QTextCharFormat& format) {
@@ -63,23 +62,29 @@ void MessageDocument::write() {
     for (const TextPart& emoji : find_marked_emoji(text))
         set_format(emoji, emoji_format());
     for (const TextPart& link : m_links)
-        set_format(link, link_format(text.sliced(link.start, link.length)));
+        set_format(link, link_format());
     for (const TextPart& match : find_matches(text, m_query))
         set_format(match, match_format());
     cursor.endEditBlock();
-    underline_links();
+    place_links();
 }
 
-void MessageDocument::underline_links() {
-    if (m_links.empty() && m_underlines.isEmpty())
-        return;
-    m_underlines.clear();
-    std::ranges::for_each(m_links, [this](const TextPart& link) { underline(link); });
-    Q_EMIT underlinesChanged();
+QVariantList MessageDocument::links() const {
+    QVariantList links;
+    for (const ShownLink& link : m_shown_links)
+        links.append(QVariant::fromValue(link));
+    return links;
+}
+
+void MessageDocument::place_links() {
+    auto before = std::exchange(m_shown_links, {});
+    std::ranges::for_each(m_links, [this](const TextPart& link) { place_link(link); });
+    if (m_shown_links != before)
+        Q_EMIT linksChanged();
 }
 
 /// A link may go on in the next line.
-void MessageDocument::underline(const TextPart& link) {
+void MessageDocument::place_link(const TextPart& link) {
     const QTextBlock block = m_document->textDocument()->findBlock(static_cast<int>(link.start));
     const QTextLayout& layout = *block.layout();
     const int start = static_cast<int>(link.start) - block.position();
@@ -92,8 +97,9 @@ void MessageDocument::underline(const TextPart& link) {
             continue;
         const qreal begin = line.cursorToX(from);
         const qreal finish = line.cursorToX(to - 1, QTextLine::Trailing);
-        const QPointF place(std::min(begin, finish), line.y() + line.height() - 3);
-        m_underlines.append({layout.position() + place, QSizeF(std::abs(finish - begin), 1)});
+        const QRectF place(std::min(begin, finish), line.y(), std::abs(finish - begin), line_height);
+        m_shown_links.push_back({.address = block.text().sliced(start, end - start),
+                                 .place = place.translated(layout.position())});
     }
 }
 

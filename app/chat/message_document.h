@@ -4,9 +4,22 @@
 #include <QObject>
 #include <QQuickTextDocument>
 #include <QRectF>
+#include <QVariant>
 #include <QtQml/qqmlregistration.h>
 
 namespace velmo {
+
+/// A link, or the piece of it that stands in one line.
+struct ShownLink {
+    Q_GADGET
+    Q_PROPERTY(QString address MEMBER address)
+    Q_PROPERTY(QRectF place MEMBER place)
+
+public:
+    QString address;
+    QRectF place;
+    bool operator==(const ShownLink&) const = default;
+};
 
 /// Writes a message into a TextEdit that only shows it: plain text, in which links and what a search found
 /// stand out.
@@ -17,26 +30,29 @@ class MessageDocument : public QObject {
     Q_PROPERTY(QString text MEMBER m_text NOTIFY changed REQUIRED)
     /// Marked wherever it stands in the text.
     Q_PROPERTY(QString query MEMBER m_query NOTIFY changed)
-    /// The lines under the links. Qt's own go astray in long texts.
-    Q_PROPERTY(QList<QRectF> underlines MEMBER m_underlines NOTIFY underlinesChanged)
+    /// A ShownLink for each line of each link, to be underlined and clicked there. Qt's own underlines go
+    /// astray in long texts.
+    Q_PROPERTY(QVariantList links READ links NOTIFY linksChanged)
 
 public:
     MessageDocument();
 
+    QVariantList links() const;
+
 Q_SIGNALS:
     void changed();
-    void underlinesChanged();
+    void linksChanged();
 
 private:
     void write();
-    void underline_links();
-    void underline(const TextPart& link);
+    void place_links();
+    void place_link(const TextPart& link);
 
     QQuickTextDocument* m_document = nullptr;
     QString m_text;
     QString m_query;
     std::vector<TextPart> m_links;
-    QList<QRectF> m_underlines;
+    std::vector<ShownLink> m_shown_links;
 };
 
 } // namespace velmo

@@ -70,6 +70,21 @@ TEST_F(ChatTest, WorksByKeyboardAlone) {
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "First");
 }
 
+TEST_F(ChatTest, OpensAnInvitationInTheWindow) {
+    hear("Here I am: https://velmo.example/c#abc.");
+    Home& home = view().home();
+    stage().click("link-0");
+    EXPECT_EQ(home.page(), Home::AddContact);
+    EXPECT_EQ(home.page_text(), "https://velmo.example/c#abc");
+
+    home.closePage();
+    list().forceActiveFocus(Qt::TabFocusReason);
+    hand().press_key(Qt::Key_Tab);
+    EXPECT_EQ(stage().focus(), "link-0");
+    hand().press_key(Qt::Key_Return);
+    EXPECT_EQ(home.page(), Home::AddContact);
+}
+
 TEST_F(ChatTest, DeletesWhatIsPickedOut) {
     const auto heard = hear("Keep this");
     const auto one = say("One");
