@@ -3,7 +3,7 @@
 #include "app/chat/chat_view.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
-#include "messenger/operations/split_text.h"
+#include "messenger/limits.h"
 
 #include <algorithm>
 #include <ranges>
