@@ -27,7 +27,7 @@ ListPage {
             inCard: true
             text: row.item.name
             focus: true
-            focusPolicy: row.ListView.isCurrentItem ? Qt.TabFocus : Qt.NoFocus
+            focusPolicy: row.tabFocus
             onClicked: picker.picked(row.item.account)
 
             contentItem: RowLayout {

@@ -48,7 +48,7 @@ ListPage {
                     size: 24
                     iconSize: 14
                     focus: true
-                    focusPolicy: row.ListView.isCurrentItem ? Qt.TabFocus : Qt.NoFocus
+                    focusPolicy: row.tabFocus
                     onClicked: {
                         row.ListView.view.currentIndex = row.index;
                         menu.open(row.item, menuButton);

@@ -19,8 +19,6 @@ ListPage {
     delegate: CardRow {
         id: row
 
-        readonly property int tabFocus: ListView.isCurrentItem ? Qt.TabFocus : Qt.NoFocus
-
         SectionRow {
             width: parent.width
             contentItem: RowLayout {

@@ -38,8 +38,8 @@ public:
     void open();
     void close();
     Shell& shell() { return *m_shell; }
-    Home& home() { return *m_shell->home(); }
-    AppModel& app() { return *home().app(); }
+    Home& home() const { return *m_shell->home(); }
+    AppModel& app() const { return *home().app(); }
     velmo::Settings& settings() { return *m_settings; }
 
     /// Keeps keys as they are: what protects them on a desktop is tested with the desktop.

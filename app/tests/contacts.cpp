@@ -171,7 +171,7 @@ TEST_F(ContactPages, ThePageAboutAPersonChangesWhatTheUserSeesOfThem) {
     Stage stage = show();
     stage.click("show-safety");
     EXPECT_EQ(stage.value("safety-number", "text").toString().toStdString(),
-              views::safety_number(ben.messenger(), ada.app().messenger().account()));
+              views::safety_number(ben.messenger(), ada_account()));
     stage.picture("safety-number");
     stage.click("mute");
     stage.wait_until([&] { return stage.value("mute", "on").toBool(); });

@@ -31,13 +31,13 @@ TEST_F(MeetingInSidebar, ShowsInTheListOfChatsAndInNotifications) {
 
     ada.app().messenger().accept_request(ben.account());
     stage.wait_until([&] { return !stage.shows("requests-row") && !ada.app().chats().empty(); });
-    stage.wait_until([&] { return ada.app().chats().front().online; });
+    stage.wait_until([&] { return ada.app().chats().front().online && ben_is_accepted(); });
 
     const auto ada_is_known = [&] {
-        return ben->direct_chat(ada.app().messenger().account()).wait().has_value();
+        return ben->direct_chat(ada_account()).wait().has_value();
     };
     ASSERT_TRUE(eventually(ada_is_known));
-    const auto bens_chat = ben->direct_chat(ada.app().messenger().account()).wait().value();
+    const auto bens_chat = ben->direct_chat(ada_account()).wait().value();
     ben->send_typing(bens_chat);
     stage.wait_until([&] { return line() == "typing…"; });
     ASSERT_TRUE(ben->send_text(bens_chat, {.text = "See you\nat eight"}).wait());

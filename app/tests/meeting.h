@@ -29,6 +29,12 @@ struct Meeting : testing::Test {
     }
     std::string link_of_ada() { return link_of(ada.app().messenger()); }
     void ben_asks() { ASSERT_TRUE(ben->add_contact(link_of_ada()).wait()); }
+    /// Once he has heard of it.
+    bool ben_is_accepted() const {
+        const auto person = views::person(ben.messenger(), ada_account());
+        return person && person->state == ContactState::Active;
+    }
+    AccountId ada_account() const { return ada.app().messenger().account(); }
 };
 
 } // namespace velmo

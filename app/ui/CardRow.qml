@@ -9,6 +9,8 @@ FocusScope {
     required property var item
     required property int index
     default property alias content: holder.data
+    // The `focusPolicy` of the buttons in it. One that goes while it has the keyboard keeps it to the end.
+    readonly property int tabFocus: ListView.isCurrentItem || activeFocus ? Qt.TabFocus : Qt.NoFocus
 
     width: ListView.view.width
     implicitHeight: note.y + (note.visible ? note.height : 0) + (item.endsCard ? Theme.SectionGap : 0)
