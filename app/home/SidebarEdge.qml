@@ -10,8 +10,11 @@ Rectangle {
     // Of the window, which limits the sidebar's.
     required property real room
 
+    // Where the sidebar ends now: in a small window, before the width that it would have.
+    readonly property real end: x + width / 2
+
     function move(distance) {
-        home.resizeSidebar(home.sidebarWidth + distance, room);
+        home.resizeSidebar(end + distance, room);
         home.keepSidebarWidth();
     }
 
@@ -33,7 +36,7 @@ Rectangle {
         cursorShape: Qt.SplitHCursor
         onPressed: mouse => {
             grabbedAt = mapToItem(null, mouse.x, 0).x;
-            startWidth = edge.home.sidebarWidth;
+            startWidth = edge.end;
         }
         onPositionChanged: mouse => {
             edge.home.resizeSidebar(startWidth + mapToItem(null, mouse.x, 0).x - grabbedAt, edge.room);

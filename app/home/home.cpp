@@ -27,6 +27,10 @@ Home::Home(AppModel& app, velmo::Settings& settings, bool scripted)
         if (chat == m_chat)
             set_chat({});
     });
+    connect(&app, &AppModel::refreshed, this, [this] {
+        if (!m_app->chat(m_chat.toStdString()))
+            set_chat({});
+    });
     m_notice_time.setSingleShot(true);
     m_notice_time.setInterval(std::chrono::seconds(3));
     connect(&m_notice_time, &QTimer::timeout, this, [this] {
@@ -55,8 +59,10 @@ void Home::set_watched(bool watched) {
 }
 
 void Home::openPage(Page page, const QString& text) {
-    if (!m_onboarding)
-        set_page(page, text);
+    if (m_onboarding)
+        return;
+    close_switcher();
+    set_page(page, text);
 }
 
 void Home::togglePage(Page page) {
@@ -72,6 +78,7 @@ void Home::closePage() {
 }
 
 void Home::openChat(const QString& chat, const QString& message) {
+    close_switcher();
     set_chat(chat);
     closePage();
     Q_EMIT chatOpened();
@@ -99,6 +106,8 @@ void Home::toggleSwitcher() {
 }
 
 void Home::close_switcher() {
+    if (!m_switcher)
+        return;
     std::exchange(m_switcher, nullptr)->deleteLater();
     Q_EMIT switcherChanged();
 }

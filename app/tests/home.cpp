@@ -175,6 +175,9 @@ TEST(Home, TheSidebarIsAsWideAsTheUserWantsIt) {
     stage.window().resize(720, 460);
     stage.picture();
     EXPECT_EQ(edge().x(), 300);
+    stage.hand().drag(edge(), {260, 300});
+    stage.picture();
+    EXPECT_EQ(edge().x(), 260);
 }
 
 TEST(Home, MenusChangeTheStatusAndTheChat) {
