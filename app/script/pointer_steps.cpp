@@ -1,3 +1,4 @@
+#include "app/chat/chat_view.h"
 #include "app/script/keystroke.h"
 #include "app/script/step.h"
 
@@ -50,6 +51,29 @@ Routine<StepResult> drop(Actor& actor, std::string argument) {
     co_return {};
 }
 
+/// On the newest message of the user, for "mine", or of somebody else.
+std::optional<QPointF> place_of_newest(const Actor& actor, std::string_view side) {
+    const QQuickItem* pane = find_element(actor.window(), "chat");
+    const auto* chat = pane ? pane->property("view").value<ChatView*>() : nullptr;
+    return chat ? chat->place_of_newest(side == "mine") : std::nullopt;
+}
+
+Routine<StepResult> hover(Actor& actor, std::string side) {
+    const auto place = place_of_newest(actor, side);
+    if (!place)
+        co_return std::unexpected("no such message");
+    actor.hand().move_to(*place);
+    co_return {};
+}
+
+Routine<StepResult> open_message_menu(Actor& actor, std::string side) {
+    const auto place = place_of_newest(actor, side);
+    if (!place)
+        co_return std::unexpected("no such message");
+    actor.hand().click(*place, Qt::RightButton);
+    co_return {};
+}
+
 Routine<StepResult> open_chat_menu(Actor& actor, std::string chat) {
     co_await actor.clear_the_way();
     const auto row = "conv-" + QString::fromStdString(chat);
@@ -73,6 +97,8 @@ std::span<const Step> pointer_steps() {
         {"key", press_key},
         {"click", click},
         {"drop", drop},
+        {"hover", hover},
+        {"menu", open_message_menu},
         {"menu-row", open_chat_menu},
         {"new-menu", [](Actor& actor, std::string) { return click_button(actor, "new"); }},
         {"status-menu", [](Actor& actor, std::string) { return click_button(actor, "my-status"); }},

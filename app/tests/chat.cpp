@@ -1,3 +1,4 @@
+#include "app/script/script.h"
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
 
@@ -57,17 +58,43 @@ TEST_F(ChatTest, ReactsByToolbarChipAndMenu) {
 }
 
 TEST_F(ChatTest, WorksByKeyboardAlone) {
-    const auto first = hear("First");
-    const auto second = hear("Second");
+    hear("First");
+    hear("Second");
+    const auto press = [&](std::initializer_list<Qt::Key> keys) {
+        for (const Qt::Key key : keys)
+            hand().press_key(key);
+    };
+    const auto open_menu = [&] {
+        press({Qt::Key_Return});
+        stage().wait_until([&] { return stage().shows("menu-copy"); });
+    };
     list().forceActiveFocus(Qt::TabFocusReason);
-    hand().press_key(Qt::Key_Up);
-    hand().press_key(Qt::Key_Return);
-    stage().wait_until([&] { return stage().shows("menu-copy"); });
-    // The reactions come first, and then: reply, copy.
-    for (int i = 0; i < 3; ++i)
-        hand().press_key(Qt::Key_Down);
-    hand().press_key(Qt::Key_Return);
+    press({Qt::Key_Up});
+    open_menu();
+    // The reactions come first, and then: reply, copy, select.
+    press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "First");
+
+    open_menu();
+    press({Qt::Key_Down, Qt::Key_Right, Qt::Key_Return});
+    stage().wait_until([&] { return view().messages()->items()[0].reactions().size() == 1; });
+    EXPECT_EQ(view().messages()->items()[0].message->reactions[0].emoji, "❤️");
+
+    open_menu();
+    press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
+    press({Qt::Key_Down, Qt::Key_Space});
+    EXPECT_EQ(view().selection()->messages().size(), 2);
+    press({Qt::Key_Escape});
+    EXPECT_FALSE(view().selection()->is_active());
+    EXPECT_EQ(stage().focus(), "composer");
+}
+
+TEST_F(ChatTest, AScriptPointsAtTheNewestMessage) {
+    say("Mine");
+    hear("Yours");
+    Script script(stage().window(), shell(), {"menu:mine"});
+    script.start();
+    stage().wait_until([&] { return stage().shows("menu-delete-for-everyone"); });
 }
 
 TEST_F(ChatTest, OpensAnInvitationInTheWindow) {

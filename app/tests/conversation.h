@@ -17,6 +17,7 @@ public:
     Hand& hand() { return m_stage.hand(); }
     ChatView& view();
     MessageList& list() { return static_cast<MessageList&>(m_stage.element("messages")); }
+    Shell& shell() { return m_ada.shell(); }
     Messenger& ada() { return m_ada.app().messenger(); }
     User& ben() { return m_ben; }
     Server& server() { return *m_server; }
