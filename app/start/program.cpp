@@ -59,6 +59,7 @@ void Program::open_account() {
         m_settings);
     connect(m_shell.get(), &Shell::homeChanged, this, [this] {
         show_main_window();
+        log_first_picture();
         run_script();
     });
     connect(m_shell.get(), &Shell::failed, this, [this](const std::optional<StoreError>& error) {
@@ -85,6 +86,14 @@ void Program::show_main_window() {
     if (m_options.background && !m_options.scripted())
         m_window->setWindowStates(m_window->windowStates() | Qt::WindowMinimized);
     m_window->setVisible(true);
+}
+
+/// How long a start takes is seen from outside by this line: './dev bench window' waits for it.
+void Program::log_first_picture() {
+    if (m_place)
+        connect(
+            m_window.get(), &QQuickWindow::frameSwapped, this,
+            [] { log::info(component, "the window shows the account"); }, Qt::SingleShotConnection);
 }
 
 void Program::run_script() {

@@ -30,6 +30,7 @@ private:
     void follow_appearance();
     void open_account();
     void show_main_window();
+    void log_first_picture();
     void run_script();
     void open_trouble_window(const Trouble& trouble);
     /// Makes the window of NAME.qml the program's, without showing it. False when it can't be made.

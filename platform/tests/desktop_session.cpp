@@ -52,6 +52,15 @@ void wait_until(auto&& condition) {
     }
 }
 
+std::vector<std::string> shell_command(const std::string& text) { return {"sh", "-c", text}; }
+
+/// Of a file that another program is about to write.
+std::string first_line_of(const std::filesystem::path& file) {
+    std::string line;
+    wait_until([&] { return static_cast<bool>(std::getline(std::ifstream(file), line)); });
+    return line;
+}
+
 } // namespace
 
 ChildProcess::ChildProcess(const std::vector<std::string>& command, const std::string& input) {
@@ -86,6 +95,18 @@ ChildProcess::~ChildProcess() {
     ::waitpid(m_id, nullptr, 0);
 }
 
+TestScreen::TestScreen() {
+    const auto number = m_folder.path() / "number", ready = m_folder.path() / "ready";
+    m_screen.emplace(
+        shell_command("exec Xvfb -screen 0 1280x1024x24 -nolisten tcp -displayfd 3 3>" + number.native()),
+        "");
+    const auto display = ':' + first_line_of(number);
+    ::setenv("DISPLAY", display.c_str(), 1);
+    m_manager.emplace(shell_command("exec openbox --startup 'sh -c \"echo 1 >" + ready.native() + "\"'"), "");
+    first_line_of(ready);
+    ::setenv("QT_QPA_PLATFORM", "xcb", 1);
+}
+
 void use_private_session_bus() {
     static const TemporaryFolder folder;
     static const auto bus = [] {
@@ -98,8 +119,7 @@ void use_private_session_bus() {
                 "sh", "-c", "exec dbus-daemon --nofork --config-file=\"$0\" --print-address=3 3>\"$1\"",
                 folder.path() / "bus.conf", address_file},
             "");
-        std::string address;
-        wait_until([&] { return static_cast<bool>(std::getline(std::ifstream(address_file), address)); });
+        const auto address = first_line_of(address_file);
         ::setenv("DBUS_SESSION_BUS_ADDRESS", address.c_str(), 1);
         return daemon;
     }();

@@ -20,6 +20,19 @@ private:
     pid_t m_id;
 };
 
+/// A screen of this program's own, drawn by the processor, with a window manager on it: only there do windows
+/// become active, minimised or maximised. Later windows of this program, and of those that it starts, open
+/// there.
+class TestScreen {
+public:
+    TestScreen();
+
+private:
+    TemporaryFolder m_folder;
+    std::optional<ChildProcess> m_screen;
+    std::optional<ChildProcess> m_manager;
+};
+
 /// A session bus that only this test program knows, with nothing on it. The first call starts it.
 void use_private_session_bus();
 

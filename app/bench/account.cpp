@@ -1,0 +1,50 @@
+#include "app/bench/account.h"
+
+#include "app/settings/prefs.h"
+#include "core/ids.h"
+#include "messenger/engine/account.h"
+#include "messenger/samples/account.h"
+#include "store/vault.h"
+
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+namespace velmo::bench {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::path home() { return fs::read_symlink("/proc/self/exe").parent_path() / "bench"; }
+
+} // namespace
+
+fs::path account_folder() { return home() / "account"; }
+
+void use_folder_of_its_own() {
+    for (const char* variable :
+         {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME"})
+        ::setenv(variable, home().c_str(), 1);
+    // The key is then kept in that folder, not in a keyring.
+    ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+}
+
+void make_account() {
+    const auto folder = account_folder();
+    if (fs::exists(folder / "desktop.json")) // written last
+        return;
+    fmt::print("Making an account with 100,000 messages; this happens once.\n");
+    std::fflush(stdout);
+    fs::remove_all(home());
+    fs::create_directories(folder);
+    const auto keys = desktop_key_wrapper();
+    const auto store = Vault(folder, *keys).open_account().value();
+    samples::fill_account(*store).value();
+    const auto own = open_identity(*store).value();
+    prefs::save({.last_chat = direct_conversation_id(own.account(), samples::contact(0).account())}, folder)
+        .value();
+}
+
+} // namespace velmo::bench

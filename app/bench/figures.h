@@ -1,0 +1,17 @@
+#pragma once
+#include <string_view>
+#include <vector>
+
+namespace velmo::bench {
+
+/// Prints a figure, and beside it what it should be, if anything.
+void print(std::string_view what, double value, std::string_view unit, std::string_view goal = {});
+
+/// How busy the machine is: that slows everything down.
+void print_load();
+
+/// The value that this share of them doesn't exceed.
+double percentile(std::vector<double> values, double share);
+inline double median(std::vector<double> values) { return percentile(std::move(values), 0.5); }
+
+} // namespace velmo::bench
