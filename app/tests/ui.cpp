@@ -74,6 +74,14 @@ TEST(Ui, ATooltipShowsMarkupAsItIsWritten) {
     stage.wait_until([&] { return !stage.shows("tooltip-text"); });
 }
 
+TEST(Ui, ATooltipMakesWayForWhatAClickOpens) {
+    Stage stage(R"(IconButton { objectName: "new"; symbol: "x"; text: "New" })");
+    stage.hand().move_to(middle_of(stage.element("new")));
+    stage.wait_until([&] { return stage.shows("tooltip-text"); });
+    stage.click("new");
+    stage.wait_until([&] { return !stage.shows("tooltip-text"); });
+}
+
 TEST(Ui, APageScrollsByWheelAndFollowsTheKeyboard) {
     Stage stage(R"(
         Page {

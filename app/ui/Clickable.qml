@@ -16,6 +16,8 @@ T.AbstractButton {
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
     // The Tab key reaches it, and a click leaves the caret where somebody writes.
     focusPolicy: Qt.TabFocus
+    // It would lie over what the click opens.
+    onPressed: Tips.hide(background)
     Keys.onReturnPressed: clicked()
     Keys.onEnterPressed: clicked()
 
