@@ -71,4 +71,14 @@ TEST_F(AlertsTest, LeadToTheirChat) {
     EXPECT_THAT(followed, ElementsAre("token", "token"));
 }
 
+TEST_F(AlertsTest, StandInTheWindowWhereTheDesktopShowsNoneUnlessTheirChatDoes) {
+    account.home().openChat("chat-1");
+    receive("in the open chat", "chat-1");
+    Q_EMIT desktop.not_shown("chat-1|in the open chat");
+    EXPECT_EQ(account.home().notice(), "");
+    receive("asks", "", true);
+    Q_EMIT desktop.not_shown("requests|asks");
+    EXPECT_EQ(account.home().notice(), ": asks");
+}
+
 } // namespace velmo
