@@ -13,8 +13,8 @@ namespace velmo {
 
 namespace {
 
-constexpr int reach = 18; // how far the shadow goes beyond the parent
-constexpr int drop = 5;   // how much lower it lies
+constexpr int full_reach = 18; // how far the shadow goes beyond the parent
+constexpr int full_drop = 5;   // how much lower it lies
 constexpr double strength = 0.22;
 
 /// How far a point lies outside a square with round corners; negative inside. The square's middle is at 0, 0.
@@ -25,12 +25,18 @@ double distance_outside(double x, double y, double half_side, double radius) {
            std::min(std::max(over_x, over_y), 0.0) - radius;
 }
 
+/// Small things cast a small shadow: the corners of a larger one wouldn't find room beside each other.
+int reach_around(const QSizeF& size, qreal radius) {
+    const qreal room = std::min(size.width(), size.height()) / 2 - qCeil(radius) - 1;
+    return std::clamp(qFloor(room), 1, full_reach);
+}
+
 /// The width of a corner with all of its shadow.
-int corner_of(qreal radius) { return qCeil(radius) + 2 * reach; }
+int corner_of(qreal radius, int reach) { return qCeil(radius) + 2 * reach; }
 
 /// The four corners around one pixel that is stretched.
-QImage draw_shadow(qreal radius) {
-    const int corner = corner_of(radius);
+QImage draw_shadow(qreal radius, int reach) {
+    const int corner = corner_of(radius, reach);
     QImage picture = transparent_picture(QSize(2 * corner + 1, 2 * corner + 1), 1);
     for (int y = 0; y < picture.height(); ++y) {
         auto* line = reinterpret_cast<QRgb*>(picture.scanLine(y));
@@ -53,11 +59,13 @@ SoftShadow::SoftShadow(QQuickItem* parent) : QQuickItem(parent) {
 
 QSGNode* SoftShadow::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
     delete old;
+    const int reach = reach_around(size(), m_radius);
+    const int drop = full_drop * reach / full_reach;
     QSGNinePatchNode* node = window()->createNinePatchNode();
-    node->setTexture(window()->createTextureFromImage(draw_shadow(m_radius)));
+    node->setTexture(window()->createTextureFromImage(draw_shadow(m_radius, reach)));
     // Nothing in a shadow is sharp: one pixel will do where the screen has four.
     node->setDevicePixelRatio(1);
-    const int corner = corner_of(m_radius);
+    const int corner = corner_of(m_radius, reach);
     node->setPadding(corner, corner, corner, corner);
     node->setBounds(boundingRect().adjusted(-reach, drop - reach, reach, drop + reach));
     node->update();
