@@ -65,7 +65,8 @@ void Alerts::follow(const QString& tag, const QByteArray& activation_token) {
     Q_EMIT followed(activation_token);
 }
 
-/// This desktop shows no notifications. What stands in the open chat needs none here, and the line would cover it.
+/// This desktop shows no notifications. What stands in the open chat needs none here, and the line would
+/// cover it.
 void Alerts::show_in_window(const QString& tag) {
     const auto alert = m_alerts.find(tag);
     if (alert != m_alerts.end() && alert->second.place != m_home->visible_chat())
