@@ -14,6 +14,8 @@ Loader {
             setSource(home.pageFile, { home: home });
     }
 
+    // In a page without such, the first Tab leads to what comes first in it.
+    Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)
     Component.onCompleted: show()
     Connections {
         target: loader.home

@@ -216,6 +216,16 @@ TEST(Home, MenusChangeTheStatusAndTheChat) {
     stage.wait_until([&] { return account.app().chats().empty() && !stage.shows("dialog-confirm"); });
 }
 
+TEST(Home, TheFirstTabLeadsIntoThePageThatOpened) {
+    Account account;
+    account.add_chat({.name = "Bob"});
+    account.open();
+    Stage stage = show(account);
+    stage.click("settings");
+    stage.hand().press_key(Qt::Key_Tab);
+    EXPECT_EQ(stage.focus(), "settings-done");
+}
+
 TEST(Home, GoesBackToTheChatUnderAPage) {
     Account account;
     account.add_chat({.name = "Bob"});
