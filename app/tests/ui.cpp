@@ -82,6 +82,44 @@ TEST(Ui, ATooltipMakesWayForWhatAClickOpens) {
     stage.wait_until([&] { return !stage.shows("tooltip-text"); });
 }
 
+TEST(Ui, APointerAtRestChoosesNothingInAMenuThatOpensOverIt) {
+    Stage stage(R"(IconButton {
+        id: button
+        objectName: "open"
+        symbol: "x"
+        text: "Open"
+        property string chosen
+        onClicked: menu.popup(button, 0, 0)
+        Menu {
+            id: menu
+            MenuItem { text: "First"; onTriggered: button.chosen = text }
+            MenuItem { objectName: "last"; text: "Last"; onTriggered: button.chosen = text }
+        }
+    })");
+    const auto open = [&] {
+        stage.hand().press_key(Qt::Key_Return);
+        stage.wait_until([&] { return stage.shows("last"); });
+        stage.picture();
+    };
+    stage.hand().press_key(Qt::Key_Tab);
+    open();
+    const QPointF last = middle_of(stage.element("last"));
+    stage.hand().press_key(Qt::Key_Escape);
+    stage.wait_until([&] { return !stage.shows("last"); });
+
+    stage.hand().move_to(last);
+    open();
+    stage.hand().press_key(Qt::Key_Down);
+    stage.hand().press_key(Qt::Key_Return);
+    EXPECT_EQ(stage.value("open", "chosen"), "First");
+
+    open();
+    for (const int step : {3, 2, 1, 0})
+        stage.hand().move_to(last + QPointF(step, 0));
+    stage.hand().press_key(Qt::Key_Return);
+    EXPECT_EQ(stage.value("open", "chosen"), "Last");
+}
+
 TEST(Ui, APageScrollsByWheelAndFollowsTheKeyboard) {
     Stage stage(R"(
         Page {

@@ -9,12 +9,19 @@ T.Menu {
     // Where it lies in another menu: the icon and the small second line of its entry there.
     property string symbol
     property string caption
+    // A menu may open over a pointer at rest. That chooses nothing before it moves.
+    property bool followsPointer: false
+    property var pointerAtRest: null
 
     implicitWidth: Math.max(contentItem.widest + leftPadding + rightPadding, 160)
     implicitHeight: contentHeight + topPadding + bottomPadding
     padding: 5
     margins: 6
     overlap: 1
+    onAboutToShow: {
+        followsPointer = false;
+        pointerAtRest = null;
+    }
     // The arrow keys pass over what isn't shown.
     onOpened: {
         for (let row = 0; row < count; ++row) {
@@ -41,6 +48,17 @@ T.Menu {
         clip: true
         currentIndex: control.currentIndex
         highlightMoveDuration: 0
+
+        HoverHandler {
+            onPointChanged: {
+                if (!hovered)
+                    return;
+                if (control.pointerAtRest === null)
+                    control.pointerAtRest = point.scenePosition;
+                else if (point.scenePosition !== control.pointerAtRest)
+                    control.followsPointer = true;
+            }
+        }
     }
     background: Rectangle {
         radius: 9

@@ -16,6 +16,7 @@ T.MenuItem {
     implicitWidth: implicitContentWidth + leftPadding + rightPadding + (subMenu ? 20 : 0)
     implicitHeight: !visible ? 0 : caption !== "" ? 40 : 28
     horizontalPadding: 9
+    hoverEnabled: menu?.followsPointer ?? false
     opacity: enabled ? 1 : 0.4
 
     contentItem: Row {
