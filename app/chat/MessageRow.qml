@@ -111,7 +111,7 @@ Rectangle {
         }
     }
     FocusRing {
-        visible: message.current && message.list.activeFocus
+        visible: message.current && message.list.visualFocus
         anchors.fill: parent
         radius: 4
     }

@@ -19,6 +19,8 @@ T.Popup {
     objectName: "strip-" + (item?.id ?? "")
     x: (parent?.width ?? 0) - width - 108
     y: (parent?.contentTop ?? 0) - 42
+    implicitWidth: implicitContentWidth + leftPadding + rightPadding
+    implicitHeight: implicitContentHeight + topPadding + bottomPadding
     margins: 4
     padding: 3
     focus: true

@@ -315,7 +315,13 @@ void MessageList::turn_page(int direction) {
     find_current();
 }
 
+void MessageList::set_visual_focus(bool visual_focus) {
+    if (std::exchange(m_visual_focus, visual_focus) != visual_focus)
+        Q_EMIT visualFocusChanged();
+}
+
 void MessageList::keyPressEvent(QKeyEvent* event) {
+    set_visual_focus(true);
     switch (event->key()) {
     case Qt::Key_Up:
         return step(-1);
@@ -334,10 +340,13 @@ void MessageList::keyPressEvent(QKeyEvent* event) {
     }
 }
 
-void MessageList::focusInEvent(QFocusEvent*) {
+void MessageList::focusInEvent(QFocusEvent* event) {
     if (!m_current_item)
         goTo(m_last_visible);
+    set_visual_focus(event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason);
 }
+
+void MessageList::focusOutEvent(QFocusEvent*) { set_visual_focus(false); }
 
 void MessageList::hoverEnterEvent(QHoverEvent* event) { point_at(event->position().y()); }
 

@@ -30,6 +30,8 @@ class MessageList : public QQuickItem {
     Q_PROPERTY(qreal pageSize READ page_size NOTIFY moved)
     /// The item of the row where the keyboard is, or was; null when it isn't in view.
     Q_PROPERTY(QQuickItem* current MEMBER m_current_item NOTIFY currentChanged)
+    /// Whether somebody goes through the rows by keyboard, and needs to see where they are.
+    Q_PROPERTY(bool visualFocus MEMBER m_visual_focus NOTIFY visualFocusChanged)
     /// The item of the row under the pointer, or null.
     Q_PROPERTY(QQuickItem* hovered MEMBER m_hovered_item NOTIFY hoveredChanged)
 
@@ -70,6 +72,7 @@ Q_SIGNALS:
     /// Other rows are in view, or the same ones elsewhere.
     void moved();
     void currentChanged();
+    void visualFocusChanged();
     void hoveredChanged();
 
 protected:
@@ -78,6 +81,7 @@ protected:
     void wheelEvent(QWheelEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
     void hoverEnterEvent(QHoverEvent* event) override;
     void hoverMoveEvent(QHoverEvent* event) override;
     void hoverLeaveEvent(QHoverEvent* event) override;
@@ -112,6 +116,7 @@ private:
     Estimate estimate() const;
     void report(qreal top);
     void find_current();
+    void set_visual_focus(bool visual_focus);
     void point_at(std::optional<qreal> y);
 
     void step(int direction);
@@ -136,6 +141,7 @@ private:
 
     int m_current = -1;
     QQuickItem* m_current_item = nullptr;
+    bool m_visual_focus = false;
     std::optional<qreal> m_pointer; ///< its height in the view
     QQuickItem* m_hovered_item = nullptr;
 
