@@ -24,7 +24,7 @@ TEST_F(ChatFindTest, StepsThroughTheWholeChat) {
     for (int i = 0; i < 200; ++i)
         ada().send_text(chat(), {.text = "Number " + std::to_string(i)}).wait().value();
     const auto middle = say("Another CAFE\u0301");
-    const auto newest = hear("cafeteria");
+    const auto newest = say("cafeteria");
     // Only the newest messages are loaded.
     pane.home().openChat({});
     pane.home().openChat(QString::fromStdString(chat()));
