@@ -91,8 +91,21 @@ Result<> delete_for_everyone(MessengerState& state, const std::vector<std::strin
     return {};
 }
 
+/// The server repeats what it has no acknowledgement for: the newest at most. Without a mark, it would bring
+/// the chat back.
+sqlite::Result<void> remember_newest_deletions(sqlite::Connection& db, const std::string& conversation) {
+    if (conversation_kind(conversation) == "group")
+        return {};
+    TRY(db.run(
+        "INSERT OR IGNORE INTO tombstone(id, conv, author, ts) SELECT id, conv, author, ? FROM message "
+        "WHERE conv = ? AND author <> '' ORDER BY ts DESC, id DESC LIMIT 1000",
+        now_ms(), conversation));
+    return {};
+}
+
 Result<> delete_chat(MessengerState& state, const std::string& conversation) {
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
+        TRY(remember_newest_deletions(db, conversation));
         TRY(conversations::remove(db, conversation));
         TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", conversation)); // a group's
         return {};

@@ -148,6 +148,11 @@ TEST_F(WritingTest, WhatIsDeletedHereStaysDeletedWhenItComesAgain) {
     EXPECT_THAT(texts_of(ben), ElementsAre("two"));
     EXPECT_THAT(texts_of(ada), ElementsAre("one", "two"));
     EXPECT_TRUE(ben->delete_message("unknown").wait());
+
+    ASSERT_TRUE(ben->delete_chat(chat).wait());
+    ASSERT_TRUE(server->hooks().deliver_again(ben.account()));
+    deliver(ada, "three");
+    EXPECT_THAT(texts_of(ben), ElementsAre("three"));
 }
 
 TEST_F(WritingTest, EveryMessageOfALongAbsenceCountsAsRead) {
