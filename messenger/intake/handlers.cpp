@@ -42,7 +42,8 @@ std::string name_of(const Incoming& in) { return fmt::format("{}/{}", in.sender,
 } // namespace
 
 sqlite::Result<bool> known(const Incoming& in) {
-    return TRY(TombstoneRow::get(in.db, name_of(in))).has_value();
+    const auto mark = TRY(TombstoneRow::get(in.db, name_of(in)));
+    return mark && mark->author == in.sender; // others can't make their envelopes seem repeated
 }
 
 sqlite::Result<void> note(const Incoming& in, std::string_view conversation) {

@@ -309,6 +309,16 @@ TEST_F(IntakeMessagesTest, Reactions) {
     EXPECT_THAT(shown(), SizeIs(0));
     take(ben, first);
     EXPECT_THAT(shown(), SizeIs(0)) << "a repeat doesn't bring back what was taken away";
+
+    // Nobody else can make a reaction seem repeated.
+    form_group("g:club", {&eve});
+    const auto second = react("🎉");
+    auto forgery = Envelope::make(EnvelopeType::Delete);
+    forgery.conv = "g:club";
+    forgery.ids = {ben.account + "/" + second.id};
+    take(eve, forgery);
+    take(ben, second);
+    EXPECT_THAT(shown(), ElementsAre("🎉"));
 }
 
 TEST_F(IntakeMessagesTest, ReceiptsOnlyMoveUp) {
