@@ -35,6 +35,7 @@ Result<> store(MessengerState& state, MyStatus status) {
 }
 
 void announce(MessengerState& state) {
+    std::lock_guard lock(state.telling_status);
     const auto status = mine(state);
     state.net.set_invisible(status.state == StatusState::Invisible);
     state.emit(events::MyStatusChanged{status});
@@ -56,6 +57,7 @@ void lapse(MessengerState& state) {
 }
 
 void announce_to(MessengerState& state, std::string_view account) {
+    std::lock_guard lock(state.telling_status);
     if (auto shown = mine(state).for_peers(state.presence.automatic_state(), now_ms()))
         send_now(state, account, envelope_of(state, *shown));
 }

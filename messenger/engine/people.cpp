@@ -13,7 +13,8 @@ void refresh_watch(MessengerState& state) {
             "WHERE c.\"left\" = 0 AND c.invite = 0 "
             "AND m.account NOT IN (SELECT account FROM contact WHERE state = 'blocked')");
     });
-    state.net.watch(std::move(accounts).value_or(std::vector<AccountId>()));
+    if (accounts) // otherwise the server goes on telling about those whom it knows
+        state.net.watch(std::move(*accounts));
 }
 
 void forget_presence(MessengerState& state) {

@@ -12,6 +12,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <string>
 
 namespace velmo {
@@ -42,6 +43,8 @@ public:
 
     NetClient net;
     Presence presence;
+    /// Held while the user's own status is read and told: nobody hears an older one after a newer one.
+    std::mutex telling_status;
     TypingTable typing;
 
     const AccountId& account() const { return identity.account(); }
