@@ -41,6 +41,8 @@ void Composer::send() {
         return;
     if (text.toUtf8().size() > static_cast<qsizetype>(longest_message))
         return m_view->show_error("That's more than a message holds.");
+    // What was said of an earlier try doesn't hold for this one.
+    m_view->show_notice({});
     if (m_task == Editing)
         save_edit(text);
     else

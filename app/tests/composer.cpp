@@ -101,6 +101,7 @@ TEST_F(ComposerTest, HoldsAsMuchAsAMessage) {
     hand().press_key(Qt::Key_Backspace);
     enter();
     EXPECT_EQ(written(), "");
+    EXPECT_EQ(pane.notice(), "");
     EXPECT_TRUE(eventually([&] { return bens_newest() && bens_newest()->text->size() == 4000; }));
 }
 
