@@ -16,8 +16,8 @@ constexpr std::size_t most = 300;
 } // namespace
 
 std::optional<int> ChatHistory::row_of(std::string_view message) const {
-    const auto found =
-        std::ranges::find(m_items, message, [](const ChatItem& item) { return item.message->id; });
+    const auto found = std::ranges::find_if(
+        m_items, [message](const ChatItem& item) { return item.message->id == message; });
     if (found == m_items.end())
         return {};
     return static_cast<int>(found - m_items.begin());
@@ -52,8 +52,8 @@ void ChatHistory::load_newer() {
 }
 
 void ChatHistory::reload(std::optional<int> reader) {
-    if (!reader) {
-        const std::size_t count = std::clamp(m_items.size() + 20, first_page, most);
+    if (!reader || m_items.empty()) {
+        const std::size_t count = std::clamp(m_items.size(), first_page, most);
         if (auto messages = page(count)) {
             m_has_older = messages->size() == count;
             set_has_newer(false);

@@ -14,7 +14,7 @@ namespace {
 using locale::DateStyle;
 
 /// Later messages of the same author have a head of their own again.
-constexpr std::int64_t group_time = 5 * 60 * 1000;
+constexpr std::int64_t group_time = 300'000;
 
 /// What happened in the chat has no author.
 bool is_note(const MessageEntry& message) {
@@ -47,7 +47,7 @@ QString name_or(const std::string& name, const char* otherwise) {
 } // namespace
 
 QString ChatItem::text() const {
-    const QString text = QString::fromStdString(message->text.value_or(""));
+    QString text = QString::fromStdString(message->text.value_or(""));
     switch (message->kind) {
     case MessageKind::Poll:
         return "📊 " + text;

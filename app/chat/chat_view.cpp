@@ -161,14 +161,15 @@ QString ChatView::lifetime() const {
     const ChatEntry* chat = entry();
     const std::int64_t seconds = chat ? chat->timer : 0;
     constexpr std::int64_t hour = 3600;
+    constexpr std::int64_t day = 24 * hour;
     switch (seconds) {
     case 0:
         return {};
     case hour:
         return "1 hour";
-    case 24 * hour:
+    case day:
         return "1 day";
-    case 7 * 24 * hour:
+    case 7 * day:
         return "1 week";
     default:
         return seconds > hour ? QStringLiteral("%1 hours").arg(seconds / hour)

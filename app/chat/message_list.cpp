@@ -2,9 +2,11 @@
 
 #include <QQmlContext>
 #include <QQmlEngine>
+#include <QQuickWindow>
 #include <QWheelEvent>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <cmath>
 #include <numeric>
@@ -159,9 +161,12 @@ qreal MessageList::show(int row) {
 }
 
 void MessageList::hide(int first, int last) {
+    const QQuickItem* focused = window() ? window()->activeFocusItem() : nullptr;
     std::erase_if(m_shown, [&](const Shown& shown) {
         if (shown.row < first || shown.row > last)
             return false;
+        if (focused && shown.item->isAncestorOf(focused))
+            forceActiveFocus();
         shown.item->setVisible(false);
         m_spare.push_back(shown.item);
         return true;
@@ -171,8 +176,10 @@ void MessageList::hide(int first, int last) {
 void MessageList::updatePolish() {
     if (!m_delegate || width() <= 0 || height() <= 0)
         return;
-    if (count() == 0)
+    if (count() == 0) {
+        m_at_end = true;
         return report(0);
+    }
     stand_at_anchor();
     qreal top = m_anchor_top;
     int first = find_first(m_anchor, top);
@@ -321,6 +328,12 @@ void MessageList::set_visual_focus(bool visual_focus) {
 }
 
 void MessageList::keyPressEvent(QKeyEvent* event) {
+    constexpr std::array keys{Qt::Key_Up,       Qt::Key_Down, Qt::Key_PageUp,
+                              Qt::Key_PageDown, Qt::Key_Home, Qt::Key_End};
+    if (std::ranges::find(keys, event->key()) == keys.end())
+        return event->ignore();
+    // It may have been in a row that is left now.
+    forceActiveFocus(Qt::TabFocusReason);
     set_visual_focus(true);
     switch (event->key()) {
     case Qt::Key_Up:
@@ -333,10 +346,8 @@ void MessageList::keyPressEvent(QKeyEvent* event) {
         return turn_page(1);
     case Qt::Key_Home:
         return goTo(0);
-    case Qt::Key_End:
-        return goTo(count() - 1);
     default:
-        event->ignore();
+        return goTo(count() - 1);
     }
 }
 

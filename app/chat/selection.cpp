@@ -64,6 +64,7 @@ void Selection::removeForEveryone() {
 
 std::vector<std::string> Selection::take_all() {
     std::vector<std::string> messages;
+    messages.reserve(m_items.size());
     for (const ChatItem& item : m_items)
         messages.push_back(item.message->id);
     stop();

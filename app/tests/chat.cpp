@@ -33,8 +33,18 @@ TEST_F(ChatTest, ShowsHowFarAMessageGot) {
     ben()->mark_read(chat());
     stage().wait_until([&] { return progress().is_read(); });
 
+    // Whoever looks elsewhere hasn't read anything.
     const auto heard = hear("Hello Ada");
-    EXPECT_TRUE(eventually([&] { return bens(heard)->status == MessageStatus::Read; }));
+    const auto is_read = [&](const std::string& message) {
+        return bens(message)->status == MessageStatus::Read;
+    };
+    EXPECT_TRUE(eventually([&] { return is_read(heard); }));
+    view().home().set_watched(false);
+    const auto missed = hear("Are you there?");
+    const auto missed_too = hear("Hello?");
+    EXPECT_FALSE(is_read(missed));
+    view().home().set_watched(true);
+    EXPECT_TRUE(eventually([&] { return is_read(missed) && is_read(missed_too); }));
 }
 
 TEST_F(ChatTest, ReactsByToolbarChipAndMenu) {
@@ -110,6 +120,13 @@ TEST_F(ChatTest, OpensAnInvitationInTheWindow) {
     EXPECT_EQ(stage().focus(), "link-0");
     hand().press_key(Qt::Key_Return);
     EXPECT_EQ(home.page(), Home::AddContact);
+
+    // The keyboard doesn't get lost with the row that it was in.
+    home.closePage();
+    list().forceActiveFocus(Qt::TabFocusReason);
+    hand().press_key(Qt::Key_Tab);
+    hear("Far" + std::string(100, '\n') + "below");
+    stage().wait_until([&] { return stage().focus() == "messages"; });
 }
 
 TEST_F(ChatTest, DeletesWhatIsPickedOut) {
