@@ -41,6 +41,13 @@ TEST(ChatRows, BeginWithTheRequests) {
     }
 }
 
+TEST(ChatRows, KeepANameFromTurningTheLineAround) {
+    Account account;
+    account.add_person("سارة", "request");
+    account.open();
+    EXPECT_FALSE(account.home().chat_rows()->rows().front().line.isRightToLeft());
+}
+
 TEST(ChatRows, KeepSecretChatsApart) {
     Account account;
     account.add_chat({.name = "Eve", .preview = "psst", .kind = "secret"});

@@ -33,9 +33,7 @@ TEST_F(MeetingInSidebar, ShowsInTheListOfChatsAndInNotifications) {
     stage.wait_until([&] { return !stage.shows("requests-row") && !ada.app().chats().empty(); });
     stage.wait_until([&] { return ada.app().chats().front().online && ben_is_accepted(); });
 
-    const auto ada_is_known = [&] {
-        return ben->direct_chat(ada_account()).wait().has_value();
-    };
+    const auto ada_is_known = [&] { return ben->direct_chat(ada_account()).wait().has_value(); };
     ASSERT_TRUE(eventually(ada_is_known));
     const auto bens_chat = ben->direct_chat(ada_account()).wait().value();
     ben->send_typing(bens_chat);
