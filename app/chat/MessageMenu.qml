@@ -9,11 +9,6 @@ Menu {
     required property ChatView view
     property var item
 
-    function openAt(row, place) {
-        item = row.item;
-        popup(row, place.x, place.y);
-    }
-
     implicitWidth: 230
 
     T.MenuItem {

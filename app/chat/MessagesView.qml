@@ -21,20 +21,23 @@ Item {
         }
         Accessible.role: Accessible.List
         Accessible.name: "Messages"
-        Keys.onReturnPressed: openMenu(current, Qt.point(60, current.contentTop))
-        Keys.onMenuPressed: openMenu(current, Qt.point(60, current.contentTop))
+        Keys.onReturnPressed: openMenu(current, 60, current.y + current.contentTop)
+        Keys.onMenuPressed: openMenu(current, 60, current.y + current.contentTop)
         Keys.onSpacePressed: messages.view.selection.toggle(current.item)
 
-        function openMenu(row, place) {
-            if (row && !row.item.isNote && !row.selecting)
-                menu.openAt(row, place);
+        function openMenu(row, x, y) {
+            if (!row || row.item.isNote || row.selecting)
+                return;
+            menu.item = row.item;
+            // It stays where it is when messages come in and its row moves.
+            menu.popup(rows, x, y);
         }
 
         TapHandler {
             acceptedButtons: Qt.RightButton
             onTapped: eventPoint => {
-                const row = rows.itemAt(eventPoint.position.y);
-                rows.openMenu(row, row?.mapFromItem(rows, eventPoint.position));
+                const place = eventPoint.position;
+                rows.openMenu(rows.itemAt(place.y), place.x, place.y);
             }
         }
     }

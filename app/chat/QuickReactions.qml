@@ -9,6 +9,13 @@ T.Popup {
     required property ChatView view
     // What is reacted to.
     property var item
+    // Its row has left the view, and may show another message now.
+    readonly property bool lost: opened && (!parent.visible || parent.item.id !== item.id)
+
+    onLostChanged: {
+        if (lost)
+            close();
+    }
 
     function openOver(row) {
         item = row.item;

@@ -27,7 +27,9 @@ void MessageActions::react(const ChatItem& item, const QString& emoji) {
     m_view->messenger().react(item.message->id, chosen, !is_there);
 }
 
-void MessageActions::copy(const ChatItem& item) { QGuiApplication::clipboard()->setText(item.text()); }
+void MessageActions::copy(const ChatItem& item) {
+    QGuiApplication::clipboard()->setText(QString::fromStdString(item.message->text.value_or("")));
+}
 
 void MessageActions::remove(const ChatItem& item) { m_view->messenger().delete_message(item.message->id); }
 
