@@ -4,37 +4,52 @@
 #include "core/log.h"
 #include "platform/free_space.h"
 
-#include <QThreadPool>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
 
 namespace velmo {
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr std::uint64_t too_little = 32 << 20;
+
+bool is_full(const std::filesystem::path& folder) {
+    const auto left = free_space_at(folder);
+    return left && *left < too_little;
+}
+
+/// False when the end came first.
+bool pause(std::stop_token end, std::chrono::seconds time) {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait_for(lock, end, time, [] { return false; });
+    return !end.stop_requested();
+}
 
 } // namespace
 
-StorageWatch::StorageWatch(std::filesystem::path folder) : m_folder(std::move(folder)) {
-    m_pause.setSingleShot(true);
-    m_pause.setInterval(std::chrono::seconds(10));
-    connect(&m_pause, &QTimer::timeout, this, &StorageWatch::look);
-    look();
+/// The window sleeps while nothing changes. Nobody waits for the thread: a drive in the network may keep it.
+StorageWatch::StorageWatch(const std::filesystem::path& folder) {
+    std::thread([watch = QPointer(this), folder, end = m_end.get_token()] {
+        bool was_full = false;
+        do {
+            const bool full = is_full(folder);
+            if (std::exchange(was_full, full) != full)
+                on_window_thread([watch, full] {
+                    if (watch)
+                        watch->set_full(full);
+                });
+        } while (pause(end, 10s));
+    }).detach();
 }
 
-/// A drive in the network may keep whoever asks it waiting.
-void StorageWatch::look() {
-    QThreadPool::globalInstance()->start([watch = QPointer(this), folder = m_folder] {
-        on_window_thread([watch, left = free_space_at(folder)] {
-            if (!watch)
-                return;
-            watch->m_pause.start();
-            const bool full = left && *left < too_little;
-            if (std::exchange(watch->m_full, full) == full)
-                return;
-            if (full)
-                log::warn("velmo::model", "the drive is full ({} bytes left)", *left);
-            Q_EMIT watch->changed();
-        });
-    });
+void StorageWatch::set_full(bool full) {
+    m_full = full;
+    if (full)
+        log::warn("velmo::model", "the drive of the account is full");
+    Q_EMIT changed();
 }
 
 } // namespace velmo

@@ -1,7 +1,8 @@
 #pragma once
-#include <QTimer>
+#include <QObject>
 
 #include <filesystem>
+#include <stop_token>
 
 namespace velmo {
 
@@ -10,7 +11,8 @@ class StorageWatch : public QObject {
     Q_OBJECT
 
 public:
-    explicit StorageWatch(std::filesystem::path folder);
+    explicit StorageWatch(const std::filesystem::path& folder);
+    ~StorageWatch() override { m_end.request_stop(); }
 
     bool full() const { return m_full; }
 
@@ -18,10 +20,9 @@ Q_SIGNALS:
     void changed();
 
 private:
-    void look();
+    void set_full(bool full);
 
-    std::filesystem::path m_folder;
-    QTimer m_pause;
+    std::stop_source m_end;
     bool m_full = false;
 };
 
