@@ -1,6 +1,7 @@
 #include "app/chat/chat_item.h"
 
 #include "app/locale/dates.h"
+#include "app/locale/texts.h"
 #include "app/ui/avatar.h"
 #include "app/ui/theme.h"
 
@@ -84,7 +85,7 @@ QString ChatItem::quoted_text() const {
     if (!reply || reply->missing)
         return {};
     if (reply->text && !reply->text->empty())
-        return QString::fromStdString(*reply->text).simplified();
+        return one_line(*reply->text);
     return reply->kind == MessageKind::File ? "Attachment" : "Message";
 }
 

@@ -1,5 +1,6 @@
 #include "app/chat/chat_view.h"
 
+#include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 
 #include <ranges>
@@ -147,7 +148,7 @@ bool ChatView::escape() { return m_find.close() || m_selection.stop() || m_compo
 
 QString ChatView::failureText(const QString& reason) const {
     const ChatEntry* chat = entry();
-    const QString name = chat ? QString::fromStdString(chat->title) : QString();
+    const QString name = chat ? in_its_own_direction(QString::fromStdString(chat->title)) : QString();
     if (reason == "offline")
         return name + " is offline.";
     if (reason == "limit")

@@ -10,11 +10,6 @@ namespace {
 
 bool is_secret(const ChatEntry& chat) { return chat.kind == ChatKind::Secret; }
 
-/// A name that runs from right to left, so that it doesn't turn the line around it.
-QString in_its_own_direction(const QString& name) {
-    return name.isRightToLeft() ? QChar(0x2068) + name + QChar(0x2069) : name;
-}
-
 /// The people who wait for an answer, or how many the user waits for.
 QString summary_of(const std::vector<Person>& requests, std::size_t pending) {
     if (requests.empty())

@@ -19,4 +19,8 @@ QString one_line(std::string_view text) {
     return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size())).simplified();
 }
 
+QString in_its_own_direction(const QString& name) {
+    return name.isRightToLeft() ? QChar(0x2068) + name + QChar(0x2069) : name;
+}
+
 } // namespace velmo

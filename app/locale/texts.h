@@ -12,4 +12,7 @@ QString format_size(std::int64_t bytes);
 /// A text on one line, with single blanks for every kind of white space.
 QString one_line(std::string_view text);
 
+/// A name to stand in a sentence. One that runs from right to left doesn't turn the sentence around.
+QString in_its_own_direction(const QString& name);
+
 } // namespace velmo
