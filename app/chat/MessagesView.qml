@@ -21,9 +21,19 @@ Item {
         }
         Accessible.role: Accessible.List
         Accessible.name: "Messages"
-        Keys.onReturnPressed: openMenu(current, 60, current.y + current.contentTop)
-        Keys.onMenuPressed: openMenu(current, 60, current.y + current.contentTop)
+        Keys.onReturnPressed: openCurrentMenu()
+        Keys.onMenuPressed: openCurrentMenu()
+        Keys.onPressed: event => {
+            event.accepted = event.key === Qt.Key_F10 && event.modifiers & Qt.ShiftModifier;
+            if (event.accepted)
+                openCurrentMenu();
+        }
         Keys.onSpacePressed: messages.view.selection.toggle(current.item)
+
+        function openCurrentMenu() {
+            if (current)
+                openMenu(current, 60, current.y + current.contentTop);
+        }
 
         function openMenu(row, x, y) {
             if (!row || row.item.isNote || row.selecting)

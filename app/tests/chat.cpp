@@ -74,23 +74,23 @@ TEST_F(ChatTest, WorksByKeyboardAlone) {
         for (const Qt::Key key : keys)
             hand().press_key(key);
     };
-    const auto open_menu = [&] {
-        press({Qt::Key_Return});
+    const auto open_menu = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        hand().press_key(key, modifiers);
         stage().wait_until([&] { return stage().shows("menu-copy"); });
     };
     list().forceActiveFocus(Qt::TabFocusReason);
     press({Qt::Key_Up});
-    open_menu();
+    open_menu(Qt::Key_Return);
     // The reactions come first, and then: reply, copy, select.
     press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "First");
 
-    open_menu();
+    open_menu(Qt::Key_Menu);
     press({Qt::Key_Down, Qt::Key_Right, Qt::Key_Return});
     stage().wait_until([&] { return view().messages()->items()[0].reactions().size() == 1; });
     EXPECT_EQ(view().messages()->items()[0].message->reactions[0].emoji, "❤️");
 
-    open_menu();
+    open_menu(Qt::Key_F10, Qt::ShiftModifier);
     press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
     press({Qt::Key_Down, Qt::Key_Space});
     EXPECT_EQ(view().selection()->messages().size(), 2);
