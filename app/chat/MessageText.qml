@@ -6,6 +6,8 @@ Item {
     id: view
 
     required property string content
+    // The text isn't what was written, but says why that can't be shown.
+    property bool standsIn: false
     property string query
     // How the keyboard gets to the links.
     property int linkFocus: Qt.TabFocus
@@ -23,7 +25,8 @@ Item {
         textFormat: TextEdit.PlainText
         wrapMode: TextEdit.Wrap
         font.pixelSize: Theme.Body
-        color: Theme.text
+        font.italic: view.standsIn
+        color: view.standsIn ? Theme.textSecondary : Theme.text
         Accessible.ignored: true
 
         MessageDocument {

@@ -32,6 +32,8 @@ struct ChatItem {
     Q_PROPERTY(QString id READ id)
     /// What was written, or what stands for it.
     Q_PROPERTY(QString text READ text)
+    /// This version can't show it: the text says so.
+    Q_PROPERTY(bool isUnknown READ is_unknown)
     /// It only tells what happened in the chat.
     Q_PROPERTY(bool isNote READ is_note)
     Q_PROPERTY(QString note READ note)
@@ -72,6 +74,9 @@ public:
 
     QString id() const { return QString::fromStdString(message->id); }
     QString text() const;
+    bool is_unknown() const {
+        return message->kind == MessageKind::File || message->kind == MessageKind::Other;
+    }
     bool is_note() const;
     QString note() const;
 
