@@ -7,6 +7,7 @@ Icon {
 
     required property var item
 
+    objectName: item.failed ? "fail-" + item.id : ""
     name: item.progress
     size: 12
     color: item.failed ? Theme.red : Theme.textSecondary

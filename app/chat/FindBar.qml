@@ -69,6 +69,7 @@ Rectangle {
         TextButton {
             objectName: "find-done"
             text: "Done"
+            tip: text
             onClicked: bar.find.close()
         }
     }

@@ -9,6 +9,7 @@ Menu {
     required property ChatView view
     property var item
 
+    objectName: "context-menu-msg-" + (item?.id ?? "")
     implicitWidth: 230
 
     T.MenuItem {

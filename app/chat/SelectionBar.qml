@@ -40,6 +40,23 @@ Rectangle {
         text: "Delete"
         enabled: bar.count > 0
         onClicked: menu.popup(remove, 0, -menu.height - 4)
+
+        contentItem: Row {
+            spacing: 6
+
+            Icon {
+                anchors.verticalCenter: parent.verticalCenter
+                name: "trash"
+                size: 15
+                color: remove.enabled ? Theme.red : Theme.textFaint
+            }
+            Label {
+                anchors.verticalCenter: parent.verticalCenter
+                text: remove.text
+                font.pixelSize: Theme.Compact
+                font.weight: Font.Medium
+            }
+        }
     }
     Menu {
         id: menu
