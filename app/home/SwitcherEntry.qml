@@ -68,7 +68,7 @@ Item {
                 spacing: 1
 
                 RowLayout {
-                    spacing: 4
+                    spacing: entry.isMessage ? 6 : 4
 
                     Icon {
                         visible: entry.item.secret
