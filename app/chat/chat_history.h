@@ -30,6 +30,7 @@ public:
     /// The row of a loaded message, or none.
     std::optional<int> row_of(std::string_view message) const;
     bool is_complete() const { return !m_has_newer; }
+    bool has_older() const { return m_has_older; }
 
     /// Begins anew with the newest messages of the open chat.
     void open();

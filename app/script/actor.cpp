@@ -50,12 +50,19 @@ QStringList way_to(Home::Page page) {
         return {"settings", "manage-contacts"};
     case Home::Requests:
         return {"requests-row"};
+    case Home::Info:
+        return {"chat-title"};
     default:
         return {"settings"};
     }
 }
 
 } // namespace
+
+ChatView* Actor::chat() const {
+    const QQuickItem* pane = find_element(*m_window, "chat");
+    return pane ? pane->property("view").value<ChatView*>() : nullptr;
+}
 
 Routine<bool> Actor::reveal(QString element) {
     std::optional<QPointF> before;

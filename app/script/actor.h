@@ -1,4 +1,5 @@
 #pragma once
+#include "app/chat/chat_view.h"
 #include "app/script/hand.h"
 #include "app/script/routine.h"
 #include "app/shell/shell.h"
@@ -15,6 +16,8 @@ public:
     Hand& hand() { return m_hand; }
     Home& home() const { return *m_shell->home(); }
     AppModel& app() const { return *home().app(); }
+    /// Null while no chat can be seen.
+    ChatView* chat() const;
 
     /// Lets the window go on.
     Pause pause(std::chrono::milliseconds time) { return {time, this}; }

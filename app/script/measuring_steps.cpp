@@ -1,4 +1,3 @@
-#include "app/chat/message_list.h"
 #include "app/script/step.h"
 #include "core/json_write.h"
 
@@ -26,9 +25,12 @@ std::string rounded(double value, int places) {
 }
 
 /// The messages that the open chat has loaded.
-int loaded_rows(const Actor& actor) {
-    const auto* list = qobject_cast<MessageList*>(find_element(actor.window(), "messages"));
-    return list && list->model() ? list->model()->rowCount() : 0;
+int loaded_rows(const Actor& actor) { return actor.chat() ? actor.chat()->messages()->rowCount() : 0; }
+
+/// A record of one measurement, with what it counted.
+void print_measured(std::string_view what, double milliseconds, std::string_view counted, int count) {
+    print_line(fmt::format(R"({{"perf":{{"what":"{}","ms":{},"{}":{}}}}})", what, rounded(milliseconds, 1),
+                           counted, count));
 }
 
 /// Some samples: "N|DISTANCE|side", each with a default.
@@ -89,12 +91,69 @@ Routine<StepResult> do_nothing(Actor& actor, std::string argument) {
     co_return measure(actor, "perf-frames", read_samples(argument).count, [] {});
 }
 
+Routine<StepResult> open_chat(Actor& actor, std::string title) {
+    const ChatEntry* chat = chat_called(actor, title);
+    if (!chat)
+        co_return std::unexpected("no such chat");
+    const auto row = "conv-" + QString::fromStdString(chat->id);
+    co_await actor.clear_the_way();
+    if (!co_await actor.reveal_row("chats", row))
+        co_return std::unexpected("no such chat");
+    const QPointF place = middle_of(*find_element(actor.window(), row));
+    const auto start = Clock::now();
+    actor.hand().click(place);
+    print_measured("open", milliseconds_since(start), "rows", loaded_rows(actor));
+    co_return {};
+}
+
+/// Types in the find bar, and says how many messages were found by then.
+Routine<StepResult> find(Actor& actor, std::string text) {
+    co_await actor.clear_the_way();
+    co_await actor.close_page();
+    const auto start = Clock::now();
+    if (actor.chat()) {
+        actor.hand().press_key(Qt::Key_F, Qt::ControlModifier);
+        actor.hand().press_key(Qt::Key_Delete);
+        actor.hand().type(QString::fromStdString(text));
+    }
+    const double taken = milliseconds_since(start);
+    print_measured("find", taken, "found", actor.chat() ? actor.chat()->find()->count() : 0);
+    co_return {};
+}
+
+/// Reads the open chat anew, as after events that were lost.
+Routine<StepResult> reload(Actor& actor, std::string) {
+    const auto start = Clock::now();
+    if (actor.chat())
+        actor.chat()->messages()->reload({});
+    print_measured("reload", milliseconds_since(start), "rows", loaded_rows(actor));
+    co_return {};
+}
+
+/// Scrolls up until the whole chat is loaded.
+Routine<StepResult> scroll_to_beginning(Actor& actor, std::string) {
+    co_await actor.clear_the_way();
+    co_await actor.close_page();
+    const auto start = Clock::now();
+    int pages = 0;
+    for (int rows = loaded_rows(actor); actor.chat() && actor.chat()->messages()->has_older();) {
+        constexpr qreal to_the_top = 1e7;
+        actor.hand().scroll(middle_of(*find_element(actor.window(), "messages")), to_the_top);
+        co_await actor.pause(std::chrono::milliseconds(0));
+        pages += std::exchange(rows, loaded_rows(actor)) != rows;
+    }
+    print_line(fmt::format(R"({{"perf":{{"what":"top","ms":{},"pages":{},"rows":{}}}}})",
+                           rounded(milliseconds_since(start), 0), pages, loaded_rows(actor)));
+    co_return {};
+}
+
 } // namespace
 
 std::span<const Step> measuring_steps() {
     static constexpr Step steps[] = {
-        {"perf-scroll", scroll, false},
-        {"perf-frames", do_nothing, false},
+        {"perf-scroll", scroll, false}, {"perf-frames", do_nothing, false},
+        {"perf-open", open_chat},       {"perf-find", find},
+        {"perf-reload", reload},        {"perf-top", scroll_to_beginning},
     };
     return steps;
 }

@@ -4,20 +4,24 @@
 #include <ranges>
 
 namespace velmo {
+
+const ChatEntry* chat_called(const Actor& actor, std::string_view title) {
+    const auto& chats = actor.app().chats();
+    const auto found =
+        std::ranges::find_if(chats, [&](const ChatEntry& chat) { return begins_with(chat.title, title); });
+    return found == chats.end() ? nullptr : &*found;
+}
+
 namespace {
 
 constexpr std::pair<std::string_view, Home::Page> pages[] = {
-    {"settings", Home::Settings}, {"contacts", Home::Contacts},      {"requests", Home::Requests},
-    {"new-chat", Home::NewChat},  {"add-contact", Home::AddContact},
+    {"settings", Home::Settings}, {"contacts", Home::Contacts}, {"requests", Home::Requests},
+    {"new-chat", Home::NewChat},  {"info", Home::Info},         {"add-contact", Home::AddContact},
 };
 
 Routine<StepResult> open_chat(Actor& actor, std::string title) {
-    const auto& chats = actor.app().chats();
-    const auto chat = title.empty() || title == "first"
-                          ? chats.begin()
-                          : std::ranges::find_if(
-                                chats, [&](const ChatEntry& chat) { return begins_with(chat.title, title); });
-    if (chat == chats.end())
+    const ChatEntry* chat = chat_called(actor, title == "first" ? "" : title);
+    if (!chat)
         co_return std::unexpected("no such chat");
     const auto row = "conv-" + QString::fromStdString(chat->id);
     co_await actor.clear_the_way();
@@ -27,6 +31,8 @@ Routine<StepResult> open_chat(Actor& actor, std::string title) {
 }
 
 Routine<StepResult> open(Actor& actor, std::string target) {
+    if (target == "info" && actor.home().chat().isEmpty())
+        co_return {};
     const auto* page = std::ranges::find(pages, target, &std::pair<std::string_view, Home::Page>::first);
     if (page == std::end(pages) || !co_await actor.open_page(page->second))
         co_return std::unexpected("open what?");

@@ -54,6 +54,7 @@ public:
 
     /// Begins work that nobody awaits.
     void start() { m_work.resume(); }
+    bool is_done() const { return m_work.done(); }
 
     bool await_ready() const noexcept { return false; }
     std::coroutine_handle<> await_suspend(std::coroutine_handle<> caller) noexcept {

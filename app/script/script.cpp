@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 
 const Step* step_called(std::string_view name) {
     for (const auto steps :
-         {pointer_steps(), window_steps(), page_steps(), people_steps(), measuring_steps()}) {
+         {pointer_steps(), window_steps(), page_steps(), people_steps(), chat_steps(), measuring_steps()}) {
         const auto found = std::ranges::find(steps, name, &Step::name);
         if (found != steps.end())
             return &*found;
@@ -42,13 +42,14 @@ std::chrono::milliseconds time_of(std::string_view argument) {
 
 } // namespace
 
-Script::Script(QQuickWindow& window, Shell& shell, std::vector<std::string> steps)
-    : m_actor(window, shell), m_steps(std::move(steps)), m_run(run()) {
+Script::Script(QQuickWindow& window, Shell& shell, std::vector<std::string> steps,
+               std::chrono::milliseconds rest)
+    : m_actor(window, shell), m_steps(std::move(steps)), m_rest(rest), m_run(run()) {
     QObject::connect(&shell, &Shell::notified, &m_actor, &print_notification);
 }
 
 Routine<> Script::run() {
-    co_await m_actor.pause(400ms);
+    co_await m_actor.pause(m_rest + 50ms);
     for (const std::string& line : m_steps)
         co_await run_step(line);
 }
@@ -65,7 +66,7 @@ Routine<> Script::run_step(std::string line) {
     if (!result)
         fmt::print(stderr, "step {}: {}\n", line, result.error());
     if (!step || step->rests)
-        co_await m_actor.pause(350ms);
+        co_await m_actor.pause(m_rest);
 }
 
 } // namespace velmo

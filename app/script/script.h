@@ -10,10 +10,13 @@ namespace velmo {
 /// failed. README.md in this folder lists them. It ends with the window.
 class Script {
 public:
-    Script(QQuickWindow& window, Shell& shell, std::vector<std::string> steps);
+    /// Rests for that long after most steps.
+    Script(QQuickWindow& window, Shell& shell, std::vector<std::string> steps,
+           std::chrono::milliseconds rest = std::chrono::milliseconds(350));
 
     /// Once the account is open.
     void start() { m_run.start(); }
+    bool is_done() const { return m_run.is_done(); }
 
 private:
     Routine<> run();
@@ -21,6 +24,7 @@ private:
 
     Actor m_actor;
     std::vector<std::string> m_steps;
+    std::chrono::milliseconds m_rest;
     Routine<> m_run;
 };
 

@@ -27,6 +27,7 @@ std::span<const Step> pointer_steps();
 std::span<const Step> window_steps();
 std::span<const Step> page_steps();
 std::span<const Step> people_steps();
+std::span<const Step> chat_steps();
 std::span<const Step> measuring_steps();
 
 /// Numbers in arguments, whatever the locale: a count, an integer, and any finite number.
@@ -38,6 +39,8 @@ std::optional<std::pair<std::string, std::string>> split(std::string_view text, 
 /// Whether a name begins with what was typed, in any case.
 bool begins_with(std::string_view name, std::string_view typed);
 
+/// The first chat whose title begins with what was typed, or null.
+const ChatEntry* chat_called(const Actor& actor, std::string_view title);
 /// The first contact whose name begins with what was typed.
 std::optional<Person> contact_called(const Actor& actor, std::string_view name);
 

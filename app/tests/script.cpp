@@ -1,11 +1,46 @@
-#include "app/script/keystroke.h"
-#include "app/tests/stage.h"
+#include "app/script/script.h"
 
-#include <QCoreApplication>
+#include "app/script/keystroke.h"
+#include "app/tests/meeting.h"
+
 #include <QFocusEvent>
-#include <gtest/gtest.h>
+
+#include <gmock/gmock.h>
 
 namespace velmo {
+
+using testing::HasSubstr;
+using testing::internal::CaptureStderr;
+using testing::internal::CaptureStdout;
+using testing::internal::GetCapturedStderr;
+using testing::internal::GetCapturedStdout;
+
+namespace {
+
+struct ScriptTest : Meeting {
+    std::unique_ptr<Stage> stage;
+
+    void SetUp() override {
+        Meeting::SetUp();
+        stage.reset(new Stage(show()));
+    }
+    /// What the steps print: first the answers, and then what went wrong.
+    std::string run(std::vector<std::string> steps) {
+        CaptureStdout();
+        CaptureStderr();
+        Script script(stage->window(), ada.shell(), std::move(steps), std::chrono::milliseconds(10));
+        script.start();
+        EXPECT_TRUE(eventually([&] {
+            QCoreApplication::processEvents();
+            return script.is_done();
+        }));
+        auto answers = GetCapturedStdout();
+        return answers + GetCapturedStderr();
+    }
+    void wait_until(const std::function<bool()>& condition) { stage->wait_until(condition); }
+};
+
+} // namespace
 
 TEST(Keystroke, IsReadAsItIsWritten) {
     const std::tuple<const char*, Qt::Key, Qt::KeyboardModifiers, const char*> cases[] = {
@@ -37,6 +72,109 @@ TEST(Hand, WritesWhetherOrNotTheWindowIsInFront) {
     QCoreApplication::sendEvent(&stage.window(), &left);
     stage.hand().type(text);
     EXPECT_EQ(stage.value("field", "text"), text);
+}
+
+TEST_F(ScriptTest, RefusesWhatCannotBeDone) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"nosuch", "unknown step"},
+        {"Mark:x", "unknown step"},
+        {"open:Settings", "open what?"},
+        {"window:800", "window:W,H"},
+        {"window:wide,600", "W"},
+        {"window:800,tall", "H"},
+        {"sidebar:abc", "sidebar:WIDTH"},
+        {"click:10", "click:X,Y"},
+        {"click:a,10", "X"},
+        {"click:10,b", "Y"},
+        {"drop:10,10", "drop:X,Y|PATH"},
+        {"drop:10|a", "drop:X,Y|PATH"},
+        {"key:ctrl-", "\"ctrl-\" is no key"},
+        {"onboard:Ann", "not on the first run"},
+        {"chat:zz", "no such chat"},
+        {"menu-row:zz", "no such chat"},
+        {"type:hello", "no chat"},
+        {"mute:on", "no chat"},
+        {"edit:x", "no message of ours"},
+        {"reply", "no message"},
+        {"hover", "no such message"},
+        {"select-last:two", "select-last:N"},
+        {"retry-last", "nothing failed"},
+        {"accept", "no requests"},
+        {"pick:ann", "no contact picker"},
+        {"delete-contact:zz", "nobody by that name"},
+        {"contacts-rename:Ann", "contacts-rename:WHO|NAME"},
+        {"contacts-rename:Ann|B", "no contacts screen"},
+        {"print-pass", "no Add Contact"},
+        {"switcher-type:a", "no switcher"},
+        {"settings-bottom", "no Settings"},
+        {"snapshot:/no/such/folder/a.png", "can't write the picture"},
+    };
+    for (const auto& [step, reason] : cases)
+        EXPECT_EQ(run({step}), std::string("step ") + step + ": " + reason + "\n");
+}
+
+TEST_F(ScriptTest, AnswersInTheGivenForm) {
+    EXPECT_EQ(run({"mark:a:b", "mark", "wait:0"}), "{\"mark\":\"a:b\"}\n{\"mark\":\"\"}\n");
+    EXPECT_EQ(run({"window-close"}), "{\"window-close\":\"quits\"}\n");
+    EXPECT_EQ(run({"print-link"}), "{\"account\":\"" + ada_account() + "\",\"link\":\"" + link_of_ada() +
+                                       "\",\"name\":\"Ada\"}\n");
+    EXPECT_EQ(run({"perf-frames:0"}), "{\"perf\":{\"what\":\"perf-frames\",\"n\":0,\"median_ms\":0.0,"
+                                      "\"p95_ms\":0.0,\"max_ms\":0.0,\"total_ms\":0.0,\"rows\":0}}\n");
+    EXPECT_THAT(run({"perf-scroll:2|-300|side"}), HasSubstr("{\"perf\":{\"what\":\"perf-scroll\",\"n\":2,"));
+}
+
+TEST_F(ScriptTest, FindsItsWayToEveryPage) {
+    const std::pair<const char*, Home::Page> pages[] = {
+        {"settings", Home::Settings}, {"contacts", Home::Contacts},      {"requests", Home::Requests},
+        {"new-chat", Home::NewChat},  {"add-contact", Home::AddContact},
+    };
+    for (const auto& [name, page] : pages) {
+        // From wherever it is, also from the page itself.
+        EXPECT_EQ(run({std::string("open:") + name, "key:ctrl-k", std::string("open:") + name}), "");
+        EXPECT_EQ(ada.home().page(), page) << name;
+    }
+    EXPECT_EQ(run({"close"}), "");
+    EXPECT_EQ(ada.home().page(), Home::NoPage);
+    run({"sidebar:9999"});
+    EXPECT_EQ(ada.home().sidebar_width(), 520);
+    run({"sidebar:100", "status:dnd"});
+    EXPECT_EQ(ada.home().sidebar_width(), 230);
+    wait_until([&] { return ada.app().my_state() == PresenceDot::DoNotDisturb; });
+}
+
+TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
+    ben_asks();
+    wait_until([&] { return !ada.app().requests().empty(); });
+    EXPECT_EQ(run({"accept"}), "");
+    wait_until([&] { return !ada.app().chats().empty() && ben_is_accepted(); });
+    EXPECT_EQ(ada.home().page(), Home::NoPage);
+
+    const auto chat = ben->direct_chat(ada_account()).wait().value();
+    ASSERT_TRUE(ben->send_text(chat, {.text = "hello from Ben"}).wait());
+    wait_until([&] { return ada.app().chats().front().unread == 1; });
+    const auto newest = [&] { return views::message_page(ada.app().messenger(), chat, 1).value().at(0); };
+
+    EXPECT_THAT(run({"chat:ben", "perf-find:hello from Ben"}), HasSubstr("\"found\":1}}\n"));
+    EXPECT_EQ(run({"react:👀"}), "");
+    wait_until([&] { return !newest().reactions.empty(); });
+    EXPECT_EQ(run({"reply", "type:one\\ntwo", "enter"}), "");
+    wait_until([&] { return newest().text == "one\ntwo"; });
+    EXPECT_EQ(newest().reply->text, "hello from Ben");
+
+    // A page over the chat is no hindrance.
+    EXPECT_EQ(run({"open:settings", "edit:three", "send"}), "");
+    wait_until([&] { return newest().text == "three"; });
+    EXPECT_EQ(run({"select-last:2"}), "");
+    EXPECT_EQ(stage->value("sel-count", "text"), "2 selected");
+    EXPECT_EQ(run({"delete"}), "");
+    wait_until([&] { return newest().text == "hello from Ben"; });
+
+    EXPECT_EQ(run({"mute:on"}), "");
+    wait_until([&] { return ada.app().chats().front().muted; });
+    EXPECT_EQ(run({"open:contacts", "contacts-rename:Ben|Benny", "contacts-rename-save"}), "");
+    wait_until([&] { return ada.app().chats().front().title == "Benny"; });
+    EXPECT_EQ(run({"delete-contact:BEN"}), "");
+    wait_until([&] { return ada.app().chats().empty(); });
 }
 
 } // namespace velmo
