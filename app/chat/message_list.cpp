@@ -82,8 +82,9 @@ void MessageList::take_inserted(int first, int last) {
             shown.row += number;
     }
     for (int* row : {&m_anchor, &m_current}) {
+        // In an empty list they stood at no row.
         if (*row >= first)
-            *row += number;
+            *row = std::min(*row + number, count() - 1);
     }
     polish();
 }
