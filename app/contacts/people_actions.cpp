@@ -31,11 +31,15 @@ void PeopleActions::setAlias(const QString& account, const QString& alias) {
 }
 
 void PeopleActions::run(Operation<> operation, const QString& failure, std::function<void()> next) {
+    // A page that has closed lives on for a moment.
+    const auto is_there = [home = m_home, page = m_home->page(), self = QPointer(this)] {
+        return self && home->page() == page;
+    };
     when_done(std::move(operation), m_home,
-              [home = m_home, page = QPointer(this), failure, next = std::move(next)](const Result<>& done) {
+              [home = m_home, is_there, failure, next = std::move(next)](const Result<>& done) {
                   if (!done)
                       home->showNotice(failure);
-                  else if (page)
+                  else if (is_there())
                       next();
               });
 }

@@ -18,8 +18,8 @@ Condition whose(const std::string& argument) { return argument == "mine" ? is_mi
 
 QString element_of(const ChatItem& item) { return "msg-" + item.id(); }
 
-/// Closes what lies over the open chat, and lets go of picked messages: they have no menus, and nothing can be
-/// written meanwhile. False when no chat is open.
+/// Closes what lies over the open chat, and lets go of picked messages: they have no menus, and nothing can
+/// be written meanwhile. False when no chat is open.
 Routine<bool> go_to_chat(Actor& actor) {
     co_await actor.clear_the_way();
     co_await actor.close_page();

@@ -1,4 +1,3 @@
-#include "app/chat/chat_view.h"
 #include "app/script/keystroke.h"
 #include "app/script/step.h"
 
@@ -53,9 +52,7 @@ Routine<StepResult> drop(Actor& actor, std::string argument) {
 
 /// On the newest message of the user, for "mine", or of somebody else.
 std::optional<QPointF> place_of_newest(const Actor& actor, std::string_view side) {
-    const QQuickItem* pane = find_element(actor.window(), "chat");
-    const auto* chat = pane ? pane->property("view").value<ChatView*>() : nullptr;
-    return chat ? chat->place_of_newest(side == "mine") : std::nullopt;
+    return actor.chat() ? actor.chat()->place_of_newest(side == "mine") : std::nullopt;
 }
 
 Routine<StepResult> hover(Actor& actor, std::string side) {

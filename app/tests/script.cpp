@@ -37,7 +37,6 @@ struct ScriptTest : Meeting {
         auto answers = GetCapturedStdout();
         return answers + GetCapturedStderr();
     }
-    void wait_until(const std::function<bool()>& condition) { stage->wait_until(condition); }
 };
 
 } // namespace
@@ -139,42 +138,42 @@ TEST_F(ScriptTest, FindsItsWayToEveryPage) {
     EXPECT_EQ(ada.home().sidebar_width(), 520);
     run({"sidebar:100", "status:dnd"});
     EXPECT_EQ(ada.home().sidebar_width(), 230);
-    wait_until([&] { return ada.app().my_state() == PresenceDot::DoNotDisturb; });
+    stage->wait_until([&] { return ada.app().my_state() == PresenceDot::DoNotDisturb; });
 }
 
 TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
     ben_asks();
-    wait_until([&] { return !ada.app().requests().empty(); });
+    stage->wait_until([&] { return !ada.app().requests().empty(); });
     EXPECT_EQ(run({"accept"}), "");
-    wait_until([&] { return !ada.app().chats().empty() && ben_is_accepted(); });
+    stage->wait_until([&] { return !ada.app().chats().empty() && ben_is_accepted(); });
     EXPECT_EQ(ada.home().page(), Home::NoPage);
 
     const auto chat = ben->direct_chat(ada_account()).wait().value();
     ASSERT_TRUE(ben->send_text(chat, {.text = "hello from Ben"}).wait());
-    wait_until([&] { return ada.app().chats().front().unread == 1; });
+    stage->wait_until([&] { return ada.app().chats().front().unread == 1; });
     const auto newest = [&] { return views::message_page(ada.app().messenger(), chat, 1).value().at(0); };
 
     EXPECT_THAT(run({"chat:ben", "perf-find:hello from Ben"}), HasSubstr("\"found\":1}}\n"));
     EXPECT_EQ(run({"react:👀"}), "");
-    wait_until([&] { return !newest().reactions.empty(); });
+    stage->wait_until([&] { return !newest().reactions.empty(); });
     EXPECT_EQ(run({"reply", "type:one\\ntwo", "enter"}), "");
-    wait_until([&] { return newest().text == "one\ntwo"; });
+    stage->wait_until([&] { return newest().text == "one\ntwo"; });
     EXPECT_EQ(newest().reply->text, "hello from Ben");
 
     // A page over the chat is no hindrance.
     EXPECT_EQ(run({"open:settings", "edit:three", "send"}), "");
-    wait_until([&] { return newest().text == "three"; });
+    stage->wait_until([&] { return newest().text == "three"; });
     EXPECT_EQ(run({"select-last:2"}), "");
     EXPECT_EQ(stage->value("sel-count", "text"), "2 selected");
     EXPECT_EQ(run({"delete"}), "");
-    wait_until([&] { return newest().text == "hello from Ben"; });
+    stage->wait_until([&] { return newest().text == "hello from Ben"; });
 
     EXPECT_EQ(run({"mute:on"}), "");
-    wait_until([&] { return ada.app().chats().front().muted; });
+    stage->wait_until([&] { return ada.app().chats().front().muted; });
     EXPECT_EQ(run({"open:contacts", "contacts-rename:Ben|Benny", "contacts-rename-save"}), "");
-    wait_until([&] { return ada.app().chats().front().title == "Benny"; });
+    stage->wait_until([&] { return ada.app().chats().front().title == "Benny"; });
     EXPECT_EQ(run({"delete-contact:BEN"}), "");
-    wait_until([&] { return ada.app().chats().empty(); });
+    stage->wait_until([&] { return ada.app().chats().empty(); });
 }
 
 } // namespace velmo

@@ -130,11 +130,11 @@ QImage Stage::picture(const QString& name) {
     return image;
 }
 
-void Stage::wait_until(const std::function<bool()>& condition) {
+void Stage::wait_until(const std::function<bool()>& condition, std::source_location place) {
     const QDeadlineTimer deadline(5000);
     while (!condition() && !deadline.hasExpired())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
-    EXPECT_TRUE(condition()) << "waited in vain";
+    EXPECT_TRUE(condition()) << "waited in vain at " << place.file_name() << ':' << place.line();
 }
 
 void Stage::expect_accessible() { for_each_visible(*m_window->contentItem(), expect_accessible_item); }

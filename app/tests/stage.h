@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <memory>
+#include <source_location>
 
 namespace velmo {
 
@@ -36,7 +37,8 @@ public:
     /// What the window looks like now. With VELMO_PICTURES=FOLDER it is also written to FOLDER/NAME.png.
     QImage picture(const QString& name = {});
     /// Lets the window work until that is true; the test fails after five seconds.
-    void wait_until(const std::function<bool()>& condition);
+    void wait_until(const std::function<bool()>& condition,
+                    std::source_location place = std::source_location::current());
 
     /// Checks every visible element: a button needs an objectName, a name for screen readers and a way for
     /// the keyboard, and no text may be read as markup.
