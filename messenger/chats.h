@@ -1,6 +1,6 @@
 #pragma once
 #include "core/identity.h"
-#include "messenger/error.h"
+#include "messenger/operation.h"
 
 #include <cstdint>
 #include <optional>
@@ -36,4 +36,15 @@ Result<std::vector<ChatEntry>> chat_list(const Messenger& messenger);
 std::optional<ChatEntry> chat_entry(const Messenger& messenger, std::string_view conversation);
 
 } // namespace views
+
+namespace operations {
+
+/// A new secret chat with a contact, beside all others with them. It stays out of the search, and the timer,
+/// in seconds, may be 0 for never.
+Operation<std::string> start_secret_chat(Messenger& messenger, AccountId account, std::int64_t timer);
+/// Lets messages that are written from now on disappear after so many seconds, on both sides; 0 for never. In
+/// groups only those who may manage them can set it.
+Operation<> set_timer(Messenger& messenger, std::string conversation, std::int64_t seconds);
+
+} // namespace operations
 } // namespace velmo

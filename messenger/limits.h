@@ -7,4 +7,7 @@ namespace velmo {
 /// the envelope around it.
 inline constexpr std::size_t longest_message = 4000;
 
+/// People in a group, the user included.
+inline constexpr std::size_t largest_group = 50;
+
 } // namespace velmo

@@ -2,6 +2,7 @@
 #include "core/bytes.h"
 #include "core/identity.h"
 #include "messenger/error.h"
+#include "messenger/polls.h"
 
 #include <cstdint>
 #include <optional>
@@ -70,6 +71,20 @@ struct FileView {
     bool operator==(const FileView&) const = default;
 };
 
+/// Who has one of the user's messages, and since when.
+struct MessageReceipts {
+    struct Person {
+        AccountId account;
+        std::string name;
+        std::optional<std::int64_t> ts; ///< none for those who are still waited for
+        bool operator==(const Person&) const = default;
+    };
+    std::vector<Person> read;
+    std::vector<Person> delivered;
+    std::vector<Person> waiting;
+    bool operator==(const MessageReceipts&) const = default;
+};
+
 struct MessageEntry {
     std::string id;
     std::string conversation;
@@ -87,6 +102,11 @@ struct MessageEntry {
     std::optional<std::string> error; ///< why sending failed
     std::optional<std::int64_t> edited_at;
     std::optional<std::int64_t> expires_at;
+    std::optional<PollView> poll{};
+    std::vector<AccountId> mentions{};         ///< as they were picked; empty outside groups
+    bool everyone = false;                     ///< it mentions all members
+    bool mentions_me = false;                  ///< it mentions or answers the user
+    std::optional<MessageReceipts> receipts{}; ///< of the user's own messages in groups
     bool operator==(const MessageEntry&) const = default;
 };
 
@@ -95,18 +115,6 @@ struct MessageCursor {
     std::int64_t ts = 0;
     std::string id;
     auto operator<=>(const MessageCursor&) const = default;
-};
-
-/// Who has one of the user's messages, and since when.
-struct MessageReceipts {
-    struct Person {
-        AccountId account;
-        std::string name;
-        std::optional<std::int64_t> ts; ///< none for those who are still waited for
-    };
-    std::vector<Person> read;
-    std::vector<Person> delivered;
-    std::vector<Person> waiting;
 };
 
 namespace views {
