@@ -28,15 +28,13 @@ KeepAlive::Time KeepAlive::next() const {
     return m_deadline ? std::min(m_deadline->time, m_next_ping) : m_next_ping;
 }
 
-void KeepAlive::pinged(Time now, std::uint64_t received) {
+void KeepAlive::sent(Sent what, Time now, std::uint64_t received) {
+    bool ping = what == Sent::Ping;
     if (!m_deadline)
-        m_deadline = {now + (m_probing ? m_times.frame_answer : m_times.ping_answer), received, true};
-    m_probing = false;
-}
-
-void KeepAlive::sent_frame(Time now, std::uint64_t received) {
-    if (!m_deadline)
-        m_deadline = {now + m_times.frame_answer, received, false};
+        m_deadline = {now + (ping && !m_probing ? m_times.ping_answer : m_times.frame_answer), received,
+                      ping};
+    if (ping)
+        m_probing = false;
 }
 
 } // namespace velmo::net

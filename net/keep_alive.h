@@ -18,8 +18,10 @@ public:
     /// When to ask again.
     Time next() const;
 
-    void pinged(Time now, std::uint64_t received);
-    void sent_frame(Time now, std::uint64_t received);
+    enum class Sent { Ping, Frame };
+    /// The server owes an answer from now on. received is what had come before the first byte left: a quick
+    /// server answers while the last one is still being written.
+    void sent(Sent what, Time now, std::uint64_t received);
     void heard() { m_deadline.reset(); }
 
 private:

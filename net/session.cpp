@@ -62,9 +62,8 @@ asio::awaitable<void> Session::send() {
             co_await sleep_until(std::min(ready, m_keep_alive.next()));
         } else if (auto frame = co_await m_outgoing->pop_until(m_keep_alive.next())) {
             m_rate.spend();
-            if (!co_await write(std::move(*frame)))
+            if (!co_await write(std::move(*frame), KeepAlive::Sent::Frame))
                 co_return;
-            m_keep_alive.sent_frame(Clock::now(), m_socket.bytes_received());
         }
     }
 }
@@ -75,10 +74,7 @@ asio::awaitable<bool> Session::stay_alive() {
     case KeepAlive::Step::Wait:
         co_return true;
     case KeepAlive::Step::Ping:
-        if (!co_await write(R"({"t":"ping"})"))
-            co_return false;
-        m_keep_alive.pinged(Clock::now(), m_socket.bytes_received());
-        co_return true;
+        co_return co_await write(R"({"t":"ping"})", KeepAlive::Sent::Ping);
     case KeepAlive::Step::GiveUp:
         log::debug("velmo_net", "socket: no answer to a ping");
         co_await within(m_times.farewell, m_socket.close());
@@ -86,8 +82,12 @@ asio::awaitable<bool> Session::stay_alive() {
     }
 }
 
-asio::awaitable<bool> Session::write(std::string frame) {
-    co_return (co_await within(m_times.write, m_socket.write(std::move(frame)))).value_or(false);
+asio::awaitable<bool> Session::write(std::string frame, KeepAlive::Sent what) {
+    auto received = m_socket.bytes_received();
+    if (!(co_await within(m_times.write, m_socket.write(std::move(frame)))).value_or(false))
+        co_return false;
+    m_keep_alive.sent(what, Clock::now(), received);
+    co_return true;
 }
 
 } // namespace velmo::net

@@ -34,7 +34,7 @@ private:
     asio::awaitable<void> receive();
     asio::awaitable<void> send();
     asio::awaitable<bool> stay_alive();
-    asio::awaitable<bool> write(std::string frame);
+    asio::awaitable<bool> write(std::string frame, KeepAlive::Sent what);
     asio::awaitable<void> make_room();
 
     Link& m_link;

@@ -97,6 +97,30 @@ TEST_F(NetClientTest, LeavesAServerThatFellSilent) {
     EXPECT_TRUE(peer.ended());
 }
 
+TEST_F(NetClientTest, HearsAnAnswerThatIsQuickerThanItsOwnWriting) {
+    auto settings = short_times();
+    settings.times.ping_every = 1500ms;
+    settings.times.frame_answer = 500ms;
+    make_client(settings);
+    auto start = Clock::now();
+    client->start();
+    auto peer = server.accept_open();
+    peer.log_in();
+    EXPECT_THAT(events(3), ElementsAre("connecting", "online", "ready"));
+
+    json::Object large{{"t", "large"},
+                       {"fill", std::string(25'000'000, 'x')}}; // more than the system buffers
+    auto size = json::write(large).size() + 14;                 // with its head
+    client->send(large);
+    peer.read_bytes(1);
+    peer.send(R"({"t":"answer"})");
+    EXPECT_EQ(event(), "other answer");
+    peer.read_bytes(size - 1);
+
+    EXPECT_EQ(peer.read().payload, R"({"t":"ping"})");
+    EXPECT_GE(Clock::now() - start, 1500ms) << "the client asked for an answer that it had";
+}
+
 TEST_F(NetClientTest, LeavesAServerThatTakesNothing) {
     auto settings = short_times();
     settings.times.write = 100ms;

@@ -19,7 +19,7 @@ public:
             now = keep_alive.next();
             auto step = keep_alive.due(now, received);
             if (step == Step::Ping)
-                keep_alive.pinged(now, received);
+                keep_alive.sent(KeepAlive::Sent::Ping, now, received);
             if (step != Step::Wait)
                 return {std::chrono::duration_cast<std::chrono::seconds>(now - start), step};
         }
@@ -41,8 +41,8 @@ TEST(KeepAlive, GivesUpTenSecondsAfterAnUnansweredPing) {
 
 TEST(KeepAlive, AsksFiveSecondsAfterAFrameWithoutEcho) {
     Quiet quiet;
-    quiet.keep_alive.sent_frame(quiet.start + 1s, 0);
-    quiet.keep_alive.sent_frame(quiet.start + 4s, 0); // doesn't put it off
+    quiet.keep_alive.sent(KeepAlive::Sent::Frame, quiet.start + 1s, 0);
+    quiet.keep_alive.sent(KeepAlive::Sent::Frame, quiet.start + 4s, 0); // doesn't put it off
     EXPECT_EQ(quiet.next(), std::pair(6s, Step::Ping));
     EXPECT_EQ(quiet.next(), std::pair(11s, Step::GiveUp));
 }

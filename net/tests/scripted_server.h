@@ -27,6 +27,8 @@ public:
     /// Answers the client's upgrade request and returns it.
     std::string upgrade();
 
+    /// Part of a message.
+    std::string read_bytes(std::size_t count);
     Message read();
     /// The next message that isn't a ping, as a JSON object.
     json::Object read_frame();
@@ -42,8 +44,6 @@ public:
     void log_in(std::string_view ready = R"({"t":"ready","account":"a"})");
 
 private:
-    std::string read_bytes(std::size_t count);
-
     int m_socket;
     std::unique_ptr<SSL, decltype(&SSL_free)> m_tls{nullptr, SSL_free};
 };
