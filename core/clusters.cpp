@@ -13,6 +13,9 @@ namespace velmo::text {
 
 namespace {
 
+/// In bytes. A whole family of emoji takes 41.
+constexpr std::int32_t longest_cluster = 64;
+
 /// ICU's view of a text as clusters. Making one costs far more than using it, so each thread keeps its own.
 class Breaks {
 public:
@@ -65,10 +68,14 @@ std::size_t end_of_clusters(std::string_view text, std::size_t count) {
 
     auto* breaks = Breaks::over(text.substr(end));
     std::int32_t last = 0;
-    for (; count > 0; --count) {
+    while (count > 0) {
         const auto next = ubrk_next(breaks);
         if (next == UBRK_DONE)
             break;
+        const auto worth = static_cast<std::size_t>(1 + (next - last - 1) / longest_cluster);
+        if (worth > count)
+            break;
+        count -= worth;
         last = next;
     }
     return end + static_cast<std::size_t>(last);

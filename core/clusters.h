@@ -5,7 +5,9 @@
 /// Where the clusters of a text lie: what a reader takes for one character (an extended grapheme cluster).
 namespace velmo::text {
 
-/// Where the first clusters end, at most count of them. Walks no further than that.
+/// Where the first clusters end, at most count of them. Walks no further than that. A letter may carry any
+/// number of marks: what is longer than people write counts as several clusters, so that a count limits the
+/// bytes too.
 std::size_t end_of_clusters(std::string_view text, std::size_t count);
 
 /// The first place from offset on that lies between two clusters or at the end of the text.

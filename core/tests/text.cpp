@@ -66,6 +66,8 @@ TEST(Text, ClipsBetweenClusters) {
              {std::string(family) + "x", 1, std::string(family)},
              {"ab" + repeat(family, 3), 4, "ab" + repeat(family, 2)},
              {"🇩🇪🇫🇷🇮🇹", 2, "🇩🇪🇫🇷"},
+             {"ab" + repeat("\u0301", 100), 4, "a"}, // no letter needs 200 bytes
+             {"ab" + repeat("\u0301", 100), 5, "ab" + repeat("\u0301", 100)},
              {"\xFF\xFF\xFF", 2, "\xFF\xFF"},
              {"a\xF0\x9F\x98", 2, "a\xF0\x9F\x98"}, // cut off inside an emoji
          }) {
