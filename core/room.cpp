@@ -7,6 +7,17 @@
 #include "core/text.h"
 
 namespace velmo {
+namespace {
+
+constexpr std::size_t signal_nonce_size = 12;
+
+/// What a sealed signal belongs to: it opens nowhere else.
+std::string signal_binding(const Room& room, std::string_view sender, std::string_view recipient) {
+    std::string data(labels::signal);
+    return data.append("|").append(room.id).append("|").append(sender).append("|").append(recipient);
+}
+
+} // namespace
 
 Room Room::from_secret(const Secret<16>& secret) {
     const auto key = hkdf_extract(bytes_of(labels::room), {secret.view()});
@@ -72,16 +83,23 @@ StatementProof sign_join(const Room& room, std::string_view nonce) {
     return sign_statement(room.signing_seed, room.signing_key, join_statement(room.id, nonce));
 }
 
+std::string seal_signal(const Room& room, std::string_view sender, std::string_view recipient,
+                        std::string_view message) {
+    const auto nonce = random_bytes<signal_nonce_size>();
+    Bytes sealed(nonce.begin(), nonce.end());
+    aead_seal(Aead::Aes256Gcm, room.seal_key, nonce, bytes_of(signal_binding(room, sender, recipient)),
+              bytes_of(message), sealed);
+    return b64url(sealed);
+}
+
 std::optional<Bytes> open_signal(const Room& room, std::string_view sender, std::string_view recipient,
                                  std::string_view blob) {
-    constexpr std::size_t nonce_size = 12;
     const auto sealed = b64url_decode(blob);
-    if (!sealed || sealed->size() < nonce_size + aead_tag_size)
+    if (!sealed || sealed->size() < signal_nonce_size + aead_tag_size)
         return std::nullopt;
-    std::string data(labels::signal);
-    data.append("|").append(room.id).append("|").append(sender).append("|").append(recipient);
-    return aead_open(Aead::Aes256Gcm, room.seal_key, ByteView(*sealed).first<nonce_size>(), bytes_of(data),
-                     ByteView(*sealed).subspan(nonce_size));
+    return aead_open(Aead::Aes256Gcm, room.seal_key, ByteView(*sealed).first<signal_nonce_size>(),
+                     bytes_of(signal_binding(room, sender, recipient)),
+                     ByteView(*sealed).subspan(signal_nonce_size));
 }
 
 } // namespace velmo

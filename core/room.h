@@ -27,6 +27,9 @@ std::optional<Room> parse_room_link(std::string_view text);
 /// Proves to the server that we know the room's secret.
 StatementProof sign_join(const Room& room, std::string_view nonce);
 
+/// Seals a signalling message that only this recipient can open.
+std::string seal_signal(const Room& room, std::string_view sender, std::string_view recipient,
+                        std::string_view message);
 /// A signalling message that another participant sealed for us; none when anything about it is wrong.
 std::optional<Bytes> open_signal(const Room& room, std::string_view sender, std::string_view recipient,
                                  std::string_view blob);

@@ -6,23 +6,6 @@
 #include <algorithm>
 
 namespace velmo::net {
-namespace {
-
-using Connected = std::expected<WebSocket, std::string>;
-
-asio::awaitable<Connected> connect(std::string address, const LinkSettings& settings) {
-    auto url = parse_server_url(address);
-    if (!url)
-        co_return std::unexpected(std::move(url).error());
-    auto tls = url->tls ? settings.tls() : nullptr;
-    auto socket =
-        co_await within(settings.times.connect, WebSocket::connect(std::move(*url), std::move(tls)));
-    if (!socket)
-        co_return std::unexpected("timed out");
-    co_return std::move(*socket);
-}
-
-} // namespace
 
 asio::awaitable<void> keep_connected(std::shared_ptr<Link> link, std::shared_ptr<Link::Run> run,
                                      std::string url, LinkSettings settings) {

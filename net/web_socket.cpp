@@ -80,6 +80,12 @@ asio::awaitable<bool> WebSocket::write(std::string text) {
     co_return !error;
 }
 
+asio::awaitable<bool> WebSocket::ping() {
+    auto [error] = co_await m_connection->run<void(error_code)>(
+        [&](auto handler) { m_connection->socket().async_ping({}, std::move(handler)); });
+    co_return !error;
+}
+
 asio::awaitable<bool> WebSocket::close() {
     auto [error] = co_await m_connection->run<void(error_code)>([&](auto handler) {
         m_connection->socket().async_close(websocket::close_code::normal, std::move(handler));
@@ -88,5 +94,17 @@ asio::awaitable<bool> WebSocket::close() {
 }
 
 std::uint64_t WebSocket::bytes_received() const { return m_connection->stream().bytes_received(); }
+
+asio::awaitable<std::expected<WebSocket, std::string>> connect(std::string address, LinkSettings settings) {
+    auto url = parse_server_url(address);
+    if (!url)
+        co_return std::unexpected(std::move(url).error());
+    auto tls = url->tls ? settings.tls() : nullptr;
+    auto socket =
+        co_await within(settings.times.connect, WebSocket::connect(std::move(*url), std::move(tls)));
+    if (!socket)
+        co_return std::unexpected("timed out");
+    co_return std::move(*socket);
+}
 
 } // namespace velmo::net

@@ -1,4 +1,5 @@
 #pragma once
+#include "net/link_settings.h"
 #include "net/server_address.h"
 #include "net/tasks.h"
 #include "net/tls.h"
@@ -31,6 +32,9 @@ public:
     /// Sends a text message; false when the connection is lost.
     asio::awaitable<bool> write(std::string text);
 
+    /// Asks for a sign of life; false when the connection is lost. Counts as a write.
+    asio::awaitable<bool> ping();
+
     /// Tells the other side that this is the end, and waits for its agreement; false when none comes.
     asio::awaitable<bool> close();
 
@@ -42,5 +46,8 @@ private:
     explicit WebSocket(std::unique_ptr<Connection> connection);
     std::unique_ptr<Connection> m_connection;
 };
+
+/// Opens a connection to a server's full address, within the time that the settings allow.
+asio::awaitable<std::expected<WebSocket, std::string>> connect(std::string address, LinkSettings settings);
 
 } // namespace velmo::net

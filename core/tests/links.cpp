@@ -123,6 +123,8 @@ TEST_F(Signals, OpenForTheRoomAndTheTwoPeople) {
         ASSERT_TRUE(opened);
         EXPECT_EQ(text_of(*opened), text);
     }
+    EXPECT_EQ(text_of(open_signal(room, "anna", "bert", seal_signal(room, "anna", "bert", "offer")).value()),
+              "offer");
     const auto blob = seal("offer", "anna", "bert");
     EXPECT_FALSE(open_signal(room, "bert", "anna", blob));
     EXPECT_FALSE(open_signal(Room::generate(false), "anna", "bert", blob));

@@ -1,0 +1,102 @@
+#pragma once
+#include "core/bytes.h"
+#include "rtc/signal_payload.h"
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace velmo::rtc {
+
+/// A server that tells a side its public address, or passes its traffic on.
+struct IceServer {
+    std::vector<std::string> urls;
+    std::string username{};
+    std::string credential{};
+};
+
+/// The account server's host tells addresses as well. The URL is its full WebSocket address.
+IceServer stun_server(std::string_view server_url);
+
+struct ChannelSpec {
+    std::string label;
+    int id; ///< agreed upon beforehand
+};
+
+struct LinkConfig {
+    std::string own_id;
+    std::string peer_id; ///< both as they are known where the signals go
+    std::vector<IceServer> ice_servers{};
+    std::vector<ChannelSpec> channels{};
+    bool relay_only = false;
+};
+
+namespace peer_event {
+
+/// For the other side: it goes there by whatever way there is.
+struct Signal {
+    SignalPayload payload;
+};
+struct ChannelState {
+    enum State : std::uint8_t { Connecting, Open, Closing, Closed };
+    int channel;
+    State state;
+};
+struct Message {
+    int channel;
+    Bytes content;
+    bool binary;
+};
+/// Everything that this channel was given to send is on its way.
+struct Drained {
+    int channel;
+};
+struct IceState {
+    enum State : std::uint8_t { New, Checking, Connected, Completed, Failed, Disconnected, Closed };
+    State state;
+};
+/// There is no connection, or no more.
+struct Failed {};
+
+} // namespace peer_event
+
+using PeerEvent = std::variant<peer_event::Signal, peer_event::ChannelState, peer_event::Message,
+                               peer_event::Drained, peer_event::IceState, peer_event::Failed>;
+
+/// An encrypted connection straight to one other side. Of the two, the one whose id is greater makes the
+/// offers.
+///
+/// Every function may be called from any thread, and none waits: what they lead to comes as events.
+class PeerLink {
+public:
+    /// Called on a thread of the connection, which must not be kept waiting; also once more while the link is
+    /// being given up.
+    using Listener = std::function<void(PeerEvent)>;
+
+    PeerLink(LinkConfig config, Listener listener);
+    /// Closes the connection.
+    ~PeerLink();
+    PeerLink(const PeerLink&) = delete;
+    PeerLink& operator=(const PeerLink&) = delete;
+
+    const std::string& peer() const;
+    bool makes_offers() const;
+
+    void offer();
+    /// Takes what the other side's link gave out as a signal.
+    void receive(SignalPayload payload);
+
+    void send_text(int channel, std::string text);
+    /// Messages wait here until the connection takes them.
+    void send(int channel, std::vector<Bytes> messages);
+    /// How many bytes of them wait.
+    std::size_t waiting(int channel) const;
+
+private:
+    class Connection;
+    std::shared_ptr<Connection> m_connection;
+};
+
+} // namespace velmo::rtc

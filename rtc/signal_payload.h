@@ -1,0 +1,37 @@
+#pragma once
+#include "core/bytes.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+/// What two sides tell each other to find and to change the connection between them.
+namespace velmo::rtc {
+
+struct SessionDescription {
+    std::string type; ///< "offer", "pranswer" or "answer"
+    std::string sdp;
+    bool operator==(const SessionDescription&) const = default;
+};
+
+/// An address under which a side may be reached.
+struct IceCandidate {
+    std::string candidate;
+    std::optional<std::string> sdp_mid{};
+    std::optional<std::int64_t> sdp_m_line_index{}; ///< fits into 32 bits
+    std::optional<std::string> username_fragment{};
+    bool operator==(const IceCandidate&) const = default;
+};
+
+/// Has either a description or a candidate.
+struct SignalPayload {
+    std::optional<SessionDescription> description{};
+    std::optional<IceCandidate> candidate{};
+    std::optional<std::string> channel{}; ///< which of several links between the two; none: the main one
+    bool operator==(const SignalPayload&) const = default;
+};
+
+std::optional<SignalPayload> read_signal_payload(ByteView json);
+std::string write_signal_payload(const SignalPayload& payload);
+
+} // namespace velmo::rtc
