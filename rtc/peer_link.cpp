@@ -47,6 +47,7 @@ webrtc::PeerConnectionInterface::RTCConfiguration configuration(const LinkConfig
     }
     result.sdp_semantics = webrtc::SdpSemantics::kUnifiedPlan;
     result.continual_gathering_policy = webrtc::PeerConnectionInterface::GATHER_CONTINUALLY;
+    result.enable_implicit_rollback = true; // an offer of the other side takes the place of ours
     if (config.relay_only)
         result.type = webrtc::PeerConnectionInterface::kRelay;
     return result;
@@ -120,7 +121,7 @@ private:
     ::rtc::scoped_refptr<webrtc::PeerConnectionInterface> m_connection;
     std::map<int, std::unique_ptr<Channel>> m_channels;
     std::vector<IceCandidate> m_early; ///< came before the description that they belong to
-    bool m_offering = false;
+    bool m_offering = false; ///< an offer of ours is being made
     bool m_described = false; ///< the other side has described itself
 };
 
@@ -164,7 +165,7 @@ void PeerLink::Connection::answer() {
 /// Takes a new description of this side into use, and tells the other one.
 WhenCreated::Then PeerLink::Connection::describe_as(SdpType type) {
     return [self = shared_from_this(), type](webrtc::RTCErrorOr<Description> made) {
-        if (!self->m_connection)
+        if (!self->m_connection || (type == SdpType::kOffer && !self->m_offering))
             return;
         if (!made.ok())
             return self->fail(webrtc::SdpTypeToString(type), made.error());
@@ -209,6 +210,8 @@ void PeerLink::Connection::receive(const SessionDescription& description) {
     auto parsed = webrtc::CreateSessionDescription(*type, description.sdp, &error);
     if (!parsed)
         return log::debug(log_target, "description: {} - {}", error.line, error.description);
+    if (is_offer)
+        m_offering = false;
     auto applied = [self = shared_from_this(), is_offer](const webrtc::RTCError& failure) {
         if (!self->m_connection)
             return;

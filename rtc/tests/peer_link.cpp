@@ -1,0 +1,134 @@
+#include "rtc/peer_link.h"
+
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+namespace velmo::rtc {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// One of two sides that hand each other their signals.
+class Side {
+public:
+    Side(std::string own, std::string peer)
+        : m_config{std::move(own), std::move(peer), {}, {{"a", 0}, {"b", 5}}} {}
+
+    void open(Side& other) {
+        m_link.emplace(m_config, [this, &other](PeerEvent event) {
+            if (const auto* signal = std::get_if<peer_event::Signal>(&event); signal && other.m_link)
+                other.m_link->receive(signal->payload);
+            std::lock_guard lock(m_mutex);
+            m_events.push_back(std::move(event));
+            m_arrived.notify_all();
+        });
+    }
+    void close() { m_link.reset(); }
+    PeerLink& link() { return *m_link; }
+
+    /// The next event of that kind that fits; passes over all others.
+    template <class Event>
+    Event expect(const std::function<bool(const Event&)>& fits = [](auto&) { return true; }) {
+        std::unique_lock lock(m_mutex);
+        for (;;) {
+            if (!m_arrived.wait_for(lock, 20s, [&] { return !m_events.empty(); }))
+                throw std::runtime_error("an event didn't come");
+            auto event = std::move(m_events.front());
+            m_events.pop_front();
+            if (auto* found = std::get_if<Event>(&event); found && fits(*found))
+                return std::move(*found);
+        }
+    }
+    void expect_channel(peer_event::ChannelState::State state) {
+        expect<peer_event::ChannelState>(
+            [&](auto& event) { return event.channel == 5 && event.state == state; });
+    }
+    std::string text() { return std::string(text_of(expect<peer_event::Message>().content)); }
+
+private:
+    LinkConfig m_config;
+    std::mutex m_mutex;
+    std::condition_variable m_arrived;
+    std::deque<PeerEvent> m_events;
+    std::optional<PeerLink> m_link;
+};
+
+struct PeerLinkTest : testing::Test {
+    PeerLinkTest() {
+        small.open(great);
+        great.open(small);
+    }
+    ~PeerLinkTest() override {
+        small.close();
+        great.close();
+    }
+    void connect() {
+        great.link().offer();
+        great.expect_channel(peer_event::ChannelState::Open);
+        small.expect_channel(peer_event::ChannelState::Open);
+    }
+
+    Side small{"a", "ab"}, great{"ab", "a"};
+};
+
+TEST_F(PeerLinkTest, CarriesTextsAndBytesInOrder) {
+    EXPECT_TRUE(great.link().makes_offers());
+    EXPECT_FALSE(small.link().makes_offers());
+    connect();
+    small.link().send_text(0, "hello");
+    const auto hello = great.expect<peer_event::Message>();
+    EXPECT_FALSE(hello.binary);
+    EXPECT_EQ(text_of(hello.content), "hello");
+
+    // More than the channel takes at once.
+    constexpr std::uint32_t count = 600;
+    std::vector<Bytes> messages;
+    for (std::uint32_t i = 0; i < count; ++i)
+        messages.emplace_back(16'000, static_cast<std::uint8_t>(i));
+    great.link().send(5, messages);
+    EXPECT_GT(great.link().waiting(5), 0u);
+    for (const auto& sent : messages) {
+        const auto message = small.expect<peer_event::Message>();
+        ASSERT_TRUE(message.binary && message.channel == 5 && message.content == sent);
+    }
+    great.expect<peer_event::Drained>();
+    EXPECT_EQ(great.link().waiting(5), 0u);
+}
+
+TEST_F(PeerLinkTest, OneOfTwoOffersCounts) {
+    small.link().offer();
+    connect();
+}
+
+TEST_F(PeerLinkTest, NonsenseFromTheOtherSideChangesNothing) {
+    for (const char* type : {"offer", "answer", "rollback", "other"})
+        small.link().receive({.description = SessionDescription{type, "v=0\r\nnonsense"}});
+    for (const char* line : {"", "nonsense", "candidate:1 1 udp 1 nowhere 0 typ host"})
+        small.link().receive({.candidate = IceCandidate{line, "9", -7}});
+    small.link().receive({});
+    connect();
+}
+
+TEST_F(PeerLinkTest, HearsWhenTheOtherSideCloses) {
+    connect();
+    small.close();
+    great.expect_channel(peer_event::ChannelState::Closed);
+    great.link().send_text(0, "too late");
+}
+
+TEST_F(PeerLinkTest, FailsWithServersThatAreNone) {
+    Side side("a", "b");
+    PeerLink link({"a", "b", {IceServer{{"nonsense"}}}, {}},
+                  [](const PeerEvent&) {}); // it must only end in peace
+    link.offer();
+}
+
+TEST(StunServer, IsOnTheAccountServersHost) {
+    EXPECT_EQ(stun_server("wss://user@velmo.example:5281/ws?a#b").urls[0], "stun:velmo.example:3478");
+}
+
+} // namespace
+} // namespace velmo::rtc
