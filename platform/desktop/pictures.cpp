@@ -1,0 +1,208 @@
+#include "platform/desktop/pictures.h"
+
+#include <QBuffer>
+#include <QColorSpace>
+#include <QImageReader>
+#include <QImageWriter>
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+#include <string_view>
+#include <utility>
+
+namespace velmo::pictures {
+namespace {
+
+using namespace std::string_view_literals;
+
+/// For one picture. Qt's own limit doesn't hold for pictures that are scaled while they are read.
+constexpr std::int64_t most_memory = 512 << 20;
+
+/// A JPEG may come in several scans, each with a part of every pixel's value. Its reader keeps all of them
+/// until the last, however small the picture is wanted. Gives the bytes that it needs for that.
+std::int64_t memory_for_scans(ByteView jpeg) {
+    std::int64_t values = 0;
+    int components = 0;
+    bool progressive = false;
+    for (std::size_t at = 2; at + 16 < jpeg.size();) {
+        const int marker = jpeg[at] == 0xFF ? jpeg[at + 1] : 0;
+        const bool has_content = marker >= 0xC0 && marker != 0xFF && (marker < 0xD0 || marker > 0xD9);
+        if (!has_content) {
+            ++at;
+            continue;
+        }
+        const auto content = jpeg.subspan(at + 2);
+        if (marker == 0xDA)
+            return progressive || content[2] < components ? values * 2 : 0;
+        if (marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC) {
+            progressive = marker % 4 == 2;
+            components = content[7];
+            // Colours may have fewer values than pixels; that isn't worth the sums.
+            values = std::int64_t{content[3] << 8 | content[4]} * (content[5] << 8 | content[6]) * components;
+        }
+        at += 2 + std::max(2, content[0] << 8 | content[1]);
+    }
+    return 0;
+}
+
+const char* name_of(Format format) {
+    static constexpr std::array names = {"png", "jpeg", "gif", "webp", "tiff", "bmp", "ico"};
+    return names[std::to_underlying(format)];
+}
+
+} // namespace
+
+/// Qt guesses by itself otherwise, and opens formats that name other files.
+class Reader {
+public:
+    Reader(ByteView bytes, Format format)
+        : m_bytes(bytes), m_data(QByteArray::fromRawData(reinterpret_cast<const char*>(bytes.data()),
+                                                         static_cast<qsizetype>(bytes.size()))),
+          m_format(format), m_buffer(&m_data) {
+        m_buffer.open(QIODevice::ReadOnly);
+        m_reader.setDevice(&m_buffer);
+        m_reader.setFormat(name_of(format));
+        m_reader.setAutoDetectImageFormat(false);
+        m_reader.setAutoTransform(true);
+    }
+
+    /// As it is stored. None when reading it would take too much memory.
+    std::optional<QSize> size() const {
+        const QSize size = m_reader.size();
+        if (size.isEmpty() || memory_for(size) > most_memory)
+            return {};
+        return size;
+    }
+    bool lies_on_its_side() const {
+        return m_reader.transformation().testFlag(QImageIOHandler::TransformationRotate90);
+    }
+    int frames() const { return m_reader.imageCount(); }
+    /// How long the frame that was read last is shown.
+    std::chrono::milliseconds time() const { return std::chrono::milliseconds(m_reader.nextImageDelay()); }
+
+    /// None of what is read from now on is larger than that.
+    void limit(QSize stored, QSize most) {
+        if (lies_on_its_side())
+            most.transpose();
+        if (stored.width() > most.width() || stored.height() > most.height())
+            m_reader.setScaledSize(stored.scaled(most, Qt::KeepAspectRatio).expandedTo(QSize(1, 1)));
+    }
+    QImage read() { return m_reader.read(); }
+
+private:
+    std::int64_t memory_for(QSize size) const {
+        const auto format = m_reader.imageFormat();
+        const int bits = format == QImage::Format_Invalid ? 32 : QImage::toPixelFormat(format).bitsPerPixel();
+        const auto picture = std::int64_t{size.width()} * size.height() * std::max(bits, 32) / 8;
+        switch (m_format) {
+        case Format::Jpeg:
+            return std::max(picture, memory_for_scans(m_bytes));
+        case Format::Gif:
+        case Format::WebP:
+            return 2 * picture; // the picture itself, and what moves on it
+        default:
+            return picture + std::ssize(m_bytes);
+        }
+    }
+
+    ByteView m_bytes;
+    QByteArray m_data;
+    Format m_format;
+    QBuffer m_buffer;
+    QImageReader m_reader;
+};
+
+std::optional<Format> format_of(ByteView bytes) {
+    static constexpr std::pair<std::string_view, Format> signatures[] = {{"\x89PNG\r\n\x1a\n"sv, Format::Png},
+                                                                         {"\xff\xd8\xff"sv, Format::Jpeg},
+                                                                         {"GIF89a"sv, Format::Gif},
+                                                                         {"GIF87a"sv, Format::Gif},
+                                                                         {"MM\0*"sv, Format::Tiff},
+                                                                         {"II*\0"sv, Format::Tiff},
+                                                                         {"BM"sv, Format::Bmp},
+                                                                         {"\0\0\1\0"sv, Format::Ico}};
+    const auto text = text_of(bytes);
+    for (const auto& [start, format] : signatures) {
+        if (text.starts_with(start))
+            return format;
+    }
+    if (text.starts_with("RIFF") && text.size() >= 12 && text.substr(8, 4) == "WEBP")
+        return Format::WebP;
+    return {};
+}
+
+std::optional<QSize> size_of(ByteView bytes) {
+    const auto format = format_of(bytes);
+    if (!format)
+        return {};
+    const Reader reader(bytes, *format);
+    const auto size = reader.size();
+    return size && reader.lies_on_its_side() ? size->transposed() : size;
+}
+
+QImage read(ByteView bytes, QSize most) {
+    static std::mutex one_at_a_time;
+    const std::lock_guard lock(one_at_a_time);
+    QImageReader::setAllocationLimit(most_memory >> 20);
+    const auto format = format_of(bytes);
+    if (!format)
+        return {};
+    Reader reader(bytes, *format);
+    const auto size = reader.size();
+    if (!size)
+        return {};
+    reader.limit(*size, most);
+    return reader.read();
+}
+
+Bytes small_jpeg(ByteView bytes, int side, int quality) {
+    QImage picture = read(bytes, {side, side});
+    if (picture.isNull())
+        return {};
+    if (picture.colorSpace().isValid())
+        picture.convertToColorSpace(QColorSpace::SRgb);
+    picture = picture.convertToFormat(QImage::Format_RGB888);
+    // A photo's comments and colour profile stay behind.
+    const QImage bare(picture.constBits(), picture.width(), picture.height(), picture.bytesPerLine(),
+                      picture.format());
+    QBuffer out;
+    out.open(QIODevice::WriteOnly);
+    QImageWriter writer(&out, "jpeg");
+    writer.setQuality(quality);
+    if (!writer.write(bare))
+        return {};
+    return {out.data().begin(), out.data().end()};
+}
+
+Animation::Animation(std::shared_ptr<const Bytes> picture, QSize most)
+    : m_picture(std::move(picture)), m_most(most) {}
+
+Animation::~Animation() = default;
+
+std::unique_ptr<Animation> Animation::open(std::shared_ptr<const Bytes> picture, QSize most) {
+    constexpr int most_pixels = 1920 * 1080;
+    const auto format = format_of(*picture);
+    if (format != Format::Gif && format != Format::WebP)
+        return {};
+    const Reader reader(*picture, *format);
+    const auto size = reader.size();
+    if (!size || size->width() * size->height() > most_pixels || reader.frames() < 2)
+        return {};
+    return std::unique_ptr<Animation>(new Animation(std::move(picture), most));
+}
+
+Animation::Frame Animation::next() {
+    QImage frame = m_reader ? m_reader->read() : QImage();
+    if (frame.isNull()) {
+        m_reader = std::make_unique<Reader>(*m_picture, *format_of(*m_picture));
+        m_reader->limit(*m_reader->size(), m_most);
+        frame = m_reader->read();
+    }
+    // Some name no time. Browsers take this for it.
+    constexpr std::chrono::milliseconds shortest(20), usual(100);
+    const auto time = m_reader->time();
+    return {std::move(frame), time < shortest ? usual : time};
+}
+
+} // namespace velmo::pictures

@@ -1,0 +1,56 @@
+#pragma once
+#include "core/bytes.h"
+
+#include <QImage>
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+/// Pictures from outside. Nobody has checked them: they come from other people, from web pages and from any
+/// program. Only some formats are read, and only what leaves the program enough memory.
+namespace velmo::pictures {
+
+enum class Format : std::uint8_t { Png, Jpeg, Gif, WebP, Tiff, Bmp, Ico };
+
+/// By the first bytes, whatever the picture's name says. None for everything that isn't read.
+std::optional<Format> format_of(ByteView bytes);
+
+/// How large the picture is, upright and in full, or none when read() refuses it. Looks at its beginning
+/// only.
+std::optional<QSize> size_of(ByteView bytes);
+
+/// The picture, upright and no larger than that. Null when it can't be read. Takes up to some seconds: never
+/// on the window's thread. One is read at a time in the whole program.
+QImage read(ByteView bytes, QSize most);
+
+/// A small JPEG that fits into a square, and tells nothing that the picture doesn't show. Empty when the
+/// picture can't be read. As slow as read().
+Bytes small_jpeg(ByteView bytes, int side, int quality);
+
+/// A picture that moves, one frame after the other. It keeps no more than one of them.
+class Animation {
+public:
+    struct Frame {
+        QImage picture; ///< null when it can't be read
+        std::chrono::milliseconds time;
+    };
+
+    /// Frames are no larger than that. Null when the picture stands still, and when it is so large that
+    /// moving would keep a processor busy: show it as others then.
+    static std::unique_ptr<Animation> open(std::shared_ptr<const Bytes> picture, QSize most);
+    ~Animation();
+
+    /// After the last one comes the first.
+    Frame next();
+
+private:
+    Animation(std::shared_ptr<const Bytes> picture, QSize most);
+
+    std::shared_ptr<const Bytes> m_picture;
+    QSize m_most;
+    std::unique_ptr<class Reader> m_reader;
+};
+
+} // namespace velmo::pictures

@@ -1,0 +1,134 @@
+#include "platform/desktop/pictures.h"
+
+#include <QBuffer>
+#include <QImageWriter>
+
+#include <gmock/gmock.h>
+#include <string>
+
+namespace velmo {
+namespace {
+
+using namespace std::string_literals;
+
+/// Red at the left, blue at the right.
+QImage sample(QSize size) {
+    QImage picture(size, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    for (int y = 0; y < size.height(); ++y)
+        for (int x = size.width() / 2; x < size.width(); ++x)
+            picture.setPixelColor(x, y, Qt::blue);
+    return picture;
+}
+
+std::string written(const char* format, QSize size, bool progressive = false) {
+    QBuffer out;
+    out.open(QIODevice::WriteOnly);
+    QImageWriter writer(&out, format);
+    writer.setProgressiveScanWrite(progressive);
+    writer.setText("Comment", "taken at home");
+    EXPECT_TRUE(writer.write(sample(size)));
+    return out.data().toStdString();
+}
+
+/// What a camera writes when it was held upright.
+std::string turned(std::string jpeg) {
+    const auto orientation = "\xff\xe1\0\x22"s
+                             "Exif\0\0MM\0\x2a\0\0\0\x08\0\1\x01\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0"s;
+    return jpeg.insert(2, orientation);
+}
+
+/// Says that it has 20,000 by 20,000 pixels.
+std::string enlarged(std::string jpeg) {
+    const auto size = jpeg.find("\xff\xc2"s) + 5;
+    return jpeg.replace(size, 4, "\x4e\x20\x4e\x20");
+}
+
+/// Two by two pixels, red for 50 ms and then blue.
+std::shared_ptr<const Bytes> moving() {
+    const auto gif = "GIF89a\2\0\2\0\0\0\0"
+                     "!\xf9\4\0\5\0\0\0,\0\0\0\0\2\0\2\0\x80\xff\0\0\0\0\0\2\2\x84Q\0"
+                     "!\xf9\4\0\0\0\0\0,\0\0\0\0\2\0\2\0\x80\0\0\xff\0\0\0\2\2\x84Q\0;"s;
+    return std::make_shared<const Bytes>(gif.begin(), gif.end());
+}
+
+} // namespace
+
+TEST(Pictures, ReadsOnlyWhatItKnows) {
+    struct Case {
+        std::string what;
+        std::string bytes;
+        QSize size;
+        QSize read;
+    };
+    const QSize wide(40, 20), small(20, 10);
+    const Case cases[] = {
+        {"a PNG", written("png", wide), wide, small},
+        {"a JPEG", written("jpeg", wide), wide, small},
+        {"a progressive JPEG", written("jpeg", wide, true), wide, small},
+        {"a WebP", written("webp", wide), wide, small},
+        {"a TIFF", written("tiff", wide), wide, small},
+        {"a BMP", written("bmp", wide), wide, small},
+        {"a photo taken upright", turned(written("jpeg", wide)), wide.transposed(), {10, 20}},
+        {"one that is smaller", written("png", {3, 2}), {3, 2}, {3, 2}},
+        {"a hair", written("png", {4000, 1}), {4000, 1}, {20, 1}},
+        {"an SVG", R"(<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>)", {}, {}},
+        {"a text", "Hello", {}, {}},
+        {"nothing", "", {}, {}},
+        {"half a PNG", written("png", wide).substr(0, 20), {}, {}},
+        {"a progressive JPEG that fills the memory", enlarged(written("jpeg", wide, true)), {}, {}},
+        {"a PNG of 30,000 by 30,000",
+         "\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\x75\x30\0\0\x75\x30\x08\2\0\0\0\xe9\x45\x6f\xed"s,
+         {},
+         {}},
+        {"a GIF of 60,000 by 60,000", "GIF89a\x60\xea\x60\xea\0\0\0,\0\0\0\0\x60\xea\x60\xea\0"s, {}, {}},
+    };
+    for (const Case& test : cases) {
+        const auto bytes = bytes_of(test.bytes);
+        EXPECT_EQ(pictures::size_of(bytes).value_or(QSize()), test.size.isEmpty() ? QSize() : test.size)
+            << test.what;
+        EXPECT_EQ(pictures::read(bytes, {20, 20}).size(), test.read.isEmpty() ? QSize(0, 0) : test.read)
+            << test.what;
+    }
+}
+
+TEST(Pictures, TurnsAPhotoUpright) {
+    const QImage photo = pictures::read(bytes_of(turned(written("jpeg", {64, 32}))), {64, 64});
+    ASSERT_EQ(photo.size(), QSize(32, 64));
+    EXPECT_GT(photo.pixelColor(16, 8).red(), 200);
+    EXPECT_GT(photo.pixelColor(16, 56).blue(), 200);
+}
+
+TEST(Pictures, ASmallOneTellsNothingElse) {
+    for (const char* format : {"png", "jpeg"}) {
+        const auto large = written(format, {400, 200});
+        ASSERT_NE(large.find("taken at home"), std::string::npos);
+        const auto small = pictures::small_jpeg(bytes_of(large), 96, 50);
+        EXPECT_EQ(pictures::format_of(small), pictures::Format::Jpeg);
+        EXPECT_EQ(pictures::size_of(small), QSize(96, 48));
+        EXPECT_EQ(text_of(small).find("taken at home"), std::string_view::npos);
+    }
+    EXPECT_TRUE(pictures::small_jpeg(bytes_of("Hello"), 96, 50).empty());
+}
+
+TEST(Pictures, MovesFrameByFrame) {
+    using namespace std::chrono_literals;
+    const auto animation = pictures::Animation::open(moving(), {20, 20});
+    ASSERT_NE(animation, nullptr);
+    for (int round = 0; round < 2; ++round) {
+        const auto first = animation->next();
+        EXPECT_EQ(first.picture.pixelColor(1, 1), QColor(Qt::red));
+        EXPECT_EQ(first.time, 50ms);
+        const auto second = animation->next();
+        EXPECT_EQ(second.picture.pixelColor(1, 1), QColor(Qt::blue));
+        EXPECT_EQ(second.time, 100ms) << "it names none";
+    }
+
+    auto half = std::make_shared<Bytes>(*moving());
+    half->resize(42);
+    const auto png = written("png", {2, 2});
+    for (const auto& still : {half, std::make_shared<Bytes>(png.begin(), png.end())})
+        EXPECT_EQ(pictures::Animation::open(still, {20, 20}), nullptr);
+}
+
+} // namespace velmo
