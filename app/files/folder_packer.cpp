@@ -1,0 +1,70 @@
+#include "app/files/folder_packer.h"
+
+#include "app/files/folder_archive.h"
+#include "core/log.h"
+#include "platform/files.h"
+
+#include <QPromise>
+#include <QString>
+
+#include <optional>
+
+namespace velmo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr auto component = "velmo::files";
+
+/// A folder that nobody knew before, so that two archives may have the same name.
+std::optional<fs::path> make_folder_in(const fs::path& place) {
+    if (const auto made = files::create_private_folder(place); !made) {
+        log::warn(component, "{}", made.error().text());
+        return {};
+    }
+    auto name = (place / "XXXXXX").native();
+    return ::mkdtemp(name.data()) ? std::optional<fs::path>(name) : std::nullopt;
+}
+
+std::optional<fs::path> pack_into(const fs::path& place, const fs::path& folder, const std::stop_token& end) {
+    const auto free = make_folder_in(place);
+    if (!free)
+        return {};
+    const auto name = folder.has_filename() ? folder.filename() : folder.parent_path().filename();
+    const auto archive = *free / (name.empty() ? "Folder.zip" : name.native() + ".zip");
+    if (const auto packed = pack_folder(folder, archive, end); !packed) {
+        log::warn(component, "can't pack a folder: {}", packed.error());
+        return {};
+    }
+    return archive;
+}
+
+} // namespace
+
+FolderPacker::FolderPacker(fs::path place) : m_place(std::move(place)) {
+    m_worker.setMaxThreadCount(1);
+    m_worker.start([place = m_place] {
+        if (const auto emptied = files::remove_folder(place); !emptied)
+            log::warn(component, "{}", emptied.error().text());
+    });
+}
+
+FolderPacker::~FolderPacker() { m_end.request_stop(); }
+
+QFuture<std::vector<fs::path>> FolderPacker::pack(std::vector<fs::path> folders) {
+    const auto promise = std::make_shared<QPromise<std::vector<fs::path>>>();
+    promise->start();
+    m_worker.start([promise, place = m_place, folders = std::move(folders), end = m_end.get_token()] {
+        std::vector<fs::path> archives;
+        for (const fs::path& folder : folders) {
+            if (auto archive = pack_into(place, folder, end))
+                archives.push_back(std::move(*archive));
+        }
+        promise->addResult(std::move(archives));
+        promise->finish();
+    });
+    return promise->future();
+}
+
+} // namespace velmo
