@@ -141,6 +141,16 @@ std::optional<QSize> size_of(ByteView bytes) {
     return size && reader.lies_on_its_side() ? size->transposed() : size;
 }
 
+QImage read_small(ByteView bytes) {
+    constexpr int most = 256;
+    const auto format = format_of(bytes);
+    if (!format)
+        return {};
+    Reader reader(bytes, *format);
+    const auto size = reader.size();
+    return size && size->width() <= most && size->height() <= most ? reader.read() : QImage();
+}
+
 QImage read(ByteView bytes, QSize most) {
     static std::mutex one_at_a_time;
     const std::lock_guard lock(one_at_a_time);
@@ -175,28 +185,26 @@ Bytes small_jpeg(ByteView bytes, int side, int quality) {
     return {out.data().begin(), out.data().end()};
 }
 
+bool moves(ByteView bytes) {
+    constexpr int most_pixels = 1920 * 1080;
+    const auto format = format_of(bytes);
+    if (format != Format::Gif && format != Format::WebP)
+        return false;
+    const Reader reader(bytes, *format);
+    const auto size = reader.size();
+    return size && size->width() * size->height() <= most_pixels && reader.frames() > 1;
+}
+
 Animation::Animation(std::shared_ptr<const Bytes> picture, QSize most)
     : m_picture(std::move(picture)), m_most(most) {}
 
 Animation::~Animation() = default;
 
-std::unique_ptr<Animation> Animation::open(std::shared_ptr<const Bytes> picture, QSize most) {
-    constexpr int most_pixels = 1920 * 1080;
-    const auto format = format_of(*picture);
-    if (format != Format::Gif && format != Format::WebP)
-        return {};
-    const Reader reader(*picture, *format);
-    const auto size = reader.size();
-    if (!size || size->width() * size->height() > most_pixels || reader.frames() < 2)
-        return {};
-    return std::unique_ptr<Animation>(new Animation(std::move(picture), most));
-}
-
 Animation::Frame Animation::next() {
     QImage frame = m_reader ? m_reader->read() : QImage();
     if (frame.isNull()) {
-        m_reader = std::make_unique<Reader>(*m_picture, *format_of(*m_picture));
-        m_reader->limit(*m_reader->size(), m_most);
+        m_reader = std::make_unique<Reader>(*m_picture, format_of(*m_picture).value_or(Format::Gif));
+        m_reader->limit(m_reader->size().value_or(QSize()), m_most);
         frame = m_reader->read();
     }
     // Some name no time. Browsers take this for it.

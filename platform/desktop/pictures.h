@@ -25,9 +25,16 @@ std::optional<QSize> size_of(ByteView bytes);
 /// on the window's thread. One is read at a time in the whole program.
 QImage read(ByteView bytes, QSize most);
 
+/// One of the small ones that travel with files: at once, also on the window's thread. Null when it isn't
+/// small.
+QImage read_small(ByteView bytes);
+
 /// A small JPEG that fits into a square, and tells nothing that the picture doesn't show. Empty when the
 /// picture can't be read. As slow as read().
 Bytes small_jpeg(ByteView bytes, int side, int quality);
+
+/// Whether a picture moves. A very large one stands still: it would keep a processor busy.
+bool moves(ByteView bytes);
 
 /// A picture that moves, one frame after the other. It keeps no more than one of them.
 class Animation {
@@ -37,17 +44,14 @@ public:
         std::chrono::milliseconds time;
     };
 
-    /// Frames are no larger than that. Null when the picture stands still, and when it is so large that
-    /// moving would keep a processor busy: show it as others then.
-    static std::unique_ptr<Animation> open(std::shared_ptr<const Bytes> picture, QSize most);
+    /// Frames are no larger than that.
+    Animation(std::shared_ptr<const Bytes> picture, QSize most);
     ~Animation();
 
     /// After the last one comes the first.
     Frame next();
 
 private:
-    Animation(std::shared_ptr<const Bytes> picture, QSize most);
-
     std::shared_ptr<const Bytes> m_picture;
     QSize m_most;
     std::unique_ptr<class Reader> m_reader;

@@ -113,22 +113,20 @@ TEST(Pictures, ASmallOneTellsNothingElse) {
 
 TEST(Pictures, MovesFrameByFrame) {
     using namespace std::chrono_literals;
-    const auto animation = pictures::Animation::open(moving(), {20, 20});
-    ASSERT_NE(animation, nullptr);
+    const auto picture = moving();
+    EXPECT_TRUE(pictures::moves(*picture));
+    EXPECT_FALSE(pictures::moves(ByteView(*picture).first(42))) << "one frame";
+    EXPECT_FALSE(pictures::moves(bytes_of(written("png", {2, 2}))));
+
+    pictures::Animation animation(picture, {20, 20});
     for (int round = 0; round < 2; ++round) {
-        const auto first = animation->next();
+        const auto first = animation.next();
         EXPECT_EQ(first.picture.pixelColor(1, 1), QColor(Qt::red));
         EXPECT_EQ(first.time, 50ms);
-        const auto second = animation->next();
+        const auto second = animation.next();
         EXPECT_EQ(second.picture.pixelColor(1, 1), QColor(Qt::blue));
         EXPECT_EQ(second.time, 100ms) << "it names none";
     }
-
-    auto half = std::make_shared<Bytes>(*moving());
-    half->resize(42);
-    const auto png = written("png", {2, 2});
-    for (const auto& still : {half, std::make_shared<Bytes>(png.begin(), png.end())})
-        EXPECT_EQ(pictures::Animation::open(still, {20, 20}), nullptr);
 }
 
 } // namespace velmo
