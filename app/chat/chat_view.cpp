@@ -1,5 +1,12 @@
 #include "app/chat/chat_view.h"
 
+#include "app/chat/chat_find.h"
+#include "app/chat/chat_heading.h"
+#include "app/chat/chat_history.h"
+#include "app/chat/composer.h"
+#include "app/chat/message_actions.h"
+#include "app/chat/message_list.h"
+#include "app/chat/selection.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 
@@ -7,13 +14,18 @@
 
 namespace velmo {
 
-ChatView::ChatView() {
+ChatView::ChatView()
+    : m_heading(std::make_unique<ChatHeading>(*this)), m_messages(std::make_unique<ChatHistory>(*this)),
+      m_composer(std::make_unique<Composer>(*this)), m_find(std::make_unique<ChatFind>(*this)),
+      m_selection(std::make_unique<Selection>(*this)), m_actions(std::make_unique<MessageActions>(*this)) {
     m_notice_time.setSingleShot(true);
     connect(&m_notice_time, &QTimer::timeout, this, [this] { set_notice({}, false); });
     m_sought_time.setSingleShot(true);
     m_sought_time.setInterval(std::chrono::milliseconds(2500));
     connect(&m_sought_time, &QTimer::timeout, this, [this] { set_sought({}); });
 }
+
+ChatView::~ChatView() = default;
 
 void ChatView::componentComplete() {
     connect(m_home, &Home::chatChanged, this, [this] { open(m_home->chat()); });
@@ -28,9 +40,9 @@ void ChatView::componentComplete() {
         if (chat == m_chat)
             reload_soon();
     });
-    connect(&app(), &AppModel::deliveryFailed, this, [this](const QString& chat, const QString& reason) {
-        if (chat == m_chat)
-            show_error(failureText(reason));
+    app().follow(this, [this](const events::Dropped& refused) {
+        if (refused.conversation == m_chat.toStdString())
+            show_error(failureText(QString::fromStdString(refused.reason)));
     });
     connect(&app(), &AppModel::refreshed, this, &ChatView::reload_soon);
     // Names stand beside the messages, and "Today" above them.
@@ -40,9 +52,9 @@ void ChatView::componentComplete() {
         if (std::exchange(m_today, QDate::currentDate()) != m_today)
             reload_soon();
     });
-    connect(&app(), &AppModel::chatRemoved, &m_composer, &Composer::forget);
+    connect(&app(), &AppModel::chatRemoved, m_composer.get(), &Composer::forget);
     connect(m_list, &MessageList::moved, this, &ChatView::load_more);
-    m_heading.follow();
+    m_heading->follow();
     open(m_home->chat());
 }
 
@@ -57,10 +69,10 @@ void ChatView::open(const QString& chat) {
     m_chat = chat;
     set_notice({}, false);
     set_sought({});
-    m_selection.stop();
-    m_find.close();
-    m_composer.open(chat);
-    m_messages.open();
+    m_selection->stop();
+    m_find->close();
+    m_composer->open(chat);
+    m_messages->open();
     Q_EMIT chatChanged();
     Q_EMIT entryChanged();
     Q_EMIT composerWanted();
@@ -77,21 +89,21 @@ void ChatView::reload() {
     m_reloading = false;
     if (m_chat.isEmpty())
         return;
-    const bool follows = m_list->at_end() && m_messages.is_complete();
-    m_messages.reload(follows ? std::nullopt : std::optional(m_list->first_visible()));
-    m_selection.refresh();
-    m_find.refresh();
+    const bool follows = m_list->at_end() && m_messages->is_complete();
+    m_messages->reload(follows ? std::nullopt : std::optional(m_list->first_visible()));
+    m_selection->refresh();
+    m_find->refresh();
     mark_read();
 }
 
 /// Pages are loaded before their place comes into view, but never while the list lays itself out.
 void ChatView::load_more() {
     constexpr int ahead = 15;
-    const int last = m_messages.rowCount() - 1;
+    const int last = m_messages->rowCount() - 1;
     if (m_list->first_visible() < ahead)
-        QMetaObject::invokeMethod(&m_messages, &ChatHistory::load_older, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(m_messages.get(), &ChatHistory::load_older, Qt::QueuedConnection);
     if (last - m_list->last_visible() < ahead)
-        QMetaObject::invokeMethod(&m_messages, &ChatHistory::load_newer, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(m_messages.get(), &ChatHistory::load_newer, Qt::QueuedConnection);
 }
 
 /// One operation at a time. Whoever looks elsewhere hasn't read anything.
@@ -113,9 +125,9 @@ void ChatView::mark_read() {
 
 bool ChatView::scroll_to(const QString& message) {
     const std::string id = message.toStdString();
-    if (!m_messages.row_of(id) && !m_messages.load_around(id))
+    if (!m_messages->row_of(id) && !m_messages->load_around(id))
         return false;
-    m_list->scrollToRow(*m_messages.row_of(id), 0.5);
+    m_list->scrollToRow(*m_messages->row_of(id), 0.5);
     return true;
 }
 
@@ -127,13 +139,13 @@ void ChatView::goTo(const QString& message) {
 }
 
 void ChatView::scroll_to_end() {
-    if (!m_messages.is_complete())
-        m_messages.reload({});
+    if (!m_messages->is_complete())
+        m_messages->reload({});
     m_list->scrollToEnd();
 }
 
 std::optional<QPointF> ChatView::place_of_newest(bool mine) const {
-    const auto& items = m_messages.items();
+    const auto& items = m_messages->items();
     const auto newest = std::ranges::find_if(items | std::views::reverse, [mine](const ChatItem& item) {
         return !item.is_note() && item.mine() == mine;
     });
@@ -144,7 +156,7 @@ std::optional<QPointF> ChatView::place_of_newest(bool mine) const {
     return row->mapToScene({0.4 * row->width(), 14});
 }
 
-bool ChatView::escape() { return m_find.close() || m_selection.stop() || m_composer.escape(); }
+bool ChatView::escape() { return m_find->close() || m_selection->stop() || m_composer->escape(); }
 
 QString ChatView::failureText(const QString& reason) const {
     const ChatEntry* chat = entry();

@@ -1,18 +1,27 @@
 #pragma once
-#include "app/chat/chat_find.h"
-#include "app/chat/chat_heading.h"
-#include "app/chat/chat_history.h"
-#include "app/chat/composer.h"
-#include "app/chat/message_actions.h"
-#include "app/chat/message_list.h"
-#include "app/chat/selection.h"
 #include "app/home/home.h"
 
 #include <QDate>
 #include <QQmlParserStatus>
 #include <QTimer>
 
+Q_MOC_INCLUDE("app/chat/chat_find.h")
+Q_MOC_INCLUDE("app/chat/chat_heading.h")
+Q_MOC_INCLUDE("app/chat/chat_history.h")
+Q_MOC_INCLUDE("app/chat/composer.h")
+Q_MOC_INCLUDE("app/chat/message_actions.h")
+Q_MOC_INCLUDE("app/chat/message_list.h")
+Q_MOC_INCLUDE("app/chat/selection.h")
+
 namespace velmo {
+
+class ChatFind;
+class ChatHeading;
+class ChatHistory;
+class Composer;
+class MessageActions;
+class MessageList;
+class Selection;
 
 /// The open chat, for as long as the home lives. Its parts have objects of their own, and this one brings
 /// them together: it opens a chat in all of them, follows what changes, and marks the chat as read.
@@ -40,6 +49,7 @@ class ChatView : public QObject, public QQmlParserStatus {
 
 public:
     ChatView();
+    ~ChatView() override;
 
     Home& home() const { return *m_home; }
     AppModel& app() const { return *m_home->app(); }
@@ -49,12 +59,12 @@ public:
     /// As the chat list has it; null without an open chat.
     const ChatEntry* entry() const;
     QString lifetime() const;
-    ChatHeading* heading() { return &m_heading; }
-    ChatHistory* messages() { return &m_messages; }
-    Composer* composer() { return &m_composer; }
-    ChatFind* find() { return &m_find; }
-    Selection* selection() { return &m_selection; }
-    MessageActions* actions() { return &m_actions; }
+    ChatHeading* heading() const { return m_heading.get(); }
+    ChatHistory* messages() const { return m_messages.get(); }
+    Composer* composer() const { return m_composer.get(); }
+    ChatFind* find() const { return m_find.get(); }
+    Selection* selection() const { return m_selection.get(); }
+    MessageActions* actions() const { return m_actions.get(); }
     const QString& sought() const { return m_sought; }
 
     const QString& notice() const { return m_notice; }
@@ -103,12 +113,12 @@ private:
     Home* m_home = nullptr;
     MessageList* m_list = nullptr;
     QString m_chat;
-    ChatHeading m_heading{*this};
-    ChatHistory m_messages{*this};
-    Composer m_composer{*this};
-    ChatFind m_find{*this};
-    Selection m_selection{*this};
-    MessageActions m_actions{*this};
+    std::unique_ptr<ChatHeading> m_heading;
+    std::unique_ptr<ChatHistory> m_messages;
+    std::unique_ptr<Composer> m_composer;
+    std::unique_ptr<ChatFind> m_find;
+    std::unique_ptr<Selection> m_selection;
+    std::unique_ptr<MessageActions> m_actions;
 
     QString m_notice;
     bool m_notice_is_error = false;

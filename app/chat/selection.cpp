@@ -1,5 +1,6 @@
 #include "app/chat/selection.h"
 
+#include "app/chat/chat_history.h"
 #include "app/chat/chat_view.h"
 #include "app/model/window_thread.h"
 

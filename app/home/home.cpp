@@ -1,6 +1,10 @@
 #include "app/home/home.h"
 
+#include "app/home/chat_rows.h"
+#include "app/home/onboarding.h"
+#include "app/home/quick_switcher.h"
 #include "app/model/window_thread.h"
+#include "app/settings/settings.h"
 
 #include <QMetaEnum>
 
@@ -15,7 +19,7 @@ constexpr double narrowest_chat = 420;
 } // namespace
 
 Home::Home(AppModel& app, velmo::Settings& settings, bool scripted)
-    : m_app(&app), m_settings(&settings), m_chat_rows(app),
+    : m_app(&app), m_settings(&settings), m_chat_rows(std::make_unique<ChatRows>(app)),
       m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)),
       m_scripted(scripted) {
     connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);
@@ -38,6 +42,8 @@ Home::Home(AppModel& app, velmo::Settings& settings, bool scripted)
         Q_EMIT noticeChanged();
     });
 }
+
+Home::~Home() = default;
 
 QString Home::page_file() const {
     return m_page == NoPage ? QString()

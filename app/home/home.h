@@ -1,12 +1,19 @@
 #pragma once
-#include "app/home/chat_rows.h"
-#include "app/home/onboarding.h"
-#include "app/home/quick_switcher.h"
-#include "app/settings/settings.h"
+#include "app/model/app_model.h"
 
 #include <QTimer>
 
+Q_MOC_INCLUDE("app/home/chat_rows.h")
+Q_MOC_INCLUDE("app/home/onboarding.h")
+Q_MOC_INCLUDE("app/home/quick_switcher.h")
+
 namespace velmo {
+
+class ChatRows;
+class Onboarding;
+class QuickSwitcher;
+class Settings;
+struct SwitcherRow;
 
 /// What the window shows of an account: which chat is open, which page lies over it, and the short notice at
 /// the bottom. Views ask it to go somewhere; it decides.
@@ -44,6 +51,7 @@ public:
     Q_ENUM(Page)
 
     Home(AppModel& app, velmo::Settings& settings, bool scripted = false);
+    ~Home() override;
 
     AppModel* app() const { return m_app; }
     Onboarding* onboarding() const { return m_onboarding; }
@@ -54,7 +62,7 @@ public:
     QString visible_chat() const { return m_page == NoPage ? m_chat : QString(); }
     bool watched() const { return m_watched || m_scripted; }
     void set_watched(bool watched);
-    ChatRows* chat_rows() { return &m_chat_rows; }
+    ChatRows* chat_rows() const { return m_chat_rows.get(); }
     qreal sidebar_width() const { return m_sidebar_width; }
     QuickSwitcher* switcher() const { return m_switcher; }
     QString title() const;
@@ -105,7 +113,7 @@ private:
 
     AppModel* m_app;
     velmo::Settings* m_settings;
-    ChatRows m_chat_rows;
+    std::unique_ptr<ChatRows> m_chat_rows;
     qreal m_sidebar_width;
     QuickSwitcher* m_switcher = nullptr;
     Onboarding* m_onboarding = nullptr;

@@ -131,8 +131,10 @@ void AppModel::setMuted(const QString& chat, bool muted) {
 }
 
 void AppModel::take_events() {
-    while (auto event = m_events->next())
+    while (auto event = m_events->next()) {
         std::visit([this](const auto& content) { take(content); }, *event);
+        Q_EMIT happened(*event);
+    }
     read_changes();
 }
 
@@ -193,10 +195,6 @@ void AppModel::take(const events::TypingStopped& event) {
 }
 
 void AppModel::take(const events::MessageArrived& event) { m_arrived.push_back(event); }
-
-void AppModel::take(const events::Dropped& event) {
-    Q_EMIT deliveryFailed(QString::fromStdString(event.conversation), QString::fromStdString(event.reason));
-}
 
 void AppModel::take(const events::PassRedeemed& event) {
     Q_EMIT passRedeemed(QString::fromStdString(event.account));

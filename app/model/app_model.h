@@ -78,7 +78,24 @@ public:
     Q_INVOKABLE void setState(int state, int minutes = 0);
     Q_INVOKABLE void setMuted(const QString& chat, bool muted);
 
+    /// Calls back for each event of one kind, after what it says is in the lists here, and while the receiver
+    /// lives:
+    ///
+    ///     app.follow(this, [this](const events::FileProgress& progress) { ... });
+    template <class Event, class Receiver, class Result>
+    void follow(const QObject* receiver, Result (Receiver::*take)(const Event&) const, Receiver callback) {
+        connect(this, &AppModel::happened, receiver, [take, callback](const velmo::Event& event) {
+            if (const auto* wanted = std::get_if<Event>(&event))
+                (callback.*take)(*wanted);
+        });
+    }
+    template <class Callback> void follow(const QObject* receiver, Callback callback) {
+        follow(receiver, &Callback::operator(), std::move(callback));
+    }
+
 Q_SIGNALS:
+    /// Every event, in order.
+    void happened(const velmo::Event& event);
     void myNameChanged();
     void myStatusChanged();
     void linkChanged();
@@ -95,8 +112,6 @@ Q_SIGNALS:
     void messagesChanged(const QString& chat);
     /// Events were lost: everything shown must be read anew.
     void refreshed();
-    /// The server refused a message, and gave this reason.
-    void deliveryFailed(const QString& chat, const QString& reason);
     /// Somebody became a contact by a one-time link of the user's.
     void passRedeemed(const QString& account);
     /// Something worth a notification.
@@ -118,7 +133,6 @@ private:
     void take(const events::Typing& event);
     void take(const events::TypingStopped& event);
     void take(const events::MessageArrived& event);
-    void take(const events::Dropped& event);
     void take(const events::PassRedeemed& event);
     void take(const events::Refresh& event);
     /// What belongs to parts of the window that this version doesn't have.

@@ -1,3 +1,7 @@
+#include "app/chat/chat_history.h"
+#include "app/chat/message_actions.h"
+#include "app/chat/message_list.h"
+#include "app/chat/selection.h"
 #include "app/script/step.h"
 
 #include <algorithm>

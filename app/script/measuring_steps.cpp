@@ -1,3 +1,5 @@
+#include "app/chat/chat_find.h"
+#include "app/chat/chat_history.h"
 #include "app/script/step.h"
 #include "core/json_write.h"
 

@@ -1,5 +1,12 @@
 #pragma once
+#include "app/chat/chat_find.h"
+#include "app/chat/chat_heading.h"
+#include "app/chat/chat_history.h"
 #include "app/chat/chat_view.h"
+#include "app/chat/composer.h"
+#include "app/chat/message_actions.h"
+#include "app/chat/message_list.h"
+#include "app/chat/selection.h"
 #include "app/tests/account.h"
 #include "app/tests/stage.h"
 #include "messenger/tests/user.h"
