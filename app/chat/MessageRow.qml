@@ -79,14 +79,9 @@ Rectangle {
                 width: content.width
             }
         }
-        MessageText {
-            objectName: "text-" + message.item.id
-            width: Math.min(implicitWidth, parent.width)
-            content: message.item.text
-            standsIn: message.item.isUnknown
-            query: message.view.find.query
-            linkFocus: message.buttonFocus
-            onLinkOpened: address => message.view.actions.openLink(address)
+        MessageContent {
+            row: message
+            width: parent.width
         }
         Loader {
             visible: active

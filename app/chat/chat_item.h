@@ -1,4 +1,6 @@
 #pragma once
+#include "app/content/chat_file.h"
+#include "app/content/content_kind.h"
 #include "messenger/messages.h"
 
 #include <QColor>
@@ -32,8 +34,9 @@ struct ChatItem {
     Q_PROPERTY(QString id READ id)
     /// What was written, or what stands for it.
     Q_PROPERTY(QString text READ text)
-    /// This version can't show it: the text says so.
-    Q_PROPERTY(bool isUnknown READ is_unknown)
+    /// What it holds beside the text, and the file that came with it, if any.
+    Q_PROPERTY(Content::Kind content READ content)
+    Q_PROPERTY(QVariant file READ file)
     /// It only tells what happened in the chat.
     Q_PROPERTY(bool isNote READ is_note)
     Q_PROPERTY(QString note READ note)
@@ -74,9 +77,9 @@ public:
 
     QString id() const { return QString::fromStdString(message->id); }
     QString text() const;
-    bool is_unknown() const {
-        return message->kind == MessageKind::File || message->kind == MessageKind::Other;
-    }
+    Content::Kind content() const { return Content::of(*message); }
+    /// A ChatFile.
+    QVariant file() const { return message->file ? QVariant::fromValue(ChatFile{message}) : QVariant(); }
     bool is_note() const;
     QString note() const;
 

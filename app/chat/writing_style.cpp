@@ -1,7 +1,7 @@
 #include "app/chat/writing_style.h"
 
-#include "app/chat/text_format.h"
-#include "app/chat/text_parts.h"
+#include "app/content/text_format.h"
+#include "app/content/text_parts.h"
 
 #include <QTextBlock>
 #include <QTextCursor>

@@ -226,6 +226,6 @@ Page {
         id: deleteChat
         app: page.home.app
         chat: info.chat
-        onDeleted: page.home.closePage()
+        onDone: page.home.closePage()
     }
 }

@@ -1,15 +1,14 @@
 import QtQuick
 import velmo
 
-// Asks before a chat is deleted. `deleted` comes once it is gone.
+// Asks before a chat is deleted. `done` comes once it is gone.
 ConfirmDialog {
     id: dialog
 
     required property AppModel app
     property string chat
 
-    signal deleted()
-
+    errand: deletion
     title: "Delete this chat on this device?"
     message: "Its messages go from this device."
     confirmText: "Delete Chat"
@@ -18,13 +17,5 @@ ConfirmDialog {
     readonly property Deletion deletion: Deletion {
         id: deletion
         app: dialog.app
-        onChanged: {
-            dialog.busy = busy;
-            dialog.failure = failure;
-        }
-        onDone: {
-            dialog.close();
-            dialog.deleted();
-        }
     }
 }

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Asks before a contact is deleted. `deleted` comes once they are gone.
+// Asks before a contact is deleted. `done` comes once they are gone.
 ConfirmDialog {
     id: dialog
 
@@ -9,8 +9,7 @@ ConfirmDialog {
     property string account
     property string name
 
-    signal deleted()
-
+    errand: deletion
     title: `Delete ${name}?`
     message: "They're removed from your contacts, with your chats with them on this device. They aren't told; to talk "
         + "again you'd need their link."
@@ -20,13 +19,5 @@ ConfirmDialog {
     readonly property Deletion deletion: Deletion {
         id: deletion
         app: dialog.app
-        onChanged: {
-            dialog.busy = busy;
-            dialog.failure = failure;
-        }
-        onDone: {
-            dialog.close();
-            dialog.deleted();
-        }
     }
 }

@@ -79,7 +79,7 @@ Rectangle {
         Hint {
             objectName: "error"
             visible: text !== ""
-            text: view.onboarding.error
+            text: view.onboarding.failure
             color: Theme.red
             Layout.fillWidth: true
         }

@@ -20,7 +20,7 @@ Rectangle {
         onWheel: event => event.accepted = true
         hoverEnabled: true
     }
-    Rectangle {
+    FloatingFace {
         id: card
         objectName: "qs-card"
         y: 12
@@ -29,13 +29,7 @@ Rectangle {
         anchors.horizontalCenter: parent.horizontalCenter
         radius: 14
         color: Theme.page
-        border.color: Theme.border
 
-        SoftShadow {
-            anchors.fill: parent
-            radius: 14
-            z: -1
-        }
         MouseArea {
             anchors.fill: parent
         }

@@ -1,5 +1,6 @@
 #include "app/model/app_model.h"
 
+#include "app/content/transfer.h"
 #include "app/model/window_thread.h"
 #include "app/tests/account.h"
 #include "core/try.h"
@@ -85,6 +86,23 @@ TEST(AppModel, TellsInWordsHowSomebodyIs) {
         presence.publish("bob", status);
         EXPECT_EQ(account.app().presenceLine("bob"), QString(words));
     }
+}
+
+TEST(AppModel, ATransferFollowsItsFileAlone) {
+    Account account;
+    account.open();
+    Transfer transfer;
+    transfer.setProperty("app", QVariant::fromValue(&account.app()));
+    transfer.set_file("mine");
+    static_cast<QQmlParserStatus&>(transfer).componentComplete();
+    auto& engine = account.app().messenger().state();
+    engine.emit(events::FileProgress{.conversation = {}, .file = "mine", .fraction = 0.5, .receiving = true});
+    engine.emit(
+        events::FileProgress{.conversation = {}, .file = "other", .fraction = 0.7, .receiving = true});
+    settle();
+    EXPECT_EQ(transfer.fraction(), 0.5);
+    transfer.set_file("another");
+    EXPECT_EQ(transfer.fraction(), 0) << "its row shows another message now";
 }
 
 } // namespace velmo

@@ -1,4 +1,4 @@
-#include "app/chat/text_parts.h"
+#include "app/content/text_parts.h"
 
 #include <QStringList>
 #include <gtest/gtest.h>

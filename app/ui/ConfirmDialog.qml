@@ -3,18 +3,20 @@ import QtQuick.Layouts
 import QtQuick.Templates as T
 import velmo
 
-// Asks before something is done that can't be undone. On `confirmed` the owner sets `busy`, does it, and then either
-// closes the dialog or sets `failure` to one short line.
+// Asks before something is done that can't be undone. On `confirmed` the owner does it, by the dialog's errand.
 T.Popup {
     id: dialog
 
     required property string title
     required property string message
     required property string confirmText
+    // How that goes is shown here, and the dialog closes when it is done.
+    property Errand errand
     property string failure
     property bool busy: false
 
     signal confirmed()
+    signal done()
 
     parent: T.Overlay.overlay
     anchors.centerIn: parent
@@ -30,18 +32,23 @@ T.Popup {
     }
     onOpened: confirm.forceActiveFocus()
 
+    readonly property Connections progress: Connections {
+        target: dialog.errand
+        function onChanged() {
+            dialog.busy = dialog.errand.busy;
+            dialog.failure = dialog.errand.failure;
+        }
+        function onDone() {
+            dialog.close();
+            dialog.done();
+        }
+    }
+
     T.Overlay.modal: Rectangle {
         color: Qt.rgba(0, 0, 0, 0.3)
     }
-    background: Rectangle {
+    background: FloatingFace {
         radius: 12
-        color: Theme.card
-        border.color: Theme.border
-
-        SoftShadow {
-            anchors.fill: parent
-            radius: 12
-        }
     }
     contentItem: ColumnLayout {
         spacing: 8

@@ -60,14 +60,5 @@ T.Menu {
             }
         }
     }
-    background: Rectangle {
-        radius: 9
-        color: Theme.card
-        border.color: Theme.border
-
-        SoftShadow {
-            anchors.fill: parent
-            radius: 9
-        }
-    }
+    background: FloatingFace {}
 }

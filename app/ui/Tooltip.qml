@@ -22,14 +22,7 @@ T.ToolTip {
         font.pixelSize: Theme.Compact
         wrap: true
     }
-    background: Rectangle {
+    background: FloatingFace {
         radius: 6
-        color: Theme.card
-        border.color: Theme.border
-
-        SoftShadow {
-            anchors.fill: parent
-            radius: 6
-        }
     }
 }

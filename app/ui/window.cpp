@@ -1,6 +1,6 @@
 #include "app/ui/window.h"
 
-#include "app/shell/action_handler.h"
+#include "app/ui/action_handler.h"
 #include "app/ui/caret.h"
 #include "app/ui/logo.h"
 #include "app/ui/theme.h"

@@ -1,4 +1,4 @@
-#include "app/chat/text_format.h"
+#include "app/content/text_format.h"
 
 namespace velmo {
 

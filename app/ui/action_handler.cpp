@@ -1,4 +1,4 @@
-#include "app/shell/action_handler.h"
+#include "app/ui/action_handler.h"
 
 #include <QCoreApplication>
 #include <QKeyEvent>

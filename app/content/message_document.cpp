@@ -1,6 +1,6 @@
-#include "app/chat/message_document.h"
+#include "app/content/message_document.h"
 
-#include "app/chat/text_format.h"
+#include "app/content/text_format.h"
 #include "app/ui/theme.h"
 
 #include <QAbstractTextDocumentLayout>

@@ -5,34 +5,31 @@ import velmo
 Item {
     id: view
 
-    required property string content
-    // The text isn't what was written, but says why that can't be shown.
-    property bool standsIn: false
+    required property string text
     property string query
     // How the keyboard gets to the links.
     property int linkFocus: Qt.TabFocus
 
     signal linkOpened(string address)
 
-    implicitWidth: text.implicitWidth
-    implicitHeight: text.height
+    implicitWidth: editor.implicitWidth
+    implicitHeight: editor.height
 
     TextEdit {
-        id: text
+        id: editor
         width: parent.width
         enabled: false
         readOnly: true
         textFormat: TextEdit.PlainText
         wrapMode: TextEdit.Wrap
         font.pixelSize: Theme.Body
-        font.italic: view.standsIn
-        color: view.standsIn ? Theme.textSecondary : Theme.text
+        color: Theme.text
         Accessible.ignored: true
 
         MessageDocument {
             id: writer
-            document: text.textDocument
-            text: view.content
+            document: editor.textDocument
+            text: view.text
             query: view.query
         }
     }

@@ -1,5 +1,5 @@
 #pragma once
-#include "app/chat/text_parts.h"
+#include "app/content/text_parts.h"
 
 #include <QObject>
 #include <QQuickTextDocument>

@@ -1,0 +1,50 @@
+import QtQuick
+import velmo
+
+// What a message holds: its text, and over it the piece of its kind, such as a file. This is the one place that chooses
+// the piece. Each has its final height from the start, whatever it shows later: the list must not move.
+Column {
+    id: content
+
+    // A MessageRow. It shows another message as soon as it leaves the view, and so must the pieces.
+    required property Item row
+
+    readonly property var item: row.item
+
+    spacing: 4
+
+    Loader {
+        // Empty, it keeps the height that it had.
+        visible: active
+        active: sourceComponent !== null
+        sourceComponent: {
+            switch (content.item.content) {
+            case Content.Unknown:
+                return unknown;
+            default:
+                return null;
+            }
+        }
+    }
+    MessageText {
+        objectName: "text-" + content.item.id
+        visible: content.item.content !== Content.Unknown
+        width: Math.min(implicitWidth, parent.width)
+        text: content.item.text
+        query: content.row.view.find.query
+        linkFocus: content.row.buttonFocus
+        onLinkOpened: address => content.row.view.actions.openLink(address)
+    }
+
+    Component {
+        id: unknown
+
+        Label {
+            width: content.width
+            text: content.item.text
+            color: Theme.textSecondary
+            font.italic: true
+            wrap: true
+        }
+    }
+}

@@ -1,0 +1,41 @@
+#pragma once
+#include "app/model/app_model.h"
+
+#include <QQmlParserStatus>
+
+namespace velmo {
+
+/// How far a file is on its way. A view has its own and follows it, and the message is read anew only when it
+/// has changed:
+///
+///     Transfer { id: transfer; app: home.app; file: item.file.id }
+class Transfer : public QObject, public QQmlParserStatus {
+    Q_OBJECT
+    QML_ELEMENT
+    Q_INTERFACES(QQmlParserStatus)
+    Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
+    Q_PROPERTY(QString file READ file WRITE set_file NOTIFY changed REQUIRED)
+    /// From 0 to 1; 0 also as long as nothing is known.
+    Q_PROPERTY(double fraction READ fraction NOTIFY changed)
+
+public:
+    using QObject::QObject;
+
+    const QString& file() const { return m_file; }
+    void set_file(const QString& file);
+    double fraction() const { return m_fraction; }
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    void classBegin() override {}
+    void componentComplete() override;
+    void set_fraction(double fraction);
+
+    AppModel* m_app = nullptr;
+    QString m_file;
+    double m_fraction = 0;
+};
+
+} // namespace velmo

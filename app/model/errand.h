@@ -1,0 +1,61 @@
+#pragma once
+#include "app/model/window_thread.h"
+
+#include <QObject>
+#include <QString>
+#include <QtQml/qqmlregistration.h>
+
+namespace velmo {
+
+/// What a button started: whether it still runs, why it failed, and that it is done. A class with the errands
+/// of some buttons derives from it:
+///
+///     void Deletion::deleteChat(const QString& chat) {
+///         run(m_app->messenger().delete_chat(chat.toStdString()), "The chat couldn't be deleted.");
+///     }
+class Errand : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("it belongs to what is done")
+    Q_PROPERTY(bool busy READ busy NOTIFY changed)
+    /// In one short line; empty as long as nothing went wrong.
+    Q_PROPERTY(QString failure READ failure NOTIFY changed)
+
+public:
+    using QObject::QObject;
+
+    bool busy() const { return m_busy; }
+    const QString& failure() const { return m_failure; }
+
+Q_SIGNALS:
+    void changed();
+    void done();
+
+protected:
+    /// One at a time: a view offers nothing while it is busy.
+    template <class T> void run(Operation<T> operation, const QString& failure) {
+        run(std::move(operation), [failure](const MessengerError&) { return failure; });
+    }
+    /// The same where the failure says why.
+    template <class T>
+    void run(Operation<T> operation, std::function<QString(const MessengerError&)> failure) {
+        set(true, {});
+        when_done(std::move(operation), this, [this, failure = std::move(failure)](const Result<T>& result) {
+            set(false, result ? QString() : failure(result.error()));
+            if (result)
+                Q_EMIT done();
+        });
+    }
+
+private:
+    void set(bool busy, const QString& failure) {
+        m_busy = busy;
+        m_failure = failure;
+        Q_EMIT changed();
+    }
+
+    bool m_busy = false;
+    QString m_failure;
+};
+
+} // namespace velmo
