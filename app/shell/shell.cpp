@@ -1,6 +1,7 @@
 #include "app/shell/shell.h"
 
 #include "app/model/window_thread.h"
+#include "app/settings/settings.h"
 #include "app/settings/takeover.h"
 #include "core/log.h"
 #include "store/vault.h"

@@ -1,4 +1,5 @@
 #pragma once
+#include "app/settings/settings.h"
 #include "app/shell/shell.h"
 #include "platform/tests/temporary_folder.h"
 #include "store/store.h"

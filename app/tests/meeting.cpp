@@ -1,3 +1,4 @@
+#include "app/home/chat_rows.h"
 #include "app/tests/meeting.h"
 
 namespace velmo {

@@ -2,6 +2,7 @@
 
 #include "app/script/keystroke.h"
 #include "app/tests/meeting.h"
+#include "messenger/messages.h"
 
 #include <QFocusEvent>
 
