@@ -34,11 +34,21 @@ namespace views {
 /// Every chat but the invitations, the latest first.
 Result<std::vector<ChatEntry>> chat_list(const Messenger& messenger);
 std::optional<ChatEntry> chat_entry(const Messenger& messenger, std::string_view conversation);
+/// Who is typing there, the earliest first.
+std::vector<AccountId> typing_in(const Messenger& messenger, std::string_view conversation);
 
 } // namespace views
 
 namespace operations {
 
+/// The chat with a contact, made when there is none yet.
+Operation<std::string> direct_chat(Messenger& messenger, AccountId account);
+Operation<> mark_read(Messenger& messenger, std::string conversation);
+Operation<> set_muted(Messenger& messenger, std::string conversation, bool muted);
+/// Tells the others that the user is typing. Call it again every few seconds while that is so.
+Operation<> send_typing(Messenger& messenger, std::string conversation);
+/// Removes a chat and its messages from this computer. Nobody is told.
+Operation<> delete_chat(Messenger& messenger, std::string conversation);
 /// A new secret chat with a contact, beside all others with them. It stays out of the search, and the timer,
 /// in seconds, may be 0 for never.
 Operation<std::string> start_secret_chat(Messenger& messenger, AccountId account, std::int64_t timer);

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/identity.h"
 #include "core/status.h"
-#include "messenger/error.h"
+#include "messenger/operation.h"
 
 #include <cstdint>
 #include <optional>
@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-/// The people whom the user knows, and the user. Read as messages are: see messenger/messages.h.
+/// The people whom the user knows. Read as messages are: see messenger/messages.h.
 namespace velmo {
 
 class Messenger;
@@ -45,14 +45,35 @@ std::optional<Person> person(const Messenger& messenger, std::string_view accoun
 /// core/safety_number.h. None for people who aren't contacts.
 std::optional<std::string> safety_number(const Messenger& messenger, std::string_view account);
 
-/// The user's own name; empty until one is set.
-std::string my_name(const Messenger& messenger);
-/// The user's own status as it is in force now.
-MyStatus my_status(const Messenger& messenger);
+bool is_online(const Messenger& messenger, std::string_view account);
+/// What somebody last published as their status.
+std::optional<PeerStatus> status_of(const Messenger& messenger, std::string_view account);
+
 /// The link by which others find the user; none when the account's data can't be read.
 std::optional<std::string> own_contact_link(const Messenger& messenger);
-/// Whether a link of Messenger::new_one_time_link still admits somebody.
+/// Whether a link of operations::new_one_time_link still admits somebody.
 bool one_time_link_open(const Messenger& messenger, std::string_view link);
 
 } // namespace views
+
+namespace operations {
+
+/// Asks the owner of a contact link to become a contact, or accepts their own request.
+Operation<Person> add_contact(Messenger& messenger, std::string link);
+/// Replaces the user's contact link: the old one and all one-time links stop working.
+Operation<> new_contact_link(Messenger& messenger);
+/// A link that makes one person a contact without a question, within ten minutes.
+Operation<std::string> new_one_time_link(Messenger& messenger);
+Operation<> accept_request(Messenger& messenger, AccountId account);
+Operation<> decline_request(Messenger& messenger, AccountId account);
+/// Withdraws the user's own request.
+Operation<> cancel_request(Messenger& messenger, AccountId account);
+Operation<> block(Messenger& messenger, AccountId account);
+Operation<> unblock(Messenger& messenger, AccountId account);
+/// Removes a contact together with the chats that the two share alone.
+Operation<> delete_contact(Messenger& messenger, AccountId account);
+/// The user's own name for a contact; none or a blank one removes it.
+Operation<> set_alias(Messenger& messenger, AccountId account, std::optional<std::string> alias);
+
+} // namespace operations
 } // namespace velmo

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/bytes.h"
 #include "core/identity.h"
-#include "messenger/error.h"
+#include "messenger/operation.h"
 #include "messenger/polls.h"
 
 #include <cstdint>
@@ -117,6 +117,14 @@ struct MessageCursor {
     auto operator<=>(const MessageCursor&) const = default;
 };
 
+/// A text on its way out.
+struct Draft {
+    std::string text;
+    std::optional<std::string> reply{}; ///< the message that it answers
+    std::vector<AccountId> mentions{};  ///< counts in groups only, as does everyone
+    bool everyone = false;
+};
+
 namespace views {
 
 /// The newest messages of a conversation, or those before the cursor; the oldest of them first.
@@ -131,4 +139,21 @@ std::optional<MessageEntry> message(const Messenger& messenger, std::string_view
 std::optional<MessageReceipts> message_receipts(const Messenger& messenger, std::string_view id);
 
 } // namespace views
+
+namespace operations {
+
+/// Gives the id of the new message. A long text becomes several; the id is that of the first.
+Operation<std::string> send_text(Messenger& messenger, std::string conversation, Draft draft);
+/// Replaces the text of an own message, or the caption of an own file. The draft's reply doesn't count.
+Operation<> edit_message(Messenger& messenger, std::string message, Draft draft);
+Operation<> react(Messenger& messenger, std::string message, std::string emoji, bool on);
+/// Sends what the server has refused once more. Succeeds without doing anything when the message isn't
+/// failed.
+Operation<> retry_message(Messenger& messenger, std::string message);
+/// Deletes messages on this computer.
+Operation<> delete_message(Messenger& messenger, std::string message);
+/// Deletes own messages here and with everybody else. Those of others stay.
+Operation<> delete_for_everyone(Messenger& messenger, std::vector<std::string> messages);
+
+} // namespace operations
 } // namespace velmo

@@ -19,9 +19,11 @@ constexpr auto closing_waits = std::chrono::seconds(5);
 } // namespace
 
 /// Operations, intake and outbox share a few threads: most of the time they wait for the store or the server.
+/// What blocks for longer has threads of its own.
 class Messenger::Threads {
 public:
     asio::thread_pool pool{std::clamp(std::thread::hardware_concurrency(), 2U, 4U)};
+    asio::thread_pool workers{std::clamp(std::thread::hardware_concurrency(), 2U, 4U)};
 };
 
 Result<std::unique_ptr<Messenger>> Messenger::open(std::unique_ptr<Store> store, std::string server,
@@ -31,7 +33,8 @@ Result<std::unique_ptr<Messenger>> Messenger::open(std::unique_ptr<Store> store,
         return std::unexpected(MessengerError(MessengerError::Store, "the account is still in use"));
     auto identity = TRY(open_identity(*store));
     auto threads = std::make_unique<Threads>();
-    auto state = std::make_shared<MessengerState>(threads->pool.get_executor(), std::move(*claim),
+    auto state = std::make_shared<MessengerState>(threads->pool.get_executor(),
+                                                  threads->workers.get_executor(), std::move(*claim),
                                                   std::move(store), identity, std::move(server), profile);
     return std::unique_ptr<Messenger>(new Messenger(std::move(threads), std::move(state)));
 }
@@ -41,14 +44,17 @@ Messenger::Messenger(std::unique_ptr<Threads> threads, std::shared_ptr<Messenger
 
 Messenger::~Messenger() {
     stop();
-    const bool on_own_thread = m_threads->pool.get_executor().running_in_this_thread();
+    const bool on_own_thread = m_threads->pool.get_executor().running_in_this_thread() ||
+                               m_threads->workers.get_executor().running_in_this_thread();
     std::promise<void> closed;
     auto done = closed.get_future();
     // Coroutines that are still suspended go with the pool, and the state with the last of them.
     std::thread([threads = std::move(m_threads), state = std::move(m_state),
                  closed = std::move(closed)]() mutable {
-        threads->pool.stop();
-        threads->pool.join();
+        for (auto* pool : {&threads->pool, &threads->workers})
+            pool->stop();
+        for (auto* pool : {&threads->pool, &threads->workers})
+            pool->join();
         state.reset();
         threads.reset();
         closed.set_value();
@@ -60,19 +66,12 @@ Messenger::~Messenger() {
 void Messenger::start() { m_state->start(); }
 void Messenger::stop() { m_state->stop(); }
 
-std::unique_ptr<Subscription> Messenger::subscribe(Subscription::Bell bell) const {
+std::unique_ptr<Subscription> Messenger::subscribe(std::function<void()> bell) const {
     return std::make_unique<Subscription>(m_state->events(), std::move(bell));
 }
 
 const AccountId& Messenger::account() const { return m_state->account(); }
 LinkState Messenger::link_state() const { return m_state->net.link_state(); }
 std::optional<AccountLimits> Messenger::limits() const { return m_state->net.limits(); }
-bool Messenger::is_online(std::string_view account) const { return m_state->presence.is_online(account); }
-std::optional<PeerStatus> Messenger::status_of(std::string_view account) const {
-    return m_state->presence.status_of(account);
-}
-std::vector<AccountId> Messenger::typing_in(std::string_view conversation) const {
-    return m_state->typing.typing_in(conversation);
-}
 
 } // namespace velmo

@@ -13,8 +13,9 @@ namespace velmo {
 /// Something that the user asked for and that has begun on the messenger's own threads. It works on copies of
 /// what it was given, and runs to its end whether or not anybody waits: this value may simply be dropped.
 ///
-///     messenger.mark_read(chat);
-///     messenger.send_text(chat, {.text = "Hello"}).then([](Result<std::string> message) { ... });
+///     operations::mark_read(messenger, chat);
+///     operations::send_text(messenger, chat, {.text = "Hello"}).then([](Result<std::string> message) { ...
+///     });
 template <class T = void> class Operation {
     class Outcome;
 

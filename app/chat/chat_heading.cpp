@@ -1,6 +1,7 @@
 #include "app/chat/chat_heading.h"
 
 #include "app/chat/chat_view.h"
+#include "messenger/chats.h"
 
 namespace velmo {
 
@@ -13,7 +14,7 @@ QString ChatHeading::status() const {
     const ChatEntry* chat = m_view->entry();
     if (!chat)
         return {};
-    if (!m_view->messenger().typing_in(chat->id).empty())
+    if (!views::typing_in(m_view->messenger(), chat->id).empty())
         return "typing…";
     return chat->peer ? m_view->app().presenceLine(QString::fromStdString(*chat->peer)) : QString();
 }

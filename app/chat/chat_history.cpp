@@ -1,6 +1,7 @@
 #include "app/chat/chat_history.h"
 
 #include "app/chat/chat_view.h"
+#include "messenger/messages.h"
 
 #include <algorithm>
 #include <ranges>

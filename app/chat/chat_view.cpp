@@ -9,6 +9,7 @@
 #include "app/chat/selection.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
+#include "messenger/chats.h"
 
 #include <ranges>
 
@@ -116,7 +117,7 @@ void ChatView::mark_read() {
         return;
     }
     m_marking_read = true;
-    when_done(messenger().mark_read(chat->id), this, [this](const Result<>&) {
+    when_done(operations::mark_read(messenger(), chat->id), this, [this](const Result<>&) {
         m_marking_read = false;
         if (std::exchange(m_read_again, false))
             mark_read();

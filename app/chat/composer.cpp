@@ -4,7 +4,9 @@
 #include "app/chat/chat_view.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
+#include "messenger/chats.h"
 #include "messenger/limits.h"
+#include "messenger/messages.h"
 
 #include <algorithm>
 #include <ranges>
@@ -59,7 +61,7 @@ void Composer::send_message(const QString& text) {
     set_task(Writing);
     replace_text({});
     m_told_typing.invalidate();
-    when_done(m_view->messenger().send_text(m_chat.toStdString(), std::move(draft)), this,
+    when_done(operations::send_text(m_view->messenger(), m_chat.toStdString(), std::move(draft)), this,
               [this, chat = m_chat, text, answered](const Result<std::string>& sent) {
                   if (sent)
                       return;
@@ -77,17 +79,18 @@ void Composer::save_edit(const QString& text) {
     end_edit();
     if (message.message->text == text.toStdString())
         return;
-    when_done(m_view->messenger().edit_message(message.message->id, {.text = text.toStdString()}), this,
-              [this, chat = m_chat, message, text](const Result<>& edited) {
-                  if (edited)
-                      return;
-                  m_view->show_error("Couldn't edit that message.");
-                  // As a plain text it would go out as a new message.
-                  if (chat == m_chat && m_task != Editing)
-                      start_edit(message, text);
-                  else
-                      give_back(chat, text);
-              });
+    when_done(
+        operations::edit_message(m_view->messenger(), message.message->id, {.text = text.toStdString()}),
+        this, [this, chat = m_chat, message, text](const Result<>& edited) {
+            if (edited)
+                return;
+            m_view->show_error("Couldn't edit that message.");
+            // As a plain text it would go out as a new message.
+            if (chat == m_chat && m_task != Editing)
+                start_edit(message, text);
+            else
+                give_back(chat, text);
+        });
 }
 
 /// What couldn't be sent stands in front of what was written since.
@@ -167,7 +170,7 @@ void Composer::tell_typing() {
     if (m_told_typing.isValid() && m_told_typing.elapsed() < pause)
         return;
     m_told_typing.start();
-    m_view->messenger().send_typing(m_chat.toStdString());
+    operations::send_typing(m_view->messenger(), m_chat.toStdString());
 }
 
 } // namespace velmo

@@ -2,6 +2,7 @@
 
 #include "app/chat/chat_view.h"
 #include "app/model/window_thread.h"
+#include "messenger/messages.h"
 #include "platform/desktop/opening.h"
 
 #include <QClipboard>
@@ -24,17 +25,19 @@ void MessageActions::react(const ChatItem& item, const QString& emoji) {
     const bool is_there = std::ranges::any_of(item.message->reactions, [&](const ReactionGroup& group) {
         return group.emoji == chosen && group.mine;
     });
-    m_view->messenger().react(item.message->id, chosen, !is_there);
+    operations::react(m_view->messenger(), item.message->id, chosen, !is_there);
 }
 
 void MessageActions::copy(const ChatItem& item) {
     QGuiApplication::clipboard()->setText(QString::fromStdString(item.message->text.value_or("")));
 }
 
-void MessageActions::remove(const ChatItem& item) { m_view->messenger().delete_message(item.message->id); }
+void MessageActions::remove(const ChatItem& item) {
+    operations::delete_message(m_view->messenger(), item.message->id);
+}
 
 void MessageActions::removeForEveryone(const ChatItem& item) {
-    when_done(m_view->messenger().delete_for_everyone({item.message->id}), m_view,
+    when_done(operations::delete_for_everyone(m_view->messenger(), {item.message->id}), m_view,
               [view = m_view](const Result<>& done) {
                   if (!done)
                       view->show_error("Couldn't delete that message.");
@@ -42,14 +45,15 @@ void MessageActions::removeForEveryone(const ChatItem& item) {
 }
 
 void MessageActions::retry(const ChatItem& item) {
-    when_done(m_view->messenger().retry_message(item.message->id), this, [this, item](const Result<>& done) {
-        if (done)
-            return;
-        if (done.error().kind() == MessengerError::NotHere)
-            send_anew(item);
-        else
-            m_view->show_error(retry_failure(done.error()));
-    });
+    when_done(operations::retry_message(m_view->messenger(), item.message->id), this,
+              [this, item](const Result<>& done) {
+                  if (done)
+                      return;
+                  if (done.error().kind() == MessengerError::NotHere)
+                      send_anew(item);
+                  else
+                      m_view->show_error(retry_failure(done.error()));
+              });
 }
 
 /// What was to be sent is gone, but a text can become another message in its place.
@@ -60,7 +64,7 @@ void MessageActions::send_anew(const ChatItem& item) {
     Draft draft{.text = message.text.value_or("")};
     if (message.reply && !message.reply->missing)
         draft.reply = message.reply->id;
-    when_done(m_view->messenger().send_text(message.conversation, std::move(draft)), this,
+    when_done(operations::send_text(m_view->messenger(), message.conversation, std::move(draft)), this,
               [this, item](const Result<std::string>& sent) {
                   if (sent)
                       remove(item);

@@ -3,6 +3,7 @@
 #include "app/chat/chat_history.h"
 #include "app/chat/chat_view.h"
 #include "app/model/window_thread.h"
+#include "messenger/messages.h"
 
 #include <algorithm>
 #include <ranges>
@@ -52,11 +53,11 @@ bool Selection::stop() {
 
 void Selection::remove() {
     for (const std::string& message : take_all())
-        m_view->messenger().delete_message(message);
+        operations::delete_message(m_view->messenger(), message);
 }
 
 void Selection::removeForEveryone() {
-    when_done(m_view->messenger().delete_for_everyone(take_all()), m_view,
+    when_done(operations::delete_for_everyone(m_view->messenger(), take_all()), m_view,
               [view = m_view](const Result<>& done) {
                   if (!done)
                       view->show_error("Couldn't delete them.");

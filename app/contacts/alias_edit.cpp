@@ -1,6 +1,7 @@
 #include "app/contacts/alias_edit.h"
 
 #include "app/locale/texts.h"
+#include "messenger/contacts.h"
 
 namespace velmo {
 

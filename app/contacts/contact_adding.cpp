@@ -3,6 +3,7 @@
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 #include "core/contact_link.h"
+#include "messenger/contacts.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -47,7 +48,7 @@ void ContactAdding::copyOwnLink() {
 void ContactAdding::add() {
     if (is_blank())
         return;
-    when_done(m_app->messenger().add_contact(m_text.trimmed().toStdString()), this,
+    when_done(operations::add_contact(m_app->messenger(), m_text.trimmed().toStdString()), this,
               [this](const Result<Person>& added) {
                   if (added) {
                       m_text.clear();

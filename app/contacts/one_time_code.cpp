@@ -2,6 +2,7 @@
 
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
+#include "messenger/contacts.h"
 
 namespace velmo {
 
@@ -36,14 +37,15 @@ void OneTimeCode::check() {
 void OneTimeCode::renew() {
     if (std::exchange(m_renewing, true))
         return;
-    when_done(m_app->messenger().new_one_time_link(), this, [this](const Result<std::string>& link) {
-        m_renewing = false;
-        if (!link)
-            return;
-        m_link = QString::fromStdString(*link);
-        m_age.start();
-        Q_EMIT changed();
-    });
+    when_done(operations::new_one_time_link(m_app->messenger()), this,
+              [this](const Result<std::string>& link) {
+                  m_renewing = false;
+                  if (!link)
+                      return;
+                  m_link = QString::fromStdString(*link);
+                  m_age.start();
+                  Q_EMIT changed();
+              });
 }
 
 void OneTimeCode::take_redeemed(const QString& account) {

@@ -3,6 +3,7 @@
 #include "app/locale/dates.h"
 #include "app/locale/texts.h"
 #include "core/text.h"
+#include "messenger/contacts.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,33 +1,35 @@
 #include "app/contacts/people_actions.h"
 
 #include "app/model/window_thread.h"
+#include "messenger/contacts.h"
 
 namespace velmo {
 
 void PeopleActions::accept(const QString& account) {
-    run(messenger().accept_request(account.toStdString()), "Couldn't accept the request.",
+    run(operations::accept_request(messenger(), account.toStdString()), "Couldn't accept the request.",
         [this, account] { m_home->openChatWith(account); });
 }
 
 void PeopleActions::decline(const QString& account) {
-    run(messenger().decline_request(account.toStdString()), "Couldn't decline the request.");
+    run(operations::decline_request(messenger(), account.toStdString()), "Couldn't decline the request.");
 }
 
 void PeopleActions::cancel(const QString& account) {
-    run(messenger().cancel_request(account.toStdString()), "Couldn't withdraw the request.");
+    run(operations::cancel_request(messenger(), account.toStdString()), "Couldn't withdraw the request.");
 }
 
 void PeopleActions::block(const QString& account) {
-    run(messenger().block(account.toStdString()), "Couldn't block them.",
+    run(operations::block(messenger(), account.toStdString()), "Couldn't block them.",
         [this, account] { Q_EMIT blocked(account); });
 }
 
 void PeopleActions::unblock(const QString& account) {
-    run(messenger().unblock(account.toStdString()), "Couldn't unblock them.");
+    run(operations::unblock(messenger(), account.toStdString()), "Couldn't unblock them.");
 }
 
 void PeopleActions::setAlias(const QString& account, const QString& alias) {
-    run(messenger().set_alias(account.toStdString(), alias.toStdString()), "Couldn't save that name.");
+    run(operations::set_alias(messenger(), account.toStdString(), alias.toStdString()),
+        "Couldn't save that name.");
 }
 
 void PeopleActions::run(Operation<> operation, const QString& failure, std::function<void()> next) {

@@ -2,6 +2,7 @@
 
 #include "app/locale/dates.h"
 #include "app/locale/texts.h"
+#include "messenger/chats.h"
 
 #include <ranges>
 
@@ -78,8 +79,8 @@ ChatRow ChatRows::row_of(const ChatEntry& chat) const {
     ChatRow row;
     row.chat = QString::fromStdString(chat.id);
     row.title = one_line(chat.title);
-    row.line =
-        m_app->messenger().typing_in(chat.id).empty() ? one_line(chat.preview.value_or("")) : "typing…";
+    row.line = views::typing_in(m_app->messenger(), chat.id).empty() ? one_line(chat.preview.value_or(""))
+                                                                     : "typing…";
     row.time = locale::time_label(chat.last_ts);
     row.identity = QString::fromStdString(chat.peer.value_or(chat.id));
     row.unread = static_cast<int>(chat.unread);

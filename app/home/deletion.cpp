@@ -1,13 +1,17 @@
 #include "app/home/deletion.h"
 
+#include "messenger/chats.h"
+#include "messenger/contacts.h"
+
 namespace velmo {
 
 void Deletion::deleteChat(const QString& chat) {
-    run(m_app->messenger().delete_chat(chat.toStdString()), "The chat couldn't be deleted.");
+    run(operations::delete_chat(m_app->messenger(), chat.toStdString()), "The chat couldn't be deleted.");
 }
 
 void Deletion::deleteContact(const QString& account) {
-    run(m_app->messenger().delete_contact(account.toStdString()), "The contact couldn't be deleted.");
+    run(operations::delete_contact(m_app->messenger(), account.toStdString()),
+        "The contact couldn't be deleted.");
 }
 
 } // namespace velmo

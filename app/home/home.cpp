@@ -5,6 +5,7 @@
 #include "app/home/quick_switcher.h"
 #include "app/model/window_thread.h"
 #include "app/settings/settings.h"
+#include "messenger/chats.h"
 
 #include <QMetaEnum>
 
@@ -93,12 +94,13 @@ void Home::openChat(const QString& chat, const QString& message) {
 }
 
 void Home::openChatWith(const QString& account) {
-    when_done(m_app->messenger().direct_chat(account.toStdString()), this, [this](Result<std::string> chat) {
-        if (chat)
-            openChat(QString::fromStdString(*chat));
-        else
-            showNotice("Couldn't start that chat.");
-    });
+    when_done(operations::direct_chat(m_app->messenger(), account.toStdString()), this,
+              [this](Result<std::string> chat) {
+                  if (chat)
+                      openChat(QString::fromStdString(*chat));
+                  else
+                      showNotice("Couldn't start that chat.");
+              });
 }
 
 void Home::toggleSwitcher() {

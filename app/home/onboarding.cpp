@@ -1,5 +1,7 @@
 #include "app/home/onboarding.h"
 
+#include "messenger/own_account.h"
+
 namespace velmo {
 
 Onboarding::Onboarding(AppModel& app, QObject* parent) : Errand(parent), m_app(&app) {
@@ -10,7 +12,7 @@ void Onboarding::submit(const QString& name) {
     const QString trimmed = name.trimmed();
     if (trimmed.isEmpty() || busy())
         return;
-    run(m_app->messenger().set_name(trimmed.toStdString()), [](const MessengerError& error) {
+    run(operations::set_name(m_app->messenger(), trimmed.toStdString()), [](const MessengerError& error) {
         return "Couldn't save your name: " + QString::fromStdString(error.message());
     });
 }

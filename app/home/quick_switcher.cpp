@@ -4,6 +4,7 @@
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 #include "app/search/matching.h"
+#include "messenger/contacts.h"
 #include "messenger/search.h"
 
 #include <algorithm>

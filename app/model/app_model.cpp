@@ -1,6 +1,7 @@
 #include "app/model/app_model.h"
 
 #include "messenger/contacts.h"
+#include "messenger/own_account.h"
 
 #include <QDateTime>
 
@@ -94,22 +95,23 @@ const ChatEntry* AppModel::chat(std::string_view id) const {
 }
 
 PresenceDot::Presence AppModel::presence_of(const AccountId& account) const {
-    if (!m_messenger->is_online(account))
+    if (!views::is_online(*m_messenger, account))
         return PresenceDot::Offline;
-    const auto status = m_messenger->status_of(account);
+    const auto status = views::status_of(*m_messenger, account);
     return status ? dot_of(status->state) : PresenceDot::Online;
 }
 
 QString AppModel::emoji_of(const AccountId& account) const {
-    const auto status = m_messenger->is_online(account) ? m_messenger->status_of(account) : std::nullopt;
+    const auto status =
+        views::is_online(*m_messenger, account) ? views::status_of(*m_messenger, account) : std::nullopt;
     return status && !has_run_out(*status) ? QString::fromStdString(status->emoji.value_or("")) : QString();
 }
 
 QString AppModel::presenceLine(const QString& account) const {
     const AccountId id = account.toStdString();
-    if (!m_messenger->is_online(id))
+    if (!views::is_online(*m_messenger, id))
         return {};
-    const auto status = m_messenger->status_of(id).value_or(PeerStatus());
+    const auto status = views::status_of(*m_messenger, id).value_or(PeerStatus());
     if (status.state == StatusState::Invisible)
         return {};
     const QString custom = has_run_out(status) ? QString() : status_line(status.emoji, status.text);
@@ -123,11 +125,11 @@ void AppModel::setState(int state, int minutes) {
     status.state_until.reset();
     if (minutes > 0 && status.state != StatusState::Online)
         status.state_until = now + std::int64_t{minutes} * 60'000;
-    m_messenger->set_status(std::move(status));
+    operations::set_status(*m_messenger, std::move(status));
 }
 
 void AppModel::setMuted(const QString& chat, bool muted) {
-    m_messenger->set_muted(chat.toStdString(), muted);
+    operations::set_muted(*m_messenger, chat.toStdString(), muted);
 }
 
 void AppModel::take_events() {

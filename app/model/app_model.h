@@ -2,7 +2,9 @@
 #include "app/model/storage_watch.h"
 #include "app/ui/presence_dot.h"
 #include "messenger/chats.h"
+#include "messenger/contacts.h"
 #include "messenger/messenger.h"
+#include "messenger/subscription.h"
 
 #include <QObject>
 #include <QString>

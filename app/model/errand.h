@@ -1,5 +1,6 @@
 #pragma once
 #include "app/model/window_thread.h"
+#include "messenger/chats.h"
 
 #include <QObject>
 #include <QString>
@@ -11,7 +12,7 @@ namespace velmo {
 /// of some buttons derives from it:
 ///
 ///     void Deletion::deleteChat(const QString& chat) {
-///         run(m_app->messenger().delete_chat(chat.toStdString()), "The chat couldn't be deleted.");
+///         run(operations::delete_chat(m_app->messenger(), chat.toStdString()), "The chat couldn't be deleted.");
 ///     }
 class Errand : public QObject {
     Q_OBJECT

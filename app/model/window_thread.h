@@ -1,5 +1,6 @@
 #pragma once
 #include "messenger/operation.h"
+#include "messenger/own_account.h"
 
 #include <QPointer>
 
@@ -14,7 +15,7 @@ void on_window_thread(std::move_only_function<void()> job);
 /// Tells a part of the window how an operation ended: on the window's thread, and only while that part still
 /// lives. The operation itself runs to its end in any case.
 ///
-///     when_done(messenger.set_name("Ann"), this, [this](Result<> saved) { ... });
+///     when_done(operations::set_name(messenger, "Ann"), this, [this](Result<> saved) { ... });
 template <class T, class Callback>
 void when_done(Operation<T> operation, QObject* receiver, Callback callback) {
     std::move(operation).then(

@@ -1,4 +1,6 @@
 #include "app/script/step.h"
+#include "messenger/contacts.h"
+#include "messenger/own_account.h"
 
 #include <fmt/format.h>
 

@@ -1,6 +1,8 @@
 #include "app/settings/own_account.h"
 
 #include "app/model/window_thread.h"
+#include "messenger/contacts.h"
+#include "messenger/own_account.h"
 
 namespace velmo {
 
@@ -8,14 +10,15 @@ void OwnAccount::saveName(const QString& typed) {
     const QString name = typed.trimmed();
     if (name.isEmpty() || name == m_app->my_name())
         return;
-    when_done(m_app->messenger().set_name(name.toStdString()), this, [this](const Result<>& saved) {
-        if (!saved)
-            say("Couldn't save your name.");
-    });
+    when_done(operations::set_name(m_app->messenger(), name.toStdString()), this,
+              [this](const Result<>& saved) {
+                  if (!saved)
+                      say("Couldn't save your name.");
+              });
 }
 
 void OwnAccount::makeNewLink() {
-    when_done(m_app->messenger().new_contact_link(), this, [this](const Result<>& made) {
+    when_done(operations::new_contact_link(m_app->messenger()), this, [this](const Result<>& made) {
         say(made ? "Your old link and QR codes no longer work." : "Couldn't make a new link.");
     });
 }

@@ -1,6 +1,8 @@
 #include "app/script/script.h"
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
+#include "messenger/chats.h"
+#include "messenger/messages.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -30,7 +32,7 @@ TEST_F(ChatTest, ShowsHowFarAMessageGot) {
     const auto said = say("Hello Ben");
     const auto progress = [&] { return row(said).property("item").value<ChatItem>(); };
     stage().wait_until([&] { return progress().progress() == "circle-check"; });
-    ben()->mark_read(chat());
+    operations::mark_read(ben(), chat());
     stage().wait_until([&] { return progress().is_read(); });
 
     // Whoever looks elsewhere hasn't read anything.
@@ -174,19 +176,21 @@ TEST_F(ChatTest, LooksRightWithWhateverPeopleWrite) {
     hear(std::string(300, 'W') + " is a long word");
     const auto question = hear("<b>Are you there?</b> <img src=x>");
     const auto answer =
-        ada()
-            .send_text(chat(),
-                       {.text = "Yes 👩‍🚀 ❤️\nwww.velmo.example, for example", .reply = question})
+        operations::send_text(
+            ada(), chat(),
+            {.text = "Yes 👩‍🚀 ❤️\nwww.velmo.example, for example", .reply = question})
             .wait()
             .value();
     row(answer);
     hear("שלום, מה שלומך?\nאני כותב לך מכתב ארוך מאוד, כי יש לי הרבה זמן ואין לי מה לעשות היום, ולכן הוא "
          "ממשיך "
          "וממשיך עד השורה הבאה.\nAnd in English.");
-    ben()->react(answer, "❤️", true).wait().value();
-    ada().react(answer, "❤️", true).wait().value();
-    ada().react(answer, "✅", true).wait().value();
-    ada().edit_message(answer, {.text = "Yes 👩‍🚀 ❤️\nwww.velmo.example"}).wait().value();
+    operations::react(ben(), answer, "❤️", true).wait().value();
+    operations::react(ada(), answer, "❤️", true).wait().value();
+    operations::react(ada(), answer, "✅", true).wait().value();
+    operations::edit_message(ada(), answer, {.text = "Yes 👩‍🚀 ❤️\nwww.velmo.example"})
+        .wait()
+        .value();
     fail_to_say("Earlier");
     fail_to_say("Never sent");
 

@@ -2,6 +2,8 @@
 
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
+#include "messenger/chats.h"
+#include "messenger/messages.h"
 
 #include <gmock/gmock.h>
 
@@ -22,7 +24,7 @@ struct ChatFindTest : testing::Test, Conversation {
 TEST_F(ChatFindTest, StepsThroughTheWholeChat) {
     const auto oldest = say("The Café at the corner");
     for (int i = 0; i < 200; ++i)
-        ada().send_text(chat(), {.text = "Number " + std::to_string(i)}).wait().value();
+        operations::send_text(ada(), chat(), {.text = "Number " + std::to_string(i)}).wait().value();
     const auto middle = say("Another CAFE\u0301");
     const auto newest = say("cafeteria");
     // Only the newest messages are loaded.
@@ -41,7 +43,7 @@ TEST_F(ChatFindTest, StepsThroughTheWholeChat) {
     row(oldest);
 
     // What comes in doesn't lead the reader away.
-    ben()->send_text(chat(), {.text = "cafe cafe"}).wait().value();
+    operations::send_text(ben(), chat(), {.text = "cafe cafe"}).wait().value();
     stage().wait_until([&] { return outcome() == "4 of 4"; });
     EXPECT_TRUE(is_current(oldest));
     row(oldest);
@@ -63,7 +65,7 @@ TEST_F(ChatFindTest, TheHeaderTellsWhoIsThere) {
     const auto status = [&] { return stage().value("chat-status", "text").toString(); };
     stage().wait_until([&] { return pane.heading()->title() == "Ben"; });
     stage().wait_until([&] { return stage().shows("chat-status") && status() != "typing…"; });
-    ben()->send_typing(chat()).wait().value();
+    operations::send_typing(ben(), chat()).wait().value();
     stage().wait_until([&] { return status() == "typing…"; });
     hear("Here I am");
     stage().wait_until([&] { return status() != "typing…"; });

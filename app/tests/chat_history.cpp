@@ -1,6 +1,7 @@
 #include "app/locale/dates.h"
 #include "app/tests/conversation.h"
 #include "messenger/engine/state.h"
+#include "messenger/messages.h"
 #include "store/rows.h"
 
 #include <QCoreApplication>
@@ -89,11 +90,11 @@ TEST_F(ChatHistoryTest, KeepsTheReadersPlaceWhateverHappens) {
             arrive(any(0, 3) == 0 ? 300 : 1);
             break;
         case 1:
-            ada().react(other, "👍", any(0, 1) == 0).wait().value();
+            operations::react(ada(), other, "👍", any(0, 1) == 0).wait().value();
             break;
         case 2:
             if (other != before.id)
-                ada().delete_message(other).wait().value();
+                operations::delete_message(ada(), other).wait().value();
             break;
         case 3:
             stage().window().setHeight(any(460, 900));

@@ -2,6 +2,8 @@
 
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
+#include "messenger/chats.h"
+#include "messenger/messages.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -50,7 +52,7 @@ struct ComposerTest : testing::Test, Conversation {
 
 TEST_F(ComposerTest, SendsWhatIsWritten) {
     write("  Hello 👩‍🚀");
-    EXPECT_TRUE(eventually([&] { return !ben()->typing_in(chat()).empty(); }));
+    EXPECT_TRUE(eventually([&] { return !views::typing_in(ben(), chat()).empty(); }));
     enter(Qt::ShiftModifier);
     write("שלום");
     enter();

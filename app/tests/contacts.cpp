@@ -1,3 +1,5 @@
+#include "messenger/contacts.h"
+
 #include "app/tests/meeting.h"
 #include "app/ui/theme.h"
 
@@ -18,7 +20,7 @@ struct ContactPages : Meeting {
         };
         ben_asks();
         ASSERT_TRUE(wait_until([&] { return !ada.app().requests().empty(); }));
-        ada.app().messenger().accept_request(ben.account());
+        operations::accept_request(ada.app().messenger(), ben.account());
         ASSERT_TRUE(wait_until([&] { return !ada.app().chats().empty(); }));
     }
     std::optional<Person> ben_here() { return views::person(ada.app().messenger(), ben.account()); }
@@ -99,7 +101,7 @@ TEST_F(ContactPages, ACodeAddsWhoeverScansItAndMakesWayForTheNext) {
     const QString first = code();
     EXPECT_FALSE(stage.shows("qr-note"));
 
-    ASSERT_TRUE(ben->add_contact(first.toStdString()).wait());
+    ASSERT_TRUE(operations::add_contact(ben, first.toStdString()).wait());
     stage.wait_until([&] { return stage.shows("qr-note") && code() != first; });
     EXPECT_EQ(stage.value("qr-note", "text"), "Ben used the last code. This is a new one.");
     EXPECT_EQ(stage.value("add-status", "text"), "Added Ben");

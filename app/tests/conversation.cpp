@@ -1,5 +1,10 @@
 #include "app/tests/conversation.h"
 
+#include "messenger/chats.h"
+#include "messenger/contacts.h"
+#include "messenger/messages.h"
+#include "messenger/own_account.h"
+
 namespace velmo {
 
 namespace {
@@ -12,25 +17,26 @@ Stage open_window(Account& account) {
 } // namespace
 
 Conversation::Conversation() : m_stage(open_window(m_ada)) {
-    m_ben->set_name("Ben").wait().value();
+    operations::set_name(m_ben, "Ben").wait().value();
     m_ben->start();
     m_ben.expect<events::LinkState>([](auto& event) { return event.state == LinkState::Online; });
-    m_ben->add_contact(views::own_contact_link(ada()).value()).wait().value();
+    operations::add_contact(m_ben, views::own_contact_link(ada()).value()).wait().value();
     EXPECT_TRUE(eventually([&] { return views::person(ada(), m_ben.account()).has_value(); }));
-    ada().accept_request(m_ben.account()).wait().value();
-    m_chat = ada().direct_chat(m_ben.account()).wait().value();
-    EXPECT_TRUE(eventually([&] { return m_ben->direct_chat(ada().account()).wait().has_value(); }));
+    operations::accept_request(ada(), m_ben.account()).wait().value();
+    m_chat = operations::direct_chat(ada(), m_ben.account()).wait().value();
+    EXPECT_TRUE(
+        eventually([&] { return operations::direct_chat(m_ben, ada().account()).wait().has_value(); }));
     m_ada.home().openChat(QString::fromStdString(m_chat));
 }
 
 ChatView& Conversation::view() { return *m_stage.value("chat", "view").value<ChatView*>(); }
 
 std::string Conversation::hear(const std::string& text) {
-    return shown(m_ben->send_text(m_chat, {.text = text}).wait().value());
+    return shown(operations::send_text(m_ben, m_chat, {.text = text}).wait().value());
 }
 
 std::string Conversation::say(const std::string& text) {
-    return shown(ada().send_text(m_chat, {.text = text}).wait().value());
+    return shown(operations::send_text(ada(), m_chat, {.text = text}).wait().value());
 }
 
 std::string Conversation::shown(std::string message) {

@@ -9,6 +9,7 @@
 #include "app/chat/selection.h"
 #include "app/tests/account.h"
 #include "app/tests/stage.h"
+#include "messenger/messages.h"
 #include "messenger/tests/user.h"
 #include "server/server.h"
 

@@ -2,6 +2,7 @@
 #include "app/tests/stage.h"
 #include "app/ui/theme.h"
 #include "core/try.h"
+#include "messenger/chats.h"
 #include "messenger/engine/state.h"
 
 #include <QCoreApplication>
@@ -247,7 +248,7 @@ TEST(Home, GoesBackToTheChatUnderAPage) {
     account.open();
     EXPECT_EQ(account.home().chat(), "chat-2");
     account.home().openPage(Home::Settings);
-    account.app().messenger().delete_chat("chat-2");
+    operations::delete_chat(account.app().messenger(), "chat-2");
     while (account.app().chats().size() > 1)
         QCoreApplication::processEvents();
     account.home().closePage();

@@ -1,6 +1,9 @@
 #include "app/home/chat_rows.h"
 #include "app/tests/meeting.h"
 
+#include "messenger/chats.h"
+#include "messenger/messages.h"
+
 namespace velmo {
 namespace {
 
@@ -30,16 +33,16 @@ TEST_F(MeetingInSidebar, ShowsInTheListOfChatsAndInNotifications) {
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_EQ(alerts[0], "Ben | Wants to add you as a contact");
 
-    ada.app().messenger().accept_request(ben.account());
+    operations::accept_request(ada.app().messenger(), ben.account());
     stage.wait_until([&] { return !stage.shows("requests-row") && !ada.app().chats().empty(); });
     stage.wait_until([&] { return ada.app().chats().front().online && ben_is_accepted(); });
 
-    const auto ada_is_known = [&] { return ben->direct_chat(ada_account()).wait().has_value(); };
+    const auto ada_is_known = [&] { return operations::direct_chat(ben, ada_account()).wait().has_value(); };
     ASSERT_TRUE(eventually(ada_is_known));
-    const auto bens_chat = ben->direct_chat(ada_account()).wait().value();
-    ben->send_typing(bens_chat);
+    const auto bens_chat = operations::direct_chat(ben, ada_account()).wait().value();
+    operations::send_typing(ben, bens_chat);
     stage.wait_until([&] { return line() == "typing…"; });
-    ASSERT_TRUE(ben->send_text(bens_chat, {.text = "See you\nat eight"}).wait());
+    ASSERT_TRUE(operations::send_text(ben, bens_chat, {.text = "See you\nat eight"}).wait());
     stage.wait_until([&] { return line() == "See you at eight"; });
     EXPECT_EQ(ada.home().title(), "velmo (1)");
     ASSERT_EQ(alerts.size(), 2);

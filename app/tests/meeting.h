@@ -2,6 +2,7 @@
 #include "app/tests/account.h"
 #include "app/tests/stage.h"
 #include "messenger/contacts.h"
+#include "messenger/own_account.h"
 #include "messenger/tests/user.h"
 #include "server/server.h"
 
@@ -18,7 +19,7 @@ struct Meeting : testing::Test {
 
     void SetUp() override {
         ada.open();
-        ASSERT_TRUE(ben->set_name("Ben").wait());
+        ASSERT_TRUE(operations::set_name(ben, "Ben").wait());
         ben->start();
     }
     Stage show() { return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&ada.shell())}}); }
@@ -28,7 +29,7 @@ struct Meeting : testing::Test {
         return views::own_contact_link(messenger).value();
     }
     std::string link_of_ada() { return link_of(ada.app().messenger()); }
-    void ben_asks() { ASSERT_TRUE(ben->add_contact(link_of_ada()).wait()); }
+    void ben_asks() { ASSERT_TRUE(operations::add_contact(ben, link_of_ada()).wait()); }
     /// Once he has heard of it.
     bool ben_is_accepted() const {
         const auto person = views::person(ben.messenger(), ada_account());

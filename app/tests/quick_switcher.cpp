@@ -2,6 +2,7 @@
 
 #include "app/tests/account.h"
 #include "app/tests/stage.h"
+#include "messenger/messages.h"
 
 #include <gmock/gmock.h>
 
@@ -55,7 +56,7 @@ TEST_F(QuickSwitcherTest, RanksNamesAndAddsMessages) {
     switcher.set_query("ZOE");
     EXPECT_THAT(rows(switcher), ElementsAre("|Zoë|Contact, no chat yet"));
 
-    ASSERT_TRUE(account.app().messenger().send_text(chat, {.text = "The quick\n\nfox"}).wait());
+    ASSERT_TRUE(operations::send_text(account.app().messenger(), chat, {.text = "The quick\n\nfox"}).wait());
     switcher.set_query("quick f");
     EXPECT_EQ(switcher.empty_text(), "") << "the messages are still being searched";
     stage.wait_until([&] { return !rows(switcher).empty(); });

@@ -2,6 +2,7 @@
 
 #include "app/script/keystroke.h"
 #include "app/tests/meeting.h"
+#include "messenger/chats.h"
 #include "messenger/messages.h"
 
 #include <QFocusEvent>
@@ -149,8 +150,8 @@ TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
     stage->wait_until([&] { return !ada.app().chats().empty() && ben_is_accepted(); });
     EXPECT_EQ(ada.home().page(), Home::NoPage);
 
-    const auto chat = ben->direct_chat(ada_account()).wait().value();
-    ASSERT_TRUE(ben->send_text(chat, {.text = "hello from Ben"}).wait());
+    const auto chat = operations::direct_chat(ben, ada_account()).wait().value();
+    ASSERT_TRUE(operations::send_text(ben, chat, {.text = "hello from Ben"}).wait());
     stage->wait_until([&] { return ada.app().chats().front().unread == 1; });
     const auto newest = [&] { return views::message_page(ada.app().messenger(), chat, 1).value().at(0); };
 

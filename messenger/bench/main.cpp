@@ -4,6 +4,7 @@
 #include "messenger/bench/measure.h"
 #include "messenger/bench/people.h"
 #include "messenger/chats.h"
+#include "messenger/contacts.h"
 #include "messenger/engine/state.h"
 #include "messenger/messages.h"
 #include "messenger/messenger.h"
@@ -101,7 +102,8 @@ void measure_taking_in(Messenger& messenger, const std::string& server) {
           "a second");
 
     const auto writing = Clock::now();
-    const auto text = messenger.send_text(chat_with(messenger, 0), {.text = "Hello"}).wait().value();
+    const auto text =
+        operations::send_text(messenger, chat_with(messenger, 0), {.text = "Hello"}).wait().value();
     wait_until([&] { return is_confirmed(messenger, text); });
     print("an own text right after that, until confirmed", milliseconds_since(writing), "ms");
 }
@@ -111,8 +113,8 @@ void measure_writing(Messenger& messenger) {
     texts.reserve(own_texts);
     const auto start = Clock::now();
     for (int number = 0; number < own_texts; ++number)
-        texts.push_back(messenger.send_text(chat_with(messenger, number % people),
-                                            {.text = fmt::format("This is text number {}.", number)}));
+        texts.push_back(operations::send_text(messenger, chat_with(messenger, number % people),
+                                              {.text = fmt::format("This is text number {}.", number)}));
     std::string last;
     for (auto& text : texts)
         last = std::move(text).wait().value();

@@ -2,6 +2,7 @@
 #include <boost/asio/any_io_executor.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/cancellation_signal.hpp>
+#include <boost/asio/co_spawn.hpp>
 #include <boost/asio/experimental/concurrent_channel.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/strand.hpp>
@@ -11,6 +12,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <type_traits>
 #include <utility>
 
 /// The few things that the messenger's coroutines need beyond Boost.Asio.
@@ -22,6 +24,13 @@ namespace velmo {
 namespace asio = boost::asio;
 using asio::awaitable;
 using asio::use_awaitable;
+
+/// Runs a job on other threads, such as MessengerState::workers, and comes back with what it gives.
+template <class Job> awaitable<std::invoke_result_t<Job&>> on(asio::any_io_executor threads, Job job) {
+    // A coroutine that owns the job: a lambda's captures would be gone by the time it runs.
+    static constexpr auto run = [](Job owned) -> awaitable<std::invoke_result_t<Job&>> { co_return owned(); };
+    co_return co_await asio::co_spawn(threads, run(std::move(job)), use_awaitable);
+}
 
 /// A lock that suspends instead of blocking a thread. Those who wait get it in the order in which they asked.
 class AsyncLock {

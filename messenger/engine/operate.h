@@ -1,6 +1,7 @@
 #pragma once
 #include "core/log.h"
 #include "messenger/engine/state.h"
+#include "messenger/operation.h"
 
 #include <boost/asio/post.hpp>
 
@@ -10,11 +11,12 @@
 /// operation's arguments, and gives a Result. It gets copies of them, and its events are out before it
 /// returns:
 ///
-///     Operation<> Messenger::mark_read(std::string conversation) {
-///         return in_turn(*m_state, reading::mark_read, std::move(conversation));
+///     Operation<> operations::mark_read(Messenger& messenger, std::string conversation) {
+///         return in_turn(messenger.state(), velmo::mark_read, std::move(conversation));
 ///     }
 ///
-/// A body that throws gives Stopped, and the next operation runs as usual.
+/// Such a body is over within milliseconds. One that waits for the server, a peer or a file is a coroutine:
+/// see in_own_time(). A body that throws gives Stopped, and the next operation runs as usual.
 namespace velmo {
 
 template <class Body, class... Arguments>
@@ -49,6 +51,22 @@ auto in_turn(MessengerState& state, Body body, Arguments... arguments) {
 template <class Body, class... Arguments>
 auto at_once(MessengerState& state, Body body, Arguments... arguments) {
     return operate(state, state.executor, std::move(body), std::move(arguments)...);
+}
+
+/// Beside all others, for as long as it takes. The body is a coroutine that owns what it is given, the state
+/// included, and leaves what blocks to the workers:
+///
+///     awaitable<Result<>> fetch(std::shared_ptr<MessengerState> state, std::string file);
+template <class Body, class... Arguments>
+auto in_own_time(MessengerState& state, Body body, Arguments... arguments) {
+    using Given = std::invoke_result_t<Body&, std::shared_ptr<MessengerState>, Arguments...>::value_type;
+    typename Operation<typename Given::value_type>::Promise promise;
+    auto operation = promise.operation();
+    static constexpr auto run = [](awaitable<Given> work, decltype(promise) promise) -> awaitable<void> {
+        promise.finish(co_await std::move(work));
+    };
+    state.spawn(run(body(state.shared_from_this(), std::move(arguments)...), std::move(promise)));
+    return operation;
 }
 
 } // namespace velmo

@@ -12,13 +12,13 @@
 
 namespace velmo {
 
-MessengerState::MessengerState(asio::any_io_executor executor, DatabaseClaim claim,
-                               std::unique_ptr<Store> store, const Identity& identity, std::string server,
-                               Messenger::Profile profile)
-    : m_claim(std::move(claim)), executor(executor), store(std::move(store)), identity(identity),
-      server(std::move(server)), host(net::normalize_server(this->server)), profile(profile),
-      net(executor, this->server, identity), m_turns(asio::make_strand(executor)), m_outbox_bell(executor),
-      m_intake(executor, "intake"), m_outbox(executor, "outbox") {}
+MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_executor workers,
+                               DatabaseClaim claim, std::unique_ptr<Store> store, const Identity& identity,
+                               std::string server, Messenger::Profile profile)
+    : m_claim(std::move(claim)), executor(executor), workers(std::move(workers)), store(std::move(store)),
+      identity(identity), server(std::move(server)), host(net::normalize_server(this->server)),
+      profile(profile), net(executor, this->server, identity), m_turns(asio::make_strand(executor)),
+      m_outbox_bell(executor), m_intake(executor, "intake"), m_outbox(executor, "outbox") {}
 
 std::string MessengerState::direct_conversation(std::string_view account) const {
     return direct_conversation_id(identity.account(), account);

@@ -31,10 +31,14 @@ class MessengerState : public std::enable_shared_from_this<MessengerState> {
     DatabaseClaim m_claim; // first, so that it ends after the store has closed
 
 public:
-    MessengerState(asio::any_io_executor executor, DatabaseClaim claim, std::unique_ptr<Store> store,
-                   const Identity& identity, std::string server, Messenger::Profile profile);
+    MessengerState(asio::any_io_executor executor, asio::any_io_executor workers, DatabaseClaim claim,
+                   std::unique_ptr<Store> store, const Identity& identity, std::string server,
+                   Messenger::Profile profile);
 
-    const asio::any_io_executor executor; ///< the messenger's threads
+    /// The messenger's threads. Messages wait behind whatever runs here: some milliseconds at most.
+    const asio::any_io_executor executor;
+    /// Threads for what takes longer, such as reading files, hashing or decoding: co_await on(workers, job).
+    const asio::any_io_executor workers;
     const std::unique_ptr<Store> store;
     const Identity identity;
     const std::string server; ///< the full WebSocket address, as it was given

@@ -1,10 +1,12 @@
-#include "messenger/records/contacts.h"
+#include "messenger/contacts.h"
 
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/chats.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/sending.h"
+#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
 
 #include <algorithm>
@@ -110,20 +112,20 @@ Result<std::string> direct_chat(MessengerState& state, const AccountId& account)
 
 } // namespace
 
-Operation<> Messenger::block(AccountId account) {
-    return in_turn(*m_state, velmo::block, std::move(account));
+Operation<> operations::block(Messenger& messenger, AccountId account) {
+    return in_turn(messenger.state(), velmo::block, std::move(account));
 }
-Operation<> Messenger::unblock(AccountId account) {
-    return in_turn(*m_state, velmo::unblock, std::move(account));
+Operation<> operations::unblock(Messenger& messenger, AccountId account) {
+    return in_turn(messenger.state(), velmo::unblock, std::move(account));
 }
-Operation<> Messenger::delete_contact(AccountId account) {
-    return in_turn(*m_state, velmo::delete_contact, std::move(account));
+Operation<> operations::delete_contact(Messenger& messenger, AccountId account) {
+    return in_turn(messenger.state(), velmo::delete_contact, std::move(account));
 }
-Operation<> Messenger::set_alias(AccountId account, std::optional<std::string> alias) {
-    return at_once(*m_state, velmo::set_alias, std::move(account), std::move(alias));
+Operation<> operations::set_alias(Messenger& messenger, AccountId account, std::optional<std::string> alias) {
+    return at_once(messenger.state(), velmo::set_alias, std::move(account), std::move(alias));
 }
-Operation<std::string> Messenger::direct_chat(AccountId account) {
-    return at_once(*m_state, velmo::direct_chat, std::move(account));
+Operation<std::string> operations::direct_chat(Messenger& messenger, AccountId account) {
+    return at_once(messenger.state(), velmo::direct_chat, std::move(account));
 }
 
 } // namespace velmo

@@ -1,6 +1,8 @@
 #include "core/ids.h"
+#include "messenger/chats.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/sending.h"
+#include "messenger/messages.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
 
@@ -116,14 +118,14 @@ Result<> delete_chat(MessengerState& state, const std::string& conversation) {
 
 } // namespace
 
-Operation<> Messenger::delete_message(std::string message) {
-    return in_turn(*m_state, velmo::delete_message, std::move(message));
+Operation<> operations::delete_message(Messenger& messenger, std::string message) {
+    return in_turn(messenger.state(), velmo::delete_message, std::move(message));
 }
-Operation<> Messenger::delete_for_everyone(std::vector<std::string> messages) {
-    return in_turn(*m_state, velmo::delete_for_everyone, std::move(messages));
+Operation<> operations::delete_for_everyone(Messenger& messenger, std::vector<std::string> messages) {
+    return in_turn(messenger.state(), velmo::delete_for_everyone, std::move(messages));
 }
-Operation<> Messenger::delete_chat(std::string conversation) {
-    return in_turn(*m_state, velmo::delete_chat, std::move(conversation));
+Operation<> operations::delete_chat(Messenger& messenger, std::string conversation) {
+    return in_turn(messenger.state(), velmo::delete_chat, std::move(conversation));
 }
 
 } // namespace velmo

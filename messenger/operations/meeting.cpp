@@ -1,6 +1,7 @@
 #include "core/base64url.h"
 #include "core/contact_link.h"
 #include "core/ids.h"
+#include "messenger/contacts.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/sending.h"
@@ -123,19 +124,23 @@ Result<std::string> new_one_time_link(MessengerState& state) {
 
 } // namespace
 
-Operation<Person> Messenger::add_contact(std::string link) {
-    return in_turn(*m_state, velmo::add_contact, std::move(link));
+Operation<Person> operations::add_contact(Messenger& messenger, std::string link) {
+    return in_turn(messenger.state(), velmo::add_contact, std::move(link));
 }
-Operation<> Messenger::accept_request(AccountId account) {
-    return in_turn(*m_state, velmo::accept_request, std::move(account));
+Operation<> operations::accept_request(Messenger& messenger, AccountId account) {
+    return in_turn(messenger.state(), velmo::accept_request, std::move(account));
 }
-Operation<> Messenger::decline_request(AccountId account) {
-    return in_turn(*m_state, velmo::decline_request, std::move(account));
+Operation<> operations::decline_request(Messenger& messenger, AccountId account) {
+    return in_turn(messenger.state(), velmo::decline_request, std::move(account));
 }
-Operation<> Messenger::cancel_request(AccountId account) {
-    return in_turn(*m_state, velmo::cancel_request, std::move(account));
+Operation<> operations::cancel_request(Messenger& messenger, AccountId account) {
+    return in_turn(messenger.state(), velmo::cancel_request, std::move(account));
 }
-Operation<> Messenger::new_contact_link() { return at_once(*m_state, velmo::new_contact_link); }
-Operation<std::string> Messenger::new_one_time_link() { return at_once(*m_state, velmo::new_one_time_link); }
+Operation<> operations::new_contact_link(Messenger& messenger) {
+    return at_once(messenger.state(), velmo::new_contact_link);
+}
+Operation<std::string> operations::new_one_time_link(Messenger& messenger) {
+    return at_once(messenger.state(), velmo::new_one_time_link);
+}
 
 } // namespace velmo

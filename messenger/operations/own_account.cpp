@@ -1,3 +1,5 @@
+#include "messenger/own_account.h"
+
 #include "core/text.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_status.h"
@@ -48,31 +50,28 @@ MessengerError error_of(const RequestError& error) {
     return {MessengerError::Failed, error.message()};
 }
 
-awaitable<void> delete_account(std::shared_ptr<MessengerState> state, Operation<>::Promise promise) {
+awaitable<Result<>> delete_account(std::shared_ptr<MessengerState> state) {
     // Only an answer without an error says that the account is gone.
     auto reply = co_await state->net.request({{"t", "delete"}}, deletion_takes);
-    if (!reply) {
-        promise.finish(std::unexpected(error_of(reply.error())));
-        co_return;
-    }
+    if (!reply)
+        co_return std::unexpected(error_of(reply.error()));
     state->stop();
-    promise.finish({});
+    co_return Result<>();
 }
 
 } // namespace
 
-Operation<> Messenger::set_name(std::string name) {
-    return in_turn(*m_state, velmo::set_name, std::move(name));
+Operation<> operations::set_name(Messenger& messenger, std::string name) {
+    return in_turn(messenger.state(), velmo::set_name, std::move(name));
 }
-Operation<> Messenger::set_status(MyStatus status) {
-    return at_once(*m_state, velmo::set_status, std::move(status));
+Operation<> operations::set_status(Messenger& messenger, MyStatus status) {
+    return at_once(messenger.state(), velmo::set_status, std::move(status));
 }
-Operation<> Messenger::set_idle(bool idle) { return at_once(*m_state, velmo::set_idle, idle); }
-Operation<> Messenger::delete_account() {
-    Operation<>::Promise promise;
-    auto operation = promise.operation();
-    m_state->spawn(velmo::delete_account(m_state, std::move(promise)));
-    return operation;
+Operation<> operations::set_idle(Messenger& messenger, bool idle) {
+    return at_once(messenger.state(), velmo::set_idle, idle);
+}
+Operation<> operations::delete_account(Messenger& messenger) {
+    return in_own_time(messenger.state(), velmo::delete_account);
 }
 
 } // namespace velmo

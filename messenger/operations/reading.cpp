@@ -1,3 +1,4 @@
+#include "messenger/chats.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
@@ -78,14 +79,14 @@ Result<> send_typing(MessengerState& state, const std::string& conversation) {
 
 } // namespace
 
-Operation<> Messenger::mark_read(std::string conversation) {
-    return in_turn(*m_state, velmo::mark_read, std::move(conversation));
+Operation<> operations::mark_read(Messenger& messenger, std::string conversation) {
+    return in_turn(messenger.state(), velmo::mark_read, std::move(conversation));
 }
-Operation<> Messenger::set_muted(std::string conversation, bool muted) {
-    return in_turn(*m_state, velmo::set_muted, std::move(conversation), muted);
+Operation<> operations::set_muted(Messenger& messenger, std::string conversation, bool muted) {
+    return in_turn(messenger.state(), velmo::set_muted, std::move(conversation), muted);
 }
-Operation<> Messenger::send_typing(std::string conversation) {
-    return at_once(*m_state, velmo::send_typing, std::move(conversation));
+Operation<> operations::send_typing(Messenger& messenger, std::string conversation) {
+    return at_once(messenger.state(), velmo::send_typing, std::move(conversation));
 }
 
 } // namespace velmo

@@ -2,6 +2,7 @@
 #include "core/text.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/sending.h"
+#include "messenger/messages.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/operations/split_text.h"
 
@@ -164,17 +165,17 @@ Result<> retry_message(MessengerState& state, const std::string& id) {
 
 } // namespace
 
-Operation<std::string> Messenger::send_text(std::string conversation, Draft draft) {
-    return in_turn(*m_state, velmo::send_text, std::move(conversation), std::move(draft));
+Operation<std::string> operations::send_text(Messenger& messenger, std::string conversation, Draft draft) {
+    return in_turn(messenger.state(), velmo::send_text, std::move(conversation), std::move(draft));
 }
-Operation<> Messenger::edit_message(std::string message, Draft draft) {
-    return in_turn(*m_state, velmo::edit_message, std::move(message), std::move(draft));
+Operation<> operations::edit_message(Messenger& messenger, std::string message, Draft draft) {
+    return in_turn(messenger.state(), velmo::edit_message, std::move(message), std::move(draft));
 }
-Operation<> Messenger::react(std::string message, std::string emoji, bool on) {
-    return in_turn(*m_state, velmo::react, std::move(message), std::move(emoji), on);
+Operation<> operations::react(Messenger& messenger, std::string message, std::string emoji, bool on) {
+    return in_turn(messenger.state(), velmo::react, std::move(message), std::move(emoji), on);
 }
-Operation<> Messenger::retry_message(std::string message) {
-    return in_turn(*m_state, velmo::retry_message, std::move(message));
+Operation<> operations::retry_message(Messenger& messenger, std::string message) {
+    return in_turn(messenger.state(), velmo::retry_message, std::move(message));
 }
 
 } // namespace velmo

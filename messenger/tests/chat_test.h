@@ -26,7 +26,7 @@ struct ChatTest : testing::Test {
     }
 
     std::string send(User& user, std::string text) const {
-        return user->send_text(chat, {.text = std::move(text)}).wait().value();
+        return operations::send_text(user, chat, {.text = std::move(text)}).wait().value();
     }
     /// A text that the other one has received.
     std::string deliver(User& user, std::string text) const {

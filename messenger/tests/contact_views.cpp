@@ -108,7 +108,7 @@ TEST_F(ContactViewsTest, GiveTheLinksOfTheUser) {
     EXPECT_NE(link.intro, ByteArray<16>());
     EXPECT_FALSE(views::one_time_link_open(ada.messenger(), text));
 
-    const auto pass = ada->new_one_time_link().wait().value();
+    const auto pass = operations::new_one_time_link(ada).wait().value();
     EXPECT_TRUE(views::one_time_link_open(ada.messenger(), pass));
     auto change_pass = [&](auto change_it) {
         change([&](sqlite::Connection& db) -> Result<> {

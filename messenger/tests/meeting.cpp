@@ -1,4 +1,7 @@
 #include "messenger/chats.h"
+#include "messenger/contacts.h"
+#include "messenger/messages.h"
+#include "messenger/own_account.h"
 #include "messenger/tests/chat_test.h"
 
 namespace velmo {
@@ -32,119 +35,119 @@ struct MeetingTest : testing::Test {
     }
     /// Whether a text of one reaches the other.
     static bool can_write(const User& user, const User& other) {
-        const auto chat = user->direct_chat(other.account()).wait();
+        const auto chat = operations::direct_chat(user, other.account()).wait();
         if (!chat)
             return false;
-        const auto message = user->send_text(*chat, {.text = "Hello"}).wait();
+        const auto message = operations::send_text(user, *chat, {.text = "Hello"}).wait();
         return message && eventually([&] { return views::message(other.messenger(), *message).has_value(); });
     }
 };
 
 TEST_F(MeetingTest, ALinkAsksAndAnAnswerMakesContacts) {
-    ASSERT_TRUE(ada->set_name(" Ada ").wait());
-    const auto added = ada->add_contact(link(ben)).wait();
+    ASSERT_TRUE(operations::set_name(ada, " Ada ").wait());
+    const auto added = operations::add_contact(ada, link(ben)).wait();
     EXPECT_EQ(added->state, ContactState::Pending);
-    EXPECT_EQ(ada->direct_chat(ben.account()).wait().error(), MessengerError::NotAContact);
+    EXPECT_EQ(operations::direct_chat(ada, ben.account()).wait().error(), MessengerError::NotAContact);
     ASSERT_TRUE(become(ben, ada, ContactState::Request));
     EXPECT_EQ(views::person(ben.messenger(), ada.account())->name, "Ada");
 
-    ASSERT_TRUE(ben->accept_request(ada.account()).wait());
+    ASSERT_TRUE(operations::accept_request(ben, ada.account()).wait());
     EXPECT_TRUE(meet(ada, ben));
     EXPECT_TRUE(can_write(ada, ben));
     EXPECT_TRUE(can_write(ben, ada));
     // Everybody learns a new name.
-    ASSERT_TRUE(ada->set_name("Ada L.").wait());
+    ASSERT_TRUE(operations::set_name(ada, "Ada L.").wait());
     EXPECT_TRUE(eventually([&] { return views::person(ben.messenger(), ada.account())->name == "Ada L."; }));
 }
 
 TEST_F(MeetingTest, WhoWasAskedAcceptsWithTheOthersLinkToo) {
-    ASSERT_TRUE(ada->add_contact(link(ben)).wait());
+    ASSERT_TRUE(operations::add_contact(ada, link(ben)).wait());
     ASSERT_TRUE(become(ben, ada, ContactState::Request));
-    EXPECT_EQ(ben->add_contact(link(ada)).wait()->state, ContactState::Active);
+    EXPECT_EQ(operations::add_contact(ben, link(ada)).wait()->state, ContactState::Active);
     EXPECT_TRUE(meet(ada, ben));
 
     // Two who ask each other at the same time need no answer.
-    auto first = ada->add_contact(link(cleo));
-    auto second = cleo->add_contact(link(ada));
+    auto first = operations::add_contact(ada, link(cleo));
+    auto second = operations::add_contact(cleo, link(ada));
     ASSERT_TRUE(std::move(first).wait() && std::move(second).wait());
     EXPECT_TRUE(meet(ada, cleo));
 }
 
 TEST_F(MeetingTest, AOneTimeLinkAdmitsOnePerson) {
-    const auto pass = ada->new_one_time_link().wait().value();
+    const auto pass = operations::new_one_time_link(ada).wait().value();
     EXPECT_TRUE(views::one_time_link_open(ada.messenger(), pass));
-    ASSERT_TRUE(ben->add_contact(pass).wait());
+    ASSERT_TRUE(operations::add_contact(ben, pass).wait());
     EXPECT_TRUE(meet(ada, ben));
     EXPECT_EQ(ada.expect<events::PassRedeemed>().account, ben.account());
     EXPECT_FALSE(views::one_time_link_open(ada.messenger(), pass));
-    ASSERT_TRUE(cleo->add_contact(pass).wait());
+    ASSERT_TRUE(operations::add_contact(cleo, pass).wait());
     EXPECT_TRUE(become(ada, cleo, ContactState::Request));
 }
 
 TEST_F(MeetingTest, ANewLinkEndsTheOldOnes) {
     const auto old = link(ada);
-    const auto pass = ada->new_one_time_link().wait().value();
-    ASSERT_TRUE(ada->new_contact_link().wait());
+    const auto pass = operations::new_one_time_link(ada).wait().value();
+    ASSERT_TRUE(operations::new_contact_link(ada).wait());
     EXPECT_NE(link(ada), old);
-    ASSERT_TRUE(ben->add_contact(old).wait());
-    ASSERT_TRUE(cleo->add_contact(pass).wait());
+    ASSERT_TRUE(operations::add_contact(ben, old).wait());
+    ASSERT_TRUE(operations::add_contact(cleo, pass).wait());
     // Whoever asks with the new link is heard, after those two.
     ASSERT_TRUE(
         eventually([&] { return ChatTest::waiting_of(ben).empty() && ChatTest::waiting_of(cleo).empty(); }));
-    ASSERT_TRUE(ben->add_contact(link(ada)).wait());
+    ASSERT_TRUE(operations::add_contact(ben, link(ada)).wait());
     EXPECT_TRUE(become(ada, ben, ContactState::Request));
     EXPECT_EQ(relation(ada, cleo), std::nullopt);
 }
 
 TEST_F(MeetingTest, SomeLinksAreNoUse) {
-    EXPECT_EQ(ada->add_contact("https://example.org").wait().error(), MessengerError::BadLink);
-    EXPECT_EQ(ada->add_contact(link(ada)).wait().error(), MessengerError::OwnLink);
-    ASSERT_TRUE(ada->block(ben.account()).wait());
-    EXPECT_EQ(ada->add_contact(link(ben)).wait().error(), MessengerError::Blocked);
+    EXPECT_EQ(operations::add_contact(ada, "https://example.org").wait().error(), MessengerError::BadLink);
+    EXPECT_EQ(operations::add_contact(ada, link(ada)).wait().error(), MessengerError::OwnLink);
+    ASSERT_TRUE(operations::block(ada, ben.account()).wait());
+    EXPECT_EQ(operations::add_contact(ada, link(ben)).wait().error(), MessengerError::Blocked);
     EXPECT_THAT(ChatTest::waiting_of(ada), IsEmpty());
 }
 
 TEST_F(MeetingTest, RequestsCanBeDeclinedAndWithdrawn) {
-    ASSERT_TRUE(ada->add_contact(link(ben)).wait());
+    ASSERT_TRUE(operations::add_contact(ada, link(ben)).wait());
     ASSERT_TRUE(become(ben, ada, ContactState::Request));
-    ASSERT_TRUE(ben->decline_request(ada.account()).wait());
+    ASSERT_TRUE(operations::decline_request(ben, ada.account()).wait());
     EXPECT_EQ(relation(ben, ada), std::nullopt);
     EXPECT_EQ(relation(ada, ben), ContactState::Pending);
-    ASSERT_TRUE(ada->cancel_request(ben.account()).wait());
+    ASSERT_TRUE(operations::cancel_request(ada, ben.account()).wait());
     EXPECT_EQ(relation(ada, ben), std::nullopt);
 
     // One that hasn't left yet never does.
     ada->stop();
-    ASSERT_TRUE(ada->add_contact(link(cleo)).wait());
+    ASSERT_TRUE(operations::add_contact(ada, link(cleo)).wait());
     EXPECT_THAT(ChatTest::waiting_of(ada), ElementsAre("contact-request"));
-    ASSERT_TRUE(ada->cancel_request(cleo.account()).wait());
+    ASSERT_TRUE(operations::cancel_request(ada, cleo.account()).wait());
     EXPECT_THAT(ChatTest::waiting_of(ada), IsEmpty());
 }
 
 TEST_F(MeetingTest, SomebodyWhoIsBlockedIsNotHeard) {
     introduce(ada, ben);
-    ASSERT_TRUE(ada->block(ben.account()).wait());
+    ASSERT_TRUE(operations::block(ada, ben.account()).wait());
     const auto chat = ada->state().direct_conversation(ben.account());
-    const auto unheard = ben->send_text(chat, {.text = "Hello?"}).wait().value();
+    const auto unheard = operations::send_text(ben, chat, {.text = "Hello?"}).wait().value();
     EXPECT_TRUE(eventually([&] { return ChatTest::status_of(ben, unheard) == "sent"; }));
     ASSERT_TRUE(eventually([&] { return server->hooks().stored().empty(); }));
-    ASSERT_TRUE(ada->unblock(ben.account()).wait());
+    ASSERT_TRUE(operations::unblock(ada, ben.account()).wait());
     EXPECT_TRUE(can_write(ben, ada));
     EXPECT_FALSE(views::message(ada.messenger(), unheard));
 
     // Of strangers nothing is left afterwards.
-    ASSERT_TRUE(ada->block(cleo.account()).wait());
+    ASSERT_TRUE(operations::block(ada, cleo.account()).wait());
     EXPECT_EQ(relation(ada, cleo), ContactState::Blocked);
-    ASSERT_TRUE(ada->unblock(cleo.account()).wait());
+    ASSERT_TRUE(operations::unblock(ada, cleo.account()).wait());
     EXPECT_EQ(relation(ada, cleo), std::nullopt);
-    ASSERT_TRUE(ada->block(ada.account()).wait());
+    ASSERT_TRUE(operations::block(ada, ada.account()).wait());
     EXPECT_EQ(relation(ada, ada), std::nullopt);
 }
 
 TEST_F(MeetingTest, AContactGoesWithTheirChats) {
     introduce(ada, ben);
     ASSERT_TRUE(can_write(ben, ada));
-    ASSERT_TRUE(ada->delete_contact(ben.account()).wait());
+    ASSERT_TRUE(operations::delete_contact(ada, ben.account()).wait());
     EXPECT_EQ(ada.expect<events::ConversationRemoved>().conversation,
               ada->state().direct_conversation(ben.account()));
     EXPECT_EQ(relation(ada, ben), std::nullopt);
@@ -160,19 +163,19 @@ TEST_F(MeetingTest, AContactCanHaveANameOfTheUsers) {
              {std::string(80, 'b'), std::string(64, 'b')},
              {"  ", ""},
              {std::nullopt, ""}}) {
-        ASSERT_TRUE(ada->set_alias(ben.account(), alias).wait());
+        ASSERT_TRUE(operations::set_alias(ada, ben.account(), alias).wait());
         EXPECT_EQ(views::person(ada.messenger(), ben.account())->display_name, shown);
     }
 }
 
 TEST_F(MeetingTest, AnAccountIsGoneOnlyWhenTheServerSaysSo) {
     server->hooks().refuse("delete", 1, "rate");
-    const auto refused = ada->delete_account().wait();
+    const auto refused = operations::delete_account(ada).wait();
     EXPECT_EQ(refused.error(), MessengerError(MessengerError::Server, "rate"));
     EXPECT_EQ(ada->link_state(), LinkState::Online);
-    EXPECT_TRUE(ada->delete_account().wait());
+    EXPECT_TRUE(operations::delete_account(ada).wait());
     EXPECT_EQ(ada->link_state(), LinkState::Offline);
-    EXPECT_EQ(ada->delete_account().wait().error(), MessengerError::Offline);
+    EXPECT_EQ(operations::delete_account(ada).wait().error(), MessengerError::Offline);
 }
 
 } // namespace

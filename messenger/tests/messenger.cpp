@@ -1,6 +1,7 @@
 #include "messenger/messenger.h"
 
 #include "core/ids.h"
+#include "messenger/contacts.h"
 #include "messenger/engine/operate.h"
 #include "messenger/tests/user.h"
 #include "server/server.h"
@@ -53,13 +54,13 @@ TEST_F(MessengerTest, StartsAndStops) {
         ben.expect<events::LinkState>(is_online);
         ada.expect<events::Presence>(
             [&](auto& event) { return event.online && event.account == ben.account(); });
-        EXPECT_TRUE(ada->is_online(ben.account()));
+        EXPECT_TRUE(views::is_online(ada, ben.account()));
 
         ben->stop();
         ben.expect<events::LinkState>([](auto& event) { return event.state == LinkState::Offline; });
         ada.expect<events::Presence>([](auto& event) { return !event.online; });
         ada->stop();
-        EXPECT_FALSE(ada->is_online(ben.account()));
+        EXPECT_FALSE(views::is_online(ada, ben.account()));
     }
 }
 

@@ -1,4 +1,8 @@
 #include "core/ids.h"
+#include "messenger/chats.h"
+#include "messenger/contacts.h"
+#include "messenger/messages.h"
+#include "messenger/own_account.h"
 #include "messenger/tests/chat_test.h"
 
 #include <gmock/gmock.h>
@@ -49,13 +53,13 @@ TEST_F(OutboxTest, KeepsARefusedMessageForTheUserToSendAgain) {
     EXPECT_TRUE(becomes(write("are you there?"), "sent"));
     EXPECT_THAT(waiting(), ElementsAre("text"));
 
-    EXPECT_TRUE(ada->retry_message(message).wait());
+    EXPECT_TRUE(operations::retry_message(ada, message).wait());
     EXPECT_TRUE(becomes(message, "sent"));
     EXPECT_THAT(server->hooks().stored(), SizeIs(2));
     // Once more, it would arrive twice.
-    EXPECT_TRUE(ada->retry_message(message).wait());
+    EXPECT_TRUE(operations::retry_message(ada, message).wait());
     EXPECT_THAT(waiting(), IsEmpty());
-    EXPECT_EQ(ada->retry_message("unknown").wait().error(), MessengerError::UnknownMessage);
+    EXPECT_EQ(operations::retry_message(ada, "unknown").wait().error(), MessengerError::UnknownMessage);
 }
 
 TEST_F(OutboxTest, TriesAgainWhatTheServerDidNotTake) {
@@ -83,8 +87,8 @@ TEST_F(OutboxTest, HoldsBackWhatOnlySomebodyOnlineCanGet) {
     ASSERT_TRUE(becomes(message, "sent"));
     for (const std::string reason : {"limit", "too_big", "offline"}) {
         server->hooks().refuse("send", 1, reason);
-        ASSERT_TRUE(ada->react(message, "👍", true).wait());
-        ASSERT_TRUE(ada->react(message, "🎉", true).wait());
+        ASSERT_TRUE(operations::react(ada, message, "👍", true).wait());
+        ASSERT_TRUE(operations::react(ada, message, "🎉", true).wait());
         // Messages go nevertheless.
         EXPECT_TRUE(becomes(write("still there?"), "sent")) << reason;
         EXPECT_THAT(waiting(), ElementsAre("reaction", "reaction")) << reason;
@@ -105,8 +109,10 @@ TEST_F(OutboxTest, HoldsMessagesBackBehindTheAnswerThatOpensTheChat) {
     start(ada);
 
     server->hooks().refuse("send", 1, "limit");
-    ASSERT_TRUE(ada->accept_request(cleo.account()).wait());
-    const auto hers = ada->send_text(ada->direct_chat(cleo.account()).wait().value(), {.text = "hi"}).wait();
+    ASSERT_TRUE(operations::accept_request(ada, cleo.account()).wait());
+    const auto hers = operations::send_text(ada, operations::direct_chat(ada, cleo.account()).wait().value(),
+                                            {.text = "hi"})
+                          .wait();
     const auto his = write("hello");
     EXPECT_TRUE(becomes(his, "sent"));
     EXPECT_EQ(status(*hers), "queued");
@@ -123,7 +129,7 @@ TEST_F(OutboxTest, PassesLargeThingsOnToThoseWhoAreOnline) {
     server->hooks().set_limit("max_body", 2000);
     const auto message = write("hello");
     ASSERT_TRUE(becomes(message, "sent"));
-    ASSERT_TRUE(ada->edit_message(message, {.text = std::string(5000, 'a')}).wait());
+    ASSERT_TRUE(operations::edit_message(ada, message, {.text = std::string(5000, 'a')}).wait());
     EXPECT_TRUE(eventually([&] { return texts_of(ben) == std::vector{std::string(5000, 'a')}; }));
     // A message itself isn't passed on: it would be lost if its recipient left just now.
     EXPECT_TRUE(becomes(write(std::string(4000, 'a')), "failed"));
@@ -139,7 +145,9 @@ TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
             TRY((MemberRow{.conv = group.id, .account = user->account(), .ik = Bytes(32, 1)}.insert(db)));
         return {};
     }));
-    auto write_to_group = [&] { return ada->send_text(group.id, {.text = "hello"}).wait().value(); };
+    auto write_to_group = [&] {
+        return operations::send_text(ada, group.id, {.text = "hello"}).wait().value();
+    };
 
     start(ada);
     server->hooks().refuse("send", 1, "limit");
@@ -150,7 +158,7 @@ TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
 
     // The last copy fails, because its recipient is blocked: the others have the message.
     const auto last = std::max(ben.account(), cleo.account());
-    ASSERT_TRUE(ada->block(last).wait());
+    ASSERT_TRUE(operations::block(ada, last).wait());
     const auto refused_last = write_to_group();
     const auto dropped = ada.expect<events::Dropped>();
     EXPECT_EQ(dropped.message, refused_last);
@@ -164,7 +172,7 @@ TEST_F(OutboxTest, EndsAStatusWhoseTimeIsOver) {
     MyStatus status;
     status.text = "Back soon";
     status.text_until = now_ms() + 100;
-    ASSERT_TRUE(ada->set_status(status).wait());
+    ASSERT_TRUE(operations::set_status(ada, status).wait());
     ada.expect<events::MyStatusChanged>([](auto& event) { return event.status.text == "Back soon"; });
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     ada->start();

@@ -1,4 +1,6 @@
 #include "core/base64url.h"
+#include "messenger/chats.h"
+#include "messenger/messages.h"
 #include "messenger/tests/chat_test.h"
 
 #include <csignal>
@@ -51,23 +53,25 @@ void act(Messenger& messenger, const std::string& chat, Dice& dice) {
     const auto message = page.empty() ? std::nullopt : std::optional(dice.one_of(page));
     const auto what = dice.below(12);
     if (!message || what < 4) {
-        attempt(messenger.send_text(chat, {.text = writing_time()}));
+        attempt(operations::send_text(messenger, chat, {.text = writing_time()}));
     } else if (what == 4) {
         const auto rest = std::string(3000, '.') + "\n"; // two of these don't fit into one message
-        attempt(messenger.send_text(chat, {.text = writing_time() + rest + writing_time() + rest}));
+        attempt(
+            operations::send_text(messenger, chat, {.text = writing_time() + rest + writing_time() + rest}));
     } else if (what == 5) {
-        attempt(messenger.send_text(chat, {.text = writing_time(), .reply = message->id}));
+        attempt(operations::send_text(messenger, chat, {.text = writing_time(), .reply = message->id}));
     } else if (what == 6 && message->mine) {
         const auto written = message->text->substr(0, message->text->find(' '));
-        attempt(messenger.edit_message(message->id, {.text = written + " edited " + writing_time()}));
+        attempt(operations::edit_message(messenger, message->id,
+                                         {.text = written + " edited " + writing_time()}));
     } else if (what == 7 && message->mine) {
-        attempt(messenger.delete_for_everyone({message->id}));
+        attempt(operations::delete_for_everyone(messenger, {message->id}));
     } else if (what == 8 && message->status == MessageStatus::Failed) {
-        attempt(messenger.retry_message(message->id));
+        attempt(operations::retry_message(messenger, message->id));
     } else if (what == 9) {
-        attempt(messenger.mark_read(chat));
+        attempt(operations::mark_read(messenger, chat));
     } else {
-        attempt(messenger.react(message->id, dice.one_of(emojis), dice.below(3) > 0));
+        attempt(operations::react(messenger, message->id, dice.one_of(emojis), dice.below(3) > 0));
     }
 }
 
@@ -173,7 +177,7 @@ struct StormTest : ChatTest {
     }
     static void retry_all(const User& user) {
         for (const auto& message : user.find<std::string>("SELECT id FROM message WHERE status = 'failed'"))
-            attempt(user->retry_message(message));
+            attempt(operations::retry_message(user, message));
     }
     bool is_calm() const {
         return waiting_of(ada).empty() && waiting_of(ben).empty() && server->hooks().stored().empty();

@@ -1,3 +1,6 @@
+#include "messenger/chats.h"
+#include "messenger/messages.h"
+#include "messenger/own_account.h"
 #include "messenger/tests/chat_test.h"
 
 /// What only a server between two people brings to light.
@@ -30,12 +33,12 @@ TEST_F(TalkTest, AfterAnAbsenceEverythingComesInOrder) {
 TEST_F(TalkTest, AnInvisiblePersonDoesntSayWhatArrives) {
     MyStatus invisible;
     invisible.state = StatusState::Invisible;
-    ASSERT_TRUE(ben->set_status(invisible).wait());
+    ASSERT_TRUE(operations::set_status(ben, invisible).wait());
     start(ada);
     start(ben);
     const auto message = deliver(ada, "Are you there?");
     deliver(ben, "No");
-    ASSERT_TRUE(ben->mark_read(chat).wait());
+    ASSERT_TRUE(operations::mark_read(ben, chat).wait());
     EXPECT_TRUE(becomes(message, "read"));
     EXPECT_THAT(ada.find<std::string>("SELECT state FROM receipt"), ElementsAre("read"));
 }
@@ -46,9 +49,9 @@ TEST_F(TalkTest, NothingComesTwiceFromAServerThatForgets) {
     server->hooks().ignore_acks(true);
     const auto kept = deliver(ada, "kept");
     const auto deleted = deliver(ada, "deleted");
-    ASSERT_TRUE(ada->react(kept, "👍", true).wait());
-    ASSERT_TRUE(ada->react(kept, "👍", false).wait());
-    ASSERT_TRUE(ada->delete_for_everyone({deleted}).wait());
+    ASSERT_TRUE(operations::react(ada, kept, "👍", true).wait());
+    ASSERT_TRUE(operations::react(ada, kept, "👍", false).wait());
+    ASSERT_TRUE(operations::delete_for_everyone(ada, {deleted}).wait());
     ASSERT_TRUE(eventually([&] { return texts_of(ben).size() == 1; }));
 
     server->hooks().ignore_acks(false);

@@ -1,5 +1,6 @@
 #pragma once
 #include "core/secret.h"
+#include "messenger/chats.h"
 #include "messenger/engine/state.h"
 #include "messenger/messenger.h"
 #include "platform/tests/temporary_folder.h"
@@ -47,6 +48,7 @@ public:
 
     Messenger* operator->() const { return m_messenger.get(); }
     Messenger& messenger() const { return *m_messenger; }
+    operator Messenger&() const { return *m_messenger; } // NOLINT: for operations:: and views::
     const AccountId& account() const { return m_messenger->account(); }
 
     /// The next event of that kind that fits; passes over all others.
@@ -99,7 +101,7 @@ inline void introduce(const User& one, const User& other) {
         const ContactRow row{
             .account = contact->account(), .ik = {key.begin(), key.end()}, .name = {}, .state = "active"};
         ASSERT_TRUE((*user)->state().store->write([&](sqlite::Connection& db) { return row.insert(db); }));
-        ASSERT_TRUE((*user)->direct_chat(contact->account()).wait());
+        ASSERT_TRUE(operations::direct_chat(*user, contact->account()).wait());
     }
 }
 

@@ -1,6 +1,8 @@
 #include "core/ids.h"
 #include "messenger/chats.h"
+#include "messenger/messages.h"
 #include "messenger/operations/split_text.h"
+#include "messenger/own_account.h"
 #include "messenger/tests/chat_test.h"
 
 namespace velmo {
@@ -29,17 +31,18 @@ TEST_F(WritingTest, AMessageArrivesAndItsAuthorLearnsOfIt) {
     EXPECT_EQ(seen_by(ben, question)->text, "  How are you? ");
     EXPECT_EQ(views::chat_entry(ben.messenger(), chat)->unread, 1);
     EXPECT_TRUE(eventually([&] { return status_of(ada, question) == "delivered"; }));
-    ASSERT_TRUE(ben->mark_read(chat).wait());
+    ASSERT_TRUE(operations::mark_read(ben, chat).wait());
     EXPECT_TRUE(eventually([&] { return status_of(ada, question) == "read"; }));
     EXPECT_EQ(views::chat_entry(ben.messenger(), chat)->unread, 0);
 
-    const auto answer = ben->send_text(chat, {.text = "Fine", .reply = question}).wait().value();
+    const auto answer = operations::send_text(ben, chat, {.text = "Fine", .reply = question}).wait().value();
     EXPECT_TRUE(eventually([&] { return seen_by(ada, answer).has_value(); }));
     EXPECT_EQ(seen_by(ada, answer)->reply->id, question);
     EXPECT_EQ(views::chat_entry(ada.messenger(), chat)->preview, "Fine");
 
-    EXPECT_EQ(ada->send_text(chat, {.text = " \n "}).wait().error(), MessengerError::Empty);
-    EXPECT_EQ(ada->send_text("d:nobody", {.text = "hi"}).wait().error(), MessengerError::UnknownConversation);
+    EXPECT_EQ(operations::send_text(ada, chat, {.text = " \n "}).wait().error(), MessengerError::Empty);
+    EXPECT_EQ(operations::send_text(ada, "d:nobody", {.text = "hi"}).wait().error(),
+              MessengerError::UnknownConversation);
 }
 
 TEST_F(WritingTest, ALongTextBecomesSeveralMessages) {
@@ -47,7 +50,7 @@ TEST_F(WritingTest, ALongTextBecomesSeveralMessages) {
     const std::string first(3000, 'a');
     const std::string second(3000, 'b');
     const auto message =
-        ada->send_text(chat, {.text = first + "\n" + second, .reply = question}).wait().value();
+        operations::send_text(ada, chat, {.text = first + "\n" + second, .reply = question}).wait().value();
     EXPECT_TRUE(eventually([&] { return texts_of(ben).size() == 3; }));
     EXPECT_THAT(texts_of(ben), ElementsAre("What happened?", first, second));
     EXPECT_THAT(ben.find<std::string>("SELECT id FROM message WHERE replyTo = ?", question),
@@ -76,7 +79,7 @@ TEST(SplitText, BreaksWhereAReaderWould) {
 
 TEST_F(WritingTest, EditsReachTheOtherSide) {
     const auto message = deliver(ada, "Helo");
-    ASSERT_TRUE(ada->edit_message(message, {.text = " Hello "}).wait());
+    ASSERT_TRUE(operations::edit_message(ada, message, {.text = " Hello "}).wait());
     EXPECT_TRUE(eventually([&] { return seen_by(ben, message)->text == "Hello"; }));
     EXPECT_EQ(seen_by(ada, message)->text, "Hello");
     EXPECT_EQ(seen_by(ada, message)->edited_at, seen_by(ben, message)->edited_at);
@@ -84,17 +87,18 @@ TEST_F(WritingTest, EditsReachTheOtherSide) {
     const auto theirs = deliver(ben, "Hi");
     for (const auto& [id, text] :
          {std::pair<std::string, std::string>{message, " "}, {theirs, "x"}, {"unknown", "x"}})
-        EXPECT_EQ(ada->edit_message(id, {.text = text}).wait().error(), MessengerError::NotEditable);
+        EXPECT_EQ(operations::edit_message(ada, id, {.text = text}).wait().error(),
+                  MessengerError::NotEditable);
 }
 
 TEST_F(WritingTest, AnEditOfAFailedMessageGoesWithIt) {
     server->hooks().refuse("send", 1, "limit");
     const auto message = send(ada, "Helo");
     ada.expect<events::Dropped>();
-    ASSERT_TRUE(ada->react(message, "🙈", true).wait());
-    ASSERT_TRUE(ada->edit_message(message, {.text = "Hello"}).wait());
+    ASSERT_TRUE(operations::react(ada, message, "🙈", true).wait());
+    ASSERT_TRUE(operations::edit_message(ada, message, {.text = "Hello"}).wait());
     EXPECT_TRUE(eventually([&] { return waiting_of(ada) == std::vector<std::string>{"text"}; }));
-    ASSERT_TRUE(ada->retry_message(message).wait());
+    ASSERT_TRUE(operations::retry_message(ada, message).wait());
     EXPECT_TRUE(
         eventually([&] { return seen_by(ben, message) && !seen_by(ben, message)->reactions.empty(); }));
     EXPECT_EQ(seen_by(ben, message)->text, "Hello");
@@ -103,10 +107,10 @@ TEST_F(WritingTest, AnEditOfAFailedMessageGoesWithIt) {
 TEST_F(WritingTest, AnEditCountsAlsoAfterTheClockWasSetBack) {
     const auto message = deliver(ada, "one");
     ada->state().timestamp(now_ms() + 60'000);
-    ASSERT_TRUE(ada->edit_message(message, {.text = "two"}).wait());
+    ASSERT_TRUE(operations::edit_message(ada, message, {.text = "two"}).wait());
     ada.open();
     start(ada);
-    ASSERT_TRUE(ada->edit_message(message, {.text = "three"}).wait());
+    ASSERT_TRUE(operations::edit_message(ada, message, {.text = "three"}).wait());
     EXPECT_TRUE(eventually([&] { return seen_by(ben, message)->text == "three"; }));
 }
 
@@ -115,23 +119,23 @@ TEST_F(WritingTest, ReactionsComeAndGo) {
     auto emojis = [&](const User& user) {
         return user.find<std::string>("SELECT emoji FROM reaction WHERE msg = ? ORDER BY emoji", message);
     };
-    ASSERT_TRUE(ben->react(message, "👍", true).wait());
-    ASSERT_TRUE(ben->react(message, "🎉", true).wait());
-    ASSERT_TRUE(ben->react(message, "👍", false).wait());
+    ASSERT_TRUE(operations::react(ben, message, "👍", true).wait());
+    ASSERT_TRUE(operations::react(ben, message, "🎉", true).wait());
+    ASSERT_TRUE(operations::react(ben, message, "👍", false).wait());
     EXPECT_THAT(emojis(ben), ElementsAre("🎉"));
     EXPECT_TRUE(eventually([&] { return waiting_of(ben).empty() && emojis(ada).size() == 1; }));
     EXPECT_THAT(emojis(ada), ElementsAre("🎉"));
 
-    EXPECT_EQ(ben->react(message, "", true).wait().error(), MessengerError::Empty);
-    EXPECT_EQ(ben->react(message, "123456789", true).wait().error(), MessengerError::Empty);
-    EXPECT_EQ(ben->react("unknown", "👍", true).wait().error(), MessengerError::UnknownMessage);
+    EXPECT_EQ(operations::react(ben, message, "", true).wait().error(), MessengerError::Empty);
+    EXPECT_EQ(operations::react(ben, message, "123456789", true).wait().error(), MessengerError::Empty);
+    EXPECT_EQ(operations::react(ben, "unknown", "👍", true).wait().error(), MessengerError::UnknownMessage);
 }
 
 TEST_F(WritingTest, DeletedForEveryoneIsDeletedOnBothSides) {
     deliver(ada, "one");
     const auto second = deliver(ada, "two");
     const auto theirs = deliver(ben, "three");
-    ASSERT_TRUE(ada->delete_for_everyone({second, theirs, "unknown", second}).wait());
+    ASSERT_TRUE(operations::delete_for_everyone(ada, {second, theirs, "unknown", second}).wait());
     EXPECT_TRUE(eventually([&] { return texts_of(ben).size() == 2; }));
     EXPECT_THAT(texts_of(ben), ElementsAre("one", "three"));
     EXPECT_THAT(texts_of(ada), ElementsAre("one", "three"));
@@ -141,15 +145,15 @@ TEST_F(WritingTest, DeletedForEveryoneIsDeletedOnBothSides) {
 TEST_F(WritingTest, WhatIsDeletedHereStaysDeletedWhenItComesAgain) {
     server->hooks().ignore_acks(true);
     const auto message = deliver(ada, "one");
-    ASSERT_TRUE(ben->delete_message(message).wait());
+    ASSERT_TRUE(operations::delete_message(ben, message).wait());
     EXPECT_THAT(texts_of(ben), IsEmpty());
     ASSERT_TRUE(server->hooks().deliver_again(ben.account()));
     deliver(ada, "two");
     EXPECT_THAT(texts_of(ben), ElementsAre("two"));
     EXPECT_THAT(texts_of(ada), ElementsAre("one", "two"));
-    EXPECT_TRUE(ben->delete_message("unknown").wait());
+    EXPECT_TRUE(operations::delete_message(ben, "unknown").wait());
 
-    ASSERT_TRUE(ben->delete_chat(chat).wait());
+    ASSERT_TRUE(operations::delete_chat(ben, chat).wait());
     ASSERT_TRUE(server->hooks().deliver_again(ben.account()));
     deliver(ada, "three");
     EXPECT_THAT(texts_of(ben), ElementsAre("three"));
@@ -176,38 +180,38 @@ TEST_F(WritingTest, EveryMessageOfALongAbsenceCountsAsRead) {
         return {};
     }));
     start(ben);
-    ASSERT_TRUE(ben->mark_read(chat).wait());
+    ASSERT_TRUE(operations::mark_read(ben, chat).wait());
     EXPECT_TRUE(eventually([&] {
         return ada.find<int>("SELECT count(*) FROM message WHERE status = 'read'") == std::vector{600};
     }));
 }
 
 TEST_F(WritingTest, TypingIsToldUnlessTheUserIsInvisible) {
-    ASSERT_TRUE(ben->send_typing(chat).wait());
+    ASSERT_TRUE(operations::send_typing(ben, chat).wait());
     EXPECT_EQ(ada.expect<events::Typing>().account, ben.account());
-    EXPECT_THAT(ada->typing_in(chat), ElementsAre(ben.account()));
+    EXPECT_THAT(views::typing_in(ada, chat), ElementsAre(ben.account()));
     send(ben, "hi");
     EXPECT_EQ(ada.expect<events::TypingStopped>().account, ben.account());
 
     MyStatus invisible;
     invisible.state = StatusState::Invisible;
-    ASSERT_TRUE(ben->set_status(invisible).wait());
+    ASSERT_TRUE(operations::set_status(ben, invisible).wait());
     ada.expect<events::Presence>([](auto& event) { return !event.online; });
-    ASSERT_TRUE(ben->send_typing(chat).wait());
+    ASSERT_TRUE(operations::send_typing(ben, chat).wait());
     deliver(ben, "hello");
-    EXPECT_THAT(ada->typing_in(chat), IsEmpty());
-    EXPECT_TRUE(ben->send_typing("d:unknown").wait());
+    EXPECT_THAT(views::typing_in(ada, chat), IsEmpty());
+    EXPECT_TRUE(operations::send_typing(ben, "d:unknown").wait());
 }
 
 TEST_F(WritingTest, AChatGoesWithEverythingInIt) {
     deliver(ada, "one");
-    ASSERT_TRUE(ben->set_muted(chat, true).wait());
+    ASSERT_TRUE(operations::set_muted(ben, chat, true).wait());
     EXPECT_TRUE(views::chat_entry(ben.messenger(), chat)->muted);
-    ASSERT_TRUE(ben->delete_chat(chat).wait());
+    ASSERT_TRUE(operations::delete_chat(ben, chat).wait());
     EXPECT_EQ(ben.expect<events::ConversationRemoved>().conversation, chat);
     EXPECT_THAT(texts_of(ben), IsEmpty());
     EXPECT_FALSE(views::chat_entry(ben.messenger(), chat));
-    EXPECT_EQ(ben->set_muted(chat, true).wait().error(), MessengerError::UnknownConversation);
+    EXPECT_EQ(operations::set_muted(ben, chat, true).wait().error(), MessengerError::UnknownConversation);
     EXPECT_THAT(texts_of(ada), SizeIs(1));
     // The next message begins it anew.
     deliver(ada, "two");

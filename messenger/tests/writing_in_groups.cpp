@@ -1,4 +1,7 @@
 #include "core/group_record.h"
+#include "messenger/chats.h"
+#include "messenger/messages.h"
+#include "messenger/own_account.h"
 #include "messenger/tests/chat_test.h"
 
 namespace velmo {
@@ -35,7 +38,7 @@ struct GroupWritingTest : ChatTest {
         }));
     }
     std::string write(User& user, Draft draft) const {
-        return user->send_text(group, std::move(draft)).wait().value();
+        return operations::send_text(user, group, std::move(draft)).wait().value();
     }
     static std::optional<MessageRow> row(const User& user, const std::string& id) {
         return user->state()
@@ -48,7 +51,7 @@ struct GroupWritingTest : ChatTest {
 };
 
 TEST_F(GroupWritingTest, MessagesAreSigned) {
-    ASSERT_TRUE(ada->set_name("Ada").wait());
+    ASSERT_TRUE(operations::set_name(ada, "Ada").wait());
     const auto message = write(ada, {.text = "Hello"});
     ASSERT_TRUE(eventually([&] { return row(ben, message).has_value(); }));
     for (const auto* user : {&ada, &ben}) {
@@ -83,7 +86,7 @@ TEST_F(GroupWritingTest, MentionsNameThoseWhomAMessageConcerns) {
     }
     // In a chat of two, nobody is mentioned.
     const auto direct =
-        ada->send_text(chat, {.text = "x", .mentions = {ben.account()}, .everyone = true}).wait();
+        operations::send_text(ada, chat, {.text = "x", .mentions = {ben.account()}, .everyone = true}).wait();
     EXPECT_EQ(row(ada, *direct)->mentions, std::nullopt);
     EXPECT_EQ(row(ada, *direct)->rec, std::nullopt);
 }
@@ -91,7 +94,7 @@ TEST_F(GroupWritingTest, MentionsNameThoseWhomAMessageConcerns) {
 TEST_F(GroupWritingTest, ADeletionIsRememberedByAll) {
     const auto message = write(ada, {.text = "Oops"});
     ASSERT_TRUE(eventually([&] { return row(ben, message).has_value(); }));
-    ASSERT_TRUE(ada->delete_for_everyone({message}).wait());
+    ASSERT_TRUE(operations::delete_for_everyone(ada, {message}).wait());
     ASSERT_TRUE(eventually([&] { return !row(ben, message); }));
     for (const auto* user : {&ada, &ben}) {
         const auto tombstone = (*user)->state().store->read(
@@ -109,9 +112,9 @@ TEST_F(GroupWritingTest, AnEditWaitsForItsMessage) {
     server->hooks().refuse("send", 1, "limit");
     const auto message = write(ada, {.text = "Helo"});
     ada.expect<events::Dropped>();
-    ASSERT_TRUE(ada->edit_message(message, {.text = "Hello"}).wait());
+    ASSERT_TRUE(operations::edit_message(ada, message, {.text = "Hello"}).wait());
     ASSERT_TRUE(eventually([&] { return waiting_of(ada) == std::vector<std::string>{"text"}; }));
-    ASSERT_TRUE(ada->retry_message(message).wait());
+    ASSERT_TRUE(operations::retry_message(ada, message).wait());
     ASSERT_TRUE(eventually([&] { return row(ben, message).has_value(); }));
     EXPECT_EQ(row(ben, message)->text, "Hello");
     EXPECT_EQ(record_in(*row(ben, message))->text, "Helo");
@@ -122,10 +125,11 @@ TEST_F(GroupWritingTest, WhoHasLeftIsHeardNoMore) {
     ASSERT_TRUE(eventually([&] { return status_of(ada, message) != "queued"; }));
     ASSERT_TRUE(ada->state().store->write(
         [&](sqlite::Connection& db) { return db.run("UPDATE conversation SET \"left\" = 1"); }));
-    EXPECT_EQ(ada->send_text(group, {.text = "?"}).wait().error(), MessengerError::NotAMember);
-    EXPECT_EQ(ada->edit_message(message, {.text = "?"}).wait().error(), MessengerError::NotAMember);
-    EXPECT_TRUE(ada->react(message, "👋", true).wait());
-    EXPECT_TRUE(ada->send_typing(group).wait());
+    EXPECT_EQ(operations::send_text(ada, group, {.text = "?"}).wait().error(), MessengerError::NotAMember);
+    EXPECT_EQ(operations::edit_message(ada, message, {.text = "?"}).wait().error(),
+              MessengerError::NotAMember);
+    EXPECT_TRUE(operations::react(ada, message, "👋", true).wait());
+    EXPECT_TRUE(operations::send_typing(ada, group).wait());
     EXPECT_THAT(ada.find<std::string>("SELECT text FROM message WHERE conv = ?", group), ElementsAre("Bye"));
 }
 

@@ -79,4 +79,8 @@ std::optional<ChatEntry> chat_entry(const Messenger& messenger, std::string_view
         .value_or(std::nullopt);
 }
 
+std::vector<AccountId> typing_in(const Messenger& messenger, std::string_view conversation) {
+    return messenger.state().typing.typing_in(conversation);
+}
+
 } // namespace velmo::views

@@ -5,8 +5,6 @@
 #include "core/ids.h"
 #include "core/safety_number.h"
 #include "core/text.h"
-#include "messenger/engine/own_status.h"
-#include "messenger/engine/settings.h"
 #include "messenger/records/contacts.h"
 #include "messenger/views/person.h"
 #include "messenger/views/read.h"
@@ -77,9 +75,13 @@ std::optional<std::string> safety_number(const Messenger& messenger, std::string
         .value_or(std::nullopt);
 }
 
-std::string my_name(const Messenger& messenger) { return settings::text(messenger.state(), "name"); }
+bool is_online(const Messenger& messenger, std::string_view account) {
+    return messenger.state().presence.is_online(account);
+}
 
-MyStatus my_status(const Messenger& messenger) { return status::mine(messenger.state()); }
+std::optional<PeerStatus> status_of(const Messenger& messenger, std::string_view account) {
+    return messenger.state().presence.status_of(account);
+}
 
 std::optional<std::string> own_contact_link(const Messenger& messenger) {
     const auto intro =
