@@ -27,7 +27,7 @@ public:
                m_asked < m_request.missing.size()) {
             const auto index = m_request.missing[m_asked++];
             m_incoming.expect(index, size_of(index));
-            operations::send_text(m_link, ask_for_block(m_request.file, index));
+            m_link.send_text(ask_for_block(m_request.file, index));
         }
     }
 
@@ -113,7 +113,7 @@ asio::awaitable<void> serve_blocks(Meeting meeting, std::string file, std::share
             if (content)
                 link.send(block_pieces(static_cast<std::uint32_t>(index), *content));
             else
-                operations::send_text(link, refuse_block(index));
+                link.send_text(refuse_block(index));
         }
     }
 }

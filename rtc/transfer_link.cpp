@@ -58,7 +58,7 @@ net::asio::awaitable<std::optional<PeerEvent>> TransferLink::next() {
 
 bool TransferLink::has_next() const { return !m_inbox->empty(); }
 
-void TransferLink::send_text(std::string text) { operations::send_text(*m_link, channel, std::move(text)); }
+void TransferLink::send_text(std::string text) { m_link->send_text(channel, std::move(text)); }
 void TransferLink::send(std::vector<Bytes> messages) { m_link->send(channel, std::move(messages)); }
 std::size_t TransferLink::waiting() const { return m_link->waiting(channel); }
 

@@ -78,7 +78,7 @@ TEST_F(PeerLinkTest, CarriesTextsAndBytesInOrder) {
     EXPECT_TRUE(great.link().makes_offers());
     EXPECT_FALSE(small.link().makes_offers());
     connect();
-    operations::send_text(small.link(), 0, "hello");
+    small.link().send_text(0, "hello");
     const auto hello = great.expect<peer_event::Message>();
     EXPECT_FALSE(hello.binary);
     EXPECT_EQ(text_of(hello.content), "hello");
@@ -116,7 +116,7 @@ TEST_F(PeerLinkTest, HearsWhenTheOtherSideCloses) {
     connect();
     small.close();
     great.expect_channel(peer_event::ChannelState::Closed);
-    operations::send_text(great.link(), 0, "too late");
+    great.link().send_text(0, "too late");
 }
 
 TEST_F(PeerLinkTest, FailsWithServersThatAreNone) {

@@ -29,7 +29,7 @@ TEST_F(TransferTest, OnlyMissingBlocksTravel) {
     auto serving = begin(serve_blocks(meeting(), "file", file, endless));
     EXPECT_TRUE(begin(fetch_blocks(meeting(), {"file", file->size, {7, 2}}, sink, endless)).get());
     EXPECT_EQ(sink->blocks.size(), 2u);
-    EXPECT_EQ(sink->blocks[7], operations::block(*file, 7));
+    EXPECT_EQ(sink->blocks[7], file->block(7));
     serving.get();
     EXPECT_EQ(file->reads, 2);
     // Without any the other side isn't needed.
@@ -90,9 +90,9 @@ TEST_F(TransferTest, WhoSendsMoreThanAskedForIsCutOff) {
     auto flood = [&]() -> awaitable<void> {
         TransferLink link(co_await boost::asio::this_coro::executor, meeting(), endless);
         co_await connect(link);
-        link.send(block_pieces(0, *operations::block(*file, 0)));
+        link.send(block_pieces(0, *file->block(0)));
         for (int i = 0; i < 40; ++i)
-            link.send(block_pieces(99, *operations::block(*file, 0)));
+            link.send(block_pieces(99, *file->block(0)));
         while (link.waiting() > 0)
             co_await link.next();
         flooded.set_value();
@@ -110,7 +110,7 @@ TEST_F(TransferTest, WhoAsksWithoutEndIsCutOff) {
         TransferLink link(co_await boost::asio::this_coro::executor, std::move(meeting), endless);
         co_await connect(link);
         for (int i = 0; i < 10'000; ++i)
-            operations::send_text(link, ask_for_block("file", 0));
+            link.send_text(ask_for_block("file", 0));
         while (co_await link.next()) {
         }
     };

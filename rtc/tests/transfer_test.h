@@ -57,7 +57,7 @@ struct TestSink : BlockSink {
     bool holds(const TestFile& file) const {
         return std::ranges::all_of(file.indexes(), [&](auto index) {
             const auto found = blocks.find(index);
-            return found != blocks.end() && found->second == operations::block(file, index);
+            return found != blocks.end() && found->second == file.block(index);
         });
     }
 
