@@ -85,9 +85,9 @@ TEST_F(PeerLinkTest, CarriesTextsAndBytesInOrder) {
 
     // More than the channel takes at once.
     constexpr std::uint32_t count = 600;
-    std::vector<Bytes> messages;
+    std::vector<Bytes> messages(count, Bytes(16'000));
     for (std::uint32_t i = 0; i < count; ++i)
-        messages.emplace_back(16'000, static_cast<std::uint8_t>(i));
+        messages[i][0] = static_cast<std::uint8_t>(i);
     great.link().send(5, messages);
     EXPECT_GT(great.link().waiting(5), 0u);
     for (const auto& sent : messages) {
