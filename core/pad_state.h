@@ -6,8 +6,12 @@ namespace velmo {
 /// This device's side of one open shared note. The server puts everybody's edits in one order; the pad keeps
 /// the text that the user sees, at most one edit that awaits its acknowledgement, and one that collects what
 /// was typed meanwhile. It has no lock: its owner holds one around each call.
+///
+/// What is sent at once fits into one frame: of a large edit the rest waits, as if it were typed afterwards.
 class PadState {
 public:
+    static constexpr std::size_t most_at_once = 9'000; ///< in UTF-16 units, of which each may take 6 bytes
+
     explicit PadState(std::string_view text);
 
     /// An edit to send to the server, and the revision that it is based on.
@@ -27,11 +31,18 @@ public:
     std::int64_t map_position(std::int64_t position) const;
 
     const std::u16string& text() const { return m_text; }
+    /// What the server has, as far as it told.
+    const std::u16string& server_text() const { return m_server_text; }
+    /// The edit that awaits its acknowledgement.
+    const std::optional<TextOp>& outstanding() const { return m_outstanding; }
     std::uint64_t revision() const { return m_revision; }
     bool has_pending() const { return m_outstanding.has_value() || m_buffer.has_value(); }
 
 private:
+    Outgoing send(const TextOp& op);
+
     std::u16string m_text;
+    std::u16string m_server_text;
     std::optional<TextOp> m_outstanding;
     std::optional<TextOp> m_buffer;
     std::uint64_t m_revision = 0;

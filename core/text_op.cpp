@@ -209,6 +209,33 @@ std::int64_t TextOp::transform_position(std::int64_t position) const {
     return position;
 }
 
+std::pair<TextOp, TextOp> TextOp::split(std::size_t most) const {
+    TextOp first, rest;
+    for (const auto& part : m_parts) {
+        if (most > 0)
+            --most;
+        if (const auto* kept = std::get_if<Retain>(&part)) {
+            first.retain(kept->count);
+            rest.retain(kept->count);
+        } else if (const auto* insert = std::get_if<Insert>(&part)) {
+            const std::u16string_view units = insert->units;
+            auto now = std::min(most, units.size());
+            if (now > 0 && now < units.size() && U16_IS_LEAD(units[now - 1]))
+                --now;
+            first.insert(units.substr(0, now));
+            rest.retain(now);
+            rest.insert(units.substr(now));
+            most = now < units.size() ? 0 : most - now;
+        } else if (const auto count = std::get<Delete>(part).count; most > 0) {
+            first.remove(count);
+        } else {
+            first.retain(count);
+            rest.remove(count);
+        }
+    }
+    return {std::move(first), std::move(rest)};
+}
+
 std::optional<TextOp> TextOp::from_json(const json::Value& value) {
     const auto* parts = value.as_array();
     if (!parts)

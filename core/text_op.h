@@ -46,6 +46,8 @@ public:
     /// This edit moved over a concurrent one, and that one moved over this. At one place, ours goes in front.
     std::optional<std::pair<TextOp, TextOp>> transform(const TextOp& other) const;
     std::int64_t transform_position(std::int64_t position) const;
+    /// This edit as two, of which the first inserts at most so many units and has no more parts than that.
+    std::pair<TextOp, TextOp> split(std::size_t most) const;
 
     /// An array: n keeps n units, -n deletes n, a text is inserted.
     static std::optional<TextOp> from_json(const json::Value& value);

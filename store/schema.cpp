@@ -347,9 +347,20 @@ constexpr const char* index_for_newest_messages = "CREATE INDEX message_ts_id ON
 
 constexpr const char* parked_envelopes = "ALTER TABLE outbox ADD COLUMN parked BOOLEAN NOT NULL DEFAULT 0";
 
+/// The last text that others had as well: what differs from it is the user's own.
+constexpr const char* common_text_of_notes =
+    "ALTER TABLE sharedNote ADD COLUMN common TEXT NOT NULL DEFAULT ''";
+
 constexpr std::array steps{
-    first_tables,           outbox_recipient_key,      message_search,   stickers, todos_and_notes,
-    indexes_for_long_chats, index_for_newest_messages, parked_envelopes,
+    first_tables,
+    outbox_recipient_key,
+    message_search,
+    stickers,
+    todos_and_notes,
+    indexes_for_long_chats,
+    index_for_newest_messages,
+    parked_envelopes,
+    common_text_of_notes,
 };
 
 } // namespace

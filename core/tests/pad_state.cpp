@@ -38,6 +38,22 @@ TEST(PadState, SendsOneEditAtATime) {
     EXPECT_FALSE(pad.has_pending());
 }
 
+TEST(PadState, SendsALargeEditInParts) {
+    PadState pad("ab");
+    const auto pasted = std::u16string(PadState::most_at_once, u'x') + u"\U0001F600 y";
+    auto part = type(pad, u"a" + pasted); // in place of the b
+    type(pad, u"a" + pasted + u"!");
+    std::u16string server_text = u"ab";
+    std::uint64_t revision = 0;
+    for (; part; part = pad.ack(++revision)) {
+        EXPECT_LE(json::write(part->op.to_json().value()).size(), PadState::most_at_once + 100);
+        server_text = part->op.apply(server_text).value();
+    }
+    EXPECT_EQ(revision, 2u);
+    EXPECT_EQ(server_text, u"a" + pasted + u"!");
+    EXPECT_EQ(pad.server_text(), server_text);
+}
+
 TEST(PadState, KeepsLocalTextInFront) {
     PadState pad("");
     type(pad, u"x");

@@ -49,12 +49,12 @@ TEST(Schema, ArrivesAtTheSameTablesFromEveryVersion) {
         auto db = database_of_version(version);
         ASSERT_TRUE(migrate(db)) << version;
         EXPECT_EQ(shape(db), expected) << version;
-        EXPECT_EQ(db.one<int>("PRAGMA user_version").value(), 8);
+        EXPECT_EQ(db.one<std::size_t>("PRAGMA user_version").value(), migrations().size());
     }
 }
 
 TEST(Schema, LeavesALaterVersionAsItIs) {
-    for (int version : {9, -1}) {
+    for (int version : {99, -1}) {
         auto db = Connection::open(":memory:").value();
         ASSERT_TRUE(db.execute("PRAGMA user_version = " + std::to_string(version)));
         ASSERT_TRUE(migrate(db));
