@@ -31,4 +31,9 @@ fs::path user_data_folder() {
     return folder.empty() ? home_folder() / ".local" / "share" : folder;
 }
 
+fs::path user_settings_folder() {
+    auto folder = folder_in("XDG_CONFIG_HOME");
+    return folder.empty() ? home_folder() / ".config" : folder;
+}
+
 } // namespace velmo

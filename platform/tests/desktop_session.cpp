@@ -121,6 +121,7 @@ void use_private_session_bus() {
             "");
         const auto address = first_line_of(address_file);
         ::setenv("DBUS_SESSION_BUS_ADDRESS", address.c_str(), 1);
+        ::setenv("DBUS_SYSTEM_BUS_ADDRESS", address.c_str(), 1);
         return daemon;
     }();
 }

@@ -33,7 +33,8 @@ private:
     std::optional<ChildProcess> m_manager;
 };
 
-/// A session bus that only this test program knows, with nothing on it. The first call starts it.
+/// A bus that only this test program knows, with nothing on it, in the place of the session's and of the
+/// system's. The first call starts it.
 void use_private_session_bus();
 
 /// A real keyring on that bus, whose files last as long as this object.

@@ -1,5 +1,6 @@
 #include "platform/desktop/tests/fake_desktop.h"
 
+#include <QDBusMessage>
 #include <QDeadlineTimer>
 #include <QDesktopServices>
 #include <gtest/gtest.h>
@@ -26,14 +27,19 @@ constexpr std::array schemes{"https", "mailto", "file", "smb"};
 FakeDesktop::FakeDesktop() : m_services(second_connection()) {}
 
 void FakeDesktop::offer(const char* name, const char* path, QObject& service) {
-    ASSERT_TRUE(m_services.registerObject(
-        path, &service, QDBusConnection::ExportAllSlots | QDBusConnection::ExportAllSignals));
+    ASSERT_TRUE(m_services.registerObject(path, &service, QDBusConnection::ExportAllContents));
     ASSERT_TRUE(m_services.registerService(name));
 }
 
 void FakeDesktop::withdraw(const char* name, const char* path) {
     m_services.unregisterService(name);
     m_services.unregisterObject(path);
+}
+
+void FakeDesktop::tell_change(const char* path, const char* interface, const QVariantMap& values) {
+    auto news = QDBusMessage::createSignal(path, "org.freedesktop.DBus.Properties", "PropertiesChanged");
+    news << interface << values << QStringList();
+    m_services.send(news);
 }
 
 void FakeDesktop::wait_until(const std::function<bool()>& condition) {

@@ -23,6 +23,8 @@ public:
 
     void offer(const char* name, const char* path, QObject& service);
     void withdraw(const char* name, const char* path);
+    /// Says that properties of an offered service have these values now.
+    void tell_change(const char* path, const char* interface, const QVariantMap& values);
 
     /// Lets the program work until that is true; the test fails after five seconds.
     static void wait_until(const std::function<bool()>& condition);
@@ -84,6 +86,32 @@ public:
 
 public Q_SLOTS:
     void ShowItems(const QStringList& items, const QString&) { shown << items; }
+};
+
+/// The panel that shows the icons of the tray.
+class FakeTray : public QObject {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.kde.StatusNotifierWatcher")
+    Q_PROPERTY(bool IsStatusNotifierHostRegistered MEMBER shown)
+
+public:
+    bool shown = false;
+
+Q_SIGNALS:
+    void StatusNotifierHostRegistered();
+    void StatusNotifierHostUnregistered();
+};
+
+/// GNOME's compositor, as far as it knows how long nobody has used the PC.
+class FakeIdleMonitor : public QObject {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.gnome.Mutter.IdleMonitor")
+
+public:
+    qulonglong milliseconds = 0;
+
+public Q_SLOTS:
+    qulonglong GetIdletime() const { return milliseconds; }
 };
 
 /// The programs that the user has chosen for addresses.

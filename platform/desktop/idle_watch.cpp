@@ -1,0 +1,55 @@
+#include "platform/desktop/idle_watch.h"
+
+#include "platform/desktop/bus_call.h"
+
+#include <utility>
+
+namespace velmo {
+
+namespace {
+
+constexpr auto gnome = "org.gnome.Mutter.IdleMonitor";
+constexpr auto gnome_path = "/org/gnome/Mutter/IdleMonitor/Core";
+
+} // namespace
+
+IdleWatch::IdleWatch(std::chrono::milliseconds after, std::chrono::milliseconds interval) : m_after(after) {
+    m_next.setInterval(interval);
+    m_next.setTimerType(Qt::VeryCoarseTimer);
+    m_next.setSingleShot(true);
+    connect(&m_next, &QTimer::timeout, this, [this] { m_x11 ? ask_display() : ask_gnome(); });
+    ask_gnome();
+}
+
+void IdleWatch::ask_gnome() {
+    call_on_bus(this, QDBusMessage::createMethodCall(gnome, gnome_path, gnome, "GetIdletime"),
+                [this](const QDBusPendingReply<qulonglong>& milliseconds) {
+                    m_gnome = m_gnome || milliseconds.isValid();
+                    if (!m_gnome)
+                        return ask_display();
+                    set(milliseconds.isValid() && std::chrono::milliseconds(milliseconds.value()) >= m_after);
+                    m_next.start();
+                });
+}
+
+/// Under Wayland, what the X server knows is only what its own windows got.
+void IdleWatch::ask_display() {
+    if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY")) {
+        m_wayland = std::make_unique<WaylandIdle>(m_after);
+        connect(m_wayland.get(), &WaylandIdle::changed, this, &IdleWatch::set);
+        return;
+    }
+    if (!m_x11)
+        m_x11 = X11Idle::connect();
+    const auto time = m_x11 ? m_x11->time() : std::nullopt;
+    set(time && *time >= m_after);
+    if (time)
+        m_next.start();
+}
+
+void IdleWatch::set(bool idle) {
+    if (std::exchange(m_idle, idle) != idle)
+        Q_EMIT changed(idle);
+}
+
+} // namespace velmo
