@@ -3,6 +3,7 @@
 #include "app/start/log_file.h"
 #include "app/start/program.h"
 #include "app/ui/window.h"
+#include "core/print.h"
 #include "platform/desktop/session_bus.h"
 
 #include <QGuiApplication>
@@ -17,7 +18,7 @@ int main(int argc, char** argv) {
 
     const auto options = read_options(arguments);
     if (!options) {
-        fmt::print(stderr, "{}\n", options.error());
+        print(stderr, "{}\n", options.error());
         return 101;
     }
 
@@ -25,8 +26,8 @@ int main(int argc, char** argv) {
     auto instance = Instance::take(folder);
     if (!instance && instance.error().number == EWOULDBLOCK) {
         call_running_instance(folder, process_environment("XDG_ACTIVATION_TOKEN").value_or(""));
-        fmt::print(stderr, "velmo is already running for {} (its window was asked to come forward).\n",
-                   folder.native());
+        print(stderr, "velmo is already running for {} (its window was asked to come forward).\n",
+              folder.native());
         return 0;
     }
 

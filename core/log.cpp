@@ -1,7 +1,8 @@
 #include "core/log.h"
 
+#include "core/print.h"
+
 #include <atomic>
-#include <cstdio>
 
 namespace velmo::log {
 namespace {
@@ -10,7 +11,7 @@ class StandardError final : public Sink {
 public:
     bool wants(Level level, std::string_view) const override { return level <= Level::Warn; }
     void write(Level, std::string_view target, std::string_view text) override {
-        fmt::print(stderr, "{}: {}\n", target, text);
+        print(stderr, "{}: {}\n", target, text);
     }
 };
 

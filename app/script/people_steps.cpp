@@ -1,8 +1,7 @@
 #include "app/script/step.h"
+#include "core/print.h"
 #include "messenger/contacts.h"
 #include "messenger/own_account.h"
-
-#include <fmt/format.h>
 
 #include <algorithm>
 
@@ -24,7 +23,7 @@ namespace {
 void report_failure(Actor& actor, std::string what, const AccountId& account) {
     auto* watch = new QObject(&actor);
     QObject::connect(&actor.home(), &Home::noticeChanged, watch, [&home = actor.home(), watch, what] {
-        fmt::print(stderr, "{}: {}\n", what, home.notice().toStdString());
+        print(stderr, "{}: {}\n", what, home.notice().toStdString());
         watch->deleteLater();
     });
     QObject::connect(&actor.app(), &AppModel::contactsChanged, watch,

@@ -1,8 +1,7 @@
 #include "app/script/script.h"
 
 #include "core/json.h"
-
-#include <fmt/format.h>
+#include "core/print.h"
 
 #include <algorithm>
 #include <limits>
@@ -64,7 +63,7 @@ Routine<> Script::run_step(std::string line) {
     const StepResult result = step ? co_await step->run(m_actor, with_new_lines(argument))
                                    : StepResult(std::unexpected("unknown step"));
     if (!result)
-        fmt::print(stderr, "step {}: {}\n", line, result.error());
+        print(stderr, "step {}: {}\n", line, result.error());
     if (!step || step->rests)
         co_await m_actor.pause(m_rest);
 }

@@ -6,6 +6,7 @@
 #include "app/ui/theme.h"
 #include "app/ui/window.h"
 #include "core/log.h"
+#include "core/print.h"
 
 #include <QCoreApplication>
 #include <QProcess>
@@ -13,7 +14,6 @@
 #include <QTimer>
 
 #include <chrono>
-#include <cstdio>
 
 namespace velmo {
 
@@ -135,7 +135,7 @@ bool Program::make_window(const QString& name, const QVariantMap& properties) {
 /// Without a window there is nothing to go on with.
 void Program::fail(const QString& reason) {
     log::error(component, "the window can't open: {}", reason.toStdString());
-    fmt::print(stderr, "velmo can't open its window: {}\n", reason.toStdString());
+    print(stderr, "velmo can't open its window: {}\n", reason.toStdString());
     if (!m_options.scripted()) {
         QStringList command;
         for (const auto& word : failure_box_command(m_options.data_folder))

@@ -1,9 +1,10 @@
 #include "app/start/timed_steps.h"
 
+#include "core/print.h"
+
 #include <QCoreApplication>
 #include <QQuickWindow>
 #include <QTimer>
-#include <fmt/format.h>
 
 #include <chrono>
 
@@ -33,7 +34,7 @@ void run_timed_steps(QQuickWindow& window, std::vector<std::string> steps) {
     if (name == "quit")
         return QCoreApplication::quit();
     if (name == "snapshot" && !window.grabWindow().save(QString::fromStdString(argument), "PNG"))
-        fmt::print(stderr, "step {}: can't write the picture\n", step);
+        print(stderr, "step {}: can't write the picture\n", step);
     QTimer::singleShot(name == "wait" ? wait_of(argument) : 0ms, &window,
                        [&window, rest = std::move(steps)] { run_timed_steps(window, rest); });
 }

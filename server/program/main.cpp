@@ -1,6 +1,5 @@
+#include "core/print.h"
 #include "server/server.h"
-
-#include <fmt/format.h>
 
 #include <charconv>
 #include <csignal>
@@ -79,19 +78,19 @@ sigset_t block_signals() {
 int main(int count, char** arguments) {
     auto options = options_of({arguments, static_cast<std::size_t>(count)});
     if (!options) {
-        fmt::print(stderr, "{}", usage);
+        velmo::print(stderr, "{}", usage);
         return 2;
     }
     auto signals = block_signals();
     auto server = velmo::Server::start(*options);
     if (!server) {
-        fmt::print(stderr, "velmo-server: {}\n", server.error());
+        velmo::print(stderr, "velmo-server: {}\n", server.error());
         return 1;
     }
-    fmt::print("velmo-server listens on {}:{}", options->address, (*server)->port());
+    velmo::print(stdout, "velmo-server listens on {}:{}", options->address, (*server)->port());
     if (options->control_port)
-        fmt::print(", for tests on 127.0.0.1:{}", (*server)->control_port());
-    fmt::print("\n");
+        velmo::print(stdout, ", for tests on 127.0.0.1:{}", (*server)->control_port());
+    velmo::print(stdout, "\n");
     std::fflush(stdout);
     int signal = 0;
     sigwait(&signals, &signal);

@@ -1,0 +1,17 @@
+#pragma once
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <utility>
+
+namespace velmo {
+
+/// Says something on a standard stream. Where that can't be written, because the disk is full, say, the words
+/// are lost and the program goes on; fmt::print would throw.
+template <class... Values>
+void print(std::FILE* stream, fmt::format_string<Values...> format, Values&&... values) {
+    const auto text = fmt::format(format, std::forward<Values>(values)...);
+    std::fwrite(text.data(), 1, text.size(), stream);
+}
+
+} // namespace velmo
