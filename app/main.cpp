@@ -38,6 +38,8 @@ int main(int argc, char** argv) {
     const QGuiApplication application(argc, argv);
     if (!options->scripted())
         tell_of_crashes_by(failure_box_command(folder));
+    if (!options->person.empty())
+        QGuiApplication::setApplicationDisplayName(QString::fromStdString(options->person));
     prepare_windows();
     Program program(*options, std::move(instance));
     program.start();

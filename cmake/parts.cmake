@@ -4,7 +4,15 @@
 #   NAME/fuzz/*.cpp    one fuzz target each, named after its file
 #   NAME/bench/*.cpp   NAME-bench, run by './dev bench NAME'
 include(GoogleTest)
-find_package(GTest REQUIRED)
+find_package(GTest)
+find_package(benchmark)
+
+# The programs are built where these are missing. Tests and benchmarks are configured there too, but can't be built.
+foreach(needed GTest::gmock GTest::gmock_main benchmark::benchmark)
+  if(NOT TARGET ${needed})
+    add_library(${needed} INTERFACE IMPORTED GLOBAL)
+  endif()
+endforeach()
 
 # velmo_library(NAME USES LIBRARY... [FOLDERS FOLDER...]): what it USES may be called by its users too.
 function(velmo_library name)

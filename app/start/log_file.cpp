@@ -1,9 +1,10 @@
 #include "app/start/log_file.h"
 
 #include "app/start/options.h"
+#include "core/print.h"
 #include "core/verify.h"
 
-#include <QString>
+#include <QCoreApplication>
 #include <fmt/chrono.h>
 
 #include <algorithm>
@@ -37,6 +38,12 @@ std::string line_of(log::Level level, std::string_view target, std::string_view 
     return line + '\n';
 }
 
+/// Qt has looked for a screen and found none, on a text console or over ssh, say.
+[[noreturn]] void leave_without_a_screen() {
+    print(stderr, "velmo found no screen for its window. Start it in a desktop session.\n");
+    std::_Exit(1);
+}
+
 void take_from_qt(QtMsgType type, const QMessageLogContext&, const QString& text) {
     constexpr auto component = "velmo::qt";
     const auto line = text.toStdString();
@@ -48,6 +55,8 @@ void take_from_qt(QtMsgType type, const QMessageLogContext&, const QString& text
     case QtWarningMsg:
         return log::warn(component, "{}", line);
     case QtFatalMsg:
+        if (QCoreApplication::startingUp())
+            leave_without_a_screen();
         set_last_words(line); // Qt ends the program next
         [[fallthrough]];
     case QtCriticalMsg:

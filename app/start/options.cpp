@@ -84,6 +84,7 @@ std::expected<StartOptions, std::string> read_options(Arguments arguments, const
     if (!options.downloads && options.scripted())
         options.downloads = options.data_folder / "Downloads";
     options.background = std::ranges::find(arguments, "--background") != arguments.end();
+    options.person = value_of(arguments, "--person").value_or("");
     return options;
 }
 

@@ -19,6 +19,7 @@ struct StartOptions {
     Appearance appearance = Appearance::System;
     std::optional<std::filesystem::path> downloads{}; ///< where received files go; else as the account says
     bool background = false;                          ///< without taking the user's attention
+    std::string person{};                             ///< named in each title, to tell several velmos apart
 
     bool scripted() const { return !steps.empty(); }
 };

@@ -17,11 +17,11 @@ protected:
     /// Started for a script, which says on standard output what would otherwise happen to the window.
     std::unique_ptr<QProcess> start() {
         auto process = std::make_unique<QProcess>();
-        process->start(VELMO_PROGRAM,
-                       {"--data", QString::fromStdString(m_folder.path()), "--do", "wait:60000"});
+        process->start(VELMO_PROGRAM, {"--data", folder(), "--do", "wait:60000"});
         EXPECT_TRUE(process->waitForStarted());
         return process;
     }
+    QString folder() const { return QString::fromStdString(m_folder.path()); }
     std::string file(const char* name) {
         const auto content = files::read(m_folder.path() / name).value();
         return content ? std::string(text_of(*content)) : std::string();
@@ -60,6 +60,18 @@ TEST_F(Start, ASecondOneCallsTheFirstAndLeavesItsFilesAlone) {
     wait_until_it_runs(*next);
     next->kill();
     next->waitForFinished();
+}
+
+TEST_F(Start, SaysThatThereIsNoScreen) {
+    QProcess process;
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("QT_QPA_PLATFORM", "xcb");
+    environment.insert("DISPLAY", ":no-screen");
+    process.setProcessEnvironment(environment);
+    process.start(VELMO_PROGRAM, {"--data", folder()});
+    ASSERT_TRUE(process.waitForFinished());
+    EXPECT_EQ(process.exitCode(), 1);
+    EXPECT_THAT(process.readAllStandardError().toStdString(), testing::StartsWith("velmo found no screen"));
 }
 
 } // namespace velmo
