@@ -1,7 +1,7 @@
 #include "app/chat/writing_style.h"
 
 #include "app/content/text_format.h"
-#include "app/content/text_parts.h"
+#include "app/ui/emoji.h"
 
 #include <QTextBlock>
 #include <QTextCursor>
@@ -26,8 +26,8 @@ void WritingStyle::follow() {
 }
 
 void WritingStyle::highlightBlock(const QString& paragraph) {
-    for (const TextPart& emoji : find_marked_emoji(paragraph))
-        setFormat(static_cast<int>(emoji.start), static_cast<int>(emoji.length), emoji_format());
+    for (const auto& emoji : emoji_formats(paragraph))
+        setFormat(emoji.start, emoji.length, emoji.format);
 }
 
 /// The formats belong to the change that made them necessary: all is undone together. In a text that has just

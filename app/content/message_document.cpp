@@ -1,6 +1,7 @@
 #include "app/content/message_document.h"
 
 #include "app/content/text_format.h"
+#include "app/ui/emoji.h"
 #include "app/ui/theme.h"
 
 #include <QAbstractTextDocumentLayout>
@@ -59,8 +60,8 @@ void MessageDocument::write() {
     cursor.insertText(text, {});
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next())
         QTextCursor(block).setBlockFormat(paragraph_format(block.text(), line_height));
-    for (const TextPart& emoji : find_marked_emoji(text))
-        set_format(emoji, emoji_format());
+    for (const auto& emoji : emoji_formats(text))
+        set_format({emoji.start, emoji.length}, emoji.format);
     for (const TextPart& link : m_links)
         set_format(link, link_format());
     for (const TextPart& match : find_matches(text, m_query))

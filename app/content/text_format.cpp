@@ -11,11 +11,4 @@ QTextBlockFormat paragraph_format(const QString& paragraph, int line_height) {
     return format;
 }
 
-/// Qt overlooks the mark that makes an emoji, and takes the sign from the font for letters.
-QTextCharFormat emoji_format() {
-    QTextCharFormat format;
-    format.setFontFamilies({"Noto Color Emoji"});
-    return format;
-}
-
 } // namespace velmo

@@ -3,8 +3,6 @@
 #include "app/search/matching.h"
 #include "core/text.h"
 
-#include <QTextBoundaryFinder>
-
 #include <algorithm>
 #include <array>
 
@@ -56,20 +54,6 @@ std::vector<TextPart> find_matches(const QString& text, const QString& query) {
         matches.push_back({start, end - start});
     }
     return matches;
-}
-
-std::vector<TextPart> find_marked_emoji(const QString& text) {
-    std::vector<TextPart> emoji;
-    constexpr QChar emoji_mark(0xFE0F);
-    QTextBoundaryFinder clusters(QTextBoundaryFinder::Grapheme, text);
-    for (auto mark = text.indexOf(emoji_mark); mark >= 0; mark = text.indexOf(emoji_mark, mark)) {
-        clusters.setPosition(mark);
-        const auto start = clusters.toPreviousBoundary();
-        const auto end = clusters.toNextBoundary();
-        emoji.push_back({start, end - start});
-        mark = end;
-    }
-    return emoji;
 }
 
 } // namespace velmo

@@ -16,7 +16,5 @@ struct TextPart {
 std::vector<TextPart> find_links(QStringView text);
 /// Where the text fits what somebody searches for.
 std::vector<TextPart> find_matches(const QString& text, const QString& query);
-/// Signs that are letters by themselves, such as a heart, and that a mark behind them turns into emoji.
-std::vector<TextPart> find_marked_emoji(const QString& text);
 
 } // namespace velmo

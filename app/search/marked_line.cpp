@@ -1,6 +1,7 @@
 #include "app/search/marked_line.h"
 
 #include "app/search/matching.h"
+#include "app/ui/emoji.h"
 #include "app/ui/theme.h"
 
 #include <QFontMetrics>
@@ -40,7 +41,7 @@ QImage MarkedLine::picture(QSize pixels, qreal pixel_ratio) const {
 
     const QString text = QFontMetricsF(line_font()).elidedText(m_text, Qt::ElideRight, width());
     QTextLayout layout(text, line_font());
-    layout.setFormats(marks_in(text, m_query, mark));
+    layout.setFormats(emoji_formats(text) + marks_in(text, m_query, mark));
     layout.beginLayout();
     layout.createLine().setLineWidth(width());
     layout.endLayout();

@@ -37,9 +37,4 @@ TEST(TextParts, MatchesKeepTheirPlaceBehindWideCharacters) {
     EXPECT_EQ(find_matches(text, ""), std::vector<TextPart>());
 }
 
-TEST(TextParts, AMarkedEmojiIsAWholeCluster) {
-    const QString text = "I ❤️ you ❤️‍🔥 1️⃣ ❤";
-    EXPECT_EQ(cut_out(text, find_marked_emoji(text)), QStringList({"❤️", "❤️‍🔥", "1️⃣"}));
-}
-
 } // namespace velmo

@@ -3,7 +3,7 @@ import velmo
 
 // Every text of the window that isn't edited. It shows what it is given, letter by letter: people choose names and
 // messages, and none of them may turn into markup.
-Text {
+PlainText {
     // One line that ends in "…" where it doesn't fit, or as many as it takes.
     property bool wrap: false
 

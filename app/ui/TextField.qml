@@ -25,6 +25,7 @@ T.TextField {
     verticalAlignment: TextInput.AlignVCenter
     Accessible.name: placeholderText
     HoverHandler { cursorShape: Qt.IBeamCursor }
+    FieldEmoji { field: control }
 
     Label {
         id: placeholder

@@ -1,0 +1,44 @@
+#include "app/ui/emoji.h"
+
+#include "app/tests/stage.h"
+
+#include <gtest/gtest.h>
+
+namespace velmo {
+
+TEST(Emoji, AreFoundWhole) {
+    const std::pair<QString, QStringList> cases[] = {
+        {"I ❤️ you ❤️‍🔥, 1️⃣ 🏳️‍🌈 🕵️‍♀️ 👍🏽 🇩🇪!",
+         {"❤️", "❤️‍🔥", "1️⃣", "🏳️‍🌈", "🕵️‍♀️", "👍🏽", "🇩🇪"}},
+        {"😀😀 😀", {"😀😀", "😀"}},
+        {"❤ ☀ © 1 é “语” हिन्दी", {}}, // letters and signs of the text's own font
+        {"", {}},
+    };
+    for (const auto& [text, emoji] : cases) {
+        QStringList found;
+        for (const auto& format : emoji_formats(text))
+            found += text.sliced(format.start, format.length);
+        EXPECT_EQ(found, emoji) << qUtf8Printable(text);
+    }
+}
+
+/// One in pieces, or drawn as a letter, has another width.
+TEST(Emoji, AreDrawnWholeInEveryText) {
+    Stage stage("Column { Label { objectName: 'label' } MessageText { objectName: 'message'; text: '' }"
+                "TextBox { name: 'box'; width: 200 } TextField { objectName: 'field' } }");
+    const std::pair<const char*, const char*> places[] = {{"label", "implicitWidth"},
+                                                          {"message", "implicitWidth"},
+                                                          {"box", "contentWidth"},
+                                                          {"field", "contentWidth"}};
+    for (const auto& [name, width] : places) {
+        const auto width_of = [&](const char* text) {
+            stage.element(name).setProperty("text", text);
+            return stage.value(name, width).toReal();
+        };
+        const qreal usual = width_of("😀");
+        for (const char* emoji : {"❤️", "❤️‍🔥", "1️⃣", "🏳️‍🌈", "🕵️‍♀️", "⚠️"})
+            EXPECT_EQ(width_of(emoji), usual) << emoji << " in " << name;
+    }
+}
+
+} // namespace velmo

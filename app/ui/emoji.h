@@ -1,0 +1,13 @@
+#pragma once
+#include <QList>
+#include <QString>
+#include <QTextLayout>
+
+namespace velmo {
+
+/// The emoji in a text, each with the format that it is drawn with. Left to itself, Qt takes a heart for a
+/// letter, and cuts a flag or a family in pieces where the emoji's font has no picture for an invisible
+/// character.
+QList<QTextLayout::FormatRange> emoji_formats(const QString& text);
+
+} // namespace velmo
