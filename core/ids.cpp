@@ -27,12 +27,12 @@ std::string direct_conversation_id(std::string_view account_a, std::string_view 
     return id.append(first).append(":").append(second);
 }
 
-std::string_view conversation_kind(std::string_view conversation_id) {
+ChatKind conversation_kind(std::string_view conversation_id) {
     if (conversation_id.starts_with("s:"))
-        return "secret";
+        return ChatKind::Secret;
     if (conversation_id.starts_with("g:"))
-        return "group";
-    return "direct";
+        return ChatKind::Group;
+    return ChatKind::Direct;
 }
 
 bool sticker_set_id_ok(std::string_view id) {

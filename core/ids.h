@@ -1,5 +1,6 @@
 #pragma once
 #include "core/bytes.h"
+#include "core/kinds.h"
 
 #include <cstdint>
 #include <string>
@@ -18,7 +19,7 @@ std::string account_id_of_bytes(ByteView bytes);
 
 /// Conversation ids: "d:A:B" with the smaller account first, "g:GROUP", "s:CHAT".
 std::string direct_conversation_id(std::string_view account_a, std::string_view account_b);
-std::string_view conversation_kind(std::string_view conversation_id); ///< "direct", "group" or "secret"
+ChatKind conversation_kind(std::string_view conversation_id);
 
 /// "tg:name" or "x:random"
 bool sticker_set_id_ok(std::string_view id);

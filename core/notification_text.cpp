@@ -1,18 +1,25 @@
 #include "core/notification_text.h"
 
+#include "core/kinds.h"
+
 namespace velmo {
 
 namespace {
 
 std::string label_of(const FileRef& file) {
-    if (file.kind == "sticker")
+    switch (kind_of<FileKind>(file.kind)) {
+    case FileKind::Sticker:
         return file.sticker && file.sticker->emoji ? *file.sticker->emoji + " Sticker" : "Sticker";
-    if (file.kind == "image")
+    case FileKind::Image:
         return file.mime == "image/gif" ? "GIF" : "📷 Photo";
-    if (file.kind == "voice")
+    case FileKind::Voice:
         return "🎤 Voice message";
-    if (file.kind == "round")
+    case FileKind::Round:
         return "📹 Video message";
+    case FileKind::File:
+    case FileKind::StickerSet:
+        break;
+    }
     if (file.mime.starts_with("video/"))
         return "🎥 Video";
     return "📎 " + file.name;

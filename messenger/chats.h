@@ -1,5 +1,6 @@
 #pragma once
 #include "core/identity.h"
+#include "core/kinds.h"
 #include "messenger/operation.h"
 
 #include <cstdint>
@@ -12,8 +13,6 @@
 namespace velmo {
 
 class Messenger;
-
-enum class ChatKind : std::uint8_t { Direct, Secret, Group };
 
 struct ChatEntry {
     std::string id;

@@ -1,5 +1,6 @@
 #pragma once
 #include "core/identity.h"
+#include "core/kinds.h"
 #include "core/status.h"
 #include "messenger/operation.h"
 
@@ -13,13 +14,6 @@
 namespace velmo {
 
 class Messenger;
-
-enum class ContactState : std::uint8_t {
-    Active,
-    Pending, ///< the user asked, and waits for the answer
-    Request, ///< they asked, and the user hasn't answered
-    Blocked,
-};
 
 struct Person {
     AccountId account;

@@ -22,9 +22,9 @@ struct OutgoingFile {
     Draft message{};                   ///< the caption, which may be empty, and what it answers and mentions
     std::optional<std::string> name{}; ///< none: that of the path
     std::optional<std::string> mime{}; ///< none: by the ending of the name
-    std::optional<std::string> kind{}; ///< as in FileView; none: "image" or "file", by the media type
+    std::optional<FileKind> kind{};    ///< none: Image or File, by the media type
     std::optional<double> duration{};  ///< seconds
-    std::optional<StickerView> sticker{}; ///< for the kind "sticker"
+    std::optional<StickerView> sticker{}; ///< for the kind Sticker
     std::optional<Bytes> thumb{}; ///< a small JPEG to show until the file is there; none: made from it
 };
 
@@ -34,7 +34,7 @@ struct FileDetails {
     double progress = 0; ///< of reading in, sending or receiving, from 0 to 1
     /// A picture of what was saved into a folder, to show without it.
     std::optional<Bytes> preview;
-    /// For the state "saved". The user may have moved the file since.
+    /// For the state Saved. The user may have moved the file since.
     std::optional<std::filesystem::path> saved_as;
     std::optional<std::string> message;
     std::optional<std::string> conversation;

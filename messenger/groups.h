@@ -1,6 +1,7 @@
 #pragma once
 #include "core/bytes.h"
 #include "core/identity.h"
+#include "core/kinds.h"
 #include "messenger/operation.h"
 
 #include <cstdint>
@@ -15,13 +16,6 @@
 namespace velmo {
 
 class Messenger;
-
-/// Who may change what:
-///  - the owner everything, but nobody can hand that on: when the owner leaves, the earliest admin follows;
-///  - admins everything but the roles and those who have one;
-///  - the others nothing, unless nobody in the group has a role. Then everybody may do everything, and
-///    whoever first gives a role becomes the owner.
-enum class GroupRole : std::uint8_t { Owner, Admin, Member };
 
 struct GroupSummary {
     std::string id;

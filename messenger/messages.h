@@ -1,6 +1,7 @@
 #pragma once
 #include "core/bytes.h"
 #include "core/identity.h"
+#include "core/kinds.h"
 #include "messenger/operation.h"
 #include "messenger/polls.h"
 
@@ -16,18 +17,6 @@
 namespace velmo {
 
 class Messenger;
-
-enum class MessageKind : std::uint8_t { Text, File, Poll, System, Call, Other };
-
-enum class MessageStatus : std::uint8_t {
-    Queued,
-    Sent,
-    Delivered,
-    Read,
-    Failed,
-    Received, ///< from somebody else, and not seen yet
-    Seen,
-};
 
 /// One emoji under a message, with everybody who put it there, the earliest first.
 struct ReactionGroup {
@@ -60,8 +49,8 @@ struct FileView {
     std::string id;
     std::string name;
     std::string mime;
-    std::string kind;  ///< "image", "voice", "round", "sticker" or "file"
-    std::string state; ///< "remote", "transferring", "uploading", "complete", "saved", "deleted" or "failed"
+    FileKind kind = FileKind::File;
+    FileState state = FileState::Remote;
     std::string sha256;
     std::int64_t size = 0;
     std::optional<std::string> error;

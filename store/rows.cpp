@@ -4,13 +4,9 @@
 
 namespace velmo {
 
-ConversationRow ConversationRow::make(std::string id, std::string kind, std::optional<std::string> peer,
+ConversationRow ConversationRow::make(std::string id, ChatKind kind, std::optional<std::string> peer,
                                       std::int64_t time) {
-    return {.id = std::move(id),
-            .kind = std::move(kind),
-            .peer = std::move(peer),
-            .created_at = time,
-            .last_ts = time};
+    return {.id = std::move(id), .kind = kind, .peer = std::move(peer), .created_at = time, .last_ts = time};
 }
 
 sqlite::Result<std::optional<Bytes>> FileRow::read_content(sqlite::Connection& db, std::string_view id) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "core/kinds.h"
 #include "store/record.h"
 
 /// The rows of the database as records. `columns` is each one's only list of columns: reading, inserting and
@@ -6,12 +7,31 @@
 /// ContactRow{.account = ..., .ik = ..., .name = ..., .state = ...}. Times are milliseconds since 1970.
 namespace velmo {
 
+/// A record as somebody signed it.
+struct SignedBytes {
+    Bytes rec;
+    Bytes sig;
+    Bytes spk; ///< the signer's key
+};
+
+/// The base of rows that keep one, or none.
+struct SignedRow {
+    std::optional<Bytes> rec = {};
+    std::optional<Bytes> sig = {};
+    std::optional<Bytes> spk = {};
+
+    void keep(const std::optional<SignedBytes>& record) {
+        if (record)
+            std::tie(rec, sig, spk) = std::tie(record->rec, record->sig, record->spk);
+    }
+};
+
 /// Somebody in the user's contact list, or a blocked stranger.
 struct ContactRow : Record<ContactRow> {
     std::string account;
     Bytes ik; ///< identity key
     std::string name;
-    std::string state; ///< "active", "pending" (asked by us), "request" (asked by them) or "blocked"
+    Word<ContactState> state;
     std::int64_t added_at = 0;
     std::optional<std::string> alias = {}; ///< the user's own name for them
     std::optional<bool> save_files = {};   ///< received files go to the folder; none: as for everybody
@@ -52,7 +72,7 @@ struct KnownPeerRow : Record<KnownPeerRow> {
 /// One chat.
 struct ConversationRow : Record<ConversationRow> {
     std::string id;
-    std::string kind; ///< "direct", "secret" or "group"
+    Word<ChatKind> kind;
     std::optional<std::string> title = {};
     std::optional<std::string> peer = {};
     std::int64_t timer = 0; ///< after which its messages expire; 0 for never
@@ -61,7 +81,7 @@ struct ConversationRow : Record<ConversationRow> {
     std::optional<std::string> preview = {}; ///< the line in the list of chats
     std::int64_t unread = 0;
     bool muted = false;
-    std::optional<std::string> my_role = {};
+    std::optional<Word<GroupRole>> my_role = {};
     std::optional<std::int64_t> joined_at = {};
     bool left = false; ///< by the user
     bool history = true;
@@ -72,7 +92,7 @@ struct ConversationRow : Record<ConversationRow> {
     std::optional<std::string> invited_by = {};
 
     /// A new chat, as empty as one begins.
-    static ConversationRow make(std::string id, std::string kind, std::optional<std::string> peer,
+    static ConversationRow make(std::string id, ChatKind kind, std::optional<std::string> peer,
                                 std::int64_t time);
 
     static constexpr std::string_view table = "conversation";
@@ -105,7 +125,7 @@ struct MemberRow : Record<MemberRow> {
     std::string account;
     Bytes ik; ///< identity key
     std::optional<std::string> name = {};
-    std::optional<std::string> role = {};
+    std::optional<Word<GroupRole>> role = {}; ///< none: just a member
     std::optional<std::int64_t> added_at = {};
 
     static constexpr std::string_view table = "member";
@@ -117,12 +137,12 @@ struct MemberRow : Record<MemberRow> {
 };
 
 /// A message of any conversation.
-struct MessageRow : Record<MessageRow> {
+struct MessageRow : Record<MessageRow>, SignedRow {
     std::string id;
     std::string conv;
     std::string author; ///< empty for the user
     std::int64_t ts = 0;
-    std::string type; ///< "text", "file", "poll", "system" or "call"
+    Word<MessageKind> type;
     std::optional<std::string> text = {};
     std::optional<std::string> file_id = {};
     std::optional<std::string> reply_to = {};
@@ -130,13 +150,9 @@ struct MessageRow : Record<MessageRow> {
     std::optional<std::string> mentions = {};
     bool mentions_me = false;
     bool everyone = false;
-    std::string
-        status; ///< own: "queued", "sent", "delivered", "read" or "failed"; others': "received" or "seen"
+    Word<MessageStatus> status;
     std::optional<std::string> error = {};
     std::optional<std::int64_t> expires_at = {};
-    std::optional<Bytes> rec = {}; ///< the signed record
-    std::optional<Bytes> sig = {}; ///< its signature
-    std::optional<Bytes> spk = {}; ///< the signer's key
     std::optional<std::int64_t> edited_at = {};
 
     static constexpr std::string_view table = "message";
@@ -164,7 +180,7 @@ struct MessageRow : Record<MessageRow> {
 };
 
 /// The newest edit of a message by one person. Only that of the message's author is shown.
-struct MessageEditRow : Record<MessageEditRow> {
+struct MessageEditRow : Record<MessageEditRow>, SignedRow {
     std::string msg;
     std::string author; ///< empty for the user
     std::string conv;
@@ -173,9 +189,6 @@ struct MessageEditRow : Record<MessageEditRow> {
     std::string text;
     std::optional<std::string> mentions = {};
     bool everyone = false;
-    std::optional<Bytes> rec = {};
-    std::optional<Bytes> sig = {};
-    std::optional<Bytes> spk = {};
 
     static constexpr std::string_view table = "messageEdit";
     static constexpr std::tuple columns{
@@ -194,14 +207,11 @@ struct MessageEditRow : Record<MessageEditRow> {
 };
 
 /// A group message deleted for everyone, which catching up must not bring back.
-struct TombstoneRow : Record<TombstoneRow> {
+struct TombstoneRow : Record<TombstoneRow>, SignedRow {
     std::string id;
     std::string conv;
     std::string author;
     std::int64_t ts = 0;
-    std::optional<Bytes> rec = {};
-    std::optional<Bytes> sig = {};
-    std::optional<Bytes> spk = {};
 
     static constexpr std::string_view table = "tombstone";
     static constexpr std::tuple columns{
@@ -230,7 +240,7 @@ struct ReactionRow : Record<ReactionRow> {
 struct ReceiptRow : Record<ReceiptRow> {
     std::string msg;
     std::string account;
-    std::string state; ///< "delivered" or "read"
+    Word<MessageStatus> state; ///< Delivered or Read
     std::int64_t ts = 0;
 
     static constexpr std::string_view table = "receipt";
@@ -249,14 +259,14 @@ struct FileRow : Record<FileRow> {
     std::string name;
     std::string mime;
     std::int64_t size = 0;
-    std::string kind; ///< "image", "voice", "round", "sticker", "stickers" or "file"
+    Word<FileKind> kind;
     std::string sha256;
     std::optional<Bytes> thumb = {};
     std::optional<Bytes> preview = {};
     std::optional<Bytes> key = {};
     std::optional<std::string> blob = {};
     std::optional<std::string> get_token = {};
-    std::string state; ///< "remote", "transferring", "uploading", "complete", "saved", "deleted" or "failed"
+    Word<FileState> state;
     std::optional<std::string> saved_ref = {};
     double progress = 0;
     std::optional<double> duration = {};
@@ -364,16 +374,13 @@ struct PollRow : Record<PollRow> {
 };
 
 /// One person's vote in one poll.
-struct PollVoteRow : Record<PollVoteRow> {
+struct PollVoteRow : Record<PollVoteRow>, SignedRow {
     std::string msg;
     std::string voter;
     std::string conv;
     std::string choices;
     std::int64_t ts = 0;
     std::string id;
-    std::optional<Bytes> rec = {};
-    std::optional<Bytes> sig = {};
-    std::optional<Bytes> spk = {};
 
     static constexpr std::string_view table = "pollVote";
     static constexpr std::tuple columns{

@@ -39,6 +39,12 @@ template <typename T> using Result = std::expected<T, Error>;
 template <typename T>
 concept WholeNumber = std::integral<T> && !std::same_as<T, bool>;
 
+/// A type of the caller's that stands for a text.
+template <typename T>
+concept Textual = std::constructible_from<T, std::string> && requires(const T& value) {
+    { value.text() } -> std::convertible_to<std::string_view>;
+};
+
 /// One row of a result, valid until the next one is read.
 ///
 /// A value is only read into its own kind: text from text, numbers from whole numbers, doubles also from
@@ -63,6 +69,13 @@ public:
         if (!std::in_range<Number>(value))
             return std::unexpected(mismatch(column, "a number out of range"));
         into = static_cast<Number>(value);
+        return {};
+    }
+
+    template <Textual T> Result<void> read(int column, T& into) const {
+        std::string text;
+        TRY(read(column, text));
+        into = T(std::move(text));
         return {};
     }
 
@@ -196,6 +209,7 @@ public:
                       "SQLite has no unsigned 64-bit numbers: say how a large one is to be stored");
         return bind(index, std::int64_t{value});
     }
+    template <Textual T> Result<void> bind(int index, const T& value) { return bind(index, value.text()); }
     template <typename T> Result<void> bind(int index, const std::optional<T>& value) {
         return value ? bind(index, *value) : bind(index, std::nullopt);
     }

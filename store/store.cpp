@@ -1,5 +1,6 @@
 #include "store/store.h"
 
+#include "core/log.h"
 #include "platform/files.h"
 #include "store/locked_heap.h"
 #include "store/schema.h"
@@ -93,6 +94,15 @@ std::expected<std::pair<std::string, std::string>, StoreError> Store::cipher_inf
         auto version = TRY(db.one<std::string>("PRAGMA cipher_version"));
         return std::pair(std::move(version), TRY(db.one<std::string>("PRAGMA cipher_provider")));
     });
+}
+
+transaction::Timer::~Timer() {
+    using namespace std::chrono;
+    constexpr auto long_for_others = milliseconds(100);
+    const auto took = duration_cast<milliseconds>(steady_clock::now() - m_began);
+    if (took > long_for_others)
+        log::warn("velmo_store", "{}:{} kept the database for {} ms", m_caller.file_name(), m_caller.line(),
+                  took.count());
 }
 
 sqlite::Result<void> transaction::begin_read(sqlite::Connection& db) {

@@ -5,7 +5,9 @@
 #include "store/sqlite.h"
 #include "store/store_error.h"
 
+#include <chrono>
 #include <functional>
+#include <source_location>
 
 namespace velmo {
 
@@ -18,7 +20,8 @@ concept TransactionBody = std::invocable<Body, sqlite::Connection&> &&
 ///
 ///     auto name = TRY(store.read([](sqlite::Connection& db) { return Store::get_meta(db, "name"); }));
 ///
-/// A transaction belongs to its thread: a coroutine must not be suspended inside a body.
+/// A transaction belongs to its thread: a coroutine must not be suspended inside a body. One that keeps the
+/// others waiting for long is named in the log.
 class Store {
 public:
     /// Opens the database, or makes it with its folder when there is none, and brings it up to date.
@@ -30,18 +33,21 @@ public:
     ///
     /// The result is the body's, with a StoreError in the place of a sqlite::Error. A body may also have an
     /// error type of its own that takes a StoreError.
-    template <TransactionBody Body> auto write(Body&& body);
+    template <TransactionBody Body>
+    auto write(Body&& body, std::source_location caller = std::source_location::current());
 
     /// Runs the body on one unchanging view of what was last committed. Waits for no write. Inside a write it
     /// doesn't see that write's own changes: there, use the connection that the write's body was given.
-    template <TransactionBody Body> auto read(Body&& body) {
-        return read_with(m_reader, std::forward<Body>(body));
+    template <TransactionBody Body>
+    auto read(Body&& body, std::source_location caller = std::source_location::current()) {
+        return read_with(m_reader, std::forward<Body>(body), caller);
     }
     /// As read, for what takes longer than a few milliseconds, such as a search: nobody who reads in the
     /// ordinary way waits for it.
-    template <TransactionBody Body> auto read_aside(Body&& body) {
+    template <TransactionBody Body>
+    auto read_aside(Body&& body, std::source_location caller = std::source_location::current()) {
         VERIFY(m_reader_aside.lock.is_mine() || !m_reader.lock.is_mine());
-        return read_with(m_reader_aside, std::forward<Body>(body));
+        return read_with(m_reader_aside, std::forward<Body>(body), caller);
     }
 
     const std::filesystem::path& path() const { return m_path; }
@@ -60,7 +66,8 @@ private:
     };
     Store(std::filesystem::path path, sqlite::Connection writer, sqlite::Connection reader,
           sqlite::Connection reader_aside);
-    template <TransactionBody Body> auto read_with(Reader& reader, Body&& body);
+    template <TransactionBody Body>
+    auto read_with(Reader& reader, Body&& body, const std::source_location& caller);
 
     std::filesystem::path m_path;
     // A thread that wants several takes them in this order.
@@ -71,6 +78,19 @@ private:
 };
 
 namespace transaction {
+
+/// Logs where a transaction stands in the source when it took more than 100 ms.
+class Timer {
+public:
+    explicit Timer(const std::source_location& caller) : m_caller(caller) {}
+    Timer(const Timer&) = delete;
+    Timer& operator=(const Timer&) = delete;
+    ~Timer();
+
+private:
+    std::source_location m_caller;
+    std::chrono::steady_clock::time_point m_began = std::chrono::steady_clock::now();
+};
 
 /// Begins to read. Another process that cleans up the log can be in the way for a moment.
 sqlite::Result<void> begin_read(sqlite::Connection& db);
@@ -92,15 +112,18 @@ Outcome<Value, Error> outcome(std::expected<Value, Error>&& result) {
 
 } // namespace transaction
 
-template <TransactionBody Body> auto Store::write(Body&& body) {
+template <TransactionBody Body> auto Store::write(Body&& body, std::source_location caller) {
     // Two threads that take the locks in opposite orders would wait for each other for ever.
     VERIFY(m_writer_lock.is_mine() || !(m_reader.lock.is_mine() || m_reader_aside.lock.is_mine()));
     std::scoped_lock hold(m_writer_lock);
+    const transaction::Timer timer(caller);
     return transaction::outcome(m_writer.write(std::forward<Body>(body)));
 }
 
-template <TransactionBody Body> auto Store::read_with(Reader& reader, Body&& body) {
+template <TransactionBody Body>
+auto Store::read_with(Reader& reader, Body&& body, const std::source_location& caller) {
     std::scoped_lock hold(reader.lock);
+    const transaction::Timer timer(caller);
     auto& db = reader.connection;
     if (db.in_transaction())
         return transaction::outcome(std::invoke(body, db));

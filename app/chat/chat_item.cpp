@@ -55,9 +55,12 @@ QString ChatItem::text() const {
     case MessageKind::File:
     case MessageKind::Other:
         return "This message needs a newer version of velmo.";
-    default:
-        return text;
+    case MessageKind::Text:
+    case MessageKind::System:
+    case MessageKind::Call:
+        break;
     }
+    return text;
 }
 
 bool ChatItem::is_note() const { return velmo::is_note(*message); }
@@ -115,9 +118,12 @@ QString ChatItem::progress() const {
         return "circle-check";
     case MessageStatus::Failed:
         return "circle-alert";
-    default:
-        return {};
+    case MessageStatus::Read:
+    case MessageStatus::Received:
+    case MessageStatus::Seen:
+        break;
     }
+    return {};
 }
 
 QVariantList ChatItem::reactions() const {

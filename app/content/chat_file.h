@@ -14,7 +14,7 @@ struct ChatFile {
     Q_PROPERTY(QString id READ id)
     Q_PROPERTY(QString name READ name)
     Q_PROPERTY(QString mime READ mime)
-    /// In the messenger's words; see FileView.
+    /// The words of core/kinds.h, such as "image" and "remote".
     Q_PROPERTY(QString kind READ kind)
     Q_PROPERTY(QString state READ state)
     /// In bytes.
@@ -29,8 +29,8 @@ public:
     QString id() const { return QString::fromStdString(view().id); }
     QString name() const { return QString::fromStdString(view().name); }
     QString mime() const { return QString::fromStdString(view().mime); }
-    QString kind() const { return QString::fromStdString(view().kind); }
-    QString state() const { return QString::fromStdString(view().state); }
+    QString kind() const { return QString::fromUtf8(word_of(view().kind)); }
+    QString state() const { return QString::fromUtf8(word_of(view().state)); }
     double size() const { return static_cast<double>(view().size); }
     double duration() const { return view().duration.value_or(0); }
 };

@@ -43,11 +43,11 @@ std::string Account::add_chat(const Chat& chat) {
     row.muted = chat.muted;
     write([&](sqlite::Connection& db) { return row.insert(db); });
     --m_people;
-    add_person(chat.name, "active");
+    add_person(chat.name, ContactState::Active);
     return row.id;
 }
 
-void Account::add_person(const std::string& name, const std::string& state) {
+void Account::add_person(const std::string& name, ContactState state) {
     ContactRow row;
     row.account = "person-" + std::to_string(++m_people);
     row.ik = Bytes(32);

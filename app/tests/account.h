@@ -26,12 +26,12 @@ public:
         std::int64_t unread = 0;
         int days_ago = 0;
         bool muted = false;
-        std::string kind = "direct";
+        ChatKind kind = ChatKind::Direct;
     };
     /// Writes a contact with a chat, and gives the chat's id.
     std::string add_chat(const Chat& chat);
     /// Writes somebody in that state: "active", "pending", "request" or "blocked".
-    void add_person(const std::string& name, const std::string& state);
+    void add_person(const std::string& name, ContactState state);
     /// Before the account is open and after.
     void write(const std::function<sqlite::Result<void>(sqlite::Connection&)>& change);
 

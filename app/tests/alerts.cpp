@@ -18,7 +18,7 @@ struct AlertsTest : testing::Test {
     void SetUp() override {
         account.add_chat({.name = "Bob", .unread = 1});
         account.add_chat({.name = "Eve", .unread = 1, .muted = true});
-        account.add_person("Zoë", "request");
+        account.add_person("Zoë", ContactState::Request);
         account.open();
         alerts = std::make_unique<Alerts>(account.home(), desktop);
         QObject::connect(alerts.get(), &Alerts::shown,

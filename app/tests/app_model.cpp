@@ -53,7 +53,7 @@ TEST(WhenDone, ACallbackRunsOnTheWindowsThreadAndNotAfterItsReceiver) {
 TEST(AppModel, WhatCantBeReadLeavesTheListsAsTheyAre) {
     Account account;
     account.add_chat({.name = "Bob"});
-    account.add_person("Zoë", "request");
+    account.add_person("Zoë", ContactState::Request);
     account.open();
     account.write([](sqlite::Connection& db) -> sqlite::Result<void> {
         TRY(db.run("ALTER TABLE conversation RENAME TO elsewhere"));

@@ -27,9 +27,9 @@ struct ChatHistoryTest : testing::Test, Conversation {
                                .conv = chat(),
                                .author = ben().account(),
                                .ts = locale::current_time() - 1'000'000 + written * 100,
-                               .type = "text",
+                               .type = MessageKind::Text,
                                .text = std::string(any(1, 400), 'a' + written % 26),
-                               .status = "seen"};
+                               .status = MessageStatus::Seen};
                 TRY(row.insert(db));
             }
             return {};

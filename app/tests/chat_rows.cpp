@@ -33,9 +33,9 @@ TEST(ChatRows, BeginWithTheRequests) {
     for (const auto& [requests, pending, row] : cases) {
         Account account;
         for (int i = 0; i < requests; ++i)
-            account.add_person(i > 0 ? "Ann" : "", "request");
+            account.add_person(i > 0 ? "Ann" : "", ContactState::Request);
         for (int i = 0; i < pending; ++i)
-            account.add_person("Bob", "pending");
+            account.add_person("Bob", ContactState::Pending);
         account.open();
         EXPECT_THAT(rows(account), ElementsAre(row));
     }
@@ -43,14 +43,14 @@ TEST(ChatRows, BeginWithTheRequests) {
 
 TEST(ChatRows, KeepANameFromTurningTheLineAround) {
     Account account;
-    account.add_person("سارة", "request");
+    account.add_person("سارة", ContactState::Request);
     account.open();
     EXPECT_FALSE(account.home().chat_rows()->rows().front().line.isRightToLeft());
 }
 
 TEST(ChatRows, KeepSecretChatsApart) {
     Account account;
-    account.add_chat({.name = "Eve", .preview = "psst", .kind = "secret"});
+    account.add_chat({.name = "Eve", .preview = "psst", .kind = ChatKind::Secret});
     account.open();
     EXPECT_THAT(rows(account), ElementsAre("Secret chats|Eve|psst|0"));
     account.close();

@@ -45,14 +45,14 @@ void add_people(Account& account) {
     account.add_chat({.name =
                           "Ünal 👩‍🚀 with a name that is far too long for any row that a window may "
                           "have, however wide"});
-    account.add_person("<b>Eve</b> <img src=x>", "blocked");
-    account.add_person("Zoë", "request");
-    account.add_person("", "request");
+    account.add_person("<b>Eve</b> <img src=x>", ContactState::Blocked);
+    account.add_person("Zoë", ContactState::Request);
+    account.add_person("", ContactState::Request);
     account.add_person(
         "A request with a name that is far too long for any row that a window may have, however wide",
-        "request");
-    account.add_person("", "pending");
-    account.add_person("Carla", "pending");
+        ContactState::Request);
+    account.add_person("", ContactState::Pending);
+    account.add_person("Carla", ContactState::Pending);
 }
 
 } // namespace

@@ -28,8 +28,8 @@ TEST(Home, LooksFinishedInLightAndDark) {
     account.add_chat({.name = "שרה כהן", .preview = "שלום, מה שלומך?", .unread = 12, .days_ago = 1});
     for (int i = 0; i < 20; ++i)
         account.add_chat({.name = "Contact " + std::to_string(i), .preview = "Hello", .days_ago = 40});
-    account.add_person("Zoë", "request");
-    account.add_person("Zadie", "active");
+    account.add_person("Zoë", ContactState::Request);
+    account.add_person("Zadie", ContactState::Active);
     account.open();
     Stage stage = show(account);
     const auto look = [&](const QString& name) {

@@ -47,8 +47,8 @@ TEST_F(QuickSwitcherTest, RanksNamesAndAddsMessages) {
     account.add_chat({.name = "Joan"});
     const auto chat = account.add_chat({.name = "Anna"});
     account.add_chat({.name = "Karl-Anne"});
-    account.add_person("Zoë", "active");
-    account.add_person("Andy", "blocked");
+    account.add_person("Zoë", ContactState::Active);
+    account.add_person("Andy", ContactState::Blocked);
     Stage stage("Item {}");
     QuickSwitcher& switcher = open();
     switcher.set_query("an");

@@ -20,11 +20,11 @@ TEST(Ids, ConversationsKnowTheirKind) {
     EXPECT_EQ(direct_conversation_id("an", "anna"), "d:an:anna");
     EXPECT_EQ(direct_conversation_id("\xC3", "Z"), "d:Z:\xC3"); // as bytes, not as signed characters
 
-    EXPECT_EQ(conversation_kind("d:anna:bert"), "direct");
-    EXPECT_EQ(conversation_kind("g:chess"), "group");
-    EXPECT_EQ(conversation_kind("s:hush"), "secret");
+    EXPECT_EQ(conversation_kind("d:anna:bert"), ChatKind::Direct);
+    EXPECT_EQ(conversation_kind("g:chess"), ChatKind::Group);
+    EXPECT_EQ(conversation_kind("s:hush"), ChatKind::Secret);
     for (const std::string_view id : {"", "s", "x:1", "S:hush"})
-        EXPECT_EQ(conversation_kind(id), "direct") << id;
+        EXPECT_EQ(conversation_kind(id), ChatKind::Direct) << id;
 }
 
 TEST(Ids, StickerSets) {

@@ -43,7 +43,7 @@ sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db,
 Result<std::optional<Bytes>> seal(MessengerState& state, const OutboxEntry& entry) {
     auto key = TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::optional<Bytes>> {
         auto contact = TRY(ContactRow::get(db, entry.to));
-        if (contact && contact->state == "blocked")
+        if (contact && contact->state == ContactState::Blocked)
             return std::nullopt;
         if (entry.ik)
             return entry.ik;
@@ -89,10 +89,11 @@ sqlite::Result<std::optional<std::string>> note_refused(sqlite::Connection& db, 
         TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
         return std::nullopt;
     }
-    auto message = TRY((db.first<std::tuple<std::string, std::string>>(
+    auto message = TRY((db.first<std::tuple<std::string, Word<MessageStatus>>>(
         "SELECT conv, status FROM message WHERE id = ?", entry.msg_id)));
-    const auto status = message ? std::get<1>(*message) : "";
-    if (status == "queued" || status == "failed")
+    const bool can_go_again = message && (std::get<1>(*message) == MessageStatus::Queued ||
+                                          std::get<1>(*message) == MessageStatus::Failed);
+    if (can_go_again)
         TRY(db.run("UPDATE outbox SET parked = 1 WHERE seq = ?", entry.seq));
     else
         TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));

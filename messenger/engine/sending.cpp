@@ -7,7 +7,7 @@
 namespace velmo {
 namespace {
 
-awaitable<void> await_in_vain(awaitable<Reply> reply) { co_await std::move(reply); }
+awaitable<void> await_in_vain(awaitable<Reply> reply) { std::ignore = co_await std::move(reply); }
 
 /// None while offline, and for people whose key isn't known.
 std::optional<Bytes> seal(MessengerState& state, std::string_view to, const Envelope& envelope) {
@@ -29,7 +29,7 @@ void send_now(MessengerState& state, std::string_view to, const Envelope& envelo
 
 awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope) {
     if (auto sealed = seal(*state, to, envelope))
-        co_await state->net.send_envelope(to, "eph", *sealed);
+        std::ignore = co_await state->net.send_envelope(to, "eph", *sealed);
 }
 
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,
@@ -59,7 +59,7 @@ std::vector<std::vector<std::string>> in_batches(const std::vector<std::string>&
 
 sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
                                                   const ConversationRow& conversation) {
-    if (conversation.kind != "group")
+    if (conversation.kind != ChatKind::Group)
         return conversation.peer ? std::vector{*conversation.peer} : std::vector<AccountId>();
     if (conversation.left || conversation.invite)
         return std::vector<AccountId>();
@@ -68,7 +68,7 @@ sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
 
 sqlite::Result<std::optional<Bytes>> identity_key(sqlite::Connection& db, std::string_view account) {
     auto contact = TRY(ContactRow::get(db, account));
-    if (contact && contact->state != "blocked")
+    if (contact && contact->state != ContactState::Blocked)
         return std::move(contact->ik);
     return member_identity_key(db, account);
 }

@@ -4,6 +4,7 @@
 #include "core/group_record.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/limits.h"
 
 namespace velmo {
 namespace {
@@ -17,7 +18,7 @@ sqlite::Result<std::optional<Bytes>> key_from_groups(sqlite::Connection& db, std
 
 sqlite::Result<bool> is_contact(sqlite::Connection& db, const AccountId& account) {
     const auto contact = TRY(ContactRow::get(db, account));
-    return contact && contact->state == "active";
+    return contact && contact->state == ContactState::Active;
 }
 
 sqlite::Result<bool> is_member(sqlite::Connection& db, std::string_view group, const AccountId& account) {
@@ -31,18 +32,21 @@ sqlite::Result<bool> is_member(sqlite::Connection& db, std::string_view group, c
 
 sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account) {
     auto contact = TRY(ContactRow::get(db, account));
-    if (contact && contact->state != "request")
-        return Sender{.key = std::move(contact->ik), .blocked = contact->state == "blocked"};
+    if (contact && contact->state != ContactState::Request)
+        return Sender{.key = std::move(contact->ik), .blocked = contact->state == ContactState::Blocked};
     return Sender{.key = TRY(key_from_groups(db, account))};
 }
 
 sqlite::Result<bool> may_write(sqlite::Connection& db, const AccountId& own, std::string_view conversation,
                                const AccountId& sender) {
-    const auto kind = conversation_kind(conversation);
-    if (kind == "group")
+    switch (conversation_kind(conversation)) {
+    case ChatKind::Group:
         return is_member(db, conversation, sender);
-    if (kind == "direct")
+    case ChatKind::Direct:
         return conversation == direct_conversation_id(own, sender) && TRY(is_contact(db, sender));
+    case ChatKind::Secret:
+        break;
+    }
     const auto secret = TRY(ConversationRow::get(db, conversation));
     return secret ? secret->peer == sender : TRY(is_contact(db, sender));
 }
@@ -54,8 +58,7 @@ sqlite::Result<std::optional<ConversationRow>> open_conversation(sqlite::Connect
         return std::nullopt;
     auto row = TRY(ConversationRow::get(db, conversation));
     if (!row) {
-        row = ConversationRow::make(conversation, std::string(conversation_kind(conversation)), sender,
-                                    now_ms());
+        row = ConversationRow::make(conversation, conversation_kind(conversation), sender, now_ms());
         TRY(row->insert(db));
     }
     return row;
@@ -76,6 +79,6 @@ std::optional<SignedBytes> signed_record(const Envelope& envelope, const Account
         .rec = {text.begin(), text.end()}, .sig = std::move(*signature), .spk = std::move(*key)};
 }
 
-bool is_usable_id(std::string_view id) { return !text::longer_than(id, 64); }
+bool is_usable_id(std::string_view id) { return !text::longer_than(id, longest_id); }
 
 } // namespace velmo

@@ -2,6 +2,7 @@
 #include "core/text.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
+#include "messenger/limits.h"
 #include "messenger/records/conversations.h"
 
 #include <algorithm>
@@ -13,12 +14,23 @@ namespace velmo {
 namespace {
 
 constexpr std::size_t most_ids = 500;
-constexpr std::size_t longest_reaction = 8;
 
-std::size_t rank(std::string_view status) {
-    constexpr std::string_view steps[] = {"queued", "sent", "delivered", "read"};
-    const auto* step = std::ranges::find(steps, status);
-    return step == std::end(steps) ? 0 : step - steps;
+/// How far an own message in that state has got.
+int rank(MessageStatus status) {
+    switch (status) {
+    case MessageStatus::Sent:
+        return 1;
+    case MessageStatus::Delivered:
+        return 2;
+    case MessageStatus::Read:
+        return 3;
+    case MessageStatus::Queued:
+    case MessageStatus::Failed:
+    case MessageStatus::Received:
+    case MessageStatus::Seen:
+        break;
+    }
+    return 0;
 }
 
 /// Leaves a mark where a deleted message was, so that it doesn't come back. In groups also where it will be.
@@ -36,27 +48,24 @@ sqlite::Result<void> leave_tombstone(const Incoming& in, const std::string& id,
     }
     TombstoneRow tombstone{
         .id = id, .conv = message ? message->conv : *group, .author = in.sender, .ts = in.envelope.ts};
-    if (record && tombstone.conv == group) {
-        tombstone.rec = record->rec;
-        tombstone.sig = record->sig;
-        tombstone.spk = record->spk;
-    }
+    if (tombstone.conv == group)
+        tombstone.keep(record);
     return tombstone.upsert(in.db);
 }
 
 /// Notes how far an own message got: with anybody, and with this sender. It only moves on, whatever the order
 /// in which receipts come. False when that was known.
-sqlite::Result<bool> note_progress(const Incoming& in, const std::string& message, std::string_view status) {
-    const auto& reached = *in.envelope.state;
+sqlite::Result<bool> note_progress(const Incoming& in, const std::string& message, MessageStatus status,
+                                   MessageStatus reached) {
     const bool moves_on = rank(status) < rank(reached);
     if (moves_on)
-        TRY(in.db.run("UPDATE message SET status = ?, error = NULL WHERE id = ?", reached, message));
+        TRY(in.db.run("UPDATE message SET status = ?, error = NULL WHERE id = ?", word_of(reached), message));
     // It came through before the server refused it: nothing is left to send again.
-    if (moves_on && status == "failed")
+    if (moves_on && status == MessageStatus::Failed)
         TRY(in.db.run("DELETE FROM outbox WHERE msgId = ? AND parked = 1", message));
 
-    const auto known = TRY(in.db.first<std::string>("SELECT state FROM receipt WHERE msg = ? AND account = ?",
-                                                    message, in.sender));
+    const auto known = TRY(in.db.first<Word<MessageStatus>>(
+        "SELECT state FROM receipt WHERE msg = ? AND account = ?", message, in.sender));
     if (known && rank(*known) >= rank(reached))
         return moves_on;
     const ReceiptRow row{.msg = message, .account = in.sender, .state = reached, .ts = now_ms()};
@@ -133,7 +142,8 @@ sqlite::Result<bool> incoming::reaction(const Incoming& in) {
 }
 
 sqlite::Result<bool> incoming::receipt(const Incoming& in) {
-    if (!in.envelope.ids || !in.envelope.state || rank(*in.envelope.state) == 0)
+    const auto reached = kind_of<MessageStatus>(in.envelope.state.value_or(std::string()));
+    if (!in.envelope.ids || rank(reached) == 0)
         return false;
     std::map<std::string, bool> known;
     auto belongs_to = [&](const std::string& conversation) -> sqlite::Result<bool> {
@@ -143,12 +153,12 @@ sqlite::Result<bool> incoming::receipt(const Incoming& in) {
     };
     std::set<std::string> changed;
     for (const auto& id : *in.envelope.ids | std::views::take(most_ids)) {
-        const auto message = TRY((in.db.first<std::tuple<std::string, std::string>>(
+        const auto message = TRY((in.db.first<std::tuple<std::string, Word<MessageStatus>>>(
             "SELECT conv, status FROM message WHERE id = ? AND author = ''", id)));
         if (!message)
             continue;
         const auto& [conversation, status] = *message;
-        if (TRY(belongs_to(conversation)) && TRY(note_progress(in, id, status)))
+        if (TRY(belongs_to(conversation)) && TRY(note_progress(in, id, status, reached)))
             changed.insert(conversation);
     }
     for (const auto& conversation : changed)

@@ -34,7 +34,7 @@ sqlite::Result<Context> read_context(const Incoming& in) {
         return context;
     if (auto conversation = TRY(ConversationRow::get(in.db, *envelope.conv))) {
         context.invitation = conversation->invite;
-        if (conversation->kind == "group")
+        if (conversation->kind == ChatKind::Group)
             context.group = std::move(conversation->title);
     }
     if (envelope.reply) {
@@ -47,8 +47,8 @@ sqlite::Result<Context> read_context(const Incoming& in) {
 /// The user's friends, and those whom they know from a group alone.
 sqlite::Result<bool> is_known(const Incoming& in) {
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
-    if (contact && contact->state != "request")
-        return contact->state == "active";
+    if (contact && contact->state != ContactState::Request)
+        return contact->state == ContactState::Active;
     return TRY(find_sender(in.db, in.sender)).key.has_value();
 }
 

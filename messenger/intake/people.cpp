@@ -3,14 +3,13 @@
 #include "messenger/engine/typing.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
+#include "messenger/limits.h"
 #include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
 
 /// What somebody tells about themselves.
 namespace velmo {
 namespace {
-
-constexpr std::size_t longest_name = 64;
 
 /// A request introduces nobody but its own sender, with the key that sealed it.
 std::optional<contacts::Request> request_of(const Incoming& in) {
@@ -58,10 +57,10 @@ sqlite::Result<bool> incoming::contact_request(const Incoming& in) {
 
 sqlite::Result<bool> incoming::contact_accept(const Incoming& in) {
     auto contact = TRY(ContactRow::get(in.db, in.sender));
-    if (!contact || (contact->state != "active" && contact->state != "pending"))
+    if (!contact || (contact->state != ContactState::Active && contact->state != ContactState::Pending))
         return false;
-    const bool was_asked = contact->state == "pending";
-    contact->state = "active";
+    const bool was_asked = contact->state == ContactState::Pending;
+    contact->state = ContactState::Active;
     if (in.envelope.name && !in.envelope.name->empty())
         contact->name = text::clip(*in.envelope.name, longest_name);
     TRY(contact->upsert(in.db));

@@ -3,6 +3,7 @@
 #include "messenger/engine/typing.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
+#include "messenger/limits.h"
 #include "messenger/records/conversations.h"
 
 #include <algorithm>
@@ -10,9 +11,7 @@
 namespace velmo {
 namespace {
 
-constexpr std::size_t longest_text = 8000;
 constexpr std::size_t longest_origin = 64;
-constexpr std::int64_t longest_timer = 365LL * 24 * 60 * 60;
 
 /// A message from the future has come now, behind what is there already: a burst from a clock that runs ahead
 /// keeps its order.
@@ -35,7 +34,7 @@ sqlite::Result<bool> answers_the_user(const Incoming& in, const MessageRow& mess
         return false;
     const auto answered = TRY(MessageRow::get(in.db, *message.reply_to));
     return answered && answered->conv == message.conv && answered->author.empty() &&
-           answered->type != "system";
+           answered->type != MessageKind::System;
 }
 
 sqlite::Result<void> read_mentions(const Incoming& in, MessageRow& message) {
@@ -63,21 +62,17 @@ sqlite::Result<MessageRow> row_of(const Incoming& in, const ConversationRow& con
     message.conv = conversation.id;
     message.author = in.sender;
     message.ts = TRY(time_of(in, conversation.id, now));
-    message.type = poll ? "poll" : "text";
+    message.type = poll ? MessageKind::Poll : MessageKind::Text;
     message.text = text::clip(poll ? poll->q : envelope.text.value_or(std::string()), longest_text);
     if (envelope.reply && is_usable_id(*envelope.reply))
         message.reply_to = envelope.reply;
     if (envelope.fwd)
         message.fwd = text::clip(*envelope.fwd, longest_origin);
-    if (conversation.kind == "group")
+    if (conversation.kind == ChatKind::Group)
         TRY(read_mentions(in, message));
-    message.status = "received";
+    message.status = MessageStatus::Received;
     message.expires_at = expiry(conversation, now);
-    if (auto record = signed_record(envelope, in.sender)) {
-        message.rec = std::move(record->rec);
-        message.sig = std::move(record->sig);
-        message.spk = std::move(record->spk);
-    }
+    message.keep(signed_record(envelope, in.sender));
     return message;
 }
 

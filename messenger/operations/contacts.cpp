@@ -40,9 +40,9 @@ Result<> block(MessengerState& state, const AccountId& account) {
         auto contact = TRY(ContactRow::get(db, account));
         if (!contact)
             contact = TRY(stranger(db, account));
-        if (contact->state == "request" || contact->state == "pending")
+        if (contact->state == ContactState::Request || contact->state == ContactState::Pending)
             contact->stranger = true;
-        contact->state = "blocked";
+        contact->state = ContactState::Blocked;
         TRY(contact->upsert(db));
         return {};
     }));
@@ -100,7 +100,7 @@ Result<> set_alias(MessengerState& state, const AccountId& account, std::optiona
 Result<std::string> direct_chat(MessengerState& state, const AccountId& account) {
     const bool created = TRY(state.store->write([&](sqlite::Connection& db) -> Result<bool> {
         const auto contact = TRY(ContactRow::get(db, account));
-        if (!contact || contact->state != "active")
+        if (!contact || contact->state != ContactState::Active)
             return std::unexpected(MessengerError::NotAContact);
         return TRY(conversations::make_direct(db, state.account(), account));
     }));

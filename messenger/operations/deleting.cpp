@@ -15,7 +15,7 @@ namespace {
 /// The other side may send a message again whose receipt by the server it never learnt of. In a group, only
 /// deletions that are signed for everybody leave such a mark.
 sqlite::Result<void> remember_deletion(sqlite::Connection& db, const MessageRow& message) {
-    if (message.author.empty() || conversation_kind(message.conv) == "group")
+    if (message.author.empty() || conversation_kind(message.conv) == ChatKind::Group)
         return {};
     TombstoneRow tombstone;
     tombstone.id = message.id;
@@ -56,9 +56,7 @@ sqlite::Result<void> tell_deletion(MessengerState& state, sqlite::Connection& db
         tombstone.conv = conversation;
         tombstone.author = state.account();
         tombstone.ts = envelope.ts;
-        tombstone.rec = record->rec;
-        tombstone.sig = record->sig;
-        tombstone.spk = record->spk;
+        tombstone.keep(record);
         for (const auto& message : messages) {
             tombstone.id = message;
             TRY(tombstone.upsert(db));
@@ -96,7 +94,7 @@ Result<> delete_for_everyone(MessengerState& state, const std::vector<std::strin
 /// The server repeats what it has no acknowledgement for: the newest at most. Without a mark, it would bring
 /// the chat back.
 sqlite::Result<void> remember_newest_deletions(sqlite::Connection& db, const std::string& conversation) {
-    if (conversation_kind(conversation) == "group")
+    if (conversation_kind(conversation) == ChatKind::Group)
         return {};
     TRY(db.run(
         "INSERT OR IGNORE INTO tombstone(id, conv, author, ts) SELECT id, conv, author, ? FROM message "

@@ -15,7 +15,7 @@ namespace {
 
 /// Makes a contact of somebody who has asked. Gives whether the chat with them is new.
 sqlite::Result<bool> accept(MessengerState& state, sqlite::Connection& db, ContactRow& contact) {
-    contact.state = "active";
+    contact.state = ContactState::Active;
     TRY(contact.upsert(db));
     const bool chat_created = TRY(conversations::make_direct(db, state.account(), contact.account));
     TRY(contacts::queue_accept(state, db, contact.account));
@@ -41,16 +41,16 @@ Result<Added> add(MessengerState& state, sqlite::Connection& db, const ContactLi
         contact.emplace();
         contact->account = link.account;
         contact->ik = {link.key.begin(), link.key.end()};
-        contact->state = "pending";
+        contact->state = ContactState::Pending;
         contact->added_at = now_ms();
         TRY(contact->insert(db));
     }
-    if (contact->state == "blocked")
+    if (contact->state == ContactState::Blocked)
         return std::unexpected(MessengerError::Blocked);
     Added added;
-    if (contact->state == "request")
+    if (contact->state == ContactState::Request)
         added.chat_created = TRY(accept(state, db, *contact));
-    else if (contact->state == "pending")
+    else if (contact->state == ContactState::Pending)
         TRY(contacts::queue_request(state, db, link));
     added.person = TRY(load_person(state, db, *contact));
     return added;
@@ -71,7 +71,7 @@ Result<> accept_request(MessengerState& state, const AccountId& account) {
     enum class Outcome : std::uint8_t { NoRequest, Accepted, ChatCreated };
     const auto outcome = TRY(state.store->write([&](sqlite::Connection& db) -> Result<Outcome> {
         auto contact = TRY(ContactRow::get(db, account));
-        if (!contact || contact->state != "request")
+        if (!contact || contact->state != ContactState::Request)
             return Outcome::NoRequest;
         return TRY(accept(state, db, *contact)) ? Outcome::ChatCreated : Outcome::Accepted;
     }));

@@ -7,6 +7,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
+#include "messenger/limits.h"
 #include "messenger/records/conversations.h"
 
 #include <algorithm>
@@ -14,21 +15,18 @@
 namespace velmo::outgoing {
 namespace {
 
-constexpr std::size_t longest_name = 64;
-constexpr std::int64_t longest_timer = 365LL * 24 * 60 * 60;
-
 std::optional<std::int64_t> expiry(const ConversationRow& conversation) {
     if (conversation.timer <= 0)
         return std::nullopt;
     return now_ms() + std::min(conversation.timer, longest_timer) * 1000;
 }
 
-MessageRow row_of(const Envelope& envelope, std::string type) {
+MessageRow row_of(const Envelope& envelope, MessageKind type) {
     MessageRow message;
     message.id = envelope.id;
     message.conv = *envelope.conv;
     message.ts = envelope.ts;
-    message.type = std::move(type);
+    message.type = type;
     message.text = envelope.poll ? envelope.poll->q : envelope.text;
     if (envelope.file)
         message.file_id = envelope.file->id;
@@ -52,7 +50,7 @@ Result<ConversationRow> conversation(sqlite::Connection& db, std::string_view id
 
 sqlite::Result<void> add_mentions(MessengerState& state, sqlite::Connection& db, Envelope& envelope,
                                   std::vector<AccountId> mentions, bool everyone) {
-    if (conversation_kind(*envelope.conv) != "group")
+    if (conversation_kind(*envelope.conv) != ChatKind::Group)
         return {};
     if (envelope.reply) {
         auto answered = TRY(MessageRow::get(db, *envelope.reply));
@@ -84,22 +82,18 @@ std::optional<SignedBytes> sign(const MessengerState& state, Envelope& envelope)
                        .spk = {key.begin(), key.end()}};
 }
 
-Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope, std::string type) {
+Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope, MessageKind type) {
     const auto chat = TRY(conversation(db, *envelope.conv));
-    envelope.conv_kind = chat.kind;
-    if (chat.kind == "group")
+    envelope.conv_kind = chat.kind.text();
+    if (chat.kind == ChatKind::Group)
         envelope.name = text::clip(settings::text(db, "name"), longest_name);
     const auto record = sign(state, envelope);
     const auto others = TRY(recipients(db, chat));
 
-    auto message = row_of(envelope, std::move(type));
-    message.status = others.empty() ? "sent" : "queued";
+    auto message = row_of(envelope, type);
+    message.status = others.empty() ? MessageStatus::Sent : MessageStatus::Queued;
     message.expires_at = expiry(chat);
-    if (record) {
-        message.rec = record->rec;
-        message.sig = record->sig;
-        message.spk = record->spk;
-    }
+    message.keep(record);
     TRY(message.insert(db));
     if (envelope.poll)
         TRY(messages::store_poll(db, message, *envelope.poll, state.account()));

@@ -23,9 +23,9 @@ sqlite::Result<void> add_mentions(MessengerState& state, sqlite::Connection& db,
 /// the envelope. None in chats of two.
 std::optional<SignedBytes> sign(const MessengerState& state, Envelope& envelope);
 
-/// Stores a message of the type "text", "file" or "poll", and queues it for everybody in its conversation. A
+/// Stores a message (Text, File or Poll), and queues it for everybody in its conversation. A
 /// file's row is there before.
-Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope, std::string type);
+Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope, MessageKind type);
 
 /// After the commit: tells the window that the newest messages of a conversation changed, and lets what was
 /// queued go.

@@ -4,12 +4,12 @@
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
+#include "messenger/limits.h"
 
 /// The user's own name, status and account.
 namespace velmo {
 namespace {
 
-constexpr std::size_t longest_name = 64;
 constexpr auto deletion_takes = std::chrono::seconds(10);
 
 Result<> set_name(MessengerState& state, const std::string& text) {

@@ -2,6 +2,7 @@
 #include "core/text.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/sending.h"
+#include "messenger/limits.h"
 #include "messenger/messages.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/operations/split_text.h"
@@ -9,9 +10,6 @@
 /// What the user writes: messages, their edits, reactions.
 namespace velmo {
 namespace {
-
-constexpr std::size_t longest_edit = 8000; ///< what receivers keep, in clusters
-constexpr std::size_t longest_reaction = 8;
 
 Result<std::string> send_text(MessengerState& state, const std::string& conversation, const Draft& draft) {
     if (text::trim(draft.text).empty())
@@ -27,7 +25,7 @@ Result<std::string> send_text(MessengerState& state, const std::string& conversa
                 envelope.reply = draft.reply;
                 TRY(outgoing::add_mentions(state, db, envelope, draft.mentions, draft.everyone));
             }
-            TRY(outgoing::store(state, db, std::move(envelope), "text"));
+            TRY(outgoing::store(state, db, std::move(envelope), MessageKind::Text));
         }
         return first;
     }));
@@ -36,8 +34,8 @@ Result<std::string> send_text(MessengerState& state, const std::string& conversa
 }
 
 bool can_become(const MessageRow& message, std::string_view text) {
-    return message.author.empty() && conversation_kind(message.conv) != "secret" &&
-           (message.type == "file" || (message.type == "text" && !text.empty()));
+    return message.author.empty() && conversation_kind(message.conv) != ChatKind::Secret &&
+           (message.type == MessageKind::File || (message.type == MessageKind::Text && !text.empty()));
 }
 
 /// Copies that still wait take the new text along: in a chat of two, an edit of a message that hasn't arrived
@@ -70,7 +68,7 @@ Result<std::optional<std::string>> edit(MessengerState& state, sqlite::Connectio
     if (message->edited_at >= envelope.ts)
         envelope.ts = state.timestamp(*message->edited_at + 1);
     envelope.conv = conversation.id;
-    envelope.conv_kind = conversation.kind;
+    envelope.conv_kind = conversation.kind.text();
     envelope.target = id;
     envelope.text = text;
     TRY(outgoing::add_mentions(state, db, envelope, draft.mentions, draft.everyone));
@@ -95,7 +93,7 @@ Result<std::optional<std::string>> edit(MessengerState& state, sqlite::Connectio
 }
 
 Result<> edit_message(MessengerState& state, const std::string& id, const Draft& draft) {
-    const auto text = text::clip(text::trim(draft.text), longest_edit);
+    const auto text = text::clip(text::trim(draft.text), longest_text);
     auto conversation =
         TRY(state.store->write([&](sqlite::Connection& db) { return edit(state, db, id, text, draft); }));
     if (conversation)
@@ -141,7 +139,7 @@ Result<std::optional<std::string>> retry(MessengerState& state, sqlite::Connecti
     const auto message = TRY(MessageRow::get(db, id));
     if (!message)
         return std::unexpected(MessengerError::UnknownMessage);
-    if (message->status != "failed")
+    if (message->status != MessageStatus::Failed)
         return std::nullopt;
     if (TRY(db.run("UPDATE outbox SET parked = 0, attempts = 0 WHERE msgId = ? AND parked = 1", id)) == 0)
         return std::unexpected(MessengerError::NotHere);

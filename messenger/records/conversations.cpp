@@ -17,7 +17,7 @@ sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, c
     const auto id = direct_conversation_id(own, peer);
     if (TRY(ConversationRow::get(db, id)))
         return false;
-    TRY(ConversationRow::make(id, "direct", peer, now_ms()).insert(db));
+    TRY(ConversationRow::make(id, ChatKind::Direct, peer, now_ms()).insert(db));
     return true;
 }
 
@@ -46,9 +46,9 @@ sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view
     message.id = new_message_id();
     message.conv = conversation;
     message.ts = now_ms();
-    message.type = "system";
+    message.type = MessageKind::System;
     message.text = text;
-    message.status = "received";
+    message.status = MessageStatus::Received;
     return message.insert(db);
 }
 

@@ -1,12 +1,10 @@
 #include "core/text.h"
+#include "messenger/limits.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/messages.h"
 
 namespace velmo::edits {
 namespace {
-
-constexpr std::size_t longest_id = 64;
-constexpr std::size_t longest_text = 8000;
 
 sqlite::Result<std::optional<MessageEditRow>> newest_edit(sqlite::Connection& db, std::string_view message,
                                                           std::string_view author) {
@@ -16,7 +14,7 @@ sqlite::Result<std::optional<MessageEditRow>> newest_edit(sqlite::Connection& db
 
 bool may_change(const Edit& edit, const MessageRow& message) {
     return message.conv == edit.conversation && message.author == edit.author &&
-           (message.type == "text" || message.type == "file");
+           (message.type == MessageKind::Text || message.type == MessageKind::File);
 }
 
 /// In groups an edit also says anew who is mentioned.
@@ -39,11 +37,7 @@ MessageEditRow row_of(const Edit& edit) {
     row.text = text::clip(edit.text, longest_text);
     row.mentions = mentions::to_column(mentions::clean(edit.mentions));
     row.everyone = edit.everyone;
-    if (edit.record) {
-        row.rec = edit.record->rec;
-        row.sig = edit.record->sig;
-        row.spk = edit.record->spk;
-    }
+    row.keep(edit.record);
     return row;
 }
 
@@ -74,7 +68,7 @@ sqlite::Result<bool> apply(sqlite::Connection& db, const Edit& edit) {
 }
 
 sqlite::Result<void> apply_waiting(sqlite::Connection& db, MessageRow& message) {
-    if (message.type != "text" && message.type != "file")
+    if (message.type != MessageKind::Text && message.type != MessageKind::File)
         return {};
     auto edit = TRY(newest_edit(db, message.id, message.author));
     if (edit && edit->conv == message.conv)

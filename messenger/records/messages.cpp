@@ -13,7 +13,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, const MessageRow& message) {
     TRY(db.run("DELETE FROM reaction WHERE msg = ?", message.id));
     TRY(db.run("DELETE FROM messageEdit WHERE msg = ?", message.id));
     TRY(db.run("DELETE FROM outbox WHERE msgId = ? AND parked = 1", message.id));
-    if (message.type == "poll") {
+    if (message.type == MessageKind::Poll) {
         TRY(db.run("DELETE FROM poll WHERE msg = ?", message.id));
         TRY(db.run("DELETE FROM pollVote WHERE msg = ?", message.id));
     }

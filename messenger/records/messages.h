@@ -12,13 +12,6 @@
 /// and tells nobody.
 namespace velmo {
 
-/// A group message's record as its author signed it, in the form in which rows keep it.
-struct SignedBytes {
-    Bytes rec;
-    Bytes sig;
-    Bytes spk; ///< the author's signing key
-};
-
 namespace messages {
 
 /// Removes a message with its file, reactions, edits, poll and refused copies. The chat's preview is up to

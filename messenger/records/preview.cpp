@@ -8,25 +8,37 @@ constexpr std::size_t longest_preview = 120;
 constexpr std::size_t longest_question = 116;
 
 std::string preview_of_file(const FileRow& file) {
-    if (file.kind == "sticker")
+    switch (file.kind) {
+    case FileKind::Sticker:
         return file.sticker_emoji ? *file.sticker_emoji + " Sticker" : "Sticker";
-    if (file.kind == "image")
+    case FileKind::Image:
         return "Photo";
-    if (file.kind == "voice")
+    case FileKind::Voice:
         return "Voice note";
-    if (file.kind == "round")
+    case FileKind::Round:
         return "Video message";
+    case FileKind::File:
+    case FileKind::StickerSet:
+        break;
+    }
     return file.name;
 }
 
 } // namespace
 
 std::string preview(const MessageRow& message, const std::optional<FileRow>& file) {
-    if (message.type == "file")
-        return file ? preview_of_file(*file) : "File";
     const auto text = message.text.value_or(std::string());
-    if (message.type == "poll")
+    switch (message.type) {
+    case MessageKind::File:
+        return file ? preview_of_file(*file) : "File";
+    case MessageKind::Poll:
         return "📊 " + text::clip(text, longest_question);
+    case MessageKind::Text:
+    case MessageKind::System:
+    case MessageKind::Call:
+    case MessageKind::Other:
+        break;
+    }
     return text::clip(text, longest_preview);
 }
 

@@ -51,20 +51,24 @@ sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const Accoun
     const auto intro = TRY(judge(db, request.intro, now));
     auto contact = TRY(ContactRow::get(db, request.account));
     const bool is_new = !contact;
-    if (intro == Intro::Unknown || (contact && contact->state == "blocked"))
+    if (intro == Intro::Unknown || (contact && contact->state == ContactState::Blocked))
         return RequestOutcome{Ignored};
     if (is_new)
-        contact = {.account = request.account, .ik = {}, .name = {}, .state = "request", .added_at = now};
+        contact = {.account = request.account,
+                   .ik = {},
+                   .name = {},
+                   .state = ContactState::Request,
+                   .added_at = now};
     update(*contact, request);
 
     // Who was asked by the user, or has a pass, needs no answer.
-    if (contact->state == "request" && intro != Intro::Admitted) {
+    if (contact->state == ContactState::Request && intro != Intro::Admitted) {
         if (is_new && !TRY(has_room_for_requests(db)))
             return RequestOutcome{Ignored};
         TRY(contact->upsert(db));
         return RequestOutcome{is_new ? Requested : Ignored};
     }
-    contact->state = "active";
+    contact->state = ContactState::Active;
     TRY(contact->upsert(db));
     return RequestOutcome{.kind = Accepted,
                           .chat_created = TRY(conversations::make_direct(db, own, request.account)),

@@ -48,12 +48,12 @@ public:
             ContactRow person{.account = chat.peer,
                               .ik = {key.begin(), key.end()},
                               .name = m_writer.full_name(),
-                              .state = "active",
+                              .state = ContactState::Active,
                               .added_at = m_start};
             if (m_writer.now_and_then(10))
                 person.alias = m_writer.full_name();
             TRY(person.insert(db));
-            TRY(ConversationRow::make(chat.id, "direct", chat.peer, m_start).insert(db));
+            TRY(ConversationRow::make(chat.id, ChatKind::Direct, chat.peer, m_start).insert(db));
         }
         return {};
     }
@@ -95,9 +95,9 @@ private:
                            .conv = m_chat->id,
                            .author = m_own_turn ? AccountId() : m_chat->peer,
                            .ts = m_chat->last_ts,
-                           .type = "text",
+                           .type = MessageKind::Text,
                            .text = m_writer.message(),
-                           .status = m_own_turn ? "read" : "seen"};
+                           .status = m_own_turn ? MessageStatus::Read : MessageStatus::Seen};
         if (m_writer.now_and_then(6) && !m_chat->messages.empty())
             message.reply_to = m_chat->messages.back();
         if (m_writer.now_and_then(2))
@@ -111,8 +111,10 @@ private:
 
     /// What comes back for a message without a word.
     sqlite::Result<void> answer_silently(sqlite::Connection& db, const MessageRow& message) {
-        const ReceiptRow receipt{
-            .msg = message.id, .account = m_chat->peer, .state = "read", .ts = message.ts + 5000};
+        const ReceiptRow receipt{.msg = message.id,
+                                 .account = m_chat->peer,
+                                 .state = MessageStatus::Read,
+                                 .ts = message.ts + 5000};
         if (m_own_turn)
             TRY(receipt.insert(db));
         const ReactionRow reaction{.msg = message.id,

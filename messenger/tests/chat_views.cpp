@@ -14,7 +14,7 @@ struct ChatViewsTest : ViewTest {
     ChatEntry entry(std::string_view id) { return views::chat_entry(ada.messenger(), id).value(); }
 
     static ConversationRow group(std::string id, std::int64_t last_ts = 0) {
-        return ConversationRow::make(std::move(id), "group", std::nullopt, last_ts);
+        return ConversationRow::make(std::move(id), ChatKind::Group, std::nullopt, last_ts);
     }
 };
 
@@ -32,15 +32,19 @@ TEST_F(ChatViewsTest, ListsTheLatestFirst) {
 
 TEST_F(ChatViewsTest, EveryChatHasATitle) {
     struct Case {
-        std::string id, kind;
+        std::string id;
+        ChatKind kind;
         std::optional<std::string> title, peer;
         std::string shown;
     };
     const std::vector<Case> cases{
-        {"1", "group", "Hiking", {}, "Hiking"}, {"2", "group", "", "ben", "Group"},
-        {"3", "group", {}, {}, "Group"},        {"4", "direct", "ignored", "ben", "Ben"},
-        {"5", "secret", {}, "ben", "Ben"},      {"6", "direct", "ignored", "nobody", "Unknown"},
-        {"7", "direct", {}, {}, "Unknown"},
+        {"1", ChatKind::Group, "Hiking", {}, "Hiking"},
+        {"2", ChatKind::Group, "", "ben", "Group"},
+        {"3", ChatKind::Group, {}, {}, "Group"},
+        {"4", ChatKind::Direct, "ignored", "ben", "Ben"},
+        {"5", ChatKind::Secret, {}, "ben", "Ben"},
+        {"6", ChatKind::Direct, "ignored", "nobody", "Unknown"},
+        {"7", ChatKind::Direct, {}, {}, "Unknown"},
     };
     for (const auto& [id, kind, title, peer, shown] : cases) {
         auto row = ConversationRow::make(id, kind, peer, 0);
@@ -53,15 +57,15 @@ TEST_F(ChatViewsTest, EveryChatHasATitle) {
 
 TEST_F(ChatViewsTest, CountsUnreadMentions) {
     store(group("g:a"), with(group("g:b"), [](auto& row) { row.unread = 4; }));
-    auto mention = [](std::string id, std::string status, bool mentions_me) {
+    auto mention = [](std::string id, MessageStatus status, bool mentions_me) {
         return with(text(std::move(id), 1), [&](auto& row) {
             row.conv = "g:b";
             row.status = status;
             row.mentions_me = mentions_me;
         });
     };
-    store(mention("1", "received", true), mention("2", "received", true), mention("3", "received", false),
-          mention("4", "seen", true));
+    store(mention("1", MessageStatus::Received, true), mention("2", MessageStatus::Received, true),
+          mention("3", MessageStatus::Received, false), mention("4", MessageStatus::Seen, true));
     EXPECT_EQ(entry("g:b").mentions, 2);
     EXPECT_EQ(entry("g:b").unread, 4);
     EXPECT_EQ(entry("g:a").mentions, 0);

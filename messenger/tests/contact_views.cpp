@@ -18,27 +18,27 @@ struct ContactViewsTest : ViewTest {
             names.push_back(person.display_name);
         return names;
     }
-    void add(std::string account, std::string name, std::string state, std::int64_t added_at,
+    void add(std::string account, std::string name, ContactState state, std::int64_t added_at,
              std::optional<std::string> alias = {}) {
         store(ContactRow{.account = std::move(account),
                          .ik = Bytes(32),
                          .name = std::move(name),
-                         .state = std::move(state),
+                         .state = state,
                          .added_at = added_at,
                          .alias = std::move(alias)});
     }
 };
 
 TEST_F(ContactViewsTest, HaveAnOrderForEachState) {
-    add("a", "émile", "active", 1);
-    add("b", "anna", "active", 3);
-    add("c", "ANNA", "active", 2);
-    add("d", "Zoe", "active", 4, " Aaron ");
+    add("a", "émile", ContactState::Active, 1);
+    add("b", "anna", ContactState::Active, 3);
+    add("c", "ANNA", ContactState::Active, 2);
+    add("d", "Zoe", ContactState::Active, 4, " Aaron ");
     EXPECT_EQ(names(ContactState::Active), (Names{"Aaron", "ANNA", "anna", "Ben", "émile"}));
 
-    for (const auto* state : {"request", "pending"}) {
-        add(state + std::string("1"), "early", state, 1);
-        add(state + std::string("2"), "late", state, 2);
+    for (const auto state : {ContactState::Request, ContactState::Pending}) {
+        add(std::string(word_of(state)) + "1", "early", state, 1);
+        add(std::string(word_of(state)) + "2", "late", state, 2);
     }
     EXPECT_EQ(names(ContactState::Request), (Names{"late", "early"}));
     EXPECT_EQ(names(ContactState::Pending), (Names{"early", "late"}));
@@ -46,7 +46,7 @@ TEST_F(ContactViewsTest, HaveAnOrderForEachState) {
 }
 
 TEST_F(ContactViewsTest, TellWhatIsKnownOfAPerson) {
-    add("ben", "Ben", "blocked", 7, "  ");
+    add("ben", "Ben", ContactState::Blocked, 7, "  ");
     run("INSERT INTO profilePhoto VALUES ('ben', 'photo', x'00', 1)");
     ada->state().presence.come("ben");
     ada->state().presence.publish("ben",
@@ -72,10 +72,10 @@ TEST(SafetyNumberView, ComparesTheKeysThatTwoContactsHaveOfEachOther) {
 }
 
 TEST_F(ContactViewsTest, AnOwnNameForSomebodyComesFirst) {
-    add("c1", "Carl", "active", 1);
-    add("c2", "Carl", "active", 1, " Charly ");
-    add("c3", "Carl", "active", 1);
-    add("c4", "", "active", 1);
+    add("c1", "Carl", ContactState::Active, 1);
+    add("c2", "Carl", ContactState::Active, 1, " Charly ");
+    add("c3", "Carl", ContactState::Active, 1);
+    add("c4", "", ContactState::Active, 1);
     store(KnownPeerRow{.account = "c3", .name = "other", .alias = "Met before"},
           KnownPeerRow{.account = "c4", .name = "other"}, KnownPeerRow{.account = "p1", .name = "Petra"},
           KnownPeerRow{.account = "p2", .name = "Petra", .alias = "Pete"});

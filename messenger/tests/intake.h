@@ -31,19 +31,17 @@ struct IntakeTest : testing::Test {
     template <class Body> auto write(Body body) { return state.store->write(std::move(body)).value(); }
     template <class Body> auto read(Body body) { return state.store->read(std::move(body)).value(); }
 
-    void know(const Person& person, std::string_view contact_state) {
+    void know(const Person& person, ContactState contact_state) {
         const auto& key = person.identity.x25519_public();
-        const ContactRow contact{.account = person.account,
-                                 .ik = {key.begin(), key.end()},
-                                 .name = "Ben",
-                                 .state = std::string(contact_state)};
+        const ContactRow contact{
+            .account = person.account, .ik = {key.begin(), key.end()}, .name = "Ben", .state = contact_state};
         write([&](sqlite::Connection& db) { return contact.upsert(db); });
     }
     /// A group of Ada and these people.
     void form_group(
         const std::string& id, const std::vector<const Person*>& members,
         const std::function<void(ConversationRow&)>& change = [](auto&) {}) {
-        auto group = ConversationRow::make(id, "group", std::nullopt, 1);
+        auto group = ConversationRow::make(id, ChatKind::Group, std::nullopt, 1);
         group.title = "Club";
         change(group);
         write([&](sqlite::Connection& db) -> sqlite::Result<void> {

@@ -8,7 +8,7 @@ using testing::ElementsAre;
 using testing::SizeIs;
 
 struct IntakeMessagesTest : IntakeTest {
-    IntakeMessagesTest() { know(ben, "active"); }
+    IntakeMessagesTest() { know(ben, ContactState::Active); }
 
     std::vector<std::string> texts(std::string_view conversation) {
         return read([&](sqlite::Connection& db) {
@@ -21,9 +21,9 @@ struct IntakeMessagesTest : IntakeTest {
         MessageRow message;
         message.id = new_message_id();
         message.conv = std::move(conversation);
-        message.type = "text";
+        message.type = MessageKind::Text;
         message.text = "mine";
-        message.status = "sent";
+        message.status = MessageStatus::Sent;
         write([&](sqlite::Connection& db) { return message.insert(db); });
         return message.id;
     }
@@ -44,7 +44,7 @@ TEST_F(IntakeMessagesTest, AText) {
     EXPECT_EQ(stored.reply_to, "another");
     EXPECT_EQ(stored.fwd, std::string(64, 'x'));
     EXPECT_EQ(stored.mentions, std::nullopt) << "only groups mention people";
-    EXPECT_EQ(stored.status, "received");
+    EXPECT_EQ(stored.status, MessageStatus::Received);
     const auto row = conversation(chat).value();
     EXPECT_EQ(row.peer, ben.account);
     EXPECT_EQ(row.preview, "Hello");
@@ -60,7 +60,7 @@ TEST_F(IntakeMessagesTest, OnlyFromThoseWhoBelongToTheConversation) {
     form_group("g:invitation", {&eve, &ben}, [](auto& group) { group.invite = true; });
     form_group("g:others", {&ben});
     write([&](sqlite::Connection& db) {
-        return ConversationRow::make("s:taken", "secret", "x", 1).insert(db);
+        return ConversationRow::make("s:taken", ChatKind::Secret, "x", 1).insert(db);
     });
     const auto backwards =
         "d:" + std::max(ben.account, ada.account()) + ":" + std::min(ben.account, ada.account());
@@ -91,11 +91,11 @@ TEST_F(IntakeMessagesTest, OnlyFromThoseWhoBelongToTheConversation) {
         take(test.from, envelope);
         EXPECT_EQ(message(envelope.id).has_value(), test.stored);
     }
-    for (const auto* contact_state : {"pending", "request", "blocked"}) {
+    for (const auto contact_state : {ContactState::Pending, ContactState::Request, ContactState::Blocked}) {
         know(ben, contact_state);
         const auto envelope = text(chat, "Hello");
         take(ben, envelope);
-        EXPECT_FALSE(message(envelope.id)) << contact_state;
+        EXPECT_FALSE(message(envelope.id)) << word_of(contact_state);
     }
 }
 
@@ -190,15 +190,15 @@ TEST_F(IntakeMessagesTest, APoll) {
     no_poll.poll = PollSpec{.q = "", .opts = {}, .multi = {}};
     take(ben, poll);
     take(ben, no_poll);
-    EXPECT_EQ(message(poll.id)->type, "poll");
+    EXPECT_EQ(message(poll.id)->type, MessageKind::Poll);
     EXPECT_EQ(message(poll.id)->text, "Tea?");
     EXPECT_EQ(read([&](sqlite::Connection& db) { return PollRow::get(db, poll.id); })->options,
               R"(["yes","no"])");
-    EXPECT_EQ(message(no_poll.id)->type, "text");
+    EXPECT_EQ(message(no_poll.id)->type, MessageKind::Text);
 }
 
 TEST_F(IntakeMessagesTest, TextsOfAChatWithATimerExpire) {
-    auto secret = ConversationRow::make("s:timed", "secret", ben.account, 1);
+    auto secret = ConversationRow::make("s:timed", ChatKind::Secret, ben.account, 1);
     secret.timer = 400LL * 24 * 60 * 60;
     write([&](sqlite::Connection& db) { return secret.insert(db); });
     const auto envelope = text("s:timed", "Hello");
@@ -338,16 +338,16 @@ TEST_F(IntakeMessagesTest, ReceiptsOnlyMoveUp) {
             return db.all<std::string>("SELECT state FROM receipt ORDER BY state");
         });
     };
-    EXPECT_EQ(state_after(ben, "seen"), "sent");
-    EXPECT_EQ(state_after(ben, "delivered"), "delivered");
-    EXPECT_EQ(state_after(ben, "read"), "read");
-    EXPECT_EQ(state_after(ben, "delivered"), "read");
-    EXPECT_EQ(state_after(eve, "delivered"), "read");
+    EXPECT_EQ(state_after(ben, "seen"), MessageStatus::Sent);
+    EXPECT_EQ(state_after(ben, "delivered"), MessageStatus::Delivered);
+    EXPECT_EQ(state_after(ben, "read"), MessageStatus::Read);
+    EXPECT_EQ(state_after(ben, "delivered"), MessageStatus::Read);
+    EXPECT_EQ(state_after(eve, "delivered"), MessageStatus::Read);
     EXPECT_THAT(receipts(), ElementsAre("delivered", "read"));
-    EXPECT_EQ(message(theirs.id)->status, "received");
+    EXPECT_EQ(message(theirs.id)->status, MessageStatus::Received);
 
     Person stranger;
-    know(stranger, "active");
+    know(stranger, ContactState::Active);
     state_after(stranger, "read");
     EXPECT_THAT(receipts(), SizeIs(2)) << "whoever isn't in the group has read nothing";
 }

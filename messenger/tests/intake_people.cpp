@@ -49,7 +49,7 @@ TEST_F(IntakePeopleTest, ARequestIntroducesItsSenderOnly) {
         take(ben, forged);
         EXPECT_EQ(contact(ben).has_value(), test.taken) << test.what;
     }
-    EXPECT_EQ(contact(ben)->state, "request");
+    EXPECT_EQ(contact(ben)->state, ContactState::Request);
     EXPECT_EQ(contact(ben)->name, std::string(64, 'x'));
     ada.expect<events::ContactsChanged>();
     const auto event = ada.expect<events::MessageArrived>();
@@ -68,9 +68,9 @@ TEST_F(IntakePeopleTest, ADeclinedRequestDoesntComeBack) {
 }
 
 TEST_F(IntakePeopleTest, AskingEachOtherNeedsNoAnswer) {
-    know(ben, "pending");
+    know(ben, ContactState::Pending);
     take(ben, request(ben));
-    EXPECT_EQ(contact(ben)->state, "active");
+    EXPECT_EQ(contact(ben)->state, ContactState::Active);
     EXPECT_TRUE(conversation(chat));
     EXPECT_EQ(queued_for(ben), std::vector{EnvelopeType::ContactAccept});
     ada.expect<events::ContactsChanged>();
@@ -83,28 +83,28 @@ TEST_F(IntakePeopleTest, AnAcceptanceCountsOnlyFromWhomAdaAsked) {
     take(ben, acceptance);
     EXPECT_FALSE(contact(ben));
 
-    know(ben, "request");
+    know(ben, ContactState::Request);
     take(ben, acceptance);
-    EXPECT_EQ(contact(ben)->state, "request");
+    EXPECT_EQ(contact(ben)->state, ContactState::Request);
 
     // Somebody else behind Ben's account.
-    know(ben, "pending");
+    know(ben, ContactState::Pending);
     Person impostor;
     auto forged = sealed(impostor, acceptance.to_json());
     forged.from = ben.account;
     take({forged});
-    EXPECT_EQ(contact(ben)->state, "pending");
+    EXPECT_EQ(contact(ben)->state, ContactState::Pending);
 
     take(ben, acceptance);
-    EXPECT_EQ(contact(ben)->state, "active");
+    EXPECT_EQ(contact(ben)->state, ContactState::Active);
     EXPECT_EQ(contact(ben)->name, "Benjamin");
     EXPECT_EQ(ada.expect<events::MessageArrived>().open, chat);
 }
 
 TEST_F(IntakePeopleTest, StrangersReachNothingElse) {
-    for (const auto* known_as : {"", "request"}) {
-        if (*known_as)
-            know(ben, known_as);
+    for (const bool has_asked : {false, true}) {
+        if (has_asked)
+            know(ben, ContactState::Request);
         for (std::size_t type = 1; type < envelope_type_tags.size(); ++type) {
             auto envelope = Envelope::make(static_cast<EnvelopeType>(type));
             envelope.conv = chat;
@@ -121,7 +121,7 @@ TEST_F(IntakePeopleTest, StrangersReachNothingElse) {
 }
 
 TEST_F(IntakePeopleTest, ANewName) {
-    know(ben, "active");
+    know(ben, ContactState::Active);
     auto profile = Envelope::make(EnvelopeType::Profile);
     profile.name = "Benjamin";
     take(ben, profile);
@@ -136,7 +136,7 @@ TEST_F(IntakePeopleTest, ANewName) {
 }
 
 TEST_F(IntakePeopleTest, AStatus) {
-    know(ben, "active");
+    know(ben, ContactState::Active);
     auto status = Envelope::make(EnvelopeType::Status);
     status.state = "dnd";
     status.text = " " + std::string(200, 'x');
@@ -155,7 +155,7 @@ TEST_F(IntakePeopleTest, AStatus) {
 }
 
 TEST_F(IntakePeopleTest, ATypingNoticeEndsWithTheMessage) {
-    know(ben, "active");
+    know(ben, ContactState::Active);
     auto notice = Envelope::make(EnvelopeType::Typing);
     take(ben, notice, "eph");
     notice.conv = state.direct_conversation(eve.account);

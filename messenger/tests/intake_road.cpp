@@ -10,7 +10,7 @@ namespace {
 using testing::ElementsAre;
 
 struct IntakeRoadTest : IntakeTest {
-    IntakeRoadTest() { know(ben, "active"); }
+    IntakeRoadTest() { know(ben, ContactState::Active); }
 
     void run(const std::string& statements) {
         write([&](sqlite::Connection& db) { return db.execute(statements); });
@@ -93,7 +93,7 @@ TEST_F(IntakeRoadTest, KeepsWhatALaterVersionCanRead) {
     EXPECT_THAT(kept(), ElementsAre("?", "?", "vote"));
 
     // Nothing is left of those whom the user has blocked since.
-    know(ben, "blocked");
+    know(ben, ContactState::Blocked);
     take_kept();
     EXPECT_EQ(count("deferred"), 0);
 }

@@ -42,7 +42,7 @@ TEST_F(MessageViewsTest, PagesAreCutByTimeAndId) {
 TEST_F(MessageViewsTest, TellsWhoseAMessageIsAndWhatBecameOfIt) {
     store(text("theirs", 1), with(text("mine", 2), [](auto& row) {
               row.author = "";
-              row.status = "failed";
+              row.status = MessageStatus::Failed;
               row.error = "too big";
               row.edited_at = 5;
           }));
@@ -67,7 +67,7 @@ TEST_F(MessageViewsTest, TellsWhoseAMessageIsAndWhatBecameOfIt) {
                                                                       {"from a later version", Received},
                                                                       {"seen", Seen},
                                                                       {"history", Seen}}) {
-        store(with(text("theirs", 1), [&](auto& row) { row.status = word; }));
+        store(with(text("theirs", 1), [&](auto& row) { row.status = Word<MessageStatus>(word); }));
         EXPECT_EQ(entry("theirs").status, status) << word;
     }
 }
@@ -111,18 +111,18 @@ TEST_F(MessageViewsTest, ShowsFiles) {
                  .name = "cat.webp",
                  .mime = "image/webp",
                  .size = 7,
-                 .kind = "sticker",
+                 .kind = FileKind::Sticker,
                  .sha256 = "s",
                  .thumb = Bytes{1},
-                 .state = "complete",
+                 .state = FileState::Complete,
                  .sticker_set = "cats"};
     store(file, with(text("m", 1), [](auto& row) {
-              row.type = "file";
+              row.type = MessageKind::File;
               row.file_id = "f";
           }));
     auto shown = entry("m").file.value();
     EXPECT_EQ(std::tie(shown.id, shown.name, shown.size, shown.state, shown.thumb),
-              std::tuple("f", "cat.webp", 7, "complete", Bytes{1}));
+              std::tuple("f", "cat.webp", 7, FileState::Complete, Bytes{1}));
     EXPECT_FALSE(shown.sticker); // half of what a sticker needs
 
     file.sticker_title = "Cats";
@@ -149,16 +149,16 @@ TEST_F(MessageViewsTest, TellsWhoHasAnOwnMessage) {
     store(text("theirs", 1), own("mine", chat));
     EXPECT_FALSE(views::message_receipts(ada.messenger(), "theirs"));
     EXPECT_EQ(people(views::message_receipts(ada.messenger(), "mine")->waiting), (People{{"Ben", {}}}));
-    store(ReceiptRow{.msg = "mine", .account = "ben", .state = "read", .ts = 9});
+    store(ReceiptRow{.msg = "mine", .account = "ben", .state = MessageStatus::Read, .ts = 9});
     EXPECT_EQ(people(views::message_receipts(ada.messenger(), "mine")->read), (People{{"Ben", 9}}));
 
     // In a group the owner comes first, then the admins; who has left isn't shown.
-    store(ConversationRow::make("g:1", "group", std::nullopt, 1), own("to all", "g:1"));
+    store(ConversationRow::make("g:1", ChatKind::Group, std::nullopt, 1), own("to all", "g:1"));
     run("INSERT INTO member (conv, account, ik, name, role) VALUES ('g:1', 'carl', x'00', 'Carl', NULL), "
         "('g:1', 'ben', x'00', 'other', NULL), ('g:1', 'adam', x'00', 'adam', 'admin'), "
         "('g:1', 'zoe', x'00', 'Zoe', 'owner'), ('g:1', 'quiet', x'00', NULL, NULL)");
-    store(ReceiptRow{.msg = "to all", .account = "adam", .state = "delivered", .ts = 3},
-          ReceiptRow{.msg = "to all", .account = "gone", .state = "read", .ts = 3});
+    store(ReceiptRow{.msg = "to all", .account = "adam", .state = MessageStatus::Delivered, .ts = 3},
+          ReceiptRow{.msg = "to all", .account = "gone", .state = MessageStatus::Read, .ts = 3});
     const auto receipts = views::message_receipts(ada.messenger(), "to all").value();
     EXPECT_EQ(people(receipts.read), People());
     EXPECT_EQ(people(receipts.delivered), (People{{"adam", 3}}));

@@ -103,8 +103,10 @@ TEST_F(OutboxTest, HoldsBackWhatOnlySomebodyOnlineCanGet) {
 TEST_F(OutboxTest, HoldsMessagesBackBehindTheAnswerThatOpensTheChat) {
     User cleo(server->url());
     const auto& key = cleo->state().identity.x25519_public();
-    const ContactRow request{
-        .account = cleo.account(), .ik = {key.begin(), key.end()}, .name = {}, .state = "request"};
+    const ContactRow request{.account = cleo.account(),
+                             .ik = {key.begin(), key.end()},
+                             .name = {},
+                             .state = ContactState::Request};
     ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) { return request.insert(db); }));
     start(ada);
 
@@ -138,7 +140,7 @@ TEST_F(OutboxTest, PassesLargeThingsOnToThoseWhoAreOnline) {
 TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
     User cleo(server->url());
     introduce(ada, cleo);
-    const auto group = ConversationRow::make("g:club", "group", std::nullopt, 1);
+    const auto group = ConversationRow::make("g:club", ChatKind::Group, std::nullopt, 1);
     ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
         TRY(group.insert(db));
         for (const auto* user : {&ben, &cleo})

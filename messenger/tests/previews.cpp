@@ -22,35 +22,36 @@ TEST_F(PreviewTest, IsOfTheNewestMessageThatHasOne) {
 }
 
 TEST_F(PreviewTest, SaysWhatAMessageIs) {
-    auto file = [](std::string kind, std::optional<std::string> emoji = {}) {
+    auto file = [](FileKind kind, std::optional<std::string> emoji = {}) {
         return FileRow{.id = "f",
                        .name = "plan.pdf",
                        .mime = "",
-                       .kind = std::move(kind),
+                       .kind = kind,
                        .sha256 = "",
-                       .state = "remote",
+                       .state = FileState::Remote,
                        .sticker_emoji = std::move(emoji)};
     };
     std::string long_text;
     for (int i = 0; i < 200; ++i)
         long_text += "é";
     struct Case {
-        std::string type, text;
+        MessageKind type;
+        std::string text;
         std::optional<FileRow> file;
         std::string shown;
     };
     for (const auto& [type, words, file, shown] : std::initializer_list<Case>{
-             {"text", "Hello\nBen", {}, "Hello\nBen"},
-             {"text", long_text, {}, long_text.substr(0, 240)},
-             {"poll", "Tea?", {}, "📊 Tea?"},
-             {"poll", long_text, {}, "📊 " + long_text.substr(0, 232)},
-             {"file", "caption", {}, "File"},
-             {"file", "caption", file("file"), "plan.pdf"},
-             {"file", "", file("image"), "Photo"},
-             {"file", "", file("voice"), "Voice note"},
-             {"file", "", file("round"), "Video message"},
-             {"file", "", file("sticker"), "Sticker"},
-             {"file", "", file("sticker", "👍"), "👍 Sticker"},
+             {MessageKind::Text, "Hello\nBen", {}, "Hello\nBen"},
+             {MessageKind::Text, long_text, {}, long_text.substr(0, 240)},
+             {MessageKind::Poll, "Tea?", {}, "📊 Tea?"},
+             {MessageKind::Poll, long_text, {}, "📊 " + long_text.substr(0, 232)},
+             {MessageKind::File, "caption", {}, "File"},
+             {MessageKind::File, "caption", file(FileKind::File), "plan.pdf"},
+             {MessageKind::File, "", file(FileKind::Image), "Photo"},
+             {MessageKind::File, "", file(FileKind::Voice), "Voice note"},
+             {MessageKind::File, "", file(FileKind::Round), "Video message"},
+             {MessageKind::File, "", file(FileKind::Sticker), "Sticker"},
+             {MessageKind::File, "", file(FileKind::Sticker, "👍"), "👍 Sticker"},
          }) {
         run("DELETE FROM file");
         if (file)

@@ -65,27 +65,28 @@ TEST_F(RecordsTest, AdmitsPeopleByTheirLink) {
     const Bytes ended(16, 5);
     const Bytes unknown(16, 6);
     const struct {
-        std::string before; ///< empty: no contact
+        std::optional<ContactState> before; ///< none: no contact
         Bytes intro;
         contacts::RequestOutcome::Kind outcome;
-        std::string after;
+        std::optional<ContactState> after;
     } cases[] = {
-        {"", link, Requested, "request"},
-        {"", pass, Accepted, "active"},
-        {"", used, Requested, "request"},
-        {"", late, Requested, "request"},
-        {"", ended, Ignored, ""},
-        {"", unknown, Ignored, ""},
-        {"request", link, Ignored, "request"},
-        {"request", pass, Accepted, "active"},
-        {"pending", link, Accepted, "active"},
-        {"pending", unknown, Ignored, "pending"},
-        {"active", link, Accepted, "active"},
-        {"blocked", link, Ignored, "blocked"},
-        {"blocked", pass, Ignored, "blocked"},
+        {{}, link, Requested, ContactState::Request},
+        {{}, pass, Accepted, ContactState::Active},
+        {{}, used, Requested, ContactState::Request},
+        {{}, late, Requested, ContactState::Request},
+        {{}, ended, Ignored, {}},
+        {{}, unknown, Ignored, {}},
+        {ContactState::Request, link, Ignored, ContactState::Request},
+        {ContactState::Request, pass, Accepted, ContactState::Active},
+        {ContactState::Pending, link, Accepted, ContactState::Active},
+        {ContactState::Pending, unknown, Ignored, ContactState::Pending},
+        {ContactState::Active, link, Accepted, ContactState::Active},
+        {ContactState::Blocked, link, Ignored, ContactState::Blocked},
+        {ContactState::Blocked, pass, Ignored, ContactState::Blocked},
     };
     for (const auto& test : cases) {
-        SCOPED_TRACE(fmt::format("{} with {}", test.before, test.intro.front()));
+        SCOPED_TRACE(fmt::format("{} with {}", word_of(test.before.value_or(ContactState::Other)),
+                                 test.intro.front()));
         in_transaction([&](sqlite::Connection& db) {
             const auto now = now_ms();
             constexpr std::int64_t day = 86'400'000;
@@ -94,9 +95,9 @@ TEST_F(RecordsTest, AdmitsPeopleByTheirLink) {
                                                    {b64url(used), now + 60'000, true},
                                                    {b64url(late), now - 29 * day, false},
                                                    {b64url(ended), now - 30 * day, false}}));
-            if (!test.before.empty())
-                ASSERT_TRUE(
-                    (ContactRow{.account = "ben", .ik = {}, .name = "Ben", .state = test.before}.insert(db)));
+            if (test.before)
+                ASSERT_TRUE((
+                    ContactRow{.account = "ben", .ik = {}, .name = "Ben", .state = *test.before}.insert(db)));
 
             auto outcome = contacts::take_request(db, ada.account(), {"ben", PublicKey{7}, "", test.intro});
             EXPECT_EQ(outcome->kind, test.outcome);
@@ -104,8 +105,8 @@ TEST_F(RecordsTest, AdmitsPeopleByTheirLink) {
             EXPECT_EQ(outcome->pass_used, test.outcome == Accepted && test.intro == pass);
             EXPECT_EQ(contacts::load_passes(db)->front().used, test.intro == pass);
             const auto ben = ContactRow::get(db, "ben").value();
-            EXPECT_EQ(ben ? ben->state : "", test.after);
-            if (ben && !test.before.empty())
+            EXPECT_EQ(ben ? std::optional<ContactState>(ben->state) : std::nullopt, test.after);
+            if (ben && test.before)
                 EXPECT_EQ(ben->name, "Ben") << "no name is no news";
         });
     }
@@ -126,12 +127,12 @@ TEST_F(RecordsTest, TakesNoMoreThan200OpenRequests) {
 
 struct EditTest : RecordsTest {
     static void store(sqlite::Connection& db, std::string id, std::string conversation,
-                      std::string type = "text") {
+                      MessageKind type = MessageKind::Text) {
         MessageRow message;
         message.id = std::move(id);
         message.conv = std::move(conversation);
         message.author = "ben";
-        message.type = std::move(type);
+        message.type = type;
         message.text = "first";
         message.mentions = "ada";
         ASSERT_TRUE(message.insert(db));
@@ -182,7 +183,7 @@ TEST_F(EditTest, ChangesOnlyWhatItMay) {
         SCOPED_TRACE(test.what);
         in_transaction([&](sqlite::Connection& db) {
             store(db, "message", "g:club");
-            store(db, "poll", "g:club", "poll");
+            store(db, "poll", "g:club", MessageKind::Poll);
             ASSERT_TRUE((TombstoneRow{.id = "deleted", .conv = "g:club", .author = "ben"}.insert(db)));
             auto forbidden = edit("g:club", 10, "edit", "changed");
             test.change(forbidden);
@@ -204,7 +205,7 @@ TEST_F(EditTest, WaitsForItsMessageWhenSigned) {
         message.id = "message";
         message.conv = "g:club";
         message.author = "ben";
-        message.type = "text";
+        message.type = MessageKind::Text;
         auto of_another = message;
         of_another.author = "eve";
         ASSERT_TRUE(edits::apply_waiting(db, message));
@@ -239,7 +240,7 @@ TEST_F(RecordsTest, RemovesAMessageWithAllThatHangsOnIt) {
     in_transaction([](sqlite::Connection& db) {
         MessageRow message;
         message.id = "message";
-        message.type = "poll";
+        message.type = MessageKind::Poll;
         message.file_id = "file";
         ASSERT_TRUE(message.insert(db));
         ASSERT_TRUE(db.execute(R"(

@@ -29,12 +29,12 @@ TEST_F(SendingTest, KnowsTheRecipientsOfAConversation) {
     write([](sqlite::Connection& db) -> Result<> {
         add_member(db, "g:club", "ben");
         add_member(db, "g:club", "cleo");
-        auto direct = ConversationRow::make("d:ada:ben", "direct", "ben", 1);
+        auto direct = ConversationRow::make("d:ada:ben", ChatKind::Direct, "ben", 1);
         EXPECT_EQ(recipients(db, direct), People{"ben"});
         direct.peer.reset();
         EXPECT_EQ(recipients(db, direct), People());
 
-        auto group = ConversationRow::make("g:club", "group", std::nullopt, 1);
+        auto group = ConversationRow::make("g:club", ChatKind::Group, std::nullopt, 1);
         EXPECT_EQ(recipients(db, group), (People{"ben", "cleo"}));
         group.left = true;
         EXPECT_EQ(recipients(db, group), People());
@@ -51,12 +51,12 @@ TEST_F(SendingTest, SealsToContactsFirst) {
         ContactRow ben;
         ben.account = "ben";
         ben.ik = Bytes(32, 1);
-        ben.state = "pending";
+        ben.state = ContactState::Pending;
         TRY(ben.insert(db));
         add_member(db, "g:club", "ben");
         EXPECT_EQ(identity_key(db, "ben"), Bytes(32, 1));
         // Blocked, they are reached as a member of the group only.
-        ben.state = "blocked";
+        ben.state = ContactState::Blocked;
         TRY(ben.upsert(db));
         EXPECT_EQ(identity_key(db, "ben"), Bytes(32, 2));
         return {};

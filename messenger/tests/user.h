@@ -98,8 +98,10 @@ inline bool eventually(const std::function<bool()>& condition) {
 inline void introduce(const User& one, const User& other) {
     for (auto [user, contact] : {std::pair(&one, &other), std::pair(&other, &one)}) {
         const auto& key = (*contact)->state().identity.x25519_public();
-        const ContactRow row{
-            .account = contact->account(), .ik = {key.begin(), key.end()}, .name = {}, .state = "active"};
+        const ContactRow row{.account = contact->account(),
+                             .ik = {key.begin(), key.end()},
+                             .name = {},
+                             .state = ContactState::Active};
         ASSERT_TRUE((*user)->state().store->write([&](sqlite::Connection& db) { return row.insert(db); }));
         ASSERT_TRUE(operations::direct_chat(*user, contact->account()).wait());
     }

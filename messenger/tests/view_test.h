@@ -11,8 +11,8 @@ struct ViewTest : testing::Test {
     User ada;
 
     void SetUp() override {
-        store(ContactRow{.account = "ben", .ik = Bytes(32), .name = "Ben", .state = "active"});
-        store(ConversationRow::make(std::string(chat), "direct", "ben", 0));
+        store(ContactRow{.account = "ben", .ik = Bytes(32), .name = "Ben", .state = ContactState::Active});
+        store(ConversationRow::make(std::string(chat), ChatKind::Direct, "ben", 0));
     }
 
     /// Stores the rows, in the place of those with the same keys.
@@ -37,9 +37,9 @@ struct ViewTest : testing::Test {
                 .conv = std::string(chat),
                 .author = "ben",
                 .ts = ts,
-                .type = "text",
+                .type = MessageKind::Text,
                 .text = std::move(text),
-                .status = "received"};
+                .status = MessageStatus::Received};
     }
     template <class Row> static Row with(Row row, auto change) {
         change(row);

@@ -164,8 +164,11 @@ TEST_F(WritingTest, EveryMessageOfALongAbsenceCountsAsRead) {
     server->hooks().set_limit("offline_per_day", 1000);
     ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
         for (int i = 0; i < 600; ++i)
-            TRY((MessageRow{
-                .id = "m" + std::to_string(i), .conv = chat, .author = {}, .type = "text", .status = "sent"}
+            TRY((MessageRow{.id = "m" + std::to_string(i),
+                            .conv = chat,
+                            .author = {},
+                            .type = MessageKind::Text,
+                            .status = MessageStatus::Sent}
                      .insert(db)));
         return {};
     }));
@@ -174,8 +177,8 @@ TEST_F(WritingTest, EveryMessageOfALongAbsenceCountsAsRead) {
             TRY((MessageRow{.id = "m" + std::to_string(i),
                             .conv = chat,
                             .author = ada.account(),
-                            .type = "text",
-                            .status = "received"}
+                            .type = MessageKind::Text,
+                            .status = MessageStatus::Received}
                      .insert(db)));
         return {};
     }));

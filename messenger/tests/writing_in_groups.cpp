@@ -26,7 +26,7 @@ struct GroupWritingTest : ChatTest {
 
     void join(User& user) {
         ASSERT_TRUE(user->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-            TRY(ConversationRow::make(group, "group", std::nullopt, 1).insert(db));
+            TRY(ConversationRow::make(group, ChatKind::Group, std::nullopt, 1).insert(db));
             for (const auto* member : {&ada, &ben, &cleo}) {
                 const auto& key = (*member)->state().identity.x25519_public();
                 if (member != &user)

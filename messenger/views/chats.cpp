@@ -8,14 +8,8 @@ namespace {
 
 using Names = std::map<AccountId, std::string>;
 
-ChatKind kind_of(std::string_view word) {
-    if (word == "group")
-        return ChatKind::Group;
-    return word == "secret" ? ChatKind::Secret : ChatKind::Direct;
-}
-
 std::string title_of(const ConversationRow& chat, const Names& names) {
-    const bool is_group = chat.kind == "group";
+    const bool is_group = chat.kind == ChatKind::Group;
     if (is_group && chat.title && !chat.title->empty())
         return *chat.title;
     if (chat.peer && !(is_group && chat.title)) {
@@ -43,7 +37,7 @@ sqlite::Result<std::vector<ChatEntry>> entries(MessengerState& state, sqlite::Co
                                      "AND mentionsMe = 1",
                                      chat.id));
         entries.push_back({.id = std::move(chat.id),
-                           .kind = kind_of(chat.kind),
+                           .kind = chat.kind,
                            .title = title_of(chat, names),
                            .peer = chat.peer,
                            .preview = std::move(chat.preview),

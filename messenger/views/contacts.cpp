@@ -16,20 +16,6 @@
 namespace velmo::views {
 namespace {
 
-std::string_view word_of(ContactState state) {
-    switch (state) {
-    case ContactState::Pending:
-        return "pending";
-    case ContactState::Request:
-        return "request";
-    case ContactState::Blocked:
-        return "blocked";
-    case ContactState::Active:
-        break;
-    }
-    return "active";
-}
-
 /// Whoever has the same name as somebody else keeps their place behind them.
 std::vector<Person> sorted_by_name(std::vector<Person> people) {
     std::multimap<std::string, Person> sorted;

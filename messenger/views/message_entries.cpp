@@ -19,7 +19,7 @@ struct Quoted : Record<Quoted> {
     std::string id;
     std::string conv;
     std::string author; ///< empty for the user
-    std::string type;
+    Word<MessageKind> type;
     std::optional<std::string> text;
 
     static constexpr std::string_view table = "message";
@@ -31,6 +31,8 @@ struct Quoted : Record<Quoted> {
 
 /// A file without its key and its large preview, which no list of messages shows.
 struct ShownFile : Record<ShownFile>, FileView {
+    Word<FileKind> kind_word;
+    Word<FileState> state_word;
     std::optional<std::string> sticker_set;
     std::optional<std::string> sticker_title;
     std::optional<std::string> sticker_emoji;
@@ -41,28 +43,16 @@ struct ShownFile : Record<ShownFile>, FileView {
         column("name", &FileView::name),
         column("mime", &FileView::mime),
         column("size", &FileView::size),
-        column("kind", &FileView::kind),
+        column("kind", &ShownFile::kind_word),
         column("sha256", &FileView::sha256),
         column("thumb", &FileView::thumb),
-        column("state", &FileView::state),
+        column("state", &ShownFile::state_word),
         column("duration", &FileView::duration),
         column("stickerSet", &ShownFile::sticker_set),
         column("stickerTitle", &ShownFile::sticker_title),
         column("stickerEmoji", &ShownFile::sticker_emoji),
     };
 };
-
-MessageKind kind_of(std::string_view word) {
-    constexpr std::array<std::string_view, 5> words{"text", "file", "poll", "system", "call"};
-    return static_cast<MessageKind>(std::ranges::find(words, word) - words.begin());
-}
-
-MessageStatus status_of(std::string_view word) {
-    constexpr std::array<std::string_view, 5> own{"queued", "sent", "delivered", "read", "failed"};
-    if (auto found = std::ranges::find(own, word); found != own.end())
-        return static_cast<MessageStatus>(found - own.begin());
-    return word == "seen" || word == "history" ? MessageStatus::Seen : MessageStatus::Received;
-}
 
 /// What belongs to a list of messages, read with one statement for each kind of thing.
 class Belongings {
@@ -82,8 +72,8 @@ public:
         MessageEntry entry{.id = std::move(message.id),
                            .conversation = std::move(message.conv),
                            .ts = message.ts,
-                           .kind = kind_of(message.type),
-                           .status = status_of(message.status),
+                           .kind = message.type,
+                           .status = message.status,
                            .mine = message.author.empty(),
                            .author = message.author.empty() ? m_own : message.author,
                            .author_name = name_of(message.author),
@@ -118,7 +108,9 @@ private:
         static const auto sql = ShownFile::select_sql() + " WHERE id IN (SELECT value FROM json_each(?))";
         return db.each<ShownFile>(
             [&](ShownFile&& file) {
-                if (file.kind == "sticker" && file.sticker_set && file.sticker_title)
+                file.kind = file.kind_word;
+                file.state = file.state_word;
+                if (file.kind == FileKind::Sticker && file.sticker_set && file.sticker_title)
                     file.sticker = {std::move(*file.sticker_set), std::move(*file.sticker_title),
                                     std::move(file.sticker_emoji)};
                 m_files.emplace(file.id, static_cast<FileView&&>(file));
@@ -173,7 +165,7 @@ private:
                 .author = quoted.author.empty() ? m_own : quoted.author,
                 .author_name = name_of(quoted.author),
                 .text = quoted.text,
-                .kind = kind_of(quoted.type),
+                .kind = quoted.type,
                 .mine = quoted.author.empty()};
     }
 

@@ -3,26 +3,12 @@
 #include "messenger/engine/state.h"
 
 namespace velmo {
-namespace {
-
-ContactState state_of(std::string_view word) {
-    if (word == "pending")
-        return ContactState::Pending;
-    if (word == "request")
-        return ContactState::Request;
-    if (word == "blocked")
-        return ContactState::Blocked;
-    return ContactState::Active;
-}
-
-} // namespace
-
 sqlite::Result<Person> load_person(const MessengerState& state, sqlite::Connection& db,
                                    const ContactRow& contact) {
     const auto has_photo =
         TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM profilePhoto WHERE account = ?)", contact.account));
     return Person{.account = contact.account,
-                  .state = state_of(contact.state),
+                  .state = contact.state,
                   .name = contact.name,
                   .display_name = display_name(contact.name, contact.alias),
                   .alias = contact.alias,

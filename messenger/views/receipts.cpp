@@ -12,12 +12,6 @@ namespace {
 
 using Recipient = MessageReceipts::Person;
 
-int rank_of(const std::optional<std::string>& role) {
-    if (role == "owner")
-        return 0;
-    return role == "admin" ? 1 : 2;
-}
-
 /// Owner and admins first, then by name.
 sqlite::Result<std::vector<Recipient>> members(sqlite::Connection& db, const AccountId& own,
                                                std::string_view group) {
@@ -27,14 +21,14 @@ sqlite::Result<std::vector<Recipient>> members(sqlite::Connection& db, const Acc
     std::ranges::transform(rows, std::back_inserter(accounts), &MemberRow::account);
     const auto names = TRY(names::display_names(db, accounts));
 
-    std::multimap<std::pair<int, std::string>, Recipient> sorted;
+    std::multimap<std::pair<GroupRole, std::string>, Recipient> sorted;
     for (auto& row : rows) {
         auto name = names.at(row.account);
         if (name.empty())
             name = row.name.value_or(std::string());
         if (name.empty())
             name = "Someone";
-        const std::pair place(rank_of(row.role), text::lower(name));
+        const std::pair place(row.role.value_or(GroupRole::Member), text::lower(name));
         sorted.emplace(place,
                        Recipient{.account = std::move(row.account), .name = std::move(name), .ts = {}});
     }
@@ -45,7 +39,7 @@ sqlite::Result<std::vector<Recipient>> members(sqlite::Connection& db, const Acc
 
 sqlite::Result<std::vector<Recipient>> recipients(sqlite::Connection& db, const AccountId& own,
                                                   const ConversationRow& conversation) {
-    if (conversation.kind == "group")
+    if (conversation.kind == ChatKind::Group)
         return members(db, own, conversation.id);
     if (!conversation.peer)
         return std::vector<Recipient>();
@@ -73,12 +67,14 @@ std::optional<MessageReceipts> message_receipts(const Messenger& messenger, std:
                     MessageReceipts result;
                     for (auto& person : TRY(recipients(db, state.account(), *conversation))) {
                         const auto receipt = receipts.find(person.account);
-                        const auto state = receipt == receipts.end() ? "" : receipt->second.state;
-                        if (state == "read" || state == "delivered")
+                        auto state = MessageStatus::Sent;
+                        if (receipt != receipts.end())
+                            state = receipt->second.state;
+                        const bool has_read = state == MessageStatus::Read;
+                        const bool has_it = has_read || state == MessageStatus::Delivered;
+                        if (has_it)
                             person.ts = receipt->second.ts;
-                        auto& list = state == "read"        ? result.read
-                                     : state == "delivered" ? result.delivered
-                                                            : result.waiting;
+                        auto& list = has_read ? result.read : has_it ? result.delivered : result.waiting;
                         list.push_back(std::move(person));
                     }
                     return result;

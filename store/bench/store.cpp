@@ -75,9 +75,9 @@ MessageRow message(int number, std::mt19937& random) {
             .conv = std::string(chat),
             .author = number % 2 ? "bo" : "",
             .ts = 1'700'000'000'000 + number * 60'000LL,
-            .type = "text",
+            .type = MessageKind::Text,
             .text = sentence(random),
-            .status = "seen"};
+            .status = MessageStatus::Seen};
 }
 
 struct Measures {

@@ -23,8 +23,11 @@ using sqlite::Result;
 Result<void> write_transaction(Connection& db, int number) {
     auto text = std::to_string(number);
     for (int i = 0; i < 5; ++i) {
-        MessageRow message{
-            .id = std::to_string(i), .conv = "c", .author = "", .type = "text", .status = "seen"};
+        MessageRow message{.id = std::to_string(i),
+                           .conv = "c",
+                           .author = "",
+                           .type = MessageKind::Text,
+                           .status = MessageStatus::Seen};
         message.text = text;
         TRY(message.upsert(db));
     }

@@ -21,8 +21,8 @@ template <typename Row> Row filled() {
         auto set = [&next]<typename Value>(Value& value) {
             if constexpr (std::same_as<Value, bool>)
                 value = true;
-            else if constexpr (std::same_as<Value, std::string>)
-                value = std::to_string(next++);
+            else if constexpr (std::constructible_from<Value, std::string>)
+                value = Value(std::to_string(next++)); // for a kind or state: a word of a later version
             else if constexpr (std::same_as<Value, Bytes>)
                 value = Bytes{static_cast<std::uint8_t>(next++)};
             else
@@ -72,7 +72,7 @@ TEST_F(Rows, ReplacesTheRowWithTheSameKey) {
         R"(ON CONFLICT ("account") DO UPDATE SET "photoId" = excluded."photoId", "data" = excluded."data", )"
         R"("updatedAt" = excluded."updatedAt")");
 
-    auto chat = ConversationRow::make("g:1", "group", std::nullopt, 5);
+    auto chat = ConversationRow::make("g:1", ChatKind::Group, std::nullopt, 5);
     chat.title = "Old";
     ASSERT_TRUE(chat.upsert(db));
     chat.title = std::nullopt;
@@ -90,8 +90,13 @@ TEST_F(Rows, ReplacesTheRowWithTheSameKey) {
 }
 
 TEST_F(Rows, ReadsAFileOnlyWhenItIsComplete) {
-    FileRow file{
-        .id = "f", .name = "n", .mime = "m", .size = 5, .kind = "file", .sha256 = "", .state = "complete"};
+    FileRow file{.id = "f",
+                 .name = "n",
+                 .mime = "m",
+                 .size = 5,
+                 .kind = FileKind::File,
+                 .sha256 = "",
+                 .state = FileState::Complete};
     ASSERT_TRUE(file.insert(db));
     ASSERT_TRUE(db.execute("INSERT INTO fileBlock VALUES ('f', 1, x'0405'), ('f', 0, x'0102')"));
     EXPECT_EQ(FileRow::read_content(db, "f").value(), std::nullopt);

@@ -87,28 +87,28 @@ struct Search : testing::Test {
                 words)
             .value();
     }
-    void store(std::string id, std::string type, std::optional<std::string> text,
+    void store(std::string id, MessageKind type, std::optional<std::string> text,
                std::optional<std::string> file = {}) {
         MessageRow message{.id = std::move(id),
                            .conv = "c",
                            .author = "",
-                           .type = std::move(type),
+                           .type = type,
                            .text = std::move(text),
                            .file_id = std::move(file),
-                           .status = "seen"};
+                           .status = MessageStatus::Seen};
         message.upsert(db).value();
     }
 };
 
 TEST_F(Search, FollowsTheMessages) {
-    store("a", "text", "Grüße aus Köln");
-    store("b", "text", std::nullopt);
-    store("c", "system", "Ada joined");
+    store("a", MessageKind::Text, "Grüße aus Köln");
+    store("b", MessageKind::Text, std::nullopt);
+    store("c", MessageKind::System, "Ada joined");
     EXPECT_THAT(bodies(), ElementsAre("Grüße aus Köln ", " "));
     EXPECT_THAT(found("koln"), ElementsAre("a"));
 
-    store("a", "text", "Greetings");
-    store("c", "text", "Ada joined");
+    store("a", MessageKind::Text, "Greetings");
+    store("c", MessageKind::Text, "Ada joined");
     EXPECT_THAT(found("koln"), IsEmpty());
     EXPECT_THAT(found("greetings"), ElementsAre("a"));
     EXPECT_THAT(found("ada"), ElementsAre("c"));
@@ -118,10 +118,14 @@ TEST_F(Search, FollowsTheMessages) {
 }
 
 TEST_F(Search, KnowsTheNamesOfFiles) {
-    store("a", "file", "Look", "f");
+    store("a", MessageKind::File, "Look", "f");
     EXPECT_THAT(bodies(), ElementsAre("Look "));
-    FileRow file{
-        .id = "f", .name = "holiday.jpg", .mime = "", .kind = "image", .sha256 = "", .state = "remote"};
+    FileRow file{.id = "f",
+                 .name = "holiday.jpg",
+                 .mime = "",
+                 .kind = FileKind::Image,
+                 .sha256 = "",
+                 .state = FileState::Remote};
     ASSERT_TRUE(file.insert(db));
     EXPECT_THAT(bodies(), ElementsAre("Look holiday.jpg"));
     ASSERT_TRUE(db.run("UPDATE file SET name = 'beach.jpg'"));
@@ -140,7 +144,7 @@ TEST(Schema, IndexesTheMessagesThatWereThereBeforeTheSearch) {
 }
 
 TEST_F(Search, DeletesWhatHangsOnAMessageOrASet) {
-    store("a", "text", std::nullopt);
+    store("a", MessageKind::Text, std::nullopt);
     ASSERT_TRUE(db.execute(R"(
         INSERT INTO receipt VALUES ('a', 'bo', 'read', 1);
         INSERT INTO stickerSet(id, title, createdAt, updatedAt) VALUES ('s', 'Cats', 1, 1);

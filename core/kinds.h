@@ -1,0 +1,220 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+
+/// The kinds of things and the states that they are in. Whoever decides by one does it in a `switch` without
+/// a `default`: then a new value doesn't compile until every place has said what it means.
+///
+/// In the database and between people they are words. Those of a later version count as unlisted<Kind>()
+/// says.
+namespace velmo {
+
+enum class ChatKind : std::uint8_t { Direct, Secret, Group };
+
+enum class MessageKind : std::uint8_t { Text, File, Poll, System, Call, Other };
+
+enum class MessageStatus : std::uint8_t {
+    Queued,
+    Sent,
+    Delivered,
+    Read,
+    Failed,
+    Received, ///< from somebody else, and not seen yet
+    Seen,
+};
+
+enum class FileKind : std::uint8_t {
+    File,
+    Image,
+    Voice,
+    Round, ///< a video message
+    Sticker,
+    StickerSet,
+};
+
+enum class FileState : std::uint8_t {
+    Remote,       ///< not fetched yet
+    Transferring, ///< on its way here
+    Uploading,
+    Complete,
+    Saved, ///< in the user's folder
+    Deleted,
+    Failed,
+};
+
+enum class ContactState : std::uint8_t {
+    Active,
+    Pending, ///< the user asked, and waits for the answer
+    Request, ///< they asked, and the user hasn't answered
+    Blocked,
+    Other,
+};
+
+/// Who may change what in a group:
+///  - the owner everything, but nobody can hand that on: when the owner leaves, the earliest admin follows;
+///  - admins everything but the roles and those who have one;
+///  - the others nothing, unless nobody in the group has a role. Then everybody may do everything, and
+///    whoever first gives a role becomes the owner.
+enum class GroupRole : std::uint8_t { Owner, Admin, Member };
+
+constexpr std::string_view word_of(ChatKind kind) {
+    switch (kind) {
+    case ChatKind::Direct:
+        return "direct";
+    case ChatKind::Secret:
+        return "secret";
+    case ChatKind::Group:
+        return "group";
+    }
+    return {};
+}
+
+constexpr std::string_view word_of(MessageKind kind) {
+    switch (kind) {
+    case MessageKind::Text:
+        return "text";
+    case MessageKind::File:
+        return "file";
+    case MessageKind::Poll:
+        return "poll";
+    case MessageKind::System:
+        return "system";
+    case MessageKind::Call:
+        return "call";
+    case MessageKind::Other:
+        break;
+    }
+    return {};
+}
+
+constexpr std::string_view word_of(MessageStatus status) {
+    switch (status) {
+    case MessageStatus::Queued:
+        return "queued";
+    case MessageStatus::Sent:
+        return "sent";
+    case MessageStatus::Delivered:
+        return "delivered";
+    case MessageStatus::Read:
+        return "read";
+    case MessageStatus::Failed:
+        return "failed";
+    case MessageStatus::Received:
+        return "received";
+    case MessageStatus::Seen:
+        return "seen";
+    }
+    return {};
+}
+
+constexpr std::string_view word_of(FileKind kind) {
+    switch (kind) {
+    case FileKind::File:
+        return "file";
+    case FileKind::Image:
+        return "image";
+    case FileKind::Voice:
+        return "voice";
+    case FileKind::Round:
+        return "round";
+    case FileKind::Sticker:
+        return "sticker";
+    case FileKind::StickerSet:
+        return "stickers";
+    }
+    return {};
+}
+
+constexpr std::string_view word_of(FileState state) {
+    switch (state) {
+    case FileState::Remote:
+        return "remote";
+    case FileState::Transferring:
+        return "transferring";
+    case FileState::Uploading:
+        return "uploading";
+    case FileState::Complete:
+        return "complete";
+    case FileState::Saved:
+        return "saved";
+    case FileState::Deleted:
+        return "deleted";
+    case FileState::Failed:
+        return "failed";
+    }
+    return {};
+}
+
+constexpr std::string_view word_of(ContactState state) {
+    switch (state) {
+    case ContactState::Active:
+        return "active";
+    case ContactState::Pending:
+        return "pending";
+    case ContactState::Request:
+        return "request";
+    case ContactState::Blocked:
+        return "blocked";
+    case ContactState::Other:
+        break;
+    }
+    return {};
+}
+
+/// Rows and envelopes say nothing of those who are just members.
+constexpr std::string_view word_of(GroupRole role) {
+    switch (role) {
+    case GroupRole::Owner:
+        return "owner";
+    case GroupRole::Admin:
+        return "admin";
+    case GroupRole::Member:
+        break;
+    }
+    return {};
+}
+
+/// What a word counts as that word_of() never gives.
+template <class Kind> constexpr Kind unlisted(std::string_view word) = delete;
+template <> constexpr ChatKind unlisted(std::string_view) { return ChatKind::Direct; }
+template <> constexpr MessageKind unlisted(std::string_view) { return MessageKind::Other; }
+template <> constexpr MessageStatus unlisted(std::string_view word) {
+    return word == "history" ? MessageStatus::Seen : MessageStatus::Received;
+}
+template <> constexpr FileKind unlisted(std::string_view) { return FileKind::File; }
+template <> constexpr FileState unlisted(std::string_view) { return FileState::Remote; }
+template <> constexpr ContactState unlisted(std::string_view) { return ContactState::Other; }
+template <> constexpr GroupRole unlisted(std::string_view) { return GroupRole::Member; }
+
+template <class Kind> constexpr Kind kind_of(std::string_view word) {
+    for (std::uint8_t value = 0;; ++value) {
+        const auto listed = word_of(static_cast<Kind>(value));
+        if (listed.empty())
+            return unlisted<Kind>(word);
+        if (listed == word)
+            return static_cast<Kind>(value);
+    }
+}
+
+/// A kind or state as a row has it. It is used like the enum, and a word of a later version survives when its
+/// row is written back.
+template <class Kind> class Word {
+public:
+    Word() : Word(Kind()) {}
+    Word(Kind kind) : m_kind(kind), m_text(word_of(kind)) {} // NOLINT: made to convert
+    explicit Word(std::string text) : m_kind(kind_of<Kind>(text)), m_text(std::move(text)) {}
+
+    operator Kind() const { return m_kind; } // NOLINT: made to convert
+    const std::string& text() const { return m_text; }
+
+    bool operator==(const Word&) const = default;
+    bool operator==(Kind kind) const { return m_kind == kind; }
+
+private:
+    Kind m_kind;
+    std::string m_text;
+};
+
+} // namespace velmo
