@@ -12,7 +12,9 @@ inline constexpr std::size_t longest_message = 4000;
 inline constexpr std::size_t longest_text = 8000; ///< of a message or an edit; receivers cut off the rest
 inline constexpr std::size_t longest_reaction = 8;
 inline constexpr std::size_t longest_name = 64;
+inline constexpr std::size_t longest_title = 80; ///< of a group
 inline constexpr std::size_t longest_id = 64;
+inline constexpr std::size_t most_ids = 500; ///< of messages in one receipt or deletion
 inline constexpr std::int64_t longest_timer = 365LL * 24 * 60 * 60; ///< until messages disappear, in seconds
 
 /// People in a group, the user included.

@@ -90,6 +90,11 @@ struct ConversationRow : Record<ConversationRow> {
     bool hist_done = false;
     bool invite = false; ///< not accepted yet
     std::optional<std::string> invited_by = {};
+    std::int64_t heard_ts =
+        0; ///< the latest time that somebody gave a change of the chat, whether it counted
+    std::string photo_id = {}; ///< as the newest change names it; that photo may not have come yet
+    std::optional<std::int64_t> answer_at =
+        {}; ///< when the user, as the owner, tells all how the group stands
 
     /// A new chat, as empty as one begins.
     static ConversationRow make(std::string id, ChatKind kind, std::optional<std::string> peer,
@@ -116,6 +121,9 @@ struct ConversationRow : Record<ConversationRow> {
         column("histDone", &ConversationRow::hist_done),
         column("invite", &ConversationRow::invite),
         column("invitedBy", &ConversationRow::invited_by),
+        column("heardTs", &ConversationRow::heard_ts),
+        column("photoId", &ConversationRow::photo_id),
+        column("answerAt", &ConversationRow::answer_at),
     };
 };
 
@@ -133,6 +141,57 @@ struct MemberRow : Record<MemberRow> {
         column("conv", &MemberRow::conv), column("account", &MemberRow::account),
         column("ik", &MemberRow::ik),     column("name", &MemberRow::name),
         column("role", &MemberRow::role), column("addedAt", &MemberRow::added_at),
+    };
+};
+
+/// Somebody who is in a group or was, with their key.
+struct GroupPersonRow : Record<GroupPersonRow> {
+    std::string conv;
+    std::string account;
+    Bytes ik;
+    std::optional<std::int64_t> told_at =
+        {};                    ///< when they heard that they may not make the change that they made
+    std::int64_t refusals = 0; ///< of their changes
+
+    static constexpr std::string_view table = "groupPerson";
+    static constexpr std::tuple columns{
+        key_column("conv", &GroupPersonRow::conv),
+        key_column("account", &GroupPersonRow::account),
+        column("ik", &GroupPersonRow::ik),
+        column("toldAt", &GroupPersonRow::told_at),
+        column("refusals", &GroupPersonRow::refusals),
+    };
+};
+
+/// Somebody who still has to hear from the user how a group stands.
+struct GroupNewsRow : Record<GroupNewsRow> {
+    std::string conv;
+    std::string account;
+    Bytes ik;
+    bool photo = false;                  ///< with the group's photo
+    std::optional<std::int64_t> ts = {}; ///< of the group's record; none while it isn't made yet
+
+    static constexpr std::string_view table = "groupNews";
+    static constexpr std::tuple columns{
+        key_column("conv", &GroupNewsRow::conv), key_column("account", &GroupNewsRow::account),
+        column("ik", &GroupNewsRow::ik),         column("photo", &GroupNewsRow::photo),
+        column("ts", &GroupNewsRow::ts),
+    };
+};
+
+/// What is kept of a chat that the user has left or deleted.
+struct GoneChatRow : Record<GoneChatRow> {
+    std::string conv;
+    std::int64_t ts = 0; ///< nothing older brings it back
+    std::int64_t timer = 0;
+    std::optional<std::int64_t> left_at = {}; ///< when the user left the group
+    std::int64_t goodbyes = 0;                ///< how often others were told so once more
+
+    static constexpr std::string_view table = "goneChat";
+    static constexpr std::tuple columns{
+        key_column("conv", &GoneChatRow::conv),     column("ts", &GoneChatRow::ts),
+        column("timer", &GoneChatRow::timer),       column("leftAt", &GoneChatRow::left_at),
+        column("goodbyes", &GoneChatRow::goodbyes),
     };
 };
 
@@ -189,6 +248,7 @@ struct MessageEditRow : Record<MessageEditRow>, SignedRow {
     std::string text;
     std::optional<std::string> mentions = {};
     bool everyone = false;
+    std::optional<std::int64_t> expires_at = {}; ///< while its message isn't here
 
     static constexpr std::string_view table = "messageEdit";
     static constexpr std::tuple columns{
@@ -203,6 +263,7 @@ struct MessageEditRow : Record<MessageEditRow>, SignedRow {
         column("rec", &MessageEditRow::rec),
         column("sig", &MessageEditRow::sig),
         column("spk", &MessageEditRow::spk),
+        column("expiresAt", &MessageEditRow::expires_at),
     };
 };
 

@@ -351,6 +351,48 @@ constexpr const char* parked_envelopes = "ALTER TABLE outbox ADD COLUMN parked B
 constexpr const char* common_text_of_notes =
     "ALTER TABLE sharedNote ADD COLUMN common TEXT NOT NULL DEFAULT ''";
 
+// How members agree on one group although several of them change it at once.
+constexpr const char* groups_that_agree = R"sql(
+ALTER TABLE conversation ADD COLUMN heardTs INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE conversation ADD COLUMN photoId TEXT NOT NULL DEFAULT '';
+ALTER TABLE conversation ADD COLUMN answerAt INTEGER;
+
+CREATE TABLE groupPerson (
+    conv TEXT NOT NULL,
+    account TEXT NOT NULL,
+    ik BLOB NOT NULL,
+    toldAt INTEGER,
+    refusals INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (conv, account)
+);
+
+CREATE TABLE groupNews (
+    conv TEXT NOT NULL,
+    account TEXT NOT NULL,
+    ik BLOB NOT NULL,
+    photo BOOLEAN NOT NULL DEFAULT 0,
+    ts INTEGER,
+    PRIMARY KEY (conv, account)
+);
+
+CREATE TABLE goneChat (
+    conv TEXT PRIMARY KEY NOT NULL,
+    ts INTEGER NOT NULL,
+    timer INTEGER NOT NULL DEFAULT 0,
+    leftAt INTEGER,
+    goodbyes INTEGER NOT NULL DEFAULT 0
+);
+
+ALTER TABLE messageEdit ADD COLUMN expiresAt INTEGER;
+CREATE INDEX messageEdit_expiresAt ON messageEdit(expiresAt) WHERE expiresAt IS NOT NULL;
+
+-- What members who catch up are sent.
+CREATE INDEX tombstone_record ON tombstone(conv, ts, id) WHERE rec IS NOT NULL;
+CREATE INDEX messageEdit_record ON messageEdit(conv, ts, id) WHERE rec IS NOT NULL;
+CREATE INDEX pollVote_record ON pollVote(conv, ts, id) WHERE rec IS NOT NULL;
+CREATE INDEX poll_record ON poll(conv, closedAt, closeId) WHERE closeRec IS NOT NULL;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -361,6 +403,7 @@ constexpr std::array steps{
     index_for_newest_messages,
     parked_envelopes,
     common_text_of_notes,
+    groups_that_agree,
 };
 
 } // namespace

@@ -41,14 +41,8 @@ sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db,
 
 /// None when there is no key for the recipient, or none that works.
 Result<std::optional<Bytes>> seal(MessengerState& state, const OutboxEntry& entry) {
-    auto key = TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::optional<Bytes>> {
-        auto contact = TRY(ContactRow::get(db, entry.to));
-        if (contact && contact->state == ContactState::Blocked)
-            return std::nullopt;
-        if (entry.ik)
-            return entry.ik;
-        return TRY(identity_key(db, entry.to));
-    }));
+    auto key = TRY(
+        state.store->read([&](sqlite::Connection& db) { return key_of_waiting(db, entry.to, entry.ik); }));
     if (!key)
         return std::nullopt;
     auto sealed = seal_message(entry.envelope, state.identity, *key, entry.to);

@@ -20,6 +20,7 @@ void refresh_watch(MessengerState& state) {
 void forget_presence(MessengerState& state) {
     for (const auto& notice : state.typing.remove_all())
         state.emit(events::TypingStopped{notice.conversation, notice.account});
+    state.history.forget();
     const auto forgotten = state.presence.forget();
     for (const auto& account : forgotten.online)
         state.emit(events::Presence{account, false});

@@ -13,11 +13,25 @@ awaitable<void> await_in_vain(awaitable<Reply> reply) { std::ignore = co_await s
 std::optional<Bytes> seal(MessengerState& state, std::string_view to, const Envelope& envelope) {
     if (state.net.link_state() != LinkState::Online)
         return std::nullopt;
-    auto key = state.store->read([&](sqlite::Connection& db) { return identity_key(db, to); });
+    auto key = state.store->read([&](sqlite::Connection& db) { return identity_key(db, to, envelope.conv); });
     if (!key || !*key)
         return std::nullopt;
     auto sealed = seal_message(bytes_of(envelope.to_json()), state.identity, **key, to);
     return sealed ? std::optional(std::move(*sealed)) : std::nullopt;
+}
+
+/// Whether the user has the person's key from themselves, and not from a request that anybody may send.
+bool is_trusted(const std::optional<ContactRow>& contact) {
+    return contact && (contact->state == ContactState::Active || contact->state == ContactState::Pending);
+}
+
+OutboxEntry entry_of(const Envelope& envelope) {
+    const auto json = envelope.to_json();
+    OutboxEntry entry;
+    entry.kind = "msg";
+    entry.envelope = {json.begin(), json.end()};
+    entry.created_at = now_ms();
+    return entry;
 }
 
 } // namespace
@@ -34,17 +48,22 @@ awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId t
 
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                     const Envelope& envelope, const std::optional<std::string>& message) {
-    const auto json = envelope.to_json();
-    OutboxEntry entry;
-    entry.kind = "msg";
-    entry.envelope = {json.begin(), json.end()};
+    auto entry = entry_of(envelope);
     entry.msg_id = message;
-    entry.created_at = now_ms();
     for (const auto& recipient : recipients) {
         entry.to = recipient;
+        entry.ik = TRY(member_identity_key(db, recipient, envelope.conv));
         TRY(entry.insert(db));
     }
     return {};
+}
+
+sqlite::Result<void> queue_envelope(sqlite::Connection& db, const AccountId& recipient,
+                                    const std::optional<Bytes>& key, const Envelope& envelope) {
+    auto entry = entry_of(envelope);
+    entry.to = recipient;
+    entry.ik = key;
+    return entry.insert(db);
 }
 
 std::vector<std::vector<std::string>> in_batches(const std::vector<std::string>& messages) {
@@ -66,15 +85,34 @@ sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
     return db.all<std::string>("SELECT account FROM member WHERE conv = ?", conversation.id);
 }
 
-sqlite::Result<std::optional<Bytes>> identity_key(sqlite::Connection& db, std::string_view account) {
-    auto contact = TRY(ContactRow::get(db, account));
-    if (contact && contact->state != ContactState::Blocked)
-        return std::move(contact->ik);
-    return member_identity_key(db, account);
+sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db, std::string_view account,
+                                                         const std::optional<std::string>& conversation) {
+    if (conversation && conversation_kind(*conversation) == ChatKind::Group)
+        for (const auto* table : {"member", "groupPerson"}) // those who are in it, and those who were
+            if (auto key = TRY(
+                    db.first<Bytes>(fmt::format("SELECT ik FROM {} WHERE conv = ? AND account = ?", table),
+                                    conversation, account)))
+                return key;
+    return db.first<Bytes>("SELECT m.ik FROM member m JOIN conversation c ON c.id = m.conv "
+                           "WHERE m.account = ? AND c.invite = 0 LIMIT 1",
+                           account);
 }
 
-sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db, std::string_view account) {
-    return db.first<Bytes>("SELECT ik FROM member WHERE account = ? LIMIT 1", account);
+sqlite::Result<std::optional<Bytes>> identity_key(sqlite::Connection& db, std::string_view account,
+                                                  const std::optional<std::string>& conversation) {
+    const auto contact = TRY(ContactRow::get(db, account));
+    if (is_trusted(contact))
+        return contact->ik;
+    auto key = TRY(member_identity_key(db, account, conversation));
+    return key || !contact || contact->state == ContactState::Blocked ? std::move(key) : contact->ik;
+}
+
+sqlite::Result<std::optional<Bytes>> key_of_waiting(sqlite::Connection& db, std::string_view account,
+                                                    const std::optional<Bytes>& stored) {
+    const auto contact = TRY(ContactRow::get(db, account));
+    if (contact && contact->state == ContactState::Blocked)
+        return std::nullopt;
+    return stored && !is_trusted(contact) ? stored : TRY(identity_key(db, account));
 }
 
 } // namespace velmo

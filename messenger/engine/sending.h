@@ -28,6 +28,9 @@ awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId t
 /// wake_outbox().
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                     const Envelope& envelope, const std::optional<std::string>& message = {});
+/// For somebody who may be in none of the user's groups any more, or not yet.
+sqlite::Result<void> queue_envelope(sqlite::Connection& db, const AccountId& recipient,
+                                    const std::optional<Bytes>& key, const Envelope& envelope);
 
 /// Lists of message ids as large as one envelope may carry: receivers pass over the rest.
 std::vector<std::vector<std::string>> in_batches(const std::vector<std::string>& messages);
@@ -36,9 +39,17 @@ std::vector<std::vector<std::string>> in_batches(const std::vector<std::string>&
 sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
                                                   const ConversationRow& conversation);
 
-/// The key to seal to: that of a contact who isn't blocked, or of a member of one of the user's groups.
-sqlite::Result<std::optional<Bytes>> identity_key(sqlite::Connection& db, std::string_view account);
-/// The key that a group knows for an account.
-sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db, std::string_view account);
+/// The key of somebody who is no contact, as the group says that an envelope is about. Without one, or when
+/// it doesn't know them, any group counts that the user has joined: what a stranger's invitation says of
+/// others is worth nothing elsewhere.
+sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db, std::string_view account,
+                                                         const std::optional<std::string>& conversation = {});
+/// The key to seal to: a contact's own, or else this one.
+sqlite::Result<std::optional<Bytes>> identity_key(sqlite::Connection& db, std::string_view account,
+                                                  const std::optional<std::string>& conversation = {});
+/// The same for what has waited, with the key that was stored beside it. None for those whom the user has
+/// blocked meanwhile.
+sqlite::Result<std::optional<Bytes>> key_of_waiting(sqlite::Connection& db, std::string_view account,
+                                                    const std::optional<Bytes>& stored);
 
 } // namespace velmo

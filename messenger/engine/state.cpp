@@ -2,9 +2,11 @@
 
 #include "core/ids.h"
 #include "core/log.h"
+#include "messenger/engine/expiry.h"
 #include "messenger/engine/outbox.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
+#include "messenger/groups/answers.h"
 #include "messenger/intake/receive_loop.h"
 #include "net/server_address.h"
 
@@ -18,7 +20,8 @@ MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_exec
     : m_claim(std::move(claim)), executor(executor), workers(std::move(workers)), store(std::move(store)),
       identity(identity), server(std::move(server)), host(net::normalize_server(this->server)),
       profile(profile), net(executor, this->server, identity), m_turns(asio::make_strand(executor)),
-      m_outbox_bell(executor), m_intake(executor, "intake"), m_outbox(executor, "outbox") {}
+      m_outbox_bell(executor), m_news_bell(executor), m_intake(executor, "intake"),
+      m_outbox(executor, "outbox"), m_answers(executor, "answers to groups"), m_expiry(executor, "expiry") {}
 
 std::string MessengerState::direct_conversation(std::string_view account) const {
     return direct_conversation_id(identity.account(), account);
@@ -55,6 +58,8 @@ void MessengerState::start() {
     // The state is kept alive by its running tasks, until the messenger ends them.
     m_intake.start([state = shared_from_this()] { return receive_loop(state); });
     m_outbox.start([state = shared_from_this()] { return outbox_loop(state); });
+    m_answers.start([state = shared_from_this()] { return groups::answer_loop(state); });
+    m_expiry.start([state = shared_from_this()] { return expiry_loop(state); });
     net.set_invisible(status::mine(*this).state == StatusState::Invisible);
     net.start();
 }
@@ -65,6 +70,8 @@ void MessengerState::stop() {
         return;
     m_intake.stop();
     m_outbox.stop();
+    m_answers.stop();
+    m_expiry.stop();
     const auto was_offline = net.link_state() == LinkState::Offline;
     net.stop();
     if (!was_offline)

@@ -6,6 +6,7 @@
 #include "messenger/engine/event_ring.h"
 #include "messenger/engine/presence.h"
 #include "messenger/engine/typing.h"
+#include "messenger/groups/history.h"
 #include "messenger/messenger.h"
 #include "net/net_client.h"
 #include "store/store.h"
@@ -50,6 +51,7 @@ public:
     /// Held while the user's own status is read and told: nobody hears an older one after a newer one.
     std::mutex telling_status;
     TypingTable typing;
+    History history;
 
     const AccountId& account() const { return identity.account(); }
     /// The id of the chat with somebody.
@@ -68,6 +70,10 @@ public:
     void wake_outbox() { m_outbox_bell.ring(); }
     Bell& outbox_bell() { return m_outbox_bell; }
 
+    /// To be called when somebody may have to hear how a group stands; see groups/answers.h.
+    void wake_answers() { m_news_bell.ring(); }
+    Bell& news_bell() { return m_news_bell; }
+
     /// Runs a coroutine to its end, or until the messenger goes. It owns the state that it works on:
     /// state.spawn(later(state.shared_from_this(), ...)).
     void spawn(awaitable<void> work);
@@ -84,11 +90,14 @@ private:
     const asio::strand<asio::any_io_executor> m_turns;
     std::atomic<std::int64_t> m_last_ts = 0;
     Bell m_outbox_bell;
+    Bell m_news_bell;
 
     std::mutex m_running_lock; ///< held for the whole of start() and stop()
     bool m_running = false;
     BackgroundTask m_intake;
     BackgroundTask m_outbox;
+    BackgroundTask m_answers;
+    BackgroundTask m_expiry;
 };
 
 } // namespace velmo

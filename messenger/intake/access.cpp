@@ -4,21 +4,26 @@
 #include "core/group_record.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/sending.h"
 #include "messenger/limits.h"
+#include "messenger/records/gone_chats.h"
 
 namespace velmo {
 namespace {
 
-/// What others say about somebody in an invitation doesn't count.
-sqlite::Result<std::optional<Bytes>> key_from_groups(sqlite::Connection& db, std::string_view account) {
-    return db.first<Bytes>("SELECT m.ik FROM member m JOIN conversation c ON c.id = m.conv "
-                           "WHERE m.account = ? AND c.invite = 0 LIMIT 1",
-                           account);
-}
-
 sqlite::Result<bool> is_contact(sqlite::Connection& db, const AccountId& account) {
     const auto contact = TRY(ContactRow::get(db, account));
     return contact && contact->state == ContactState::Active;
+}
+
+} // namespace
+
+sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account,
+                                   const std::optional<std::string>& conversation) {
+    auto contact = TRY(ContactRow::get(db, account));
+    if (contact && contact->state != ContactState::Request)
+        return Sender{.key = std::move(contact->ik), .blocked = contact->state == ContactState::Blocked};
+    return Sender{.key = TRY(member_identity_key(db, account, conversation))};
 }
 
 sqlite::Result<bool> is_member(sqlite::Connection& db, std::string_view group, const AccountId& account) {
@@ -26,15 +31,6 @@ sqlite::Result<bool> is_member(sqlite::Connection& db, std::string_view group, c
                         "WHERE m.conv = ? AND m.account = ? AND c.kind = 'group' AND NOT c.\"left\" "
                         "AND NOT c.invite)",
                         group, account);
-}
-
-} // namespace
-
-sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account) {
-    auto contact = TRY(ContactRow::get(db, account));
-    if (contact && contact->state != ContactState::Request)
-        return Sender{.key = std::move(contact->ik), .blocked = contact->state == ContactState::Blocked};
-    return Sender{.key = TRY(key_from_groups(db, account))};
 }
 
 sqlite::Result<bool> may_write(sqlite::Connection& db, const AccountId& own, std::string_view conversation,
@@ -59,6 +55,7 @@ sqlite::Result<std::optional<ConversationRow>> open_conversation(sqlite::Connect
     auto row = TRY(ConversationRow::get(db, conversation));
     if (!row) {
         row = ConversationRow::make(conversation, conversation_kind(conversation), sender, now_ms());
+        TRY(gone_chats::restore(db, *row));
         TRY(row->insert(db));
     }
     return row;

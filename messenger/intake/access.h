@@ -13,11 +13,16 @@ struct Sender {
     std::optional<Bytes> key; ///< none for strangers, and for those whom the user hasn't answered yet
     bool blocked = false;
 };
-sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account);
+/// As far as it matters for what they send to that conversation.
+sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account,
+                                   const std::optional<std::string>& conversation = {});
 
 /// Whether somebody may write to a conversation. That of two people needn't exist yet.
 sqlite::Result<bool> may_write(sqlite::Connection& db, const AccountId& own, std::string_view conversation,
                                const AccountId& sender);
+
+/// Whether somebody is in a group that the user is in too.
+sqlite::Result<bool> is_member(sqlite::Connection& db, std::string_view group, const AccountId& account);
 
 /// The conversation that somebody writes to; that of two people is made when it is missing. None when they
 /// may not write there.

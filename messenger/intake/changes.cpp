@@ -13,8 +13,6 @@
 namespace velmo {
 namespace {
 
-constexpr std::size_t most_ids = 500;
-
 /// How far an own message in that state has got.
 int rank(MessageStatus status) {
     switch (status) {
@@ -31,26 +29,6 @@ int rank(MessageStatus status) {
         break;
     }
     return 0;
-}
-
-/// Leaves a mark where a deleted message was, so that it doesn't come back. In groups also where it will be.
-sqlite::Result<void> leave_tombstone(const Incoming& in, const std::string& id,
-                                     const std::optional<MessageRow>& message,
-                                     const std::optional<SignedBytes>& record) {
-    const auto& group = in.envelope.conv;
-    if (!message) {
-        if (!group || !group->starts_with("g:") || !is_usable_id(id))
-            return {};
-        // Nobody lifts a deletion by claiming the message for themselves.
-        const auto known = TRY(TombstoneRow::get(in.db, id));
-        if (known && known->author != in.sender)
-            return {};
-    }
-    TombstoneRow tombstone{
-        .id = id, .conv = message ? message->conv : *group, .author = in.sender, .ts = in.envelope.ts};
-    if (tombstone.conv == group)
-        tombstone.keep(record);
-    return tombstone.upsert(in.db);
 }
 
 /// Notes how far an own message got: with anybody, and with this sender. It only moves on, whatever the order
@@ -102,20 +80,12 @@ sqlite::Result<bool> incoming::edit(const Incoming& in) {
 sqlite::Result<bool> incoming::deletion(const Incoming& in) {
     if (!in.envelope.ids)
         return false;
-    const auto record = signed_record(in.envelope, in.sender);
-    std::set<std::string> changed;
-    for (const auto& id : *in.envelope.ids | std::views::take(most_ids)) {
-        const auto message = TRY(MessageRow::get(in.db, id));
-        if (message && message->author != in.sender)
-            continue;
-        if (message) {
-            TRY(messages::remove(in.db, *message));
-            changed.insert(message->conv);
-        }
-        TRY(leave_tombstone(in, id, message, record));
-    }
-    for (const auto& conversation : changed)
-        TRY(conversations::update_preview(in.db, conversation));
+    const auto changed = TRY(messages::take_back(in.db, {.messages = *in.envelope.ids,
+                                                         .ts = in.envelope.ts,
+                                                         .account = in.sender,
+                                                         .author = in.sender,
+                                                         .conversation = in.envelope.conv,
+                                                         .record = signed_record(in.envelope, in.sender)}));
     for (const auto& conversation : changed)
         in.after.tell_chat_changed(conversation);
     return false;

@@ -12,6 +12,8 @@ incoming::Handler incoming::handler_of(EnvelopeType type) {
         return contact_request;
     case EnvelopeType::ContactAccept:
         return contact_accept;
+    case EnvelopeType::Conv:
+        return conversation;
     case EnvelopeType::Text:
         return text;
     case EnvelopeType::Reaction:
@@ -28,6 +30,14 @@ incoming::Handler incoming::handler_of(EnvelopeType type) {
         return status;
     case EnvelopeType::Edit:
         return edit;
+    case EnvelopeType::Vote:
+        return vote;
+    case EnvelopeType::PollEnd:
+        return poll_end;
+    case EnvelopeType::SyncReq:
+        return history_request;
+    case EnvelopeType::SyncPage:
+        return history_page;
     default:
         return nullptr;
     }

@@ -35,12 +35,24 @@ sqlite::Result<bool> deletion(const Incoming& in);
 sqlite::Result<bool> reaction(const Incoming& in);
 sqlite::Result<bool> receipt(const Incoming& in);
 
+// conversations.cpp
+sqlite::Result<bool> conversation(const Incoming& in);
+
 // people.cpp
 sqlite::Result<bool> contact_request(const Incoming& in);
 sqlite::Result<bool> contact_accept(const Incoming& in);
 sqlite::Result<bool> profile(const Incoming& in);
 sqlite::Result<bool> status(const Incoming& in);
 sqlite::Result<bool> typing(const Incoming& in);
+
+// messenger/groups
+sqlite::Result<bool> group_record(const Incoming& in);
+sqlite::Result<bool> history_request(const Incoming& in);
+sqlite::Result<bool> history_page(const Incoming& in);
+
+// messenger/polls
+sqlite::Result<bool> vote(const Incoming& in);
+sqlite::Result<bool> poll_end(const Incoming& in);
 
 } // namespace incoming
 

@@ -2,6 +2,7 @@
 
 #include "core/ids.h"
 #include "core/json.h"
+#include "messenger/intake/handlers.h"
 #include "store/rows.h"
 
 #include <algorithm>
@@ -63,6 +64,18 @@ sqlite::Result<std::vector<Arrival>> next(sqlite::Connection& db, std::int64_t a
     std::vector<Arrival> arrivals;
     TRY(db.each<DeferredRow>([&](DeferredRow&& row) { arrivals.push_back(arrival_of(std::move(row))); }, sql,
                              after));
+    return arrivals;
+}
+
+sqlite::Result<std::vector<Arrival>> of_conversation(sqlite::Connection& db, std::string_view conversation) {
+    static const auto sql = DeferredRow::select_sql() + " WHERE conv = ? ORDER BY seq";
+    std::vector<Arrival> arrivals;
+    TRY(db.each<DeferredRow>([&](DeferredRow&& row) { arrivals.push_back(arrival_of(std::move(row))); }, sql,
+                             conversation));
+    // What this version can't read waits for a later one.
+    std::erase_if(arrivals, [](const Arrival& arrival) {
+        return !arrival.envelope || !incoming::handler_of(arrival.envelope->type);
+    });
     return arrivals;
 }
 

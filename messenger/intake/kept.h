@@ -11,6 +11,8 @@ namespace velmo::kept {
 sqlite::Result<void> add(sqlite::Connection& db, const Arrival& arrival);
 /// The next ones behind that row, in the order of their arrival.
 sqlite::Result<std::vector<Arrival>> next(sqlite::Connection& db, std::int64_t after);
+/// What waits for something that is to be said about that conversation.
+sqlite::Result<std::vector<Arrival>> of_conversation(sqlite::Connection& db, std::string_view conversation);
 sqlite::Result<void> remove(sqlite::Connection& db, const Arrival& arrival);
 
 } // namespace velmo::kept

@@ -2,6 +2,7 @@
 
 #include "core/log.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/early.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/kept.h"
 #include "messenger/intake/notification.h"
@@ -31,19 +32,24 @@ bool is_for_good(const StoreError& error) {
 
 sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, const Arrival& arrival,
                              Aftermath& after) {
-    const auto sender = TRY(find_sender(db, arrival.sender));
+    const auto& envelope = arrival.envelope;
+    const auto sender =
+        TRY(find_sender(db, arrival.sender, envelope ? envelope->conv : std::optional<std::string>()));
     if (sender.blocked || (sender.key && !std::ranges::equal(*sender.key, arrival.key)))
         return kept::remove(db, arrival);
 
-    const auto handle = arrival.envelope ? incoming::handler_of(arrival.envelope->type) : nullptr;
+    const auto handle = envelope ? incoming::handler_of(envelope->type) : nullptr;
     if (!handle) {
         const bool is_worth_keeping = arrival.kind == "msg" && sender.key && !arrival.kept;
         return is_worth_keeping ? kept::add(db, arrival) : sqlite::Result<void>();
     }
+    if (TRY(early::is_early(db, arrival)))
+        return early::keep(db, arrival);
     TRY(kept::remove(db, arrival));
-    if (!sender.key && arrival.envelope->type != EnvelopeType::ContactRequest)
+    // Strangers may ask to be a contact, and bring the user into a group.
+    if (!sender.key && envelope->type != EnvelopeType::ContactRequest && envelope->type != EnvelopeType::Conv)
         return {};
-    const Incoming in{state, db, *arrival.envelope, arrival.sender, arrival.key, after};
+    const Incoming in{state, db, *envelope, arrival.sender, arrival.key, after};
     const bool is_news = TRY(handle(in));
     if (is_news && !arrival.kept && arrival.kind == "msg")
         if (auto event = TRY(notification(in, arrival.mid)))

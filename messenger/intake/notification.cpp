@@ -111,7 +111,8 @@ sqlite::Result<std::optional<events::MessageArrived>> notification(const Incomin
                                                                    const std::optional<std::string>& mid) {
     const auto& envelope = in.envelope;
     const bool is_request = envelope.type == EnvelopeType::ContactRequest;
-    if (!envelope.notifies() || (!is_request && !TRY(is_known(in))))
+    const bool is_for_all = is_request || envelope.type == EnvelopeType::Conv; // strangers may invite
+    if (!envelope.notifies() || (!is_for_all && !TRY(is_known(in))))
         return std::nullopt;
     const auto context = TRY(read_context(in));
     auto [title, body] = text_of(in, context);

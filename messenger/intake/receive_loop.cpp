@@ -23,6 +23,7 @@ void take(MessengerState& state, const link_event::Ready& ready) {
     status::announce(state);
     refresh_watch(state);
     state.wake_outbox();
+    state.history.resume(state);
 }
 
 void take(MessengerState& state, const link_event::Limits& report) {
@@ -42,6 +43,8 @@ void take(MessengerState& state, const link_event::Presence& presence) {
     if (envelopes_wait)
         state.wake_outbox();
     status::announce_to(state, presence.account);
+    state.history.resume(state, presence.account);
+    state.wake_answers();
 }
 
 /// Taken in already, together with others.

@@ -11,8 +11,6 @@
 namespace velmo {
 namespace {
 
-constexpr std::size_t longest_origin = 64;
-
 /// A message from the future has come now, behind what is there already: a burst from a clock that runs ahead
 /// keeps its order.
 sqlite::Result<std::int64_t> time_of(const Incoming& in, std::string_view conversation, std::int64_t now) {
@@ -21,29 +19,6 @@ sqlite::Result<std::int64_t> time_of(const Incoming& in, std::string_view conver
         return ts;
     const auto newest = TRY(conversations::last_message_ts(in.db, conversation));
     return std::min(ts, newest ? std::max(now, *newest + 1) : now);
-}
-
-std::optional<std::int64_t> expiry(const ConversationRow& conversation, std::int64_t now) {
-    if (conversation.timer <= 0)
-        return std::nullopt;
-    return now + std::min(conversation.timer, longest_timer) * 1000;
-}
-
-sqlite::Result<bool> answers_the_user(const Incoming& in, const MessageRow& message) {
-    if (!message.reply_to)
-        return false;
-    const auto answered = TRY(MessageRow::get(in.db, *message.reply_to));
-    return answered && answered->conv == message.conv && answered->author.empty() &&
-           answered->type != MessageKind::System;
-}
-
-sqlite::Result<void> read_mentions(const Incoming& in, MessageRow& message) {
-    const auto accounts = mentions::clean(in.envelope.mentions.value_or(std::vector<AccountId>()));
-    message.mentions = mentions::to_column(accounts);
-    message.everyone = in.envelope.everyone.value_or(false);
-    message.mentions_me =
-        message.everyone || std::ranges::count(accounts, in.own()) > 0 || TRY(answers_the_user(in, message));
-    return {};
 }
 
 sqlite::Result<bool> is_repeated_or_deleted(const Incoming& in) {
@@ -55,24 +30,12 @@ sqlite::Result<bool> is_repeated_or_deleted(const Incoming& in) {
 
 sqlite::Result<MessageRow> row_of(const Incoming& in, const ConversationRow& conversation,
                                   const std::optional<PollSpec>& poll) {
-    const auto& envelope = in.envelope;
     const auto now = now_ms();
-    MessageRow message;
-    message.id = envelope.id;
-    message.conv = conversation.id;
-    message.author = in.sender;
+    auto message = TRY(messages::written(in.db, in.own(), in.sender, in.envelope, poll));
     message.ts = TRY(time_of(in, conversation.id, now));
-    message.type = poll ? MessageKind::Poll : MessageKind::Text;
-    message.text = text::clip(poll ? poll->q : envelope.text.value_or(std::string()), longest_text);
-    if (envelope.reply && is_usable_id(*envelope.reply))
-        message.reply_to = envelope.reply;
-    if (envelope.fwd)
-        message.fwd = text::clip(*envelope.fwd, longest_origin);
-    if (conversation.kind == ChatKind::Group)
-        TRY(read_mentions(in, message));
     message.status = MessageStatus::Received;
-    message.expires_at = expiry(conversation, now);
-    message.keep(signed_record(envelope, in.sender));
+    message.expires_at = conversations::expiry(conversation, now);
+    message.keep(signed_record(in.envelope, in.sender));
     return message;
 }
 

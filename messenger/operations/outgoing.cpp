@@ -15,12 +15,6 @@
 namespace velmo::outgoing {
 namespace {
 
-std::optional<std::int64_t> expiry(const ConversationRow& conversation) {
-    if (conversation.timer <= 0)
-        return std::nullopt;
-    return now_ms() + std::min(conversation.timer, longest_timer) * 1000;
-}
-
 MessageRow row_of(const Envelope& envelope, MessageKind type) {
     MessageRow message;
     message.id = envelope.id;
@@ -92,7 +86,7 @@ Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope,
 
     auto message = row_of(envelope, type);
     message.status = others.empty() ? MessageStatus::Sent : MessageStatus::Queued;
-    message.expires_at = expiry(chat);
+    message.expires_at = conversations::expiry(chat, now_ms());
     message.keep(record);
     TRY(message.insert(db));
     if (envelope.poll)

@@ -1,6 +1,8 @@
 #include "messenger/records/conversations.h"
 
 #include "core/ids.h"
+#include "messenger/engine/state.h"
+#include "messenger/records/gone_chats.h"
 #include "messenger/records/messages.h"
 
 #include <array>
@@ -52,6 +54,16 @@ sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view
     return message.insert(db);
 }
 
+std::int64_t next_time(MessengerState& state, ConversationRow& conversation) {
+    conversation.heard_ts = std::max(state.timestamp(now_ms()), conversation.heard_ts + 1);
+    return conversation.heard_ts;
+}
+
+bool has_credible_time(const Envelope& change) {
+    constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
+    return change.ts <= now_ms() + day;
+}
+
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation) {
     using Rows = std::pair<std::string_view, std::string_view>; // a table, and which of its rows
     constexpr std::array rows{
@@ -64,6 +76,8 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
         Rows{"pollVote", "msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')"},
         Rows{"message", "conv = ?"},
         Rows{"member", "conv = ?"},
+        Rows{"groupPerson", "conv = ?"},
+        Rows{"groupNews", "conv = ?"},
         Rows{"conversation", "id = ?"},
         Rows{"todo", "conv IN (SELECT id FROM todoList WHERE conv = ?)"},
         Rows{"todoList", "conv = ?"},
@@ -72,6 +86,9 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
     };
     if (conversation.empty()) // that is where the user's private to-dos are
         return {};
+    const auto chat = TRY(ConversationRow::get(db, conversation));
+    if (chat && chat->kind != ChatKind::Direct)
+        TRY(gone_chats::remember(db, *chat));
     for (const auto& [table, which] : rows)
         TRY(db.run(fmt::format("DELETE FROM {} WHERE {}", table, which), conversation));
     return {};

@@ -1,4 +1,5 @@
 #pragma once
+#include "core/envelope.h"
 #include "core/identity.h"
 #include "store/rows.h"
 
@@ -7,7 +8,11 @@
 
 /// What several parts of the messenger do with chats. Everything runs in the caller's write transaction and
 /// tells nobody.
-namespace velmo::conversations {
+namespace velmo {
+
+class MessengerState;
+
+namespace conversations {
 
 /// Makes the chat of two people if there is none yet. True when it is new.
 sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, const AccountId& peer);
@@ -23,7 +28,19 @@ sqlite::Result<std::optional<std::int64_t>> last_message_ts(sqlite::Connection& 
 sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view conversation,
                                         std::string_view text);
 
+/// When a message of that time disappears; none for never.
+std::optional<std::int64_t> expiry(const ConversationRow& conversation, std::int64_t since);
+/// The line that tells of a new timer.
+std::string timer_line(std::int64_t seconds);
+
+/// The time for a change of a chat by the user (its members, timer and so on): the newest change counts, so
+/// it is later than every one that was heard of. Messages keep their own time, whatever clocks others have.
+std::int64_t next_time(MessengerState& state, ConversationRow& conversation);
+/// Whether a change by somebody else is to be heard. One from a clock far ahead would outdo all others.
+bool has_credible_time(const Envelope& change);
+
 /// Removes a chat with everything in it. What is on its way to others still goes out.
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation);
 
-} // namespace velmo::conversations
+} // namespace conversations
+} // namespace velmo

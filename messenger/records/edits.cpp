@@ -1,3 +1,4 @@
+#include "core/ids.h"
 #include "core/text.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
@@ -58,6 +59,10 @@ sqlite::Result<bool> apply(sqlite::Connection& db, const Edit& edit) {
         return false;
 
     auto row = row_of(edit);
+    if (!message) {
+        const auto conversation = TRY(ConversationRow::get(db, edit.conversation));
+        row.expires_at = conversation ? conversations::expiry(*conversation, now_ms()) : std::nullopt;
+    }
     TRY(row.upsert(db));
     if (message) {
         lay_over(*message, std::move(row));
@@ -71,8 +76,11 @@ sqlite::Result<void> apply_waiting(sqlite::Connection& db, MessageRow& message) 
     if (message.type != MessageKind::Text && message.type != MessageKind::File)
         return {};
     auto edit = TRY(newest_edit(db, message.id, message.author));
-    if (edit && edit->conv == message.conv)
-        lay_over(message, std::move(*edit));
+    if (!edit || edit->conv != message.conv)
+        return {};
+    edit->expires_at.reset(); // from now on it goes with its message
+    TRY(edit->upsert(db));
+    lay_over(message, std::move(*edit));
     return {};
 }
 

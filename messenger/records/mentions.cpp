@@ -4,6 +4,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <ranges>
 
 namespace velmo::mentions {
 namespace {
@@ -29,6 +30,14 @@ std::optional<std::string> to_column(const std::vector<AccountId>& accounts) {
     if (accounts.empty())
         return std::nullopt;
     return fmt::format("{}", fmt::join(accounts, " "));
+}
+
+std::vector<AccountId> from_column(std::string_view column) {
+    std::vector<AccountId> accounts;
+    for (const auto account : column | std::views::split(' '))
+        if (!account.empty())
+            accounts.emplace_back(account.begin(), account.end());
+    return accounts;
 }
 
 } // namespace velmo::mentions

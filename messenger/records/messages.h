@@ -1,9 +1,10 @@
 #pragma once
+#include "core/envelope.h"
 #include "core/identity.h"
-#include "core/records.h"
 #include "store/rows.h"
 
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,6 +22,24 @@ sqlite::Result<void> remove(sqlite::Connection& db, const MessageRow& message);
 /// The chat list's line for a message.
 std::string preview(const MessageRow& message, const std::optional<FileRow>& file);
 
+/// The text of somebody's message or poll, as everybody stores it who gets it. Its time and state are up to
+/// the caller. The author is named as rows do: empty for the user.
+sqlite::Result<MessageRow> written(sqlite::Connection& db, const AccountId& own, std::string_view author,
+                                   const Envelope& envelope, const std::optional<PollSpec>& poll);
+
+/// What somebody deletes for everybody.
+struct Deletion {
+    std::vector<std::string> messages; ///< those of others stay
+    std::int64_t ts = 0;
+    AccountId account;                       ///< who deletes
+    std::string author;                      ///< the same as rows name them: empty for the user
+    std::optional<std::string> conversation; ///< as the deletion names it
+    std::optional<SignedBytes> record;
+};
+/// Removes the messages, and leaves marks so that they don't come back. In groups also for those that haven't
+/// come yet. Gives the chats that changed.
+sqlite::Result<std::set<std::string>> take_back(sqlite::Connection& db, const Deletion& deletion);
+
 /// Stores the options of a poll. One that was closed before it arrived stays closed, if its author closed it.
 sqlite::Result<void> store_poll(sqlite::Connection& db, const MessageRow& message, const PollSpec& poll,
                                 std::string_view author);
@@ -33,6 +52,7 @@ namespace mentions {
 std::vector<AccountId> clean(const std::vector<AccountId>& accounts);
 /// The form that rows keep; none for an empty list.
 std::optional<std::string> to_column(const std::vector<AccountId>& accounts);
+std::vector<AccountId> from_column(std::string_view column);
 
 } // namespace mentions
 

@@ -53,6 +53,7 @@ TEST_F(SendingTest, SealsToContactsFirst) {
         ben.ik = Bytes(32, 1);
         ben.state = ContactState::Pending;
         TRY(ben.insert(db));
+        TRY(ConversationRow::make("g:club", ChatKind::Group, std::nullopt, 1).insert(db));
         add_member(db, "g:club", "ben");
         EXPECT_EQ(identity_key(db, "ben"), Bytes(32, 1));
         // Blocked, they are reached as a member of the group only.

@@ -22,6 +22,9 @@ struct GroupWritingTest : ChatTest {
         start(ben);
         ada.expect<events::ContactStatus>();
         ben.expect<events::ContactStatus>();
+        for (auto* user : {&ada, &ben})
+            user->expect<events::SyncProgressChanged>(
+                [](auto& event) { return event.stage == events::SyncProgressChanged::Stage::Done; });
     }
 
     void join(User& user) {

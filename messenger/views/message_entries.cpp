@@ -1,9 +1,13 @@
 #include "messenger/views/message_entries.h"
 
+#include "core/ids.h"
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
+#include "messenger/polls/views.h"
 #include "messenger/records/contacts.h"
 #include "messenger/records/id_list.h"
+#include "messenger/records/messages.h"
+#include "messenger/views/receipts.h"
 
 #include <algorithm>
 #include <array>
@@ -64,6 +68,8 @@ public:
         TRY(found.read_quoted(db, messages));
         TRY(found.read_files(db, messages));
         TRY(found.read_reactions(db, messages));
+        found.m_polls = TRY(load_polls(db, state.account(), messages));
+        TRY(found.read_receipts(state, db, messages));
         TRY(found.read_names(db, messages));
         return found;
     }
@@ -92,6 +98,14 @@ public:
                 entry.file = file->second;
         if (auto reactions = m_reactions.find(entry.id); reactions != m_reactions.end())
             entry.reactions = std::move(reactions->second);
+        if (auto poll = m_polls.find(entry.id); poll != m_polls.end())
+            entry.poll = std::move(poll->second);
+        if (auto receipts = m_receipts.find(entry.id); receipts != m_receipts.end())
+            entry.receipts = std::move(receipts->second);
+        if (message.mentions)
+            entry.mentions = mentions::from_column(*message.mentions);
+        entry.everyone = message.everyone;
+        entry.mentions_me = message.mentions_me;
         return entry;
     }
 
@@ -131,6 +145,28 @@ private:
                 group.mine = group.mine || group.authors.back() == m_own;
             },
             sql, id_list(messages | std::views::transform(&MessageRow::id)));
+    }
+
+    /// Of what the user wrote in groups. Large files have their own way to say who has them.
+    sqlite::Result<void> read_receipts(const MessengerState& state, sqlite::Connection& db,
+                                       const std::vector<MessageRow>& messages) {
+        std::map<std::string, std::vector<std::string>> sent;
+        for (const auto& message : messages)
+            if (message.author.empty() && message.type != MessageKind::System &&
+                message.type != MessageKind::Call && message.status != MessageStatus::Failed &&
+                conversation_kind(message.conv) == ChatKind::Group && !has_large_file(message))
+                sent[message.conv].push_back(message.id);
+        for (const auto& [conversation, ids] : sent)
+            m_receipts.merge(TRY(load_receipts(state, db, conversation, ids)));
+        return {};
+    }
+
+    bool has_large_file(const MessageRow& message) const {
+        const auto file = message.file_id ? m_files.find(*message.file_id) : m_files.end();
+        if (file == m_files.end() || file->second.size <= 2048)
+            return false;
+        const auto kind = file->second.kind;
+        return kind != FileKind::Sticker && kind != FileKind::Voice && kind != FileKind::Round;
     }
 
     sqlite::Result<void> read_names(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
@@ -174,6 +210,8 @@ private:
     ById<Quoted> m_quoted;
     ById<FileView> m_files;
     ById<std::vector<ReactionGroup>> m_reactions;
+    ById<PollView> m_polls;
+    ById<MessageReceipts> m_receipts;
     std::map<AccountId, std::string> m_names;
 };
 

@@ -1,6 +1,8 @@
+#include "messenger/views/receipts.h"
+
 #include "core/text.h"
-#include "messenger/messages.h"
 #include "messenger/records/contacts.h"
+#include "messenger/records/id_list.h"
 #include "messenger/views/read.h"
 
 #include <algorithm>
@@ -48,38 +50,54 @@ sqlite::Result<std::vector<Recipient>> recipients(sqlite::Connection& db, const 
 }
 
 } // namespace
+} // namespace velmo::views
 
-std::optional<MessageReceipts> message_receipts(const Messenger& messenger, std::string_view id) {
+namespace velmo {
+
+sqlite::Result<std::map<std::string, MessageReceipts, std::less<>>>
+load_receipts(const MessengerState& state, sqlite::Connection& db, std::string_view conversation,
+              const std::vector<std::string>& messages) {
+    std::map<std::string, MessageReceipts, std::less<>> result;
+    const auto row = TRY(ConversationRow::get(db, conversation));
+    if (!row)
+        return result;
+    static const auto sql = ReceiptRow::select_sql() + " WHERE msg IN (SELECT value FROM json_each(?))";
+    std::map<std::pair<std::string, AccountId>, ReceiptRow> receipts;
+    TRY(db.each<ReceiptRow>(
+        [&](ReceiptRow&& receipt) {
+            auto key = std::pair(receipt.msg, receipt.account);
+            receipts.emplace(std::move(key), std::move(receipt));
+        },
+        sql, id_list(messages)));
+
+    const auto people = TRY(views::recipients(db, state.account(), *row));
+    for (const auto& message : messages) {
+        auto& lists = result[message];
+        for (auto person : people) {
+            const auto receipt = receipts.find(std::pair(message, person.account));
+            const MessageStatus state =
+                receipt == receipts.end() ? MessageStatus::Sent : MessageStatus(receipt->second.state);
+            const bool has_it = state == MessageStatus::Read || state == MessageStatus::Delivered;
+            if (has_it)
+                person.ts = receipt->second.ts;
+            auto& list = state == MessageStatus::Read ? lists.read : has_it ? lists.delivered : lists.waiting;
+            list.push_back(std::move(person));
+        }
+    }
+    return result;
+}
+
+std::optional<MessageReceipts> views::message_receipts(const Messenger& messenger, std::string_view id) {
     return read(messenger, "receipts",
                 [&](MessengerState& state, sqlite::Connection& db) -> Result<std::optional<MessageReceipts>> {
                     const auto message = TRY(MessageRow::get(db, id));
                     if (!message || !message->author.empty())
                         return std::nullopt;
-                    const auto conversation = TRY(ConversationRow::get(db, message->conv));
-                    if (!conversation)
-                        return std::nullopt;
-
-                    static const auto sql = ReceiptRow::select_sql() + " WHERE msg = ?";
-                    std::map<AccountId, ReceiptRow> receipts;
-                    for (auto& receipt : TRY(db.all<ReceiptRow>(sql, id)))
-                        receipts.emplace(receipt.account, std::move(receipt));
-
-                    MessageReceipts result;
-                    for (auto& person : TRY(recipients(db, state.account(), *conversation))) {
-                        const auto receipt = receipts.find(person.account);
-                        auto state = MessageStatus::Sent;
-                        if (receipt != receipts.end())
-                            state = receipt->second.state;
-                        const bool has_read = state == MessageStatus::Read;
-                        const bool has_it = has_read || state == MessageStatus::Delivered;
-                        if (has_it)
-                            person.ts = receipt->second.ts;
-                        auto& list = has_read ? result.read : has_it ? result.delivered : result.waiting;
-                        list.push_back(std::move(person));
-                    }
-                    return result;
+                    auto receipts = TRY(load_receipts(state, db, message->conv, {message->id}));
+                    return receipts.empty() ? std::nullopt
+                                            : std::optional(std::move(receipts.begin()->second));
                 })
         .value_or(std::nullopt);
 }
 
-} // namespace velmo::views
+} // namespace velmo

@@ -1,0 +1,244 @@
+#include "messenger/groups/answers.h"
+
+#include "core/base64url.h"
+#include "core/ids.h"
+#include "core/log.h"
+#include "core/sealing.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/state.h"
+#include "messenger/groups/change.h"
+#include "messenger/records/conversations.h"
+#include "messenger/records/id_list.h"
+
+#include <algorithm>
+
+namespace velmo::groups {
+namespace {
+
+constexpr std::int64_t second = 1000;
+constexpr std::int64_t hour = 3600 * second;
+/// Changes come in bursts: one answer is enough for several.
+constexpr std::int64_t settling = 3 * second;
+constexpr std::int64_t most_outsiders = 50;
+/// So many changes of somebody can have been under way when they heard that they may not make them.
+constexpr std::int64_t most_under_way = 10;
+
+constexpr std::string_view of_person = " WHERE conv = ? AND account = ?";
+
+bool is_owner(const MessengerState& state, const Roster& members) {
+    const auto* owner = owner_of(members);
+    return owner && owner->account == state.account();
+}
+
+/// Who has been told that they may not change the group, and goes on, causes one answer an hour.
+sqlite::Result<std::int64_t> due_after_refusal(sqlite::Connection& db, const ConversationRow& group,
+                                               const Heard& heard) {
+    const auto now = now_ms();
+    static const auto sql = GroupPersonRow::select_sql() + std::string(of_person);
+    auto person = TRY(db.first<GroupPersonRow>(sql, group.id, heard.author));
+    if (!person)
+        return now + hour;
+    ++person->refusals;
+    TRY(person->upsert(db));
+    if (!person->told_at)
+        return now + settling;
+    const bool may_not_know = heard.record.ts <= group.roster_ts || now < *person->told_at + 10 * second;
+    if (may_not_know && person->refusals <= most_under_way)
+        return now + settling;
+    return std::max(now + settling, *person->told_at + hour);
+}
+
+sqlite::Result<void> add_news(sqlite::Connection& db, std::string_view group, std::string_view account,
+                              const Bytes& key, bool photo, std::optional<std::int64_t> ts = {}) {
+    TRY(db.run("INSERT INTO groupNews(conv, account, ik, photo, ts) VALUES (?, ?, ?, ?, ?) "
+               "ON CONFLICT (conv, account) DO UPDATE SET ik = excluded.ik, photo = photo OR excluded.photo, "
+               "ts = coalesce(excluded.ts, ts)",
+               group, account, key, photo, ts));
+    return {};
+}
+
+/// Somebody outside whom a change names believes to be in the group.
+sqlite::Result<void> add_outsider(sqlite::Connection& db, const ConversationRow& group,
+                                  const AccountId& account, const std::optional<Bytes>& named_key) {
+    const auto known = TRY(known_key(db, group.id, account));
+    const auto& key = known ? known : named_key;
+    const auto waiting =
+        TRY(db.one<std::int64_t>("SELECT count(*) FROM groupNews n WHERE conv = ? AND NOT EXISTS "
+                                 "(SELECT 1 FROM member m WHERE m.conv = n.conv AND m.account = n.account)",
+                                 group.id));
+    return key && waiting < most_outsiders ? add_news(db, group.id, account, *key, false)
+                                           : sqlite::Result<void>();
+}
+
+sqlite::Result<void> make_answer(MessengerState& state, sqlite::Connection& db, ConversationRow& group) {
+    const auto members = TRY(load(state, db, group));
+    group.answer_at.reset();
+    if (!is_owner(state, members)) {
+        TRY(db.run("DELETE FROM groupNews WHERE conv = ? AND ts IS NULL", group.id));
+        return group.upsert(db);
+    }
+    group.roster_ts = conversations::next_time(state, group);
+    TRY(group.upsert(db));
+    for (const auto& member : members)
+        if (auto key = b64url_decode(member.ik); key && member.account != state.account())
+            TRY(add_news(db, group.id, member.account, *key, false));
+    TRY(db.run("UPDATE groupNews SET ts = ? WHERE conv = ?", group.roster_ts, group.id));
+    return {};
+}
+
+sqlite::Result<void> make_due_answers(MessengerState& state, sqlite::Connection& db) {
+    static const auto due = ConversationRow::select_sql() + " WHERE answerAt <= ?";
+    for (auto& group : TRY(db.all<ConversationRow>(due, now_ms())))
+        TRY(make_answer(state, db, group));
+    return {};
+}
+
+/// What the user may tell somebody about a group; none when that isn't theirs to tell any more.
+sqlite::Result<std::optional<Envelope>> record_for(MessengerState& state, sqlite::Connection& db,
+                                                   const GroupNewsRow& news) {
+    const auto group = TRY(ConversationRow::get(db, news.conv));
+    if (!group || group->left || group->invite)
+        return std::nullopt;
+    auto record = TRY(record_of(state, db, *group));
+    const auto self = record.members->front();
+    if (!find(*record.members, news.account)) {
+        if (!is_owner(state, *record.members))
+            return std::nullopt;
+        auto alone = Envelope::make(EnvelopeType::Conv);
+        alone.ts = record.ts;
+        alone.conv = record.conv;
+        alone.conv_kind = record.conv_kind;
+        alone.members = {self};
+        return alone;
+    }
+    if (!may_manage(*record.members, self))
+        return std::nullopt;
+    if (news.photo)
+        TRY(attach_photo(db, record));
+    return record;
+}
+
+struct Letter {
+    GroupNewsRow news;
+    std::optional<Envelope> record;
+    std::optional<Bytes> key; ///< none for those whom the user has blocked
+};
+
+/// The next news for somebody who is online, behind those that were tried already.
+sqlite::Result<std::optional<Letter>> next_letter(MessengerState& state, sqlite::Connection& db,
+                                                  const std::vector<std::string>& tried) {
+    static const auto sql = GroupNewsRow::select_sql() +
+                            " WHERE ts IS NOT NULL AND account IN (SELECT value FROM json_each(?)) "
+                            "AND conv || account NOT IN (SELECT value FROM json_each(?)) LIMIT 1";
+    auto news = TRY(db.first<GroupNewsRow>(sql, id_list(state.presence.online()), id_list(tried)));
+    if (!news)
+        return std::nullopt;
+    Letter letter{.news = std::move(*news), .record = {}, .key = {}};
+    letter.record = TRY(record_for(state, db, letter.news));
+    letter.key = TRY(key_of_waiting(db, letter.news.account, letter.news.ik));
+    return letter;
+}
+
+sqlite::Result<void> note_told(sqlite::Connection& db, const GroupNewsRow& news) {
+    TRY(db.run("DELETE FROM groupNews WHERE conv = ? AND account = ? AND ts = ?", news.conv, news.account,
+               news.ts));
+    TRY(db.run("UPDATE groupPerson SET toldAt = ? WHERE conv = ? AND account = ? AND refusals > 0", now_ms(),
+               news.conv, news.account));
+    return {};
+}
+
+/// As a message that is kept for its recipient, but only while they are online: the server lets nobody write
+/// much to people who are offline.
+awaitable<bool> deliver(std::shared_ptr<MessengerState> state, const Letter& letter) {
+    const auto sealed =
+        seal_message(bytes_of(letter.record->to_json()), state->identity, *letter.key, letter.news.account);
+    co_return sealed &&
+        (co_await state->net.send_envelope(letter.news.account, "msg", *sealed, {{"notify", false}}))
+            .has_value();
+}
+
+awaitable<void> tell_those_online(std::shared_ptr<MessengerState> state) {
+    for (std::vector<std::string> tried; state->net.link_state() == LinkState::Online;) {
+        const auto letter =
+            state->store->read([&](sqlite::Connection& db) { return next_letter(*state, db, tried); });
+        if (!letter || !*letter)
+            co_return;
+        const auto& news = (*letter)->news;
+        tried.push_back(news.conv + news.account);
+        if ((*letter)->record && (*letter)->key && !co_await deliver(state, **letter))
+            continue;
+        std::ignore = state->store->write([&](sqlite::Connection& db) { return note_told(db, news); });
+    }
+}
+
+} // namespace
+
+sqlite::Result<void> remember(sqlite::Connection& db, const MemberRow& member) {
+    TRY(db.run("INSERT INTO groupPerson(conv, account, ik) VALUES (?, ?, ?) ON CONFLICT (conv, account) "
+               "DO UPDATE SET ik = excluded.ik, toldAt = NULL, refusals = 0",
+               member.conv, member.account, member.ik));
+    return {};
+}
+
+sqlite::Result<std::optional<Bytes>> known_key(sqlite::Connection& db, std::string_view group,
+                                               std::string_view account) {
+    return db.first<Bytes>("SELECT ik FROM groupPerson" + std::string(of_person), group, account);
+}
+
+sqlite::Result<void> answer_later(MessengerState& state, sqlite::Connection& db, ConversationRow& group,
+                                  const Heard& heard) {
+    const auto members = TRY(load(state, db, group));
+    const auto& named = heard.record.members ? *heard.record.members : Roster();
+    const auto* author = find(named, heard.author);
+    if (!is_owner(state, members) || (author && role_of(*author) == GroupRole::Owner))
+        return {};
+    const auto due = heard.allowed ? now_ms() + settling : TRY(due_after_refusal(db, group, heard));
+    group.answer_at = std::min(group.answer_at.value_or(due), due);
+    TRY(group.upsert(db));
+
+    if (!find(members, heard.author))
+        TRY(add_outsider(db, group, heard.author, std::nullopt));
+    for (const auto& member : named)
+        if (!find(members, member.account))
+            TRY(add_outsider(db, group, member.account, b64url_decode(member.ik)));
+    // The photo's content has come to nobody for certain but those who had it before.
+    for (const auto& member : members)
+        if (auto key = b64url_decode(member.ik); key && member.account != state.account() &&
+                                                 (heard.new_photo || !find(heard.before, member.account)))
+            TRY(add_news(db, group.id, member.account, *key, true));
+    return {};
+}
+
+sqlite::Result<void> tell_everybody_gone(MessengerState& state, sqlite::Connection& db,
+                                         const ConversationRow& group) {
+    TRY(db.run(
+        "INSERT OR IGNORE INTO groupNews(conv, account, ik) SELECT conv, account, ik FROM groupPerson p "
+        "WHERE conv = ?1 AND account <> ?2 AND NOT EXISTS "
+        "(SELECT 1 FROM member m WHERE m.conv = p.conv AND m.account = p.account) "
+        "ORDER BY rowid DESC LIMIT ?3",
+        group.id, state.account(), most_outsiders));
+    return {};
+}
+
+sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,
+                                const AccountId& account, const Bytes& key) {
+    return add_news(db, group.id, account, key, true, group.roster_ts);
+}
+
+awaitable<void> answer_loop(std::shared_ptr<MessengerState> state) {
+    for (;;) {
+        auto made = state->store->write([&](sqlite::Connection& db) { return make_due_answers(*state, db); });
+        if (!made)
+            log::warn("velmo_messenger", "can't answer changes of groups: {}", made.error().text());
+        co_await tell_those_online(state);
+        const auto next = state->store->read([](sqlite::Connection& db) {
+            return db.one<std::optional<std::int64_t>>("SELECT min(answerAt) FROM conversation");
+        });
+        const auto wait =
+            next && *next ? std::clamp<std::int64_t>(**next - now_ms(), 0, 15 * second) : 15 * second;
+        co_await state->news_bell().wait_until(std::chrono::steady_clock::now() +
+                                               std::chrono::milliseconds(wait));
+    }
+}
+
+} // namespace velmo::groups

@@ -1,0 +1,46 @@
+#pragma once
+#include "core/envelope.h"
+#include "messenger/engine/async.h"
+#include "messenger/groups/roster.h"
+
+#include <memory>
+
+/// How a group stays one. Several members may change it at once, and a change reaches only those whom its
+/// author knows of. So the owner answers: some seconds after changes by others, also after those that came
+/// too late or weren't allowed, all members hear how the group stands, and whoever isn't in it hears that.
+/// Nobody answers an owner: two of them would never stop.
+namespace velmo::groups {
+
+/// Remembers somebody who came into a group or got another role there, with their key: also when they have
+/// gone, their changes are answered.
+sqlite::Result<void> remember(sqlite::Connection& db, const MemberRow& member);
+
+/// The key of somebody who is in a group or was.
+sqlite::Result<std::optional<Bytes>> known_key(sqlite::Connection& db, std::string_view group,
+                                               std::string_view account);
+
+/// A change by somebody who is in the group or was.
+struct Heard {
+    const AccountId& author;
+    const Envelope& record;
+    const Roster& before;
+    bool allowed = true;
+    bool new_photo = false; ///< it named another photo than the group had
+};
+/// Lets the user answer, if they own the group. Runs after the change was taken in or refused.
+sqlite::Result<void> answer_later(MessengerState& state, sqlite::Connection& db, ConversationRow& group,
+                                  const Heard& heard);
+/// Adds everybody who was in the group to those who hear the next answer: the user owns it since the owner
+/// left, and doesn't know what that one still had to tell.
+sqlite::Result<void> tell_everybody_gone(MessengerState& state, sqlite::Connection& db,
+                                         const ConversationRow& group);
+
+/// Lets somebody hear how the group stands as soon as they are online: what others couldn't pass on.
+sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,
+                                const AccountId& account, const Bytes& key);
+
+/// Makes answers when they are due, and brings them to those who are online, for as long as the messenger
+/// runs.
+awaitable<void> answer_loop(std::shared_ptr<MessengerState> state);
+
+} // namespace velmo::groups

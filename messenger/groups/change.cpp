@@ -1,0 +1,167 @@
+#include "messenger/groups/change.h"
+
+#include "core/base64url.h"
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/engine/people.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/state.h"
+#include "messenger/groups/texts.h"
+#include "messenger/limits.h"
+#include "messenger/operations/outgoing.h"
+#include "messenger/records/conversations.h"
+#include "messenger/records/photos.h"
+
+#include <algorithm>
+
+namespace velmo::groups {
+namespace {
+
+std::int64_t clamped(std::int64_t timer) { return std::clamp<std::int64_t>(timer, 0, longest_timer); }
+
+/// A valid content of the photo that the record names.
+std::optional<Bytes> photo_in(const Envelope& record) {
+    auto photo = record.photo ? b64url_decode(*record.photo) : std::nullopt;
+    if (!photo || !photos::is_usable(*photo) || photos::id_of(*photo) != record.photo_id)
+        return std::nullopt;
+    return photo;
+}
+
+/// What changes about the settings, a line for each.
+std::vector<std::string> settings_lines(const Names& names, const AccountId& author,
+                                        const ConversationRow& group, const Envelope& record) {
+    std::vector<std::string> lines;
+    if (record.title && group.title && record.title != group.title)
+        lines.push_back(title_line(names, author, *record.title));
+    if (record.history && record.history != group.history)
+        lines.push_back(history_line(names, author, *record.history));
+    if (record.timer && clamped(*record.timer) != group.timer)
+        lines.push_back(conversations::timer_line(clamped(*record.timer)));
+    return lines;
+}
+
+sqlite::Result<void> write_lines(sqlite::Connection& db, const ConversationRow& group,
+                                 const std::vector<std::string>& lines) {
+    for (const auto& line : lines)
+        TRY(conversations::add_system_message(db, group.id, line));
+    return {};
+}
+
+/// Each copy with the key of the group's own list: nobody else's word counts here.
+sqlite::Result<void> queue(MessengerState& state, sqlite::Connection& db, const Roster& before,
+                           const Envelope& record) {
+    auto for_newcomers = record;
+    for_newcomers.state = "added";
+    TRY(attach_photo(db, for_newcomers));
+    for (const auto& member : before)
+        if (member.account != state.account())
+            TRY(queue_envelope(db, member.account, b64url_decode(member.ik), record));
+    for (const auto& member : *record.members)
+        if (!find(before, member.account))
+            TRY(queue_envelope(db, member.account, b64url_decode(member.ik), for_newcomers));
+    return {};
+}
+
+} // namespace
+
+sqlite::Result<bool> take_photo(sqlite::Connection& db, ConversationRow& group, const Envelope& record) {
+    if (!record.photo_id || text::longer_than(*record.photo_id, longest_id))
+        return false;
+    group.photo_id = *record.photo_id;
+    const auto known = TRY(ProfilePhotoRow::get(db, group.id));
+    if (record.photo_id->empty() || (known && known->photo_id == record.photo_id)) {
+        if (!known || !record.photo_id->empty())
+            return false;
+        TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", group.id));
+        return true;
+    }
+    auto photo = photo_in(record);
+    if (!photo)
+        return false;
+    const ProfilePhotoRow row{
+        .account = group.id, .photo_id = *record.photo_id, .data = std::move(*photo), .updated_at = now_ms()};
+    TRY(row.upsert(db));
+    return true;
+}
+
+void take_own_place(ConversationRow& group, const Member& self) {
+    group.my_role.reset();
+    if (role_of(self) != GroupRole::Member)
+        group.my_role = role_of(self);
+    if (self.added_at)
+        group.joined_at = self.added_at;
+}
+
+sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, ConversationRow& group,
+                           const Roster& before, const Envelope& record, const AccountId& author) {
+    const auto& after = *record.members;
+    const auto names = TRY(Names::load(state, db, before, after));
+    group.roster_ts = record.ts;
+    const auto* self = find(after, state.account());
+    if (!self) {
+        group.left = true;
+        group.my_role.reset();
+        TRY(group.upsert(db));
+        TRY(write_lines(db, group, {fmt::format("{} removed you", names.who(author))}));
+        return false;
+    }
+    TRY(write_lines(db, group, roster_lines(names, author, before, after)));
+    TRY(write_lines(db, group, settings_lines(names, author, group, record)));
+    const bool has_new_photo = TRY(take_photo(db, group, record));
+    if (has_new_photo)
+        TRY(write_lines(db, group, {photo_line(names, author, !group.photo_id.empty())}));
+
+    if (record.title)
+        group.title = record.title;
+    group.timer = clamped(record.timer.value_or(group.timer));
+    group.history = record.history.value_or(group.history);
+    take_own_place(group, *self);
+    TRY(group.upsert(db));
+    TRY(store(state, db, group, after, Keys::AsKnown));
+    return has_new_photo;
+}
+
+sqlite::Result<Envelope> record_of(MessengerState& state, sqlite::Connection& db,
+                                   const ConversationRow& group) {
+    auto record = Envelope::make(EnvelopeType::Conv);
+    record.ts = group.roster_ts;
+    record.conv = group.id;
+    record.conv_kind = word_of(ChatKind::Group);
+    record.title = group.title;
+    record.timer = group.timer;
+    record.history = group.history;
+    record.photo_id = group.photo_id;
+    record.members = TRY(load(state, db, group));
+    return record;
+}
+
+sqlite::Result<void> attach_photo(sqlite::Connection& db, Envelope& record) {
+    if (record.photo || !record.photo_id || record.photo_id->empty())
+        return {};
+    const auto photo = TRY(ProfilePhotoRow::get(db, *record.conv));
+    if (photo && photo->photo_id == record.photo_id)
+        record.photo = b64url(photo->data);
+    return {};
+}
+
+Result<> change(MessengerState& state, const std::string& id, const Edit& edit) {
+    const bool has_new_photo = TRY(state.store->write([&](sqlite::Connection& db) -> Result<bool> {
+        auto group = TRY(outgoing::conversation(db, id));
+        if (group.kind != ChatKind::Group)
+            return std::unexpected(MessengerError::UnknownConversation);
+        auto record = TRY(record_of(state, db, group));
+        record.ts = conversations::next_time(state, group);
+        const auto before = *record.members;
+        TRY(edit(db, record, before.front()));
+        const bool has_new_photo = TRY(apply(state, db, group, before, record, state.account()));
+        TRY(queue(state, db, before, record));
+        return has_new_photo;
+    }));
+    refresh_watch(state);
+    outgoing::announce(state, id);
+    if (has_new_photo)
+        state.emit(events::PhotoChanged{id});
+    return {};
+}
+
+} // namespace velmo::groups

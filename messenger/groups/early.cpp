@@ -1,0 +1,50 @@
+#include "messenger/groups/early.h"
+
+#include "core/ids.h"
+#include "messenger/intake/access.h"
+#include "messenger/intake/kept.h"
+#include "messenger/intake/message_intake.h"
+
+namespace velmo::early {
+namespace {
+
+/// Anybody may write to a group whose id they know.
+constexpr std::size_t largest = 16'384;
+constexpr std::int64_t most_of_a_sender = 20;
+constexpr std::int64_t most = 500;
+
+sqlite::Result<bool> has_room(sqlite::Connection& db, const Arrival& arrival) {
+    const auto [all, of_sender] = TRY((db.one<std::tuple<std::int64_t, std::int64_t>>(
+        "SELECT count(*), count(*) FILTER (WHERE \"from\" = ?) FROM deferred", arrival.sender)));
+    return arrival.content.size() <= largest && all < most && of_sender < most_of_a_sender;
+}
+
+} // namespace
+
+sqlite::Result<bool> is_early(sqlite::Connection& db, const Arrival& arrival) {
+    const auto& envelope = arrival.envelope;
+    if (arrival.kind != "msg" || !envelope || !envelope->conv || envelope->type == EnvelopeType::Conv ||
+        conversation_kind(*envelope->conv) != ChatKind::Group || !incoming::handler_of(envelope->type))
+        return false;
+    const auto group = TRY(ConversationRow::get(db, *envelope->conv));
+    return group && !group->left && !group->invite && !TRY(is_member(db, group->id, arrival.sender));
+}
+
+sqlite::Result<void> keep(sqlite::Connection& db, const Arrival& arrival) {
+    if (arrival.kept || !TRY(has_room(db, arrival)))
+        return {};
+    return kept::add(db, arrival);
+}
+
+sqlite::Result<void> take(const Incoming& record) {
+    const auto& group = *record.envelope.conv;
+    for (auto& arrival : TRY(kept::of_conversation(record.db, group))) {
+        TRY(kept::remove(record.db, arrival));
+        arrival.kept.reset(); // it is news still
+        if (TRY(is_member(record.db, group, arrival.sender)))
+            TRY(take_in(record.state, record.db, arrival, record.after));
+    }
+    return {};
+}
+
+} // namespace velmo::early

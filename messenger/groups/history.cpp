@@ -1,0 +1,255 @@
+#include "messenger/groups/history.h"
+
+#include "core/ids.h"
+#include "core/log.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/state.h"
+#include "messenger/groups/history_apply.h"
+#include "messenger/groups/history_page.h"
+#include "messenger/intake/handlers.h"
+
+#include <algorithm>
+
+namespace velmo {
+namespace {
+
+using events::SyncProgressChanged;
+using Stage = SyncProgressChanged::Stage;
+
+constexpr auto patience = std::chrono::seconds(15);
+constexpr auto breath = std::chrono::milliseconds(250); ///< between pages, for whoever is asked
+constexpr int pages_at_once = 3;
+
+/// Who may be asked about a group: nobody unless the user is in it.
+std::vector<AccountId> members_online(MessengerState& state, const std::string& group) {
+    auto members = state.store->read([&](sqlite::Connection& db) {
+        return db.all<std::string>("SELECT account FROM member m JOIN conversation c ON c.id = m.conv "
+                                   "WHERE c.id = ? AND c.kind = 'group' AND NOT c.\"left\" AND NOT c.invite "
+                                   "AND account NOT IN (SELECT account FROM contact WHERE state = 'blocked')",
+                                   group);
+    });
+    if (!members)
+        return {};
+    std::erase_if(*members, [&](const auto& account) { return !state.presence.is_online(account); });
+    return std::move(*members);
+}
+
+std::optional<ConversationRow> conversation(MessengerState& state, const std::string& group) {
+    return state.store->read([&](sqlite::Connection& db) { return ConversationRow::get(db, group); })
+        .value_or(std::nullopt);
+}
+
+void report(MessengerState& state, const std::string& group, std::optional<AccountId> peer,
+            std::uint64_t count, Stage stage) {
+    state.emit(SyncProgressChanged{group, std::move(peer), count, stage});
+}
+
+awaitable<void> wait(std::shared_ptr<MessengerState> state, std::chrono::milliseconds time) {
+    asio::steady_timer timer(state->executor, time);
+    co_await timer.async_wait(use_awaitable);
+}
+
+} // namespace
+
+void History::catch_up(MessengerState& state, const std::string& group) {
+    {
+        std::lock_guard lock(m_lock);
+        m_done.erase(group);
+    }
+    begin(state, group);
+}
+
+void History::resume(MessengerState& state, const std::optional<AccountId>& member) {
+    const auto groups = state.store->read([&](sqlite::Connection& db) {
+        return db.all<std::string>("SELECT id FROM conversation WHERE kind = 'group' AND NOT \"left\" "
+                                   "AND NOT invite AND (?1 IS NULL OR EXISTS "
+                                   "(SELECT 1 FROM member WHERE conv = id AND account = ?1))",
+                                   member);
+    });
+    if (groups)
+        for (const auto& group : *groups)
+            begin(state, group);
+}
+
+void History::forget() {
+    std::lock_guard lock(m_lock);
+    m_runs.clear();
+    m_done.clear();
+}
+
+void History::begin(MessengerState& state, const std::string& group) {
+    if (state.net.link_state() != LinkState::Online)
+        return;
+    const auto row = conversation(state, group);
+    if (!row || row->left || row->invite || row->kind != ChatKind::Group)
+        return;
+    const auto members = members_online(state, group);
+    {
+        std::lock_guard lock(m_lock);
+        if (m_runs.contains(group) || (row->hist_done && m_done.contains(group)))
+            return;
+        if (!members.empty())
+            m_runs.emplace(group, Run(members.front()));
+    }
+    if (members.empty())
+        report(state, group, std::nullopt, 0, Stage::NobodyOnline);
+    else
+        ask(state, group);
+}
+
+void History::ask(MessengerState& state, const std::string& group) {
+    auto request = Envelope::make(EnvelopeType::SyncReq);
+    request.conv = group;
+    request.target = new_message_id();
+    AccountId peer;
+    std::uint64_t news = 0;
+    auto stage = Stage::Recent;
+    {
+        std::lock_guard lock(m_lock);
+        const auto found = m_runs.find(group);
+        if (found == m_runs.end())
+            return;
+        auto& run = found->second;
+        run.question = *request.target;
+        request.cursor = run.place;
+        peer = run.peer;
+        news = run.news;
+        stage = run.earlier ? Stage::Earlier : Stage::Recent;
+    }
+    report(state, group, peer, news, stage);
+    send_now(state, peer, request, "sync");
+    state.spawn(give_up_later(state.shared_from_this(), group, *request.target));
+}
+
+awaitable<void> History::give_up_later(std::shared_ptr<MessengerState> state, std::string group,
+                                       std::string question) {
+    co_await wait(state, patience);
+    const auto members = members_online(*state, group);
+    auto& self = state->history;
+    std::uint64_t news = 0;
+    {
+        std::lock_guard lock(self.m_lock);
+        const auto found = self.m_runs.find(group);
+        if (found == self.m_runs.end() || found->second.question != question)
+            co_return;
+        auto& run = found->second;
+        news = run.news;
+        const auto next =
+            std::ranges::find_if(members, [&](const auto& member) { return !run.tried.contains(member); });
+        if (next != members.end()) {
+            run.peer = *next;
+            run.tried.insert(*next);
+            question.clear();
+        } else {
+            self.m_runs.erase(found);
+        }
+    }
+    if (question.empty())
+        self.ask(*state, group);
+    else
+        report(*state, group, std::nullopt, news, Stage::NobodyOnline);
+}
+
+awaitable<void> History::ask_later(std::shared_ptr<MessengerState> state, std::string group,
+                                   std::string question, bool at_once) {
+    if (!at_once)
+        co_await wait(state, breath);
+    auto& self = state->history;
+    {
+        std::lock_guard lock(self.m_lock);
+        const auto found = self.m_runs.find(group);
+        if (found == self.m_runs.end() || found->second.question != question)
+            co_return;
+    }
+    self.ask(*state, group);
+}
+
+bool History::awaits(const std::string& group, const AccountId& sender,
+                     const std::optional<std::string>& question) {
+    std::lock_guard lock(m_lock);
+    const auto found = m_runs.find(group);
+    return found != m_runs.end() && found->second.peer == sender && found->second.question == question;
+}
+
+void History::answer(MessengerState& state, const AccountId& sender, const Envelope& request) {
+    if (!request.conv || !request.target)
+        return;
+    auto found = state.store->read([&](sqlite::Connection& db) {
+        return groups::history_page(db, *request.conv, sender, groups::HistoryPlace::from(request.cursor));
+    });
+    if (!found || !*found)
+        return;
+    auto page = Envelope::make(EnvelopeType::SyncPage);
+    page.conv = request.conv;
+    page.target = request.target;
+    page.recs = std::move((*found)->records);
+    page.next = std::move((*found)->next);
+    send_now(state, sender, page, "sync");
+}
+
+awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId sender, Envelope page) {
+    auto& self = state->history;
+    if (!page.conv || !self.awaits(*page.conv, sender, page.target))
+        co_return;
+    const auto& group = *page.conv;
+    const auto records = groups::genuine_records(group, page.recs.value_or(std::vector<SignedRecord>()));
+    const auto applied = state->store->write([&](sqlite::Connection& db) {
+        return groups::apply_page(db, state->account(), group, records, page.next);
+    });
+    if (!applied) { // somebody else is asked for the same page later
+        log::warn("velmo_messenger", "can't take in earlier messages: {}", applied.error().text());
+        co_return;
+    }
+    for (const auto& conversation : applied->changed) {
+        state->emit(events::MessagesChanged{conversation});
+        state->emit(events::ConversationChanged{conversation});
+    }
+
+    const bool goes_on = page.next && (applied->news > 0 || !applied->complete);
+    const auto row = conversation(*state, group);
+    std::uint64_t news = 0;
+    int pages = 0;
+    {
+        std::lock_guard lock(self.m_lock);
+        const auto found = self.m_runs.find(group);
+        if (found == self.m_runs.end())
+            co_return;
+        auto& run = found->second;
+        news = run.news += applied->news;
+        pages = ++run.pages;
+        run.place = page.next;
+        // What follows is here already, down to where an earlier run stopped.
+        if (applied->news == 0 && !std::exchange(run.earlier, true) && row && row->sync_cursor &&
+            groups::HistoryPlace::from(row->sync_cursor).ts < groups::HistoryPlace::from(page.next).ts)
+            run.place = row->sync_cursor;
+        run.earlier |= pages >= pages_at_once;
+        if (!goes_on) {
+            self.m_runs.erase(found);
+            self.m_done.insert(group);
+        }
+    }
+    if (goes_on) {
+        co_await ask_later(state, group, *page.target, pages < pages_at_once);
+        co_return;
+    }
+    report(*state, group, sender, news, Stage::Received);
+    report(*state, group, sender, news, Stage::Done);
+}
+
+// Neither question nor answer is stored, and both take their time: it isn't spent in the transaction that
+// others wait for.
+sqlite::Result<bool> incoming::history_request(const Incoming& in) {
+    in.after.then([sender = in.sender, request = in.envelope](MessengerState& state) {
+        History::answer(state, sender, request);
+    });
+    return false;
+}
+
+sqlite::Result<bool> incoming::history_page(const Incoming& in) {
+    in.after.then([sender = in.sender, page = in.envelope](MessengerState& state) {
+        state.spawn(History::take(state.shared_from_this(), sender, page));
+    });
+    return false;
+}
+
+} // namespace velmo

@@ -1,0 +1,63 @@
+#pragma once
+#include "core/envelope.h"
+#include "core/identity.h"
+#include "messenger/engine/async.h"
+#include "messenger/event.h"
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+
+namespace velmo {
+
+class MessengerState;
+
+/// Catches up on what was said in the user's groups while they were away, or before they came: asks one
+/// member after the other for pages of the history, the newest first, until nothing new comes.
+class History {
+public:
+    /// Begins anew with one group.
+    void catch_up(MessengerState& state, const std::string& group);
+    /// Goes on with all groups, because the link came up, or with those of somebody who came online.
+    void resume(MessengerState& state, const std::optional<AccountId>& member = {});
+    /// The link went down: nobody answers any more.
+    void forget();
+
+    /// Sends somebody the page that they ask for, if they may have it.
+    static void answer(MessengerState& state, const AccountId& sender, const Envelope& request);
+    /// Takes in a page if it is the one that was asked for.
+    static awaitable<void> take(std::shared_ptr<MessengerState> state, AccountId sender, Envelope page);
+
+private:
+    /// What is under way for one group. There is never more than one question at a time.
+    struct Run {
+        explicit Run(AccountId first) : peer(std::move(first)), tried{peer} {}
+
+        AccountId peer;                   ///< who is asked
+        std::string question;             ///< the mark that their answer has to carry
+        std::optional<std::string> place; ///< where the page begins
+        std::set<AccountId> tried;        ///< this time
+        std::uint64_t news = 0;           ///< records that changed something
+        int pages = 0;
+        bool earlier = false; ///< beyond what is missing since the last time
+    };
+
+    void begin(MessengerState& state, const std::string& group);
+    void ask(MessengerState& state, const std::string& group);
+    bool awaits(const std::string& group, const AccountId& sender,
+                const std::optional<std::string>& question);
+    static awaitable<void> give_up_later(std::shared_ptr<MessengerState> state, std::string group,
+                                         std::string question);
+    static awaitable<void> ask_later(std::shared_ptr<MessengerState> state, std::string group,
+                                     std::string question, bool at_once);
+
+    std::mutex m_lock; ///< held for a look-up only
+    std::map<std::string, Run> m_runs;
+    std::set<std::string> m_done; ///< groups, since the link came up
+};
+
+} // namespace velmo

@@ -1,0 +1,191 @@
+#include "messenger/groups/history_apply.h"
+
+#include "core/base64url.h"
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/limits.h"
+#include "messenger/polls/votes.h"
+#include "messenger/records/conversations.h"
+#include "messenger/records/messages.h"
+
+#include <algorithm>
+#include <map>
+
+namespace velmo::groups {
+namespace {
+
+/// One page on its way into the database.
+struct Page {
+    sqlite::Connection& db;
+    const AccountId& own;
+    ConversationRow& group;
+    AppliedPage result;
+
+    /// How rows name an author.
+    std::string stored(const AccountId& author) const { return author == own ? std::string() : author; }
+};
+
+/// What carried the record when it was new.
+Envelope envelope_of(const GroupRecord& record) {
+    Envelope envelope;
+    envelope.id = record.id;
+    envelope.ts = record.ts;
+    envelope.conv = record.conv;
+    envelope.text = record.text;
+    envelope.reply = record.reply;
+    envelope.fwd = record.fwd;
+    envelope.mentions = record.mentions;
+    envelope.everyone = record.everyone;
+    return envelope;
+}
+
+sqlite::Result<void> learn_name(sqlite::Connection& db, const GroupRecord& record) {
+    if (!record.name || record.name->empty() || TRY(ContactRow::get(db, record.author)))
+        return {};
+    TRY(db.run("INSERT OR IGNORE INTO knownPeer(account, name, seenAt) VALUES (?, ?, ?)", record.author,
+               text::clip(*record.name, longest_name), now_ms()));
+    return {};
+}
+
+sqlite::Result<bool> text(Page& page, const HistoryRecord& item) {
+    const auto& record = item.record;
+    if (text::longer_than(record.id, longest_id) || TRY(MessageRow::get(page.db, record.id)))
+        return false;
+    const auto deleted = TRY(TombstoneRow::get(page.db, record.id));
+    const auto ts = std::min(record.ts, now_ms());
+    const auto expires_at = conversations::expiry(page.group, ts);
+    if ((deleted && deleted->author == record.author) || (expires_at && *expires_at <= now_ms()))
+        return false;
+
+    const auto poll = record.poll ? record.poll->normalize() : std::nullopt;
+    auto message =
+        TRY(messages::written(page.db, page.own, page.stored(record.author), envelope_of(record), poll));
+    message.ts = ts;
+    message.status = message.author.empty() ? MessageStatus::Sent : MessageStatus::Seen;
+    message.expires_at = expires_at;
+    message.keep(item.bytes);
+    TRY(edits::apply_waiting(page.db, message));
+    TRY(message.insert(page.db));
+    if (poll)
+        TRY(messages::store_poll(page.db, message, *poll, record.author));
+    if (!message.author.empty())
+        TRY(learn_name(page.db, record));
+    page.group.last_ts = std::max(page.group.last_ts, ts);
+    return true;
+}
+
+sqlite::Result<bool> edit(Page& page, const HistoryRecord& item) {
+    const auto& record = item.record;
+    if (!record.target || !record.text)
+        return false;
+    return edits::apply(page.db, {.id = record.id,
+                                  .ts = record.ts,
+                                  .message = *record.target,
+                                  .conversation = record.conv,
+                                  .author = page.stored(record.author),
+                                  .sender = record.author,
+                                  .text = *record.text,
+                                  .mentions = record.mentions.value_or(std::vector<AccountId>()),
+                                  .everyone = record.everyone.value_or(false),
+                                  .record = item.bytes});
+}
+
+/// Doesn't count as news: what it removed may be all that a page had.
+sqlite::Result<bool> deletion(Page& page, const HistoryRecord& item) {
+    const auto& record = item.record;
+    page.result.changed.merge(
+        TRY(messages::take_back(page.db, {.messages = record.ids.value_or(std::vector<std::string>()),
+                                          .ts = record.ts,
+                                          .account = record.author,
+                                          .author = page.stored(record.author),
+                                          .conversation = record.conv,
+                                          .record = item.bytes})));
+    return false;
+}
+
+sqlite::Result<bool> vote(Page& page, const HistoryRecord& item) {
+    const auto& record = item.record;
+    return record.target
+               ? polls::vote(page.db, {.id = record.id,
+                                       .ts = record.ts,
+                                       .poll = *record.target,
+                                       .conversation = record.conv,
+                                       .voter = page.stored(record.author),
+                                       .choices = record.choices.value_or(std::vector<std::int64_t>()),
+                                       .record = item.bytes})
+               : sqlite::Result<bool>(false);
+}
+
+sqlite::Result<bool> poll_end(Page& page, const HistoryRecord& item) {
+    const auto& record = item.record;
+    return record.target ? polls::end(page.db, {.id = record.id,
+                                                .ts = record.ts,
+                                                .poll = *record.target,
+                                                .conversation = record.conv,
+                                                .author = page.stored(record.author),
+                                                .record = item.bytes})
+                         : sqlite::Result<bool>(false);
+}
+
+sqlite::Result<bool> apply(Page& page, const HistoryRecord& item) {
+    static const std::map<std::string_view, sqlite::Result<bool> (*)(Page&, const HistoryRecord&)> handlers{
+        {tag_of(EnvelopeType::Text), text},        {tag_of(EnvelopeType::Edit), edit},
+        {tag_of(EnvelopeType::Delete), deletion},  {tag_of(EnvelopeType::Vote), vote},
+        {tag_of(EnvelopeType::PollEnd), poll_end},
+    };
+    const auto handler = handlers.find(item.record.type);
+    const auto author = TRY(ContactRow::get(page.db, item.record.author));
+    if (handler == handlers.end() || (author && author->state == ContactState::Blocked))
+        return false;
+    return handler->second(page, item);
+}
+
+void note_place(ConversationRow& group, const std::optional<std::string>& next) {
+    if (!next) {
+        group.hist_done = true;
+        group.sync_cursor.reset();
+    } else if (HistoryPlace::from(next).ts < HistoryPlace::from(group.sync_cursor).ts) {
+        group.sync_cursor = next;
+    }
+}
+
+} // namespace
+
+std::vector<HistoryRecord> genuine_records(std::string_view group, const std::vector<SignedRecord>& records) {
+    std::vector<HistoryRecord> genuine;
+    for (const auto& record : records) {
+        auto rec = b64url_decode(record.rec);
+        auto sig = b64url_decode(record.sig);
+        auto spk = b64url_decode(record.spk);
+        if (!rec || !sig || !spk)
+            continue;
+        auto read = GroupRecord::verify(*rec, *sig, *spk);
+        if (read && read->conv == group)
+            genuine.push_back(
+                {.record = std::move(*read),
+                 .bytes = {.rec = std::move(*rec), .sig = std::move(*sig), .spk = std::move(*spk)}});
+    }
+    return genuine;
+}
+
+sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& own, const std::string& id,
+                                       const std::vector<HistoryRecord>& records,
+                                       const std::optional<std::string>& next) {
+    auto group = TRY(ConversationRow::get(db, id));
+    if (!group || group->left)
+        return AppliedPage{.complete = true, .changed = {}};
+    Page page{.db = db, .own = own, .group = *group, .result = {}};
+    for (const auto& record : records)
+        page.result.news += TRY(apply(page, record));
+    note_place(*group, next);
+    TRY(db.run("UPDATE conversation SET lastTs = ?, histDone = ?, syncCursor = ? WHERE id = ?",
+               group->last_ts, group->hist_done, group->sync_cursor, id));
+    if (page.result.news > 0) {
+        TRY(conversations::update_preview(db, id));
+        page.result.changed.insert(id);
+    }
+    page.result.complete = group->hist_done;
+    return std::move(page.result);
+}
+
+} // namespace velmo::groups

@@ -1,0 +1,29 @@
+#pragma once
+#include "core/group_record.h"
+#include "messenger/groups/history_page.h"
+#include "store/rows.h"
+
+#include <set>
+
+namespace velmo::groups {
+
+/// A record out of a history page, whose signature is genuine.
+struct HistoryRecord {
+    GroupRecord record;
+    SignedBytes bytes;
+};
+/// Those of a page's records that are genuine and belong to the group.
+std::vector<HistoryRecord> genuine_records(std::string_view group, const std::vector<SignedRecord>& records);
+
+struct AppliedPage {
+    std::uint64_t news = 0;        ///< records that changed something
+    bool complete = false;         ///< the whole history is here
+    std::set<std::string> changed; ///< chats
+};
+/// Does to a group what its records did when they were new, whatever their order and however often they come,
+/// and notes where the next page begins. Runs in the caller's write transaction.
+sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& own, const std::string& group,
+                                       const std::vector<HistoryRecord>& records,
+                                       const std::optional<std::string>& next);
+
+} // namespace velmo::groups

@@ -1,0 +1,118 @@
+#include "messenger/groups/history_page.h"
+
+#include "core/base64url.h"
+#include "store/rows.h"
+
+#include <charconv>
+#include <limits>
+#include <set>
+
+namespace velmo::groups {
+namespace {
+
+constexpr std::int64_t most_rows = 400;
+/// Sizes of what is sent: one record may be larger than a whole page of them, if it comes alone.
+constexpr std::size_t page_bytes = 30'000;
+constexpr std::size_t largest_record = 38'000;
+constexpr std::size_t around_record = 32;
+
+/// Where a record stands among the rows. Its content is read when the page has room for it.
+struct Place {
+    std::string table;
+    std::int64_t row = 0;
+    HistoryPlace place;
+
+    static sqlite::Result<Place> from_row(const sqlite::Row& row) {
+        Place place;
+        TRY(row.read(0, place.table));
+        TRY(row.read(1, place.row));
+        TRY(row.read(2, place.place.ts));
+        TRY(row.read(3, place.place.id));
+        return place;
+    }
+};
+
+/// From when on a member may read: none for those outside.
+sqlite::Result<std::optional<std::int64_t>> first_time(sqlite::Connection& db, std::string_view group,
+                                                       const AccountId& member) {
+    const auto conversation = TRY(ConversationRow::get(db, group));
+    if (!conversation || conversation->kind != ChatKind::Group || conversation->left || conversation->invite)
+        return std::nullopt;
+    static const auto sql = MemberRow::select_sql() + " WHERE conv = ? AND account = ?";
+    const auto row = TRY(db.first<MemberRow>(sql, group, member));
+    if (!row)
+        return std::nullopt;
+    return conversation->history ? 0 : row->added_at.value_or(0);
+}
+
+/// Each table has an index of its records by time, so that only what is wanted is read of it.
+sqlite::Result<std::vector<Place>> places(sqlite::Connection& db, std::string_view group,
+                                          const HistoryPlace& from, std::int64_t first_time) {
+    static const auto sql = [] {
+        std::string parts;
+        for (const auto [table, ts, id, rec] :
+             {std::tuple("message", "ts", "id", "rec"), std::tuple("tombstone", "ts", "id", "rec"),
+              std::tuple("messageEdit", "ts", "id", "rec"), std::tuple("pollVote", "ts", "id", "rec"),
+              std::tuple("poll", "closedAt", "closeId", "closeRec")})
+            parts += fmt::format(
+                "{4}SELECT * FROM (SELECT '{0}', rowid, {1} AS ts, {2} AS id FROM {0} WHERE conv = ?1 "
+                "AND {3} IS NOT NULL AND {2} IS NOT NULL AND {1} >= ?4 AND ({1}, {2}) < (?2, ?3) "
+                "ORDER BY {1} DESC, {2} DESC LIMIT ?5)",
+                table, ts, id, rec, parts.empty() ? "" : " UNION ALL ");
+        return parts + " ORDER BY ts DESC, id DESC LIMIT ?5";
+    }();
+    return db.all<Place>(sql, group, from.ts, from.id, first_time, most_rows);
+}
+
+sqlite::Result<SignedRecord> record_at(sqlite::Connection& db, const Place& place) {
+    const auto columns = place.table == "poll" ? "closeRec, closeSig, closeSpk" : "rec, sig, spk";
+    const auto [rec, sig, spk] = TRY((db.one<std::tuple<Bytes, std::optional<Bytes>, std::optional<Bytes>>>(
+        fmt::format("SELECT {} FROM {} WHERE rowid = ?", columns, place.table), place.row)));
+    return SignedRecord{
+        .rec = b64url(rec), .sig = b64url(sig.value_or(Bytes())), .spk = b64url(spk.value_or(Bytes()))};
+}
+
+} // namespace
+
+HistoryPlace HistoryPlace::newest() { return {.ts = std::numeric_limits<std::int64_t>::max(), .id = {}}; }
+
+HistoryPlace HistoryPlace::from(const std::optional<std::string>& text) {
+    const auto bar = text ? text->find('|') : std::string::npos;
+    if (bar == std::string::npos)
+        return newest();
+    std::string_view number(text->data(), bar);
+    if (number.size() > 1 && number.starts_with('+') && number[1] != '-')
+        number.remove_prefix(1);
+    HistoryPlace place{.ts = 0, .id = text->substr(bar + 1)};
+    const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), place.ts);
+    return error == std::errc() && end == number.data() + number.size() ? place : newest();
+}
+
+std::string HistoryPlace::text() const { return fmt::format("{}|{}", ts, id); }
+
+sqlite::Result<std::optional<HistoryPage>> history_page(sqlite::Connection& db, std::string_view group,
+                                                        const AccountId& member, const HistoryPlace& from) {
+    const auto first = TRY(first_time(db, group, member));
+    if (!first)
+        return std::nullopt;
+    const auto rows = TRY(places(db, group, from, *first));
+    HistoryPage page;
+    std::set<std::string> signatures; // one deletion leaves a row for each message
+    std::size_t bytes = 0;
+    for (const auto& row : rows) {
+        auto record = TRY(record_at(db, row));
+        const auto size = record.rec.size() + record.sig.size() + record.spk.size() + around_record;
+        if (!page.records.empty() && bytes + size > page_bytes)
+            return page;
+        page.next = row.place.text();
+        if (!signatures.insert(record.sig).second || size > largest_record)
+            continue;
+        page.records.push_back(std::move(record));
+        bytes += size;
+    }
+    if (rows.size() < most_rows)
+        page.next.reset();
+    return page;
+}
+
+} // namespace velmo::groups

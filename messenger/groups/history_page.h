@@ -1,0 +1,37 @@
+#pragma once
+#include "core/identity.h"
+#include "core/records.h"
+#include "store/sqlite.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// Members bring each other up to date with what was said in a group: in pages of records that their authors
+/// have signed, the newest first.
+namespace velmo::groups {
+
+/// The place of a record in a group's history. What comes next is older, or of the same time with a smaller
+/// id.
+struct HistoryPlace {
+    std::int64_t ts = 0;
+    std::string id;
+
+    static HistoryPlace newest();
+    /// "TIME|ID"; the newest when it is missing or nothing of that kind.
+    static HistoryPlace from(const std::optional<std::string>& text);
+    std::string text() const;
+};
+
+struct HistoryPage {
+    std::vector<SignedRecord> records;
+    std::optional<std::string> next; ///< none at the end of the history
+};
+/// What a member who asks may have of a group's history from there on; none when they may have nothing of it.
+/// Runs in the caller's transaction.
+sqlite::Result<std::optional<HistoryPage>> history_page(sqlite::Connection& db, std::string_view group,
+                                                        const AccountId& member, const HistoryPlace& from);
+
+} // namespace velmo::groups

@@ -1,0 +1,209 @@
+#include "core/base64url.h"
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/groups/answers.h"
+#include "messenger/groups/change.h"
+#include "messenger/groups/early.h"
+#include "messenger/groups/texts.h"
+#include "messenger/intake/access.h"
+#include "messenger/intake/handlers.h"
+#include "messenger/limits.h"
+#include "messenger/records/conversations.h"
+#include "messenger/records/gone_chats.h"
+
+#include <algorithm>
+
+/// What others say about the groups that the user is in, or is to be in.
+namespace velmo {
+namespace {
+
+using groups::Roster;
+
+constexpr std::size_t most_members = 100;
+constexpr std::int64_t most_invitations = 100;
+
+/// The envelope with everybody listed once.
+Envelope cleaned(Envelope record) {
+    Roster members;
+    for (auto& member : *record.members)
+        if (members.size() < most_members && !groups::find(members, member.account))
+            members.push_back(std::move(member));
+    record.members = std::move(members);
+    if (record.title)
+        record.title = text::clip(*record.title, longest_title);
+    return record;
+}
+
+/// Whoever sends a record is in it, with the key that sealed it.
+bool is_authentic(const Incoming& in, const Roster& members) {
+    const auto* author = groups::find(members, in.sender);
+    return author && author->ik == b64url(in.key);
+}
+
+sqlite::Result<std::string> name_of(const Incoming& in, const Roster& members) {
+    return TRY(groups::Names::load(in.state, in.db, members)).who(in.sender);
+}
+
+sqlite::Result<bool> invitation_fits(const Incoming& in) {
+    const auto waiting =
+        in.db.one<std::int64_t>("SELECT count(*) FROM conversation WHERE invite AND NOT \"left\"");
+    return TRY(waiting) < most_invitations;
+}
+
+void tell(const Incoming& in, const std::string& group, bool new_photo) {
+    in.after.refresh_watch();
+    in.after.tell_chat_changed(group);
+    if (new_photo)
+        in.after.tell(events::PhotoChanged{group});
+    in.after.then([](MessengerState& state) { state.wake_answers(); });
+}
+
+/// Somebody lists the user in a group in which they aren't. From a contact that counts at once, from others
+/// it is an invitation.
+sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> known, const Envelope& record) {
+    const auto& id = *record.conv;
+    const auto& members = *record.members;
+    const auto* self = groups::find(members, in.own());
+    if (!self) {
+        TRY(gone_chats::note_absence(in.db, id, record.ts));
+        return false;
+    }
+    const auto gone = TRY(gone_chats::find(in.db, id));
+    const auto newest = std::max(gone ? gone->ts : 0, known ? known->roster_ts : 0);
+    if (record.ts <= newest || !groups::may_manage(members, *groups::find(members, in.sender)))
+        return false;
+    if (groups::role_of(*self) != GroupRole::Member &&
+        TRY(gone_chats::say_goodbye_again(in.state, in.db, record))) {
+        in.after.wake_outbox();
+        return false;
+    }
+    const auto contact = TRY(ContactRow::get(in.db, in.sender));
+    const bool invites = !contact || contact->state != ContactState::Active;
+    if (invites && !(known && known->invite) && !TRY(invitation_fits(in)))
+        return false;
+
+    auto group = known.value_or(ConversationRow::make(id, ChatKind::Group, std::nullopt, now_ms()));
+    TRY(gone_chats::restore(in.db, group));
+    group.left = false;
+    group.invite = invites;
+    group.invited_by = invites ? std::optional(in.sender) : std::nullopt;
+    if (record.title)
+        group.title = record.title;
+    group.timer = std::clamp<std::int64_t>(record.timer.value_or(0), 0, longest_timer);
+    group.history = record.history.value_or(true);
+    group.joined_at = now_ms();
+    groups::take_own_place(group, *self);
+    group.roster_ts = record.ts;
+    group.heard_ts = std::max(group.heard_ts, record.ts);
+    group.hist_done = false;
+    group.sync_cursor.reset();
+    const bool new_photo = TRY(groups::take_photo(in.db, group, record));
+    TRY(group.upsert(in.db));
+    TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsTold));
+    TRY(conversations::add_system_message(in.db, id, fmt::format("{} added you", TRY(name_of(in, members)))));
+    tell(in, id, new_photo);
+    if (!invites)
+        in.after.then([id](MessengerState& state) { state.history.catch_up(state, id); });
+    return true;
+}
+
+/// What a record adds to the newest one without changing it: the small form that the server keeps for people
+/// who are offline lacks names and the photo.
+sqlite::Result<bool> fill_in(const Incoming& in, ConversationRow& group, const Roster& before,
+                             const Envelope& record) {
+    if (record.ts == group.roster_ts && groups::find(before, in.sender)) {
+        if (!group.title)
+            group.title = record.title;
+        auto members = before;
+        for (auto& member : members)
+            if (const auto* told = groups::find(*record.members, member.account)) {
+                if (!member.name || member.name->empty())
+                    member.name = told->name;
+                if (!member.added_at)
+                    member.added_at = told->added_at;
+            }
+        TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsKnown));
+    }
+    return record.photo && record.photo_id == group.photo_id && TRY(groups::take_photo(in.db, group, record));
+}
+
+sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& record) {
+    const auto before = TRY(groups::load(in.state, in.db, group));
+    const auto* author = groups::find(before, in.sender);
+    if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
+        return {};
+    const bool allowed = author && groups::may_change(before, *record.members, *author);
+    const bool counts = allowed && record.ts > group.roster_ts;
+    const bool names_new_photo = record.photo_id && record.photo_id != group.photo_id;
+    group.heard_ts = std::max(group.heard_ts, record.ts);
+    const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
+                                  : TRY(fill_in(in, group, before, record));
+    TRY(group.upsert(in.db));
+    TRY(groups::answer_later(in.state, in.db, group,
+                             {.author = in.sender,
+                              .record = record,
+                              .before = before,
+                              .allowed = allowed,
+                              .new_photo = names_new_photo}));
+    tell(in, group.id, new_photo);
+    if (counts)
+        TRY(early::take(in));
+    return {};
+}
+
+/// A member has left, whenever that was.
+sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group) {
+    const auto before = TRY(groups::load(in.state, in.db, group));
+    if (!groups::find(before, in.sender))
+        return {};
+    const auto names = TRY(groups::Names::load(in.state, in.db, before));
+    auto after = before;
+    std::erase_if(after, [&](const Member& member) { return member.account == in.sender; });
+    if (groups::has_roles(before))
+        groups::appoint_owner(after);
+    std::vector lines{fmt::format("{} left", names.who(in.sender))};
+    const auto* owner = groups::owner_of(after);
+    const auto* old_owner = groups::owner_of(before);
+    const bool has_new_owner = owner && (!old_owner || old_owner->account != owner->account);
+    if (has_new_owner)
+        lines.push_back(groups::owner_line(names, owner->account));
+
+    group.heard_ts = std::max(group.heard_ts, in.envelope.ts);
+    groups::take_own_place(group, *groups::find(after, in.own()));
+    TRY(group.upsert(in.db));
+    TRY(groups::store(in.state, in.db, group, after, groups::Keys::AsKnown));
+    for (const auto& line : lines)
+        TRY(conversations::add_system_message(in.db, group.id, line));
+    if (has_new_owner && owner->account == in.own())
+        TRY(groups::tell_everybody_gone(in.state, in.db, group));
+    TRY(groups::answer_later(in.state, in.db, group,
+                             {.author = in.sender, .record = in.envelope, .before = before}));
+    tell(in, group.id, false);
+    return {};
+}
+
+} // namespace
+
+sqlite::Result<bool> incoming::group_record(const Incoming& in) {
+    const auto& id = *in.envelope.conv;
+    if (!is_usable_id(id) || !conversations::has_credible_time(in.envelope))
+        return false;
+    auto group = TRY(ConversationRow::get(in.db, id));
+    const bool is_inside = group && !group->left;
+    if (in.envelope.state == "leave") {
+        if (is_inside)
+            TRY(take_leave(in, std::move(*group)));
+        return false;
+    }
+    if (!in.envelope.members)
+        return false;
+    const auto record = cleaned(in.envelope);
+    if (!is_authentic(in, *record.members))
+        return false;
+    if (!is_inside)
+        return join(in, std::move(group), record);
+    TRY(update(in, std::move(*group), record));
+    return false;
+}
+
+} // namespace velmo

@@ -1,0 +1,45 @@
+#include "messenger/intake/access.h"
+#include "messenger/intake/handlers.h"
+#include "messenger/polls/votes.h"
+
+/// What others say about a poll.
+namespace velmo {
+namespace {
+
+sqlite::Result<bool> may_vote(const Incoming& in) {
+    if (!in.envelope.conv || !in.envelope.target)
+        return false;
+    return may_write(in.db, in.own(), *in.envelope.conv, in.sender);
+}
+
+void tell(const Incoming& in, bool changed) {
+    if (changed)
+        in.after.tell(events::MessagesChanged{*in.envelope.conv});
+}
+
+} // namespace
+
+sqlite::Result<bool> incoming::vote(const Incoming& in) {
+    if (TRY(may_vote(in)))
+        tell(in, TRY(polls::vote(in.db, {.id = in.envelope.id,
+                                         .ts = in.envelope.ts,
+                                         .poll = *in.envelope.target,
+                                         .conversation = *in.envelope.conv,
+                                         .voter = in.sender,
+                                         .choices = in.envelope.choices.value_or(std::vector<std::int64_t>()),
+                                         .record = signed_record(in.envelope, in.sender)})));
+    return false;
+}
+
+sqlite::Result<bool> incoming::poll_end(const Incoming& in) {
+    if (TRY(may_vote(in)))
+        tell(in, TRY(polls::end(in.db, {.id = in.envelope.id,
+                                        .ts = in.envelope.ts,
+                                        .poll = *in.envelope.target,
+                                        .conversation = *in.envelope.conv,
+                                        .author = in.sender,
+                                        .record = signed_record(in.envelope, in.sender)})));
+    return false;
+}
+
+} // namespace velmo

@@ -1,0 +1,52 @@
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/limits.h"
+#include "messenger/records/conversations.h"
+#include "messenger/records/messages.h"
+
+#include <ranges>
+
+namespace velmo::messages {
+namespace {
+
+sqlite::Result<void> leave_mark(sqlite::Connection& db, const Deletion& deletion, const std::string& id,
+                                const std::optional<MessageRow>& message) {
+    const auto& group = deletion.conversation;
+    if (!message) {
+        if (!group || conversation_kind(*group) != ChatKind::Group || text::longer_than(id, longest_id))
+            return {};
+        // Nobody lifts a deletion by claiming the message for themselves.
+        const auto known = TRY(TombstoneRow::get(db, id));
+        if (known && known->author != deletion.account)
+            return {};
+    }
+    TombstoneRow tombstone;
+    tombstone.id = id;
+    tombstone.conv = message ? message->conv : *group;
+    tombstone.author = deletion.account;
+    tombstone.ts = deletion.ts;
+    if (tombstone.conv == group)
+        tombstone.keep(deletion.record);
+    return tombstone.upsert(db);
+}
+
+} // namespace
+
+sqlite::Result<std::set<std::string>> take_back(sqlite::Connection& db, const Deletion& deletion) {
+    std::set<std::string> changed;
+    for (const auto& id : deletion.messages | std::views::take(most_ids)) {
+        const auto message = TRY(MessageRow::get(db, id));
+        if (message && message->author != deletion.author)
+            continue;
+        if (message) {
+            TRY(remove(db, *message));
+            changed.insert(message->conv);
+        }
+        TRY(leave_mark(db, deletion, id, message));
+    }
+    for (const auto& conversation : changed)
+        TRY(conversations::update_preview(db, conversation));
+    return changed;
+}
+
+} // namespace velmo::messages

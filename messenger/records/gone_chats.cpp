@@ -1,0 +1,80 @@
+#include "messenger/records/gone_chats.h"
+
+#include "core/base64url.h"
+#include "core/ids.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/state.h"
+
+#include <algorithm>
+
+namespace velmo::gone_chats {
+namespace {
+
+constexpr std::int64_t most_goodbyes = 100; ///< to people of one group: nobody makes the user write for ever
+
+/// Strangers can name any number of groups: the last hundred count.
+sqlite::Result<void> trim_groups(sqlite::Connection& db) {
+    TRY(db.run("DELETE FROM goneChat WHERE conv LIKE 'g:%' AND rowid NOT IN "
+               "(SELECT rowid FROM goneChat WHERE conv LIKE 'g:%' ORDER BY rowid DESC LIMIT 100)"));
+    return {};
+}
+
+/// Never notes a time ahead of the user's clock: somebody could keep them out of a group for ever.
+sqlite::Result<void> note(sqlite::Connection& db, std::string_view conversation, std::int64_t ts,
+                          std::int64_t timer, std::optional<std::int64_t> left_at) {
+    TRY(db.run("INSERT INTO goneChat(conv, ts, timer, leftAt) VALUES (?, ?, ?, ?) "
+               "ON CONFLICT (conv) DO UPDATE SET ts = max(ts, excluded.ts), timer = excluded.timer, "
+               "leftAt = coalesce(excluded.leftAt, leftAt)",
+               conversation, std::min(ts, now_ms()), timer, left_at));
+    return trim_groups(db);
+}
+
+} // namespace
+
+sqlite::Result<void> remember(sqlite::Connection& db, const ConversationRow& chat) {
+    return note(db, chat.id, chat.roster_ts, chat.timer, std::nullopt);
+}
+
+sqlite::Result<std::optional<GoneChatRow>> find(sqlite::Connection& db, std::string_view conversation) {
+    return GoneChatRow::get(db, conversation);
+}
+
+sqlite::Result<void> restore(sqlite::Connection& db, ConversationRow& chat) {
+    if (const auto gone = TRY(find(db, chat.id))) {
+        chat.timer = gone->timer;
+        chat.roster_ts = chat.heard_ts = gone->ts;
+        TRY(db.run("DELETE FROM goneChat WHERE conv = ?", chat.id));
+    }
+    return {};
+}
+
+sqlite::Result<void> note_absence(sqlite::Connection& db, std::string_view group, std::int64_t ts) {
+    return note(db, group, ts, 0, std::nullopt);
+}
+
+sqlite::Result<void> note_leaving(sqlite::Connection& db, std::string_view group, std::int64_t ts) {
+    return note(db, group, ts, 0, ts);
+}
+
+sqlite::Result<bool> say_goodbye_again(MessengerState& state, sqlite::Connection& db,
+                                       const Envelope& record) {
+    auto chat = TRY(GoneChatRow::get(db, *record.conv));
+    if (!chat || !chat->left_at)
+        return false;
+    auto goodbye = Envelope::make(EnvelopeType::Conv);
+    goodbye.ts = *chat->left_at;
+    goodbye.conv = record.conv;
+    goodbye.conv_kind = record.conv_kind;
+    goodbye.state = "leave";
+    for (const auto& member : *record.members) {
+        const auto key = b64url_decode(member.ik);
+        if (member.account == state.account() || !key || chat->goodbyes >= most_goodbyes)
+            continue;
+        TRY(queue_envelope(db, member.account, *key, goodbye));
+        ++chat->goodbyes;
+    }
+    TRY(chat->upsert(db));
+    return true;
+}
+
+} // namespace velmo::gone_chats
