@@ -8,6 +8,8 @@ Menu {
 
     required property ChatView view
     property var item
+    // The part of its text that is selected.
+    property string selectedText
 
     objectName: "context-menu-msg-" + (item?.id ?? "")
     implicitWidth: 230
@@ -50,7 +52,7 @@ Menu {
         visible: menu.item?.canCopy ?? false
         text: "Copy"
         symbol: "copy"
-        onTriggered: menu.view.actions.copy(menu.item)
+        onTriggered: menu.selectedText !== "" ? menu.view.actions.copyText(menu.selectedText) : menu.view.actions.copy(menu.item)
     }
     MenuSeparator {}
     MenuItem {

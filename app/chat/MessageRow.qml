@@ -1,8 +1,9 @@
 import QtQuick
 import velmo
 
-// A message, or a note of what happened in the chat. Pieces that few messages have are made when one has them.
-Rectangle {
+// A message, or a note of what happened in the chat, and the day over it. Pieces that few messages have are made when
+// one has them.
+Item {
     id: message
 
     required property var item
@@ -18,15 +19,22 @@ Rectangle {
     readonly property int buttonFocus: current ? Qt.TabFocus : Qt.NoFocus
     readonly property bool marked: hasMenu || item.id === view.sought || item.id === view.find.current
 
-    readonly property real contentTop: day.height + (item.startsGroup ? 8 : 2)
+    // Where the message itself begins.
+    readonly property real messageTop: day.height
+    readonly property real contentTop: messageTop + (item.startsGroup ? 8 : 2)
     readonly property real contentLeft: selecting ? 48 : 16
 
     objectName: "msg-" + item.id
     implicitHeight: item.isNote ? day.height + 26 : contentTop + Math.max(content.height, item.startsGroup ? 35 : 0) + 3
-    color: marked ? Qt.alpha(Theme.orange, 0.18) : hovered && !item.isNote ? Theme.fillFaint : "transparent"
     Accessible.role: Accessible.ListItem
     Accessible.name: item.isNote ? item.note : item.authorName + ", " + item.time + ": " + item.text
 
+    Rectangle {
+        visible: message.marked || (message.hovered && !message.item.isNote)
+        anchors.fill: parent
+        anchors.topMargin: message.messageTop
+        color: message.marked ? Qt.alpha(Theme.orange, 0.18) : Theme.fillFaint
+    }
     Loader {
         id: day
         active: message.item.day !== ""
@@ -96,20 +104,23 @@ Rectangle {
         visible: !message.item.isNote
         anchors.right: parent.right
         anchors.rightMargin: 16
-        y: message.contentTop + (message.item.startsGroup ? 1 : 0)
+        // On one line with the name, or else with the text.
+        y: message.contentTop + (message.item.startsGroup ? 1 : 3)
         item: message.item
         tip: message.item.failed ? message.view.failureText(message.item.error) : message.item.edited
     }
     Loader {
         active: message.selecting && !message.item.isNote
         anchors.fill: parent
+        anchors.topMargin: message.messageTop
         sourceComponent: SelectionMark {
             row: message
         }
     }
     FocusRing {
-        visible: message.current && message.list.visualFocus
+        visible: message.current && message.list.visualFocus && message.list.activeFocus
         anchors.fill: parent
+        anchors.topMargin: message.messageTop
         radius: 4
     }
 }

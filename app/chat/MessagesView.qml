@@ -30,6 +30,21 @@ Item {
         }
         Keys.onSpacePressed: messages.view.selection.toggle(current.item)
 
+        // The MessageText of which a part is selected.
+        property Item marked
+
+        // One selection at a time, also where somebody writes: it is what Ctrl+C copies.
+        function takeSelection(text) {
+            const writing = Window.activeFocusItem;
+            if (writing?.selectedText)
+                writing.deselect();
+            if (marked !== text)
+                marked?.deselect();
+            marked = text;
+        }
+
+        onPressed: marked?.deselect()
+
         function openCurrentMenu() {
             if (current)
                 openMenu(current, 60, current.y + current.contentTop);
@@ -39,6 +54,7 @@ Item {
             if (!row || row.item.isNote || row.selecting)
                 return;
             menu.item = row.item;
+            menu.selectedText = marked?.objectName === "text-" + row.item.id ? marked.selectedText : "";
             // It stays where it is when messages come in and its row moves.
             menu.popup(rows, x, y);
         }
@@ -62,13 +78,24 @@ Item {
                 rows.scrollToPosition(position);
         }
     }
+    // One for who goes through the rows by keyboard, and one for the pointer.
     MessageToolbar {
-        row: rows.hovered
-        onReactionsWanted: reactions.openOver(row)
+        id: keyboardTools
+        row: rows.visualFocus ? rows.current : null
+        onReactionsWanted: reactions.openOver(row, true)
+    }
+    MessageToolbar {
+        row: rows.hovered === keyboardTools.row ? null : rows.hovered
+        onReactionsWanted: reactions.openOver(row, false)
     }
     QuickReactions {
         id: reactions
         view: messages.view
+    }
+    ActionHandler {
+        action: ActionHandler.Copy
+        enabled: (rows.marked?.selectedText ?? "") !== "" && !messages.Window.activeFocusItem?.selectedText
+        onTriggered: messages.view.actions.copyText(rows.marked.selectedText)
     }
     MessageMenu {
         id: menu

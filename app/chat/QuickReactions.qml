@@ -17,9 +17,11 @@ T.Popup {
             close();
     }
 
-    function openOver(row) {
+    function openOver(row, byKeyboard) {
         item = row.item;
         parent = row;
+        emojis.index = 0;
+        emojis.showsChoice = byKeyboard;
         open();
     }
 
@@ -39,7 +41,14 @@ T.Popup {
         border.color: Theme.border
     }
     contentItem: ReactionRow {
+        id: emojis
+
+        // The arrow keys choose one. Opened by mouse, it begins without.
+        property bool showsChoice: false
+
         item: strip.item
+        showsFocus: activeFocus && showsChoice
+        onIndexChanged: showsChoice = true
         nameOf: emoji => "se-" + (strip.item?.id ?? "") + "-" + emoji
         focus: true
         onPicked: emoji => {

@@ -9,17 +9,23 @@ Row {
     required property var item
     // How tests and scripts find the button of an emoji.
     required property var nameOf
-    property bool showsFocus: activeFocus
+    // Whether one of them is chosen by keyboard.
+    required property bool showsFocus
     property int index: 0
 
     signal picked(string emoji)
 
+    function pick() {
+        if (showsFocus)
+            picked(buttons.itemAt(index).text);
+    }
+
     spacing: 2
     Keys.onLeftPressed: index = (index + 5) % 6
     Keys.onRightPressed: index = (index + 1) % 6
-    Keys.onReturnPressed: picked(buttons.itemAt(index).text)
-    Keys.onEnterPressed: picked(buttons.itemAt(index).text)
-    Keys.onSpacePressed: picked(buttons.itemAt(index).text)
+    Keys.onReturnPressed: pick()
+    Keys.onEnterPressed: pick()
+    Keys.onSpacePressed: pick()
 
     Repeater {
         id: buttons

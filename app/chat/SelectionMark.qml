@@ -22,7 +22,7 @@ Clickable {
     contentItem: Item {
         Icon {
             x: 18
-            y: mark.row.contentTop + (mark.row.item.startsGroup ? 9 : 1)
+            y: mark.row.contentTop - mark.row.messageTop + (mark.row.item.startsGroup ? 9 : 1)
             name: mark.picked ? "circle-check" : "circle"
             size: 18
             color: mark.picked ? Theme.accent : Theme.textFaint

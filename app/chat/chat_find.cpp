@@ -32,6 +32,10 @@ QString ChatFind::outcome() const {
                           : QStringLiteral("%1 of %2").arg(m_current + 1).arg(m_hits.size());
 }
 
+bool ChatFind::finds(const ChatItem& item) const {
+    return std::ranges::binary_search(m_hits, item.cursor(), std::ranges::greater());
+}
+
 void ChatFind::open() {
     if (m_view->chat().isEmpty())
         return;

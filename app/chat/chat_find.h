@@ -1,5 +1,5 @@
 #pragma once
-#include "messenger/messages.h"
+#include "app/chat/chat_item.h"
 
 #include <QObject>
 #include <QString>
@@ -40,6 +40,9 @@ public:
     QString current() const;
     int count() const { return static_cast<int>(m_hits.size()); }
     QString outcome() const;
+
+    /// Whether the message is one of the hits: what they have in common is marked in those only.
+    Q_INVOKABLE bool finds(const velmo::ChatItem& item) const;
 
     Q_INVOKABLE void open();
     /// Goes that many hits back in time, or forward; beyond the last one it begins again at the other end.

@@ -55,6 +55,8 @@ void ChatView::componentComplete() {
     });
     connect(&app(), &AppModel::chatRemoved, m_composer.get(), &Composer::forget);
     connect(m_list, &MessageList::moved, this, &ChatView::load_more);
+    connect(m_list, &MessageList::newestWanted, this, [this] { m_messages->reload({}); });
+    connect(m_messages.get(), &ChatHistory::completeChanged, this, &ChatView::mark_read);
     m_heading->follow();
     open(m_home->chat());
 }
@@ -107,10 +109,12 @@ void ChatView::load_more() {
         QMetaObject::invokeMethod(m_messages.get(), &ChatHistory::load_newer, Qt::QueuedConnection);
 }
 
-/// One operation at a time. Whoever looks elsewhere hasn't read anything.
+/// One operation at a time. Whoever looks elsewhere hasn't read anything, be it another window or old
+/// messages.
 void ChatView::mark_read() {
     const ChatEntry* chat = entry();
-    if (!m_home->watched() || m_home->visible_chat() != m_chat || !chat || chat->unread == 0)
+    if (!m_home->watched() || m_home->visible_chat() != m_chat || !m_messages->is_complete() || !chat ||
+        chat->unread == 0)
         return;
     if (m_marking_read) {
         m_read_again = true;
@@ -154,7 +158,7 @@ std::optional<QPointF> ChatView::place_of_newest(bool mine) const {
         newest == items.rend() ? nullptr : m_list->item_of(static_cast<int>(items.rend() - newest) - 1);
     if (!row)
         return {};
-    return row->mapToScene({0.4 * row->width(), 14});
+    return row->mapToScene({0.4 * row->width(), row->property("messageTop").toReal() + 14});
 }
 
 bool ChatView::escape() { return m_find->close() || m_selection->stop() || m_composer->escape(); }

@@ -29,8 +29,10 @@ void MessageActions::react(const ChatItem& item, const QString& emoji) {
 }
 
 void MessageActions::copy(const ChatItem& item) {
-    QGuiApplication::clipboard()->setText(QString::fromStdString(item.message->text.value_or("")));
+    copyText(QString::fromStdString(item.message->text.value_or("")));
 }
+
+void MessageActions::copyText(const QString& text) { QGuiApplication::clipboard()->setText(text); }
 
 void MessageActions::remove(const ChatItem& item) {
     operations::delete_message(m_view->messenger(), item.message->id);

@@ -19,6 +19,7 @@ public:
     /// Puts the emoji under the message, or takes it off when the user has put it there.
     Q_INVOKABLE void react(const velmo::ChatItem& item, const QString& emoji);
     Q_INVOKABLE void copy(const velmo::ChatItem& item);
+    Q_INVOKABLE void copyText(const QString& text);
     /// On this computer.
     Q_INVOKABLE void remove(const velmo::ChatItem& item);
     Q_INVOKABLE void removeForEveryone(const velmo::ChatItem& item);

@@ -32,6 +32,10 @@ MessageList::MessageList(QQuickItem* parent) : QQuickItem(parent) {
     setClip(true);
     setActiveFocusOnTab(true);
     setAcceptHoverEvents(true);
+    setAcceptedMouseButtons(Qt::LeftButton);
+    setFiltersChildMouseEvents(true);
+    // Whoever stands below the last row may be at the end now.
+    connect(this, &MessageList::completeChanged, this, &QQuickItem::polish);
     m_glide.setDuration(150);
     m_glide.setEasingCurve(QEasingCurve::OutQuad);
     connect(&m_glide, &QVariantAnimation::valueChanged, this, [this](const QVariant& value) {
@@ -134,8 +138,15 @@ QQuickItem* MessageList::new_item(const QVariant& value) {
         qFatal("No row: %s", qUtf8Printable(m_delegate->errorString()));
     item->setParent(this);
     item->setParentItem(this);
-    connect(item, &QQuickItem::implicitHeightChanged, this, &QQuickItem::polish);
+    connect(item, &QQuickItem::implicitHeightChanged, this, [this, item] { measure_again(item); });
     return item;
+}
+
+void MessageList::measure_again(const QQuickItem* item) {
+    const auto found = std::ranges::find(m_shown, item, &Shown::item);
+    if (found != m_shown.end())
+        m_heights[found->row] = -1;
+    polish();
 }
 
 qreal MessageList::show(int row) {
@@ -213,8 +224,9 @@ void MessageList::stand_at_anchor() {
 
 /// The row that the view's top edge cuts, seen from a row whose top is known; then its top is.
 int MessageList::find_first(int row, qreal& top) {
+    // What comes into view may have been measured when it looked otherwise.
     while (row > 0 && top > 0)
-        top -= height_of(--row);
+        top -= show(--row);
     while (row < count() - 1 && top + height_of(row) <= 0)
         top += height_of(row++);
     return row;
@@ -236,7 +248,8 @@ void MessageList::place(int first, qreal top) {
         bottom += height;
     }
     m_last_visible = row - 1;
-    m_at_end = row == count() && bottom <= height() - room_below + 0.5;
+    const bool shows_end = row == count() && bottom <= height() - room_below + 0.5;
+    m_at_end = m_complete && (m_at_end || shows_end);
     hide(0, first - 1);
     hide(row, count() - 1);
     report(top);
@@ -323,7 +336,16 @@ void MessageList::turn_page(int direction) {
     find_current();
 }
 
-void MessageList::set_visual_focus(bool visual_focus) {
+void MessageList::itemChange(ItemChange change, const ItemChangeData& data) {
+    QQuickItem::itemChange(change, data);
+    if (change == ItemSceneChange && data.window)
+        connect(data.window, &QQuickWindow::activeFocusItemChanged, this, &MessageList::follow_focus);
+}
+
+void MessageList::follow_focus() {
+    const QQuickItem* focused = window() ? window()->activeFocusItem() : nullptr;
+    const bool is_here = focused && (focused == this || isAncestorOf(focused));
+    const bool visual_focus = m_by_keyboard && is_here;
     if (std::exchange(m_visual_focus, visual_focus) != visual_focus)
         Q_EMIT visualFocusChanged();
 }
@@ -335,7 +357,8 @@ void MessageList::keyPressEvent(QKeyEvent* event) {
         return event->ignore();
     // It may have been in a row that is left now.
     forceActiveFocus(Qt::TabFocusReason);
-    set_visual_focus(true);
+    m_by_keyboard = true;
+    follow_focus();
     switch (event->key()) {
     case Qt::Key_Up:
         return step(-1);
@@ -348,17 +371,27 @@ void MessageList::keyPressEvent(QKeyEvent* event) {
     case Qt::Key_Home:
         return goTo(0);
     default:
+        load_newest();
         return goTo(count() - 1);
     }
 }
 
-void MessageList::focusInEvent(QFocusEvent* event) {
-    if (!m_current_item)
-        goTo(m_last_visible);
-    set_visual_focus(event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason);
+void MessageList::load_newest() {
+    if (!m_complete)
+        Q_EMIT newestWanted();
 }
 
-void MessageList::focusOutEvent(QFocusEvent*) { set_visual_focus(false); }
+/// Only the Tab key may move the rows: others look at them.
+void MessageList::focusInEvent(QFocusEvent* event) {
+    m_by_keyboard = event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason;
+    if (!m_current_item) {
+        m_current = m_last_visible;
+        if (m_by_keyboard)
+            goTo(m_current);
+        find_current();
+    }
+    follow_focus();
+}
 
 void MessageList::hoverEnterEvent(QHoverEvent* event) { point_at(event->position().y()); }
 
@@ -367,6 +400,10 @@ void MessageList::hoverMoveEvent(QHoverEvent* event) { point_at(event->position(
 void MessageList::hoverLeaveEvent(QHoverEvent*) { point_at({}); }
 
 void MessageList::scrollToPosition(qreal position) {
+    if (position + m_page_size > 0.9999) {
+        load_newest();
+        return scrollToEnd();
+    }
     m_glide.stop();
     const Estimate all = estimate();
     qreal above = position * all.total;
@@ -377,7 +414,7 @@ void MessageList::scrollToPosition(qreal position) {
             break;
         above -= height;
     }
-    m_at_end = position + m_page_size >= 1;
+    m_at_end = false;
     m_anchor = row;
     m_anchor_top = -above;
     m_wanted_place = -1;
@@ -392,6 +429,18 @@ void MessageList::geometryChange(const QRectF& now, const QRectF& before) {
             shown.item->setWidth(now.width());
     }
     polish();
+}
+
+void MessageList::mousePressEvent(QMouseEvent* event) {
+    Q_EMIT pressed();
+    event->ignore();
+}
+
+bool MessageList::childMouseEventFilter(QQuickItem*, QEvent* event) {
+    if (event->type() == QEvent::MouseButtonPress &&
+        static_cast<const QMouseEvent*>(event)->button() == Qt::LeftButton)
+        Q_EMIT pressed();
+    return false;
 }
 
 void MessageList::wheelEvent(QWheelEvent* event) {

@@ -11,7 +11,8 @@
 namespace velmo {
 
 /// A list that never moves under the reader's eyes, whatever is loaded above them, arrives, or changes its
-/// height. It stands at its end until somebody scrolls away, and then follows what is added there.
+/// height. Being at the end is the reader's wish: only scrolling and jumps end it, and until then the list
+/// follows what is added there.
 ///
 /// It makes only the rows in view, and knows no height of the whole: what is fixed is one row, the anchor,
 /// and where its top stands in the view. All others follow from it. The delegate is given the model's `item`.
@@ -20,7 +21,8 @@ class MessageList : public QQuickItem {
     QML_ELEMENT
     Q_PROPERTY(QAbstractItemModel* model READ model WRITE set_model NOTIFY modelChanged)
     Q_PROPERTY(QQmlComponent* delegate READ delegate WRITE set_delegate NOTIFY delegateChanged)
-    /// Whether the last row is the newest there is. Otherwise rows that are added at the end aren't followed.
+    /// Whether the last row is the newest there is. Otherwise rows that are added at the end aren't followed,
+    /// and who wants to see the end gives `newestWanted`.
     Q_PROPERTY(bool complete MEMBER m_complete NOTIFY completeChanged)
     Q_PROPERTY(bool atEnd READ at_end NOTIFY moved)
     Q_PROPERTY(int firstVisible READ first_visible NOTIFY moved)
@@ -30,7 +32,8 @@ class MessageList : public QQuickItem {
     Q_PROPERTY(qreal pageSize READ page_size NOTIFY moved)
     /// The item of the row where the keyboard is, or was; null when it isn't in view.
     Q_PROPERTY(QQuickItem* current MEMBER m_current_item NOTIFY currentChanged)
-    /// Whether somebody goes through the rows by keyboard, and needs to see where they are.
+    /// Whether somebody goes through the rows and what is in them by keyboard, and needs to see where they
+    /// are.
     Q_PROPERTY(bool visualFocus MEMBER m_visual_focus NOTIFY visualFocusChanged)
     /// The item of the row under the pointer, or null.
     Q_PROPERTY(QQuickItem* hovered MEMBER m_hovered_item NOTIFY hoveredChanged)
@@ -69,6 +72,10 @@ Q_SIGNALS:
     void modelChanged();
     void delegateChanged();
     void completeChanged();
+    /// The newest rows are to be loaded, at once.
+    void newestWanted();
+    /// The left mouse button went down somewhere in the list.
+    void pressed();
     /// Other rows are in view, or the same ones elsewhere.
     void moved();
     void currentChanged();
@@ -79,9 +86,11 @@ protected:
     void updatePolish() override;
     void geometryChange(const QRectF& now, const QRectF& before) override;
     void wheelEvent(QWheelEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    bool childMouseEventFilter(QQuickItem* item, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
-    void focusOutEvent(QFocusEvent* event) override;
+    void itemChange(ItemChange change, const ItemChangeData& data) override;
     void hoverEnterEvent(QHoverEvent* event) override;
     void hoverMoveEvent(QHoverEvent* event) override;
     void hoverLeaveEvent(QHoverEvent* event) override;
@@ -106,6 +115,8 @@ private:
     /// Gives the row an item, and measures it.
     qreal show(int row);
     qreal height_of(int row) { return m_heights[row] >= 0 ? m_heights[row] : show(row); }
+    /// A row has grown or shrunk by itself.
+    void measure_again(const QQuickItem* item);
     QQuickItem* new_item(const QVariant& value);
     /// These rows give their items back.
     void hide(int first, int last);
@@ -116,9 +127,10 @@ private:
     Estimate estimate() const;
     void report(qreal top);
     void find_current();
-    void set_visual_focus(bool visual_focus);
+    void follow_focus();
     void point_at(std::optional<qreal> y);
 
+    void load_newest();
     void step(int direction);
     void turn_page(int direction);
 
@@ -141,6 +153,7 @@ private:
 
     int m_current = -1;
     QQuickItem* m_current_item = nullptr;
+    bool m_by_keyboard = false; ///< how the focus came here last
     bool m_visual_focus = false;
     std::optional<qreal> m_pointer; ///< its height in the view
     QQuickItem* m_hovered_item = nullptr;

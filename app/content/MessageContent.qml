@@ -31,9 +31,13 @@ Column {
         visible: content.item.content !== Content.Unknown
         width: Math.min(implicitWidth, parent.width)
         text: content.item.text
-        query: content.row.view.find.query
+        query: content.row.view.find.query !== "" && content.row.view.find.finds(content.item) ? content.row.view.find.query : ""
         linkFocus: content.row.buttonFocus
         onLinkOpened: address => content.row.view.actions.openLink(address)
+        onSelectedTextChanged: {
+            if (selectedText !== "")
+                content.row.list.takeSelection(this);
+        }
     }
 
     Component {

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// What somebody wrote, with its links.
+// What somebody wrote, with its links. The mouse selects parts of it, and the keyboard stays where somebody writes.
 Item {
     id: view
 
@@ -10,7 +10,11 @@ Item {
     // How the keyboard gets to the links.
     property int linkFocus: Qt.TabFocus
 
+    readonly property string selectedText: writer.written(editor.selectionStart, editor.selectionEnd)
+
     signal linkOpened(string address)
+
+    function deselect() { editor.deselect(); }
 
     implicitWidth: editor.implicitWidth
     implicitHeight: editor.height
@@ -18,8 +22,11 @@ Item {
     TextEdit {
         id: editor
         width: parent.width
-        enabled: false
         readOnly: true
+        selectByMouse: true
+        activeFocusOnPress: false
+        selectionColor: Theme.accent
+        selectedTextColor: "white"
         textFormat: TextEdit.PlainText
         wrapMode: TextEdit.Wrap
         font.pixelSize: Theme.Body

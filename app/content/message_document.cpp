@@ -41,8 +41,7 @@ MessageDocument::MessageDocument() {
 void MessageDocument::write() {
     if (!m_document)
         return;
-    // The document makes one line break of such a pair, and the places after it would be wrong.
-    const QString text = QString(m_text).replace("\r\n", "\n");
+    const QString text = text_of_document();
     m_links = find_links(text);
     QTextDocument& document = *m_document->textDocument();
     document.setUndoRedoEnabled(false);
@@ -68,6 +67,13 @@ void MessageDocument::write() {
         set_format(match, match_format());
     cursor.endEditBlock();
     place_links();
+}
+
+/// The document makes one line break of such a pair, and the places after it would be wrong.
+QString MessageDocument::text_of_document() const { return QString(m_text).replace("\r\n", "\n"); }
+
+QString MessageDocument::written(int start, int end) const {
+    return start < end ? text_of_document().mid(start, end - start) : QString();
 }
 
 QVariantList MessageDocument::links() const {

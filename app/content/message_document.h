@@ -38,6 +38,8 @@ public:
     MessageDocument();
 
     QVariantList links() const;
+    /// What was written between two places of the document.
+    Q_INVOKABLE QString written(int start, int end) const;
 
 Q_SIGNALS:
     void changed();
@@ -45,6 +47,7 @@ Q_SIGNALS:
 
 private:
     void write();
+    QString text_of_document() const;
     void place_links();
     void place_link(const TextPart& link);
 

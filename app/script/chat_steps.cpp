@@ -59,7 +59,8 @@ std::optional<Touch> touch(const Actor& actor, const ChatItem& message) {
                               static_cast<const MessageList*>(list)->last_visible();
         return Touch(view.center(), is_newer ? -view.height() / 2 : view.height() / 2);
     }
-    const QPointF place = row->mapToScene({0.4 * row->width(), 14});
+    const qreal top = row->property("messageTop").toReal();
+    const QPointF place = row->mapToScene({0.4 * row->width(), top + 14});
     const bool is_in_view = place.y() > view.top() && place.y() < view.bottom();
     return Touch(is_in_view ? place : view.center(), is_in_view ? 0 : view.center().y() - place.y());
 }
@@ -211,8 +212,8 @@ Routine<StepResult> drag_over_text(Actor& actor, std::string argument) {
     const auto message = co_await find_newest(actor, whose(argument));
     if (!message || !co_await reveal(actor, *message))
         co_return std::unexpected("no such message");
-    const QQuickItem* row = find_element(actor.window(), element_of(*message));
-    actor.hand().drag(row->mapToScene({62, 37}), row->mapToScene({260, 37}));
+    if (const QQuickItem* text = find_element(actor.window(), "text-" + message->id()))
+        actor.hand().drag(text->mapToScene({2, 9}), text->mapToScene({200, 9}));
     co_return {};
 }
 

@@ -1,6 +1,6 @@
+#include "app/home/quick_switcher.h"
 #include "app/script/step.h"
 
-#include "app/home/quick_switcher.h"
 #include <algorithm>
 #include <ranges>
 

@@ -101,6 +101,52 @@ TEST_F(ChatTest, WorksByKeyboardAlone) {
     EXPECT_EQ(stage().focus(), "composer");
 }
 
+TEST_F(ChatTest, SelectingMessagesLeavesTheListWhereItIs) {
+    const auto first = say("Here we go");
+    for (int i = 0; i < 20; ++i)
+        say(std::string(300, 'a' + i) + " goes on");
+    const auto top = [&] { return row(first).y(); };
+    const auto select = [&](const std::string& message) {
+        stage().click(named("msg-", message), Qt::RightButton);
+        stage().click("menu-select");
+        stage().picture();
+    };
+    list().goTo(20); // where the keyboard was last
+    stage().picture();
+    list().scrollBy(100'000);
+    const auto before = top();
+    select(first);
+    EXPECT_EQ(top(), before);
+    hand().press_key(Qt::Key_Escape);
+
+    list().scrollToEnd();
+    select(say("The end"));
+    hand().press_key(Qt::Key_Escape);
+    stage().picture();
+    EXPECT_TRUE(list().at_end()) << "though every row has changed its height";
+}
+
+TEST_F(ChatTest, CopiesWhatTheMouseSelects) {
+    const auto heard = hear("Follow the white rabbit");
+    row(heard);
+    const QQuickItem& text = stage().element(named("text-", heard));
+    const auto copied = [&] {
+        hand().press_key(Qt::Key_C, Qt::ControlModifier);
+        return QGuiApplication::clipboard()->text();
+    };
+    hand().type("Hm");
+    hand().drag(text.mapToScene({1, 9}), text.mapToScene({300, 9}));
+    EXPECT_EQ(copied(), "Follow the white rabbit");
+    EXPECT_EQ(stage().focus(), "composer");
+    hand().press_key(Qt::Key_A, Qt::ControlModifier);
+    EXPECT_EQ(copied(), "Hm") << "it was selected later";
+
+    hand().drag(text.mapToScene({1, 9}), text.mapToScene({300, 9}));
+    EXPECT_EQ(copied(), "Follow the white rabbit");
+    hand().click(list().mapToScene({300, 5}));
+    EXPECT_EQ(stage().value(named("text-", heard), "selectedText"), "");
+}
+
 TEST_F(ChatTest, AScriptPointsAtTheNewestMessage) {
     say("Mine");
     hear("Yours");

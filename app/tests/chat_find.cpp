@@ -42,6 +42,13 @@ TEST_F(ChatFindTest, StepsThroughTheWholeChat) {
     EXPECT_TRUE(is_current(oldest));
     row(oldest);
 
+    // Only hits are marked, though the letters stand elsewhere too.
+    const auto marked = [&](const std::string& message) {
+        row(message);
+        return stage().value("text-" + QString::fromStdString(message), "query");
+    };
+    EXPECT_EQ(marked(oldest), "cafe");
+
     // What comes in doesn't lead the reader away.
     operations::send_text(ben(), chat(), {.text = "cafe cafe"}).wait().value();
     stage().wait_until([&] { return outcome() == "4 of 4"; });

@@ -122,13 +122,23 @@ TEST_F(ChatHistoryTest, GoesToAnOldMessageAndBackToTheEnd) {
     view().goTo("unknown");
     EXPECT_EQ(view().notice(), "That message isn't here any more.");
 
-    // What arrives meanwhile is found at the end, and nowhere else.
-    arrive(1);
-    EXPECT_TRUE(stage().shows("msg-m17"));
-    view().scroll_to_end();
+    // What arrives meanwhile is found at the end, and isn't read before.
+    const auto unread = [&] { return view().entry()->unread; };
+    const auto missed = operations::send_text(ben().messenger(), chat(), {.text = "Ada?"}).wait().value();
+    stage().wait_until([&] { return unread() == 1; });
     settle();
-    EXPECT_TRUE(stage().shows("msg-m1001"));
+    EXPECT_EQ(unread(), 1);
+    EXPECT_TRUE(stage().shows("msg-m17"));
+    list().forceActiveFocus();
+    hand().press_key(Qt::Key_End);
+    row(missed);
+    stage().wait_until([&] { return unread() == 0; });
     expect_whole();
+
+    view().goTo("m17");
+    settle();
+    list().scrollToPosition(1 - list().page_size());
+    row(missed);
 }
 
 TEST_F(ChatHistoryTest, KeepsItsRowsWhenTheyCannotBeRead) {

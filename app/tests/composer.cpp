@@ -69,8 +69,14 @@ TEST_F(ComposerTest, SendsWhatIsWritten) {
     EXPECT_EQ(written(), "   ");
     EXPECT_FALSE(stage().element("send").isEnabled());
 
+    stage().wait_until([&] { return list().last_visible() == 1; });
     hand().press_key(Qt::Key_Backtab, Qt::ShiftModifier);
     EXPECT_EQ(stage().focus(), "messages");
+    // Past what can be done with the message there.
+    for (const char* button : {"hr-", "hp-"}) {
+        hand().press_key(Qt::Key_Tab, {}, "\t");
+        EXPECT_TRUE(stage().focus().startsWith(button));
+    }
     hand().press_key(Qt::Key_Tab, {}, "\t");
     EXPECT_EQ(stage().focus(), "composer");
     EXPECT_EQ(written(), "   ");

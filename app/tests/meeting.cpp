@@ -1,6 +1,6 @@
-#include "app/home/chat_rows.h"
 #include "app/tests/meeting.h"
 
+#include "app/home/chat_rows.h"
 #include "messenger/chats.h"
 #include "messenger/messages.h"
 

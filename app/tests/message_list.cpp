@@ -97,9 +97,11 @@ private:
             objectName: "list"
             width: 500
             height: 400
+            id: list
+            property real indent: 0
             delegate: Item {
                 required property var item
-                implicitHeight: 10 + 17 * Math.ceil(item.letters * 7 / width)
+                implicitHeight: 10 + 17 * Math.ceil(item.letters * 7 / (width - list.indent))
             }
         })"};
     std::mt19937 m_random;
@@ -124,7 +126,7 @@ TEST(MessageList, NeverMovesUnderTheReadersEyes) {
             const int count = rows.rowCount();
             const int near = reader.any(std::max(0, list.first_visible() - 3),
                                         std::min(count, list.last_visible() + 4) - 1);
-            switch (reader.any(0, 5)) {
+            switch (reader.any(0, 6)) {
             case 0:
                 rows.insert(0, reader.new_rows(100));
                 break;
@@ -137,6 +139,10 @@ TEST(MessageList, NeverMovesUnderTheReadersEyes) {
             case 3:
                 if (rows.rows[near].id != read.id)
                     rows.remove(near, 1);
+                break;
+            case 4:
+                // Rows grow and shrink by themselves, as they do while messages are picked out.
+                list.setProperty("indent", reader.any(0, 1) * 40);
                 break;
             default:
                 // Where the message itself is another one, the reader starts anew.

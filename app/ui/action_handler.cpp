@@ -20,6 +20,7 @@ constexpr std::pair<QKeyCombination, Action> keys[] = {
     {Qt::CTRL | Qt::Key_Q, Action::Quit},        {Qt::CTRL | Qt::Key_Comma, Action::OpenSettings},
     {Qt::CTRL | Qt::Key_K, Action::QuickSwitch}, {Qt::CTRL | Qt::Key_F, Action::FindInChat},
     {Qt::CTRL | Qt::Key_G, Action::FindOlder},   {Qt::CTRL | Qt::SHIFT | Qt::Key_G, Action::FindNewer},
+    {Qt::CTRL | Qt::Key_C, Action::Copy},        {Qt::CTRL | Qt::Key_Insert, Action::Copy},
 };
 
 std::optional<Action> action_of(const QKeyEvent& event) {

@@ -21,7 +21,7 @@ class ActionHandler : public QObject {
     Q_PROPERTY(bool enabled MEMBER m_enabled)
 
 public:
-    enum Action { Quit, OpenSettings, QuickSwitch, FindInChat, FindOlder, FindNewer };
+    enum Action { Quit, OpenSettings, QuickSwitch, FindInChat, FindOlder, FindNewer, Copy };
     Q_ENUM(Action)
 
     explicit ActionHandler(QObject* parent = nullptr);
