@@ -12,7 +12,7 @@ Column {
     Label {
         visible: origin.row.item.forwardedFrom !== ""
         width: parent.width
-        text: "↪︎ Forwarded from " + origin.row.item.forwardedFrom
+        text: "↪︎ Forwarded from " + Texts.inSentence(origin.row.item.forwardedFrom)
         color: Theme.textSecondary
         font.pixelSize: Theme.Small
         font.weight: Font.Medium

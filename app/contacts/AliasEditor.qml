@@ -20,6 +20,7 @@ ColumnLayout {
             placeholderText: editor.edit.placeholder
             onTextEdited: editor.edit.text = text
             onAccepted: editor.edit.finish(true)
+            Accessible.name: "Your name for them"
             Component.onCompleted: {
                 forceActiveFocus();
                 selectAll();

@@ -44,6 +44,7 @@ Page {
                     font.pixelSize: Theme.Title
                     font.weight: Font.DemiBold
                     horizontalAlignment: Text.AlignHCenter
+                    Accessible.role: Accessible.Heading
                     Layout.fillWidth: true
                 }
                 Label {
@@ -74,7 +75,7 @@ Page {
     Section {
         visible: info.account !== ""
         heading: "Your name for them"
-        footnote: info.theirName === "" ? "Only you see it." : `Only you see it. They call themselves ${info.theirName}.`
+        footnote: info.theirName === "" ? "Only you see it." : `Only you see it. They call themselves ${Texts.inSentence(info.theirName)}.`
 
         SectionRow {
             contentItem: TextField {
@@ -82,6 +83,7 @@ Page {
                 objectName: "alias"
                 placeholderText: info.theirName || "Their name"
                 onAccepted: page.saveAlias()
+                Accessible.name: "Your name for them"
                 Component.onCompleted: text = info.alias()
             }
         }
@@ -156,7 +158,7 @@ Page {
                     spacing: 8
 
                     Label {
-                        text: `Delete ${info.title}?`
+                        text: `Delete ${Texts.inSentence(info.title)}?`
                         font.weight: Font.DemiBold
                         Layout.fillWidth: true
                     }

@@ -25,6 +25,7 @@ ColumnLayout {
     Label {
         text: lines.item.name
         font.weight: lines.nameWeight
+        Accessible.role: Accessible.StaticText
         Layout.fillWidth: true
     }
     Repeater {

@@ -53,6 +53,7 @@ ListPage {
                             focus: row.item.request
                             focusPolicy: row.tabFocus
                             onClicked: actions.accept(row.item.account)
+                            Accessible.description: row.item.name
                         }
                         Button {
                             objectName: "decline-" + row.item.account
@@ -60,6 +61,7 @@ ListPage {
                             small: true
                             focusPolicy: row.tabFocus
                             onClicked: actions.decline(row.item.account)
+                            Accessible.description: row.item.name
                         }
                     }
                     RowLayout {
@@ -77,6 +79,7 @@ ListPage {
                                 row.ListView.view.currentIndex = row.index;
                                 alias.begin(row.item.account);
                             }
+                            Accessible.description: row.item.name
                         }
                         Button {
                             objectName: "cancel-" + row.item.account
@@ -84,6 +87,7 @@ ListPage {
                             small: true
                             focusPolicy: row.tabFocus
                             onClicked: actions.cancel(row.item.account)
+                            Accessible.description: row.item.name
                         }
                     }
                 }
@@ -94,6 +98,7 @@ ListPage {
                     textColor: Theme.red
                     focusPolicy: row.tabFocus
                     onClicked: actions.block(row.item.account)
+                    Accessible.description: row.item.name
                     Layout.alignment: Qt.AlignTop
                 }
             }

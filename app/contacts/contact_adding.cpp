@@ -16,7 +16,7 @@ QString outcome_of(const Result<Person>& added) {
         if (added->state != ContactState::Active)
             return "Request sent. It's in Requests until they accept.";
         const QString name = one_line(added->display_name);
-        return "Added " + (name.isEmpty() ? "them" : name);
+        return "Added " + (name.isEmpty() ? "them" : in_its_own_direction(name));
     }
     switch (added.error().kind()) {
     case MessengerError::BadLink:

@@ -51,7 +51,7 @@ void OneTimeCode::renew() {
 void OneTimeCode::take_redeemed(const QString& account) {
     const auto person = views::person(m_app->messenger(), account.toStdString());
     const QString name = one_line(person ? person->display_name : "");
-    const QString shown = name.isEmpty() ? "someone" : name;
+    const QString shown = name.isEmpty() ? "someone" : in_its_own_direction(name);
     m_note = QString("%1 used the last code. This is a new one.").arg(shown);
     renew();
     Q_EMIT used(shown);

@@ -36,7 +36,7 @@ PersonRow contact_row(const Person& person, const AppModel& app, People::Who who
     if (who == People::Contacts)
         return row;
     if (person.alias && !person.name.empty() && person.name != person.display_name)
-        row.lines += "Calls themselves " + one_line(person.name);
+        row.lines += "Calls themselves " + in_its_own_direction(one_line(person.name));
     if (person.state == ContactState::Blocked)
         row.lines += "Blocked";
     if (person.state == ContactState::Pending)

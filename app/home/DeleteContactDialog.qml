@@ -10,7 +10,7 @@ ConfirmDialog {
     property string name
 
     errand: deletion
-    title: `Delete ${name}?`
+    title: `Delete ${Texts.inSentence(name)}?`
     message: "They're removed from your contacts, with your chats with them on this device. They aren't told; to talk "
         + "again you'd need their link."
     confirmText: "Delete Contact"

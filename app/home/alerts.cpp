@@ -1,5 +1,7 @@
 #include "app/home/alerts.h"
 
+#include "app/locale/texts.h"
+
 namespace velmo {
 namespace {
 
@@ -26,7 +28,7 @@ void Alerts::take(const events::MessageArrived& message) {
     const QString tag = place + '|' + QString::fromStdString(message.message);
     const QString title = QString::fromStdString(message.title);
     const QString body = QString::fromStdString(message.body);
-    m_alerts[tag] = {.place = place, .line = title + ": " + body.simplified()};
+    m_alerts[tag] = {.place = place, .line = in_its_own_direction(title) + ": " + body.simplified()};
     m_desktop->show({.tag = tag, .title = title, .body = body});
     Q_EMIT shown(place, title, body);
 }

@@ -20,7 +20,15 @@ QString one_line(std::string_view text) {
 }
 
 QString in_its_own_direction(const QString& name) {
-    return name.isRightToLeft() ? QChar(0x2068) + name + QChar(0x2069) : name;
+    // Marks that begin or end a direction would reach beyond the name.
+    QString kept = name;
+    kept.removeIf(
+        [](QChar c) { return (c >= u'\u202A' && c <= u'\u202E') || (c >= u'\u2066' && c <= u'\u2069'); });
+    const auto runs_leftwards = [](char32_t character) {
+        const auto direction = QChar::direction(character);
+        return direction == QChar::DirR || direction == QChar::DirAL;
+    };
+    return std::ranges::any_of(kept.toUcs4(), runs_leftwards) ? QChar(0x2068) + kept + QChar(0x2069) : kept;
 }
 
 } // namespace velmo

@@ -1,5 +1,7 @@
 #pragma once
+#include <QObject>
 #include <QString>
+#include <QtQml/qqmlregistration.h>
 
 #include <cstdint>
 #include <string_view>
@@ -12,7 +14,17 @@ QString format_size(std::int64_t bytes);
 /// A text on one line, with single blanks for every kind of white space.
 QString one_line(std::string_view text);
 
-/// A name to stand in a sentence. One that runs from right to left doesn't turn the sentence around.
+/// A name to stand in a sentence, which it never turns around.
 QString in_its_own_direction(const QString& name);
+
+/// The same for sentences that QML puts together: `Delete ${Texts.inSentence(name)}?`
+class Texts : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_SINGLETON
+
+public:
+    Q_INVOKABLE QString inSentence(const QString& name) const { return in_its_own_direction(name); }
+};
 
 } // namespace velmo

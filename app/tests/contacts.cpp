@@ -3,6 +3,7 @@
 #include "app/tests/meeting.h"
 #include "app/ui/theme.h"
 
+#include <QAccessible>
 #include <QClipboard>
 #include <QGuiApplication>
 
@@ -87,6 +88,8 @@ TEST_F(ContactPages, AcceptingARequestOpensTheChat) {
     stage.click("requests-row");
     const auto accept = "accept-" + QString::fromStdString(ben.account());
     stage.wait_until([&] { return stage.shows(accept); });
+    const auto* told = QAccessible::queryAccessibleInterface(&stage.element(accept));
+    EXPECT_EQ(told->text(QAccessible::Description), "Ben") << "whom screen readers name with the button";
     stage.click(accept);
     stage.wait_until([&] { return ada.home().page() == Home::NoPage && !ada.home().chat().isEmpty(); });
     EXPECT_EQ(ada.app().chat(ada.home().chat().toStdString())->peer, ben.account());

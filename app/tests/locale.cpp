@@ -75,4 +75,16 @@ TEST(Texts, SizesAreRoundedToWhatIsShown) {
         EXPECT_EQ(format_size(bytes).toStdString(), expected);
 }
 
+TEST(Names, LeaveTheSentenceAroundThemAlone) {
+    const std::pair<QString, QString> cases[] = {
+        {"Ann", "Ann"},
+        {"שרה", "\u2068שרה\u2069"},
+        {"Ann שרה", "\u2068Ann שרה\u2069"},
+        {"\u202Enna", "nna"},
+        {"שרה\u2069\u202E", "\u2068שרה\u2069"},
+    };
+    for (const auto& [name, shown] : cases)
+        EXPECT_EQ(in_its_own_direction(name), shown) << qUtf8Printable(name);
+}
+
 } // namespace velmo::locale

@@ -2,6 +2,7 @@
 #include "app/ui/avatar.h"
 #include "app/ui/theme.h"
 
+#include <QAccessible>
 #include <gtest/gtest.h>
 
 namespace velmo {
@@ -62,6 +63,25 @@ TEST(Ui, TheRightMouseButtonOpensAMenuAndPressesNothing) {
     EXPECT_EQ(stage.value("column", "log"), "menu ");
     stage.click("row");
     EXPECT_EQ(stage.value("column", "log"), "menu row ");
+}
+
+TEST(Ui, ScreenReadersSayWhatStandsOnAPage) {
+    Stage stage(R"(
+        Section {
+            heading: "About"
+            footnote: "Later"
+            SectionRow { contentItem: Hint { objectName: "hint"; text: "Bob" } }
+        })");
+    stage.element("hint").setProperty("text", "Ann");
+    QStringList said;
+    const std::function<void(QAccessibleInterface*)> listen = [&](QAccessibleInterface* element) {
+        said += element->text(QAccessible::Name);
+        for (int i = 0; i < element->childCount(); ++i)
+            listen(element->child(i));
+    };
+    listen(QAccessible::queryAccessibleInterface(&stage.window()));
+    said.removeAll("");
+    EXPECT_EQ(said, QStringList({"About", "Ann", "Later"}));
 }
 
 TEST(Ui, ATooltipShowsMarkupAsItIsWritten) {

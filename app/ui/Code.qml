@@ -6,4 +6,5 @@ Label {
     color: Theme.textSecondary
     font.family: Theme.monospace
     font.pixelSize: Theme.Small
+    Accessible.role: Accessible.StaticText
 }

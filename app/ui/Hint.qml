@@ -6,4 +6,5 @@ Label {
     color: Theme.textSecondary
     font.pixelSize: Theme.Small
     wrap: true
+    Accessible.role: Accessible.StaticText
 }

@@ -2,6 +2,7 @@
 
 #include "app/ui/emoji.h"
 
+#include <private/qquickaccessibleattached_p.h>
 #include <private/qquicktext_p_p.h>
 
 namespace velmo {
@@ -20,7 +21,19 @@ void PlainText::set_text(const QString& text) {
     QQuickTextPrivate::get(this)->layout.setFormats(formats);
     if (waits)
         componentComplete();
+    tell_screen_readers();
     Q_EMIT changed();
+}
+
+void PlainText::componentComplete() {
+    QQuickText::componentComplete();
+    tell_screen_readers();
+}
+
+void PlainText::tell_screen_readers() {
+    auto* accessible = QQuickAccessibleAttached::attachedProperties(this);
+    if (accessible && !accessible->wasNameExplicitlySet())
+        accessible->setNameImplicitly(text());
 }
 
 } // namespace velmo

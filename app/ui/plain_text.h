@@ -5,7 +5,8 @@
 
 namespace velmo {
 
-/// Qt's Text for what people write: all emoji in it are drawn as emoji (see emoji_formats()).
+/// Qt's Text for what people write: all emoji in it are drawn as emoji (see emoji_formats()), and where it has an
+/// `Accessible.role`, screen readers say what stands there.
 class PlainText : public QQuickText {
     Q_OBJECT
     QML_ELEMENT
@@ -18,6 +19,12 @@ public:
 
 Q_SIGNALS:
     void changed();
+
+protected:
+    void componentComplete() override;
+
+private:
+    void tell_screen_readers();
 };
 
 } // namespace velmo
