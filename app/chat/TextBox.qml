@@ -80,6 +80,14 @@ Flickable {
             lineHeight: box.lineHeight
         }
         HoverHandler { cursorShape: Qt.IBeamCursor }
+        onReleased: event => {
+            if (event.button === Qt.RightButton)
+                menu.popup(event.x, event.y);
+        }
+        EditMenu {
+            id: menu
+            field: area
+        }
         Label {
             visible: area.length === 0 && area.preeditText === ""
             x: box.horizontalPadding

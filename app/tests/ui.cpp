@@ -65,6 +65,32 @@ TEST(Ui, TheRightMouseButtonOpensAMenuAndPressesNothing) {
     EXPECT_EQ(stage.value("column", "log"), "menu row ");
 }
 
+TEST(Ui, TheRightMouseButtonOpensAMenuForText) {
+    Stage stage("Column { spacing: 9; TextField { objectName: 'field'; text: 'one' } TextBox { name: 'box'; "
+                "width: 200 } }");
+    const auto choose = [&](const QString& field, const QString& what) {
+        stage.click(field, Qt::RightButton);
+        stage.click(what);
+        stage.wait_until([&] { return !stage.shows(what); });
+        EXPECT_EQ(stage.focus(), field);
+    };
+    choose("field", "select-all");
+    choose("field", "cut");
+    EXPECT_EQ(stage.value("field", "text"), "");
+    choose("box", "paste");
+    EXPECT_EQ(stage.value("box", "text"), "one");
+    choose("field", "undo");
+    EXPECT_EQ(stage.value("field", "text"), "one");
+
+    for (const char* field : {"field", "box"}) {
+        stage.click(field, Qt::RightButton);
+        stage.expect_accessible();
+        stage.hand().press_key(Qt::Key_Escape);
+        stage.wait_until([&] { return !stage.shows("undo"); });
+        EXPECT_EQ(stage.focus(), field);
+    }
+}
+
 TEST(Ui, ScreenReadersSayWhatStandsOnAPage) {
     Stage stage(R"(
         Section {

@@ -26,6 +26,14 @@ T.TextField {
     Accessible.name: placeholderText
     HoverHandler { cursorShape: Qt.IBeamCursor }
     FieldEmoji { field: control }
+    onReleased: event => {
+        if (event.button === Qt.RightButton)
+            menu.popup(event.x, event.y);
+    }
+    EditMenu {
+        id: menu
+        field: control
+    }
 
     Label {
         id: placeholder

@@ -1,0 +1,67 @@
+import QtQuick
+import velmo
+
+// The menu that the right mouse button opens in a text field. It is made when it is first wanted.
+Loader {
+    id: loader
+
+    // A TextField or a TextArea.
+    required property Item field
+
+    function popup(x, y) {
+        active = true;
+        field.forceActiveFocus(Qt.MouseFocusReason);
+        // The field keeps its selection while the menu has the keyboard.
+        field.persistentSelection = true;
+        item.hasSelection = field.selectedText !== "";
+        item.popup(field, x, y);
+    }
+
+    active: false
+    sourceComponent: Menu {
+        id: menu
+
+        // When it opened: the field doesn't tell of a selection that came by undoing.
+        property bool hasSelection: false
+
+        onClosed: loader.field.persistentSelection = false
+
+        MenuItem {
+            objectName: "undo"
+            text: "Undo"
+            enabled: loader.field.canUndo
+            onTriggered: loader.field.undo()
+        }
+        MenuItem {
+            objectName: "redo"
+            text: "Redo"
+            enabled: loader.field.canRedo
+            onTriggered: loader.field.redo()
+        }
+        MenuSeparator {}
+        MenuItem {
+            objectName: "cut"
+            text: "Cut"
+            enabled: menu.hasSelection
+            onTriggered: loader.field.cut()
+        }
+        MenuItem {
+            objectName: "copy"
+            text: "Copy"
+            enabled: menu.hasSelection
+            onTriggered: loader.field.copy()
+        }
+        MenuItem {
+            objectName: "paste"
+            text: "Paste"
+            enabled: loader.field.canPaste
+            onTriggered: loader.field.paste()
+        }
+        MenuItem {
+            objectName: "select-all"
+            text: "Select All"
+            enabled: loader.field.length > 0
+            onTriggered: loader.field.selectAll()
+        }
+    }
+}
