@@ -14,7 +14,7 @@ namespace velmo::text {
 namespace {
 
 /// In bytes. A whole family of emoji takes 41.
-constexpr std::int32_t longest_cluster = 64;
+constexpr std::size_t longest_cluster = 64;
 
 /// ICU's view of a text as clusters. Making one costs far more than using it, so each thread keeps its own.
 class Breaks {
@@ -72,7 +72,8 @@ std::size_t end_of_clusters(std::string_view text, std::size_t count) {
         const auto next = ubrk_next(breaks);
         if (next == UBRK_DONE)
             break;
-        const auto worth = static_cast<std::size_t>(1 + (next - last - 1) / longest_cluster);
+        const auto size = static_cast<std::size_t>(next - last);
+        const auto worth = 1 + (size - 1) / longest_cluster;
         if (worth > count)
             break;
         count -= worth;
