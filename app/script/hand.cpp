@@ -10,6 +10,7 @@
 #include <QMouseEvent>
 #include <QWheelEvent>
 
+#include <algorithm>
 #include <chrono>
 #include <ranges>
 
@@ -17,12 +18,15 @@ namespace velmo {
 
 namespace {
 
-/// Without a time of its own, every click would count as the second of a double click.
+/// Every event has a time of its own: else clicks would count as double clicks, and keys as held ones.
 void send(QQuickWindow* window, QInputEvent& event) {
     using namespace std::chrono;
     if (!window)
         return;
-    event.setTimestamp(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
+    static std::int64_t latest = 0;
+    const std::int64_t now = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+    latest = std::max(latest + 1, now);
+    event.setTimestamp(latest);
     QCoreApplication::sendEvent(window, &event);
 }
 
@@ -62,7 +66,9 @@ void Hand::release(Qt::MouseButton button) {
     send_mouse(QEvent::MouseButtonRelease, button);
 }
 
+/// It comes from elsewhere: a pointer at rest may mean what was there before.
 void Hand::click(QPointF place, Qt::MouseButton button) {
+    move_to(place + QPointF(0, 20));
     move_to(place);
     press(button);
     release(button);

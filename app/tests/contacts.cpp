@@ -1,6 +1,7 @@
 #include "messenger/contacts.h"
 
 #include "app/tests/meeting.h"
+#include "app/ui/press_guard.h"
 #include "app/ui/theme.h"
 
 #include <QAccessible>
@@ -94,6 +95,42 @@ TEST_F(ContactPages, AcceptingARequestOpensTheChat) {
     stage.wait_until([&] { return ada.home().page() == Home::NoPage && !ada.home().chat().isEmpty(); });
     EXPECT_EQ(ada.app().chat(ada.home().chat().toStdString())->peer, ben.account());
     EXPECT_TRUE(ada.app().requests().empty());
+}
+
+/// Whoever presses twice decides about one person.
+TEST(RequestsPage, ThePressAfterADecisionDecidesNothing) {
+    Account account;
+    for (const char* name : {"Zoë", "Yan", "Xenia", "Walt", "Vera"})
+        account.add_person(name, ContactState::Request);
+    account.open();
+    account.home().openPage(Home::Requests);
+    Stage stage = show(account);
+    const auto left = [&] { return account.app().requests().size(); };
+    const auto first = [&] { return QString::fromStdString(account.app().requests().front().account); };
+    const auto settle = [&] {
+        for (int i = 0; i < 5; ++i)
+            stage.picture();
+    };
+    QObject long_moment;
+    guard_presses(long_moment, std::chrono::hours(1));
+
+    stage.click("decline-" + first());
+    stage.wait_until([&] { return left() == 4 && stage.value("decline-" + first(), "hovered").toBool(); });
+    stage.hand().press();
+    stage.hand().release();
+    settle();
+    EXPECT_EQ(left(), 4);
+
+    stage.element("accept-" + first()).forceActiveFocus(Qt::TabFocusReason);
+    stage.hand().press_key(Qt::Key_Tab);
+    stage.hand().press_key(Qt::Key_Return);
+    stage.wait_until([&] { return left() == 3; });
+    settle();
+    EXPECT_EQ(stage.focus(), "decline-" + first());
+    EXPECT_TRUE(stage.value("decline-" + first(), "visualFocus").toBool());
+    stage.hand().press_key(Qt::Key_Return);
+    settle();
+    EXPECT_EQ(left(), 3);
 }
 
 TEST_F(ContactPages, ACodeAddsWhoeverScansItAndMakesWayForTheNext) {

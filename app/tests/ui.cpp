@@ -44,6 +44,41 @@ TEST(Ui, KeysReachAndPressAButtonAndAClickLeavesTheCaret) {
     EXPECT_EQ(stage.value("column", "clicks"), 3);
 }
 
+TEST(Ui, AHeldKeyActsOnceAndWritesOnAndOn) {
+    Stage stage(R"(
+        Column {
+            id: log
+            objectName: "log"
+            property int clicks
+            property int accepted
+            Button { objectName: "button"; text: "OK"; onClicked: ++log.clicks }
+            TextField { objectName: "field"; onAccepted: ++log.accepted }
+            TextBox { name: "box"; width: 100; height: 100 }
+        })");
+    // As X11 tells of it: a release, and a press at the same time.
+    quint64 time = 1000;
+    const auto hold = [&](const char* where, Qt::Key key, Qt::KeyboardModifiers modifiers, const char* text) {
+        stage.element(where).forceActiveFocus(Qt::MouseFocusReason);
+        for (int i = 0; i < 5; ++i) {
+            for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+                QKeyEvent event(type, key, modifiers, text);
+                event.setTimestamp(time += type == QEvent::KeyPress ? 0 : 30);
+                QCoreApplication::sendEvent(&stage.window(), &event);
+            }
+        }
+        time += 1000;
+    };
+    hold("button", Qt::Key_Return, {}, "\r");
+    hold("button", Qt::Key_Space, {}, " ");
+    EXPECT_EQ(stage.value("log", "clicks"), 2);
+    hold("field", Qt::Key_Return, {}, "\r");
+    EXPECT_EQ(stage.value("log", "accepted"), 1);
+    hold("field", Qt::Key_Space, {}, " ");
+    EXPECT_EQ(stage.value("field", "text"), "     ");
+    hold("box", Qt::Key_Return, Qt::ShiftModifier, "\r");
+    EXPECT_EQ(stage.value("box", "text"), "\n\n\n\n\n");
+}
+
 TEST(Ui, TheRightMouseButtonOpensAMenuAndPressesNothing) {
     Stage stage(R"(
         Column {

@@ -14,6 +14,33 @@ ListView {
         currentIndex = next;
     }
 
+    // A row may go while the keyboard is in it. That stays at the same button of the next row then, or else at none: a
+    // second Enter must not decide about somebody else.
+    function stayAt(kind) {
+        forceLayout();
+        const button = currentItem && findButton(currentItem, kind);
+        (button ?? parent).forceActiveFocus(Qt.TabFocusReason);
+    }
+    function findButton(item, kind) {
+        if (!item.visible)
+            return null;
+        if (item.objectName.startsWith(kind + "-"))
+            return item;
+        for (let i = 0; i < item.children.length; ++i) {
+            const found = findButton(item.children[i], kind);
+            if (found)
+                return found;
+        }
+        return null;
+    }
+    Connections {
+        target: list.model
+        function onRowsAboutToBeRemoved(parent, first, last) {
+            if (list.activeFocus && first <= list.currentIndex && list.currentIndex <= last)
+                Qt.callLater(list.stayAt, list.Window.activeFocusItem.objectName.split("-")[0]);
+        }
+    }
+
     interactive: false
     clip: true
     boundsBehavior: Flickable.StopAtBounds
