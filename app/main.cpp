@@ -2,6 +2,7 @@
 #include "app/start/failure_box.h"
 #include "app/start/log_file.h"
 #include "app/start/program.h"
+#include "app/ui/press_guard.h"
 #include "app/ui/window.h"
 #include "core/print.h"
 #include "platform/desktop/session_bus.h"
@@ -41,6 +42,7 @@ int main(int argc, char** argv) {
     if (!options->person.empty())
         QGuiApplication::setApplicationDisplayName(QString::fromStdString(options->person));
     prepare_windows();
+    guard_presses(*qGuiApp);
     Program program(*options, std::move(instance));
     program.start();
     return QGuiApplication::exec();

@@ -1,5 +1,6 @@
 #include "app/tests/stage.h"
 #include "app/ui/avatar.h"
+#include "app/ui/press_guard.h"
 #include "app/ui/theme.h"
 
 #include <QAccessible>
@@ -55,6 +56,8 @@ TEST(Ui, AHeldKeyActsOnceAndWritesOnAndOn) {
             TextField { objectName: "field"; onAccepted: ++log.accepted }
             TextBox { name: "box"; width: 100; height: 100 }
         })");
+    QObject guard;
+    guard_presses(guard);
     // As X11 tells of it: a release, and a press at the same time.
     quint64 time = 1000;
     const auto hold = [&](const char* where, Qt::Key key, Qt::KeyboardModifiers modifiers, const char* text) {

@@ -4,6 +4,7 @@
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QMouseEvent>
+#include <QPointer>
 #include <QQuickItem>
 #include <QQuickWindow>
 
@@ -44,14 +45,20 @@ public:
 
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override {
-        const auto* window = qobject_cast<const QQuickWindow*>(receiver);
+        auto* window = qobject_cast<QQuickWindow*>(receiver);
         return window ? take(*window, *event) : look_at(receiver, *event);
     }
 
 private:
-    /// From the desktop. True for a press that is too many.
-    bool take(const QQuickWindow& window, QEvent& event) {
+    /// What the desktop tells a window. True for a press that is too many.
+    bool take(QQuickWindow& window, const QEvent& event) {
         switch (event.type()) {
+        case QEvent::Expose:
+            connect(&window, &QQuickWindow::frameSwapped, this, &Guard::look_again, Qt::UniqueConnection);
+            return false;
+        case QEvent::Leave:
+            m_pointed.clear();
+            return false;
         case QEvent::KeyPress:
             return is_too_many(static_cast<const QKeyEvent&>(event), window.activeFocusItem());
         case QEvent::KeyRelease: {
@@ -60,27 +67,37 @@ private:
             return false;
         }
         case QEvent::MouseMove:
+            m_pointed = &window;
             follow_pointer(static_cast<const QMouseEvent&>(event).position());
             return false;
         case QEvent::MouseButtonPress:
             m_pressed = true;
-            m_ignores_click = is_fresh(m_button_came);
-            return m_ignores_click;
-        case QEvent::MouseButtonDblClick:
-        case QEvent::MouseButtonRelease:
-            return m_ignores_click;
+            return false;
         default:
             return false;
         }
     }
 
-    /// What happens to the items of a window.
-    bool look_at(const QObject* receiver, const QEvent& event) {
-        if (event.type() == QEvent::HoverEnter && is_button(receiver))
-            look_under_pointer(static_cast<const QQuickItem&>(*receiver));
-        else if (event.type() == QEvent::FocusIn && is_button(receiver))
-            look_at_focus(static_cast<const QFocusEvent&>(event).reason());
-        return false;
+    /// What the window tells a button: first that the pointer is over it, and then the press.
+    bool look_at(const QObject* receiver, QEvent& event) {
+        switch (event.type()) {
+        case QEvent::FocusIn:
+            if (is_button(receiver))
+                look_at_focus(static_cast<const QFocusEvent&>(event).reason());
+            return false;
+        case QEvent::HoverEnter:
+            if (is_button(receiver))
+                look_under_pointer(static_cast<const QQuickItem&>(*receiver));
+            return false;
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonDblClick:
+            if (!is_button(receiver) || !is_fresh(m_button_came))
+                return false;
+            event.accept(); // or what lies under the button would get it
+            return true;
+        default:
+            return false;
+        }
     }
 
     bool is_too_many(const QKeyEvent& key, const QQuickItem* focused) {
@@ -88,6 +105,7 @@ private:
             m_led.start();
             return false;
         }
+        m_led.invalidate();
         // On X11 most repeats aren't marked, but each comes at the time of the release before it.
         const auto released = m_released.find(key.key());
         const bool repeats = key.isAutoRepeat() || (released != m_released.end() && key.timestamp() != 0 &&
@@ -103,7 +121,17 @@ private:
             m_focus_came.start();
     }
 
+    /// A window looks what is under the pointer before it lays out its items, and they may move by that.
+    void look_again() {
+        if (!m_pointed || sender() != m_pointed || QGuiApplication::mouseButtons() != Qt::NoButton)
+            return;
+        QMouseEvent still(QEvent::MouseMove, m_place, m_pointed->mapToGlobal(m_place), Qt::NoButton,
+                          Qt::NoButton, QGuiApplication::keyboardModifiers());
+        QCoreApplication::sendEvent(m_pointed, &still);
+    }
+
     void follow_pointer(QPointF place) {
+        m_place = place;
         if (m_resting.isValid() && (place - m_rest).manhattanLength() <= trembling)
             return;
         m_rest = place;
@@ -127,11 +155,12 @@ private:
     QElapsedTimer m_led;               ///< since a key that moves or writes
     QElapsedTimer m_focus_came;        ///< since a button got the keyboard by itself
 
-    QPointF m_rest; ///< of the pointer
+    QPointer<QQuickWindow> m_pointed; ///< has the pointer
+    QPointF m_place;                  ///< of the pointer
+    QPointF m_rest;                   ///< the same, but for a trembling hand
     QElapsedTimer m_resting;
     bool m_pressed = false;      ///< since it rests
     QElapsedTimer m_button_came; ///< since one came under it
-    bool m_ignores_click = false;
 };
 
 } // namespace

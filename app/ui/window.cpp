@@ -3,7 +3,6 @@
 #include "app/ui/action_handler.h"
 #include "app/ui/caret.h"
 #include "app/ui/logo.h"
-#include "app/ui/press_guard.h"
 #include "app/ui/theme.h"
 
 #include <QDir>
@@ -41,7 +40,6 @@ void prepare_windows() {
     QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
     rest_the_caret();
     listen_for_action_keys();
-    guard_presses(*qGuiApp);
 }
 
 std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,
