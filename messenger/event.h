@@ -1,7 +1,6 @@
 #pragma once
 #include "core/identity.h"
 #include "core/status.h"
-#include "core/text_op.h"
 #include "net/link_event.h"
 
 #include <cstdint>
@@ -258,10 +257,9 @@ struct CallFile {
 struct TodosChanged {
     std::string conversation;
 };
-/// Somebody edited the open shared note; without an edit, its text is to be read anew.
+/// Others edited the open shared note: see OpenNote::take_edit.
 struct NoteEdit {
     std::string conversation;
-    std::optional<TextOp> edit;
 };
 /// Who edits the shared note, or what they have selected, changed.
 struct NoteChanged {

@@ -8,6 +8,7 @@
 #include "messenger/engine/typing.h"
 #include "messenger/groups/history.h"
 #include "messenger/messenger.h"
+#include "messenger/notes/live_note.h"
 #include "net/net_client.h"
 #include "store/store.h"
 
@@ -52,6 +53,7 @@ public:
     std::mutex telling_status;
     TypingTable typing;
     History history;
+    notes::LiveNotes notes;
 
     const AccountId& account() const { return identity.account(); }
     /// The id of the chat with somebody.

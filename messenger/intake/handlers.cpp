@@ -38,6 +38,8 @@ incoming::Handler incoming::handler_of(EnvelopeType type) {
         return history_request;
     case EnvelopeType::SyncPage:
         return history_page;
+    case EnvelopeType::Note:
+        return note;
     default:
         return nullptr;
     }

@@ -53,6 +53,8 @@ sqlite::Result<bool> history_page(const Incoming& in);
 // messenger/polls
 sqlite::Result<bool> vote(const Incoming& in);
 sqlite::Result<bool> poll_end(const Incoming& in);
+// notes.cpp
+sqlite::Result<bool> note(const Incoming& in);
 
 } // namespace incoming
 

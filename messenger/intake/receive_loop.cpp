@@ -14,8 +14,11 @@ constexpr std::size_t most_together = 250;
 
 void take(MessengerState& state, const link_event::Link& link) {
     state.emit(events::LinkState{link.state});
-    if (link.state == LinkState::Offline)
-        forget_presence(state);
+    if (link.state != LinkState::Offline)
+        return;
+    forget_presence(state);
+    for (const auto& note : state.notes.all())
+        note->disconnect();
 }
 
 void take(MessengerState& state, const link_event::Ready& ready) {
@@ -24,6 +27,8 @@ void take(MessengerState& state, const link_event::Ready& ready) {
     refresh_watch(state);
     state.wake_outbox();
     state.history.resume(state);
+    for (const auto& note : state.notes.all())
+        note->join();
 }
 
 void take(MessengerState& state, const link_event::Limits& report) {
@@ -68,7 +73,11 @@ awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
         const bool more_may_come = message && messages.size() < most_together && state->net.has_event();
         if (!messages.empty() && !more_may_come)
             co_await intake.take(std::exchange(messages, {}));
-        std::visit([&](const auto& what) { take(*state, what); }, *event);
+        if (auto* other = std::get_if<link_event::Other>(&*event);
+            other && notes::is_about_note(other->frame))
+            co_await notes::take_frame(state, std::move(other->frame));
+        else
+            std::visit([&](const auto& what) { take(*state, what); }, *event);
         if (!state->net.has_event())
             intake.rest();
     }

@@ -1,0 +1,56 @@
+#include "messenger/notes.h"
+
+#include "core/ids.h"
+#include "messenger/intake/handlers.h"
+#include "messenger/notes/live_note.h"
+#include "messenger/notes/merge.h"
+#include "messenger/notes/stored_note.h"
+
+namespace velmo::incoming {
+namespace {
+
+sqlite::Result<bool> may_send_note(const Incoming& in, const ConversationRow& chat) {
+    if (chat.kind == "secret" || chat.invite)
+        return false;
+    if (chat.kind == "group")
+        return in.db.one<bool>("SELECT EXISTS(SELECT 1 FROM member WHERE conv = ? AND account = ?)", chat.id,
+                               in.sender);
+    return chat.peer == in.sender;
+}
+
+std::u16string merged(const notes::StoredNote& note, std::string_view copy) {
+    return notes::merge(textop::string_to_utf16(note.common), textop::string_to_utf16(note.text),
+                        textop::string_to_utf16(copy));
+}
+
+} // namespace
+
+/// The whole text of a chat's note, as somebody left it. The newer one counts, but what the user wrote and
+/// nobody else has yet stays in it.
+sqlite::Result<bool> note(const Incoming& in) {
+    const auto& [conversation, copy] = std::tie(in.envelope.conv, in.envelope.text);
+    if (!conversation || !copy || textop::string_to_utf16(*copy).size() > OpenNote::longest)
+        return false;
+    const auto chat = TRY(ConversationRow::get(in.db, *conversation));
+    if (!chat || !TRY(may_send_note(in, *chat)))
+        return false;
+    auto note = TRY(notes::load(in.db, chat->id));
+    if (note.updated_at >= in.envelope.ts)
+        return false;
+    note.text = note.text == note.common ? *copy : textop::utf16_to_string(merged(note, *copy));
+    note.common = *copy;
+    note.updated_at = in.envelope.ts;
+    if (note.text != *copy) {
+        note.updated_at = now_ms();
+        TRY(notes::queue_copy(in.state, in.db, chat->id, note.text));
+        in.after.wake_outbox();
+    }
+    TRY(notes::save(in.db, chat->id, note));
+    in.after.then([conversation = chat->id, copy = *copy](MessengerState& state) {
+        if (const auto open = state.notes.of(conversation))
+            open->take_copy(copy);
+    });
+    return false;
+}
+
+} // namespace velmo::incoming

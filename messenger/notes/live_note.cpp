@@ -1,0 +1,296 @@
+#include "messenger/notes/live_note.h"
+
+#include "core/ids.h"
+#include "messenger/engine/operate.h"
+#include "messenger/notes/merge.h"
+#include "messenger/notes/stored_note.h"
+#include "messenger/records/contacts.h"
+
+#include <algorithm>
+#include <array>
+
+namespace velmo::notes {
+namespace {
+
+constexpr auto pause_before_saving = std::chrono::milliseconds(800);
+constexpr auto pause_before_joining = std::chrono::seconds(3);
+
+std::uint32_t colour_of(std::string_view account) {
+    constexpr std::array<std::uint32_t, 10> colours{0x1f6feb, 0x8250df, 0xbf3989, 0xcf222e, 0xbc4c00,
+                                                    0x1a7f37, 0x0e7c86, 0x9a6700, 0x0550ae, 0x8c3b6b};
+    std::uint64_t hash = 14695981039346656037U; // FNV-1a
+    for (const char byte : account)
+        hash = (hash ^ static_cast<unsigned char>(byte)) * 1099511628211U;
+    return colours[hash % colours.size()];
+}
+
+} // namespace
+
+LiveNote::LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
+                   std::string_view text, std::string_view common)
+    : conversation(std::move(conversation)), pad(std::move(pad)), m_state(std::move(state)),
+      m_session(this->pad, text, common) {}
+
+void LiveNote::join() {
+    const auto state = m_state.lock();
+    if (!state || state->net.link_state() != LinkState::Online)
+        return;
+    std::lock_guard lock(m_lock);
+    state->net.send(m_session.join());
+}
+
+void LiveNote::disconnect() {
+    {
+        std::lock_guard lock(m_lock);
+        m_session.disconnect();
+    }
+    if (const auto state = m_state.lock())
+        state->emit(events::NoteChanged{conversation});
+}
+
+void LiveNote::take(const json::Object& frame) {
+    const auto state = m_state.lock();
+    if (!state)
+        return;
+    const auto arrival = Session::arrival(frame);
+    std::unique_lock lock(m_lock);
+    if (!arrival)
+        return follow(*state, m_session.take(frame, state->account()));
+    // Merging two long texts takes longer than the window can wait for the lock.
+    const auto versions = m_session.versions();
+    lock.unlock();
+    const auto merged = Session::merge(versions, *arrival);
+    lock.lock();
+    follow(*state, m_session.load(versions, *arrival, merged, state->account()));
+}
+
+void LiveNote::take_copy(const std::string& text) {
+    const auto state = m_state.lock();
+    if (!state)
+        return;
+    std::unique_lock lock(m_lock);
+    const auto versions = m_session.versions();
+    lock.unlock();
+    const auto merged = notes::merge(versions.common, versions.mine, textop::string_to_utf16(text));
+    lock.lock();
+    follow(*state, m_session.take_copy(versions.mine, merged));
+}
+
+void LiveNote::leave() {
+    const auto state = m_state.lock();
+    if (!state)
+        return;
+    state->notes.remove(*this);
+    if (connected())
+        state->net.send({{"t", "pad-leave"}, {"pad", pad}});
+    in_turn(*state, [note = shared_from_this()](MessengerState& state) -> Result<> {
+        TRY(note->save(state));
+        std::unique_lock lock(note->m_lock);
+        if (!note->m_session.changed_here())
+            return {};
+        const auto text = textop::utf16_to_string(note->m_session.text());
+        lock.unlock();
+        TRY(state.store->write(
+            [&](sqlite::Connection& db) { return queue_copy(state, db, note->conversation, text); }));
+        state.wake_outbox();
+        return {};
+    });
+}
+
+std::u16string LiveNote::text() const {
+    std::lock_guard lock(m_lock);
+    return m_session.text();
+}
+
+Result<> LiveNote::edit(const TextOp& typed) {
+    const auto state = m_state.lock();
+    if (!state)
+        return std::unexpected(MessengerError::Stopped);
+    Session::Frames frames;
+    {
+        std::lock_guard lock(m_lock);
+        const auto length = m_session.text().size() + typed.target_len() - typed.base_len();
+        if (length > OpenNote::longest && typed.target_len() > typed.base_len())
+            return std::unexpected(MessengerError::TooMany);
+        if (!m_session.edit(typed, frames))
+            return std::unexpected(MessengerError(MessengerError::Failed, "the edit doesn't fit the note"));
+        send(*state, frames);
+    }
+    save_soon(*state);
+    return {};
+}
+
+std::optional<TextOp> LiveNote::take_edit() {
+    std::lock_guard lock(m_lock);
+    return m_session.take_edit();
+}
+
+void LiveNote::select(Selection selection) {
+    const auto state = m_state.lock();
+    if (!state)
+        return;
+    Session::Frames frames;
+    std::lock_guard lock(m_lock);
+    m_session.select(selection, frames);
+    send(*state, frames);
+}
+
+bool LiveNote::connected() const {
+    std::lock_guard lock(m_lock);
+    return m_session.connected();
+}
+
+std::vector<NotePerson> LiveNote::people() const {
+    const auto state = m_state.lock();
+    std::vector<NotePerson> people;
+    {
+        std::lock_guard lock(m_lock);
+        for (const auto& [key, person] : m_session.people())
+            people.push_back({.key = key,
+                              .account = person.account,
+                              .name = {},
+                              .colour = colour_of(person.account),
+                              .selection = person.selection});
+    }
+    if (!state || people.empty())
+        return people;
+    std::vector<AccountId> accounts;
+    std::ranges::transform(people, std::back_inserter(accounts), &NotePerson::account);
+    const auto known =
+        state->store->read([&](sqlite::Connection& db) { return names::display_names(db, accounts); });
+    if (known)
+        for (auto& person : people)
+            person.name = known->at(person.account);
+    std::ranges::sort(people, {}, [](const NotePerson& person) { return std::tie(person.name, person.key); });
+    return people;
+}
+
+/// The lock is held: frames go out in the order in which they were made, and an event only says that there is
+/// something to look at.
+void LiveNote::follow(MessengerState& state, Session::Outcome outcome) {
+    send(state, outcome.frames);
+    if (outcome.text) {
+        state.emit(events::NoteEdit{conversation});
+        save_soon(state);
+    }
+    if (outcome.people)
+        state.emit(events::NoteChanged{conversation});
+    if (outcome.join == Session::Outcome::Join::Now)
+        state.net.send(m_session.join());
+    else if (outcome.join == Session::Outcome::Join::Later && !m_joining.exchange(true))
+        state.spawn(join_later(weak_from_this(), state.executor));
+}
+
+void LiveNote::send(MessengerState& state, const Session::Frames& frames) const {
+    for (const auto& frame : frames)
+        state.net.send(frame);
+}
+
+/// Once nobody has typed for a moment, not with every key.
+void LiveNote::save_soon(MessengerState& state) {
+    ++m_changes;
+    if (!m_saving.exchange(true))
+        state.spawn(save_after_pause(weak_from_this(), state.executor));
+}
+
+awaitable<void> LiveNote::save_after_pause(std::weak_ptr<LiveNote> weak, asio::any_io_executor executor) {
+    asio::steady_timer timer(executor);
+    for (std::uint64_t seen = 0;;) {
+        timer.expires_after(pause_before_saving);
+        co_await timer.async_wait(use_awaitable);
+        const auto note = weak.lock();
+        const auto state = note ? note->m_state.lock() : nullptr;
+        if (!state)
+            co_return;
+        if (seen != note->m_changes) {
+            seen = note->m_changes;
+            continue;
+        }
+        note->m_saving = false;
+        if (state->notes.find(note->pad) == note)
+            if (const auto saved = note->save(*state); !saved)
+                log::warn("velmo_messenger::notes", "can't keep a note: {}", saved.error().message());
+        co_return;
+    }
+}
+
+awaitable<void> LiveNote::join_later(std::weak_ptr<LiveNote> weak, asio::any_io_executor executor) {
+    asio::steady_timer timer(executor, pause_before_joining);
+    co_await timer.async_wait(use_awaitable);
+    const auto note = weak.lock();
+    if (!note)
+        co_return;
+    note->m_joining = false;
+    const auto state = note->m_state.lock();
+    if (state && state->notes.find(note->pad) == note)
+        note->join();
+}
+
+/// Only a change makes a text newer, not opening it.
+Result<> LiveNote::save(MessengerState& state) const {
+    StoredNote now;
+    bool changed = false;
+    {
+        std::lock_guard lock(m_lock);
+        now.text = textop::utf16_to_string(m_session.text());
+        now.common = textop::utf16_to_string(m_session.common());
+        changed = m_session.changed();
+    }
+    return state.store->write([&](sqlite::Connection& db) -> Result<> {
+        const auto before = TRY(load(db, conversation));
+        if (before.text == now.text && before.common == now.common)
+            return {};
+        now.updated_at = changed && before.text != now.text ? now_ms() : before.updated_at;
+        TRY(notes::save(db, conversation, now));
+        return {};
+    });
+}
+
+std::shared_ptr<LiveNote> LiveNotes::find(std::string_view pad) const {
+    std::lock_guard lock(m_lock);
+    const auto note = m_notes.find(pad);
+    return note == m_notes.end() ? nullptr : note->second;
+}
+
+std::shared_ptr<LiveNote> LiveNotes::of(std::string_view conversation) const {
+    for (auto& note : all())
+        if (note->conversation == conversation)
+            return std::move(note);
+    return nullptr;
+}
+
+std::vector<std::shared_ptr<LiveNote>> LiveNotes::all() const {
+    std::lock_guard lock(m_lock);
+    std::vector<std::shared_ptr<LiveNote>> notes;
+    for (const auto& [pad, note] : m_notes)
+        notes.push_back(note);
+    return notes;
+}
+
+void LiveNotes::add(std::shared_ptr<LiveNote> note) {
+    std::lock_guard lock(m_lock);
+    m_notes[note->pad] = std::move(note);
+}
+
+void LiveNotes::remove(const LiveNote& note) {
+    std::lock_guard lock(m_lock);
+    if (const auto found = m_notes.find(note.pad); found != m_notes.end() && found->second.get() == &note)
+        m_notes.erase(found);
+}
+
+bool is_about_note(const json::Object& frame) {
+    const auto type = frame.text("t").value_or("");
+    return frame.text("pad") && (type.starts_with("pad") || type == "error");
+}
+
+awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame) {
+    const auto note = state->notes.find(*frame.text("pad"));
+    if (!note)
+        co_return;
+    if (frame.text("t") == "pad") // may take a while to merge
+        co_await on(state->workers, [&] { return note->take(frame), true; });
+    else
+        note->take(frame);
+}
+
+} // namespace velmo::notes

@@ -1,0 +1,77 @@
+#pragma once
+#include "messenger/engine/async.h"
+#include "messenger/notes.h"
+#include "messenger/notes/session.h"
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+
+namespace velmo {
+class MessengerState;
+}
+
+namespace velmo::notes {
+
+/// A session with its lock, its way to the server and its place in the account's data. The lock is never
+/// held while these are used.
+class LiveNote : public std::enable_shared_from_this<LiveNote> {
+public:
+    LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
+             std::string_view text, std::string_view common);
+
+    const std::string conversation;
+    const std::string pad;
+
+    void join();
+    /// The link went down.
+    void disconnect();
+    void take(const json::Object& frame);
+    void take_copy(const std::string& text);
+    /// Stores the text, and sends it to the others if the user has changed it.
+    void leave();
+
+    std::u16string text() const;
+    Result<> edit(const TextOp& typed);
+    std::optional<TextOp> take_edit();
+    void select(Selection selection);
+    bool connected() const;
+    std::vector<NotePerson> people() const;
+
+private:
+    void follow(MessengerState& state, Session::Outcome outcome);
+    void send(MessengerState& state, const Session::Frames& frames) const;
+    void save_soon(MessengerState& state);
+    static awaitable<void> save_after_pause(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
+    static awaitable<void> join_later(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
+    Result<> save(MessengerState& state) const;
+
+    const std::weak_ptr<MessengerState> m_state; ///< a window may keep the note for longer than that
+    mutable std::mutex m_lock;
+    Session m_session;
+    std::atomic<std::uint64_t> m_changes = 0;
+    std::atomic<bool> m_saving = false;
+    std::atomic<bool> m_joining = false;
+};
+
+/// The notes that are open now, by their names on the server.
+class LiveNotes {
+public:
+    std::shared_ptr<LiveNote> find(std::string_view pad) const;
+    std::shared_ptr<LiveNote> of(std::string_view conversation) const;
+    std::vector<std::shared_ptr<LiveNote>> all() const;
+    void add(std::shared_ptr<LiveNote> note);
+    void remove(const LiveNote& note);
+
+private:
+    mutable std::mutex m_lock;
+    std::map<std::string, std::shared_ptr<LiveNote>, std::less<>> m_notes;
+};
+
+/// Takes in a frame of the server that is about a note; false for any other one.
+bool is_about_note(const json::Object& frame);
+awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame);
+
+} // namespace velmo::notes

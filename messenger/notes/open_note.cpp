@@ -1,0 +1,43 @@
+#include "messenger/engine/state.h"
+#include "messenger/notes.h"
+#include "messenger/notes/live_note.h"
+#include "messenger/notes/stored_note.h"
+#include "messenger/views/read.h"
+
+namespace velmo {
+
+Result<std::unique_ptr<OpenNote>> OpenNote::open(Messenger& messenger, std::string conversation) {
+    auto& state = messenger.state();
+    auto note = TRY(views::read(
+        messenger, "a shared note",
+        [&](MessengerState& state, sqlite::Connection& db) -> Result<std::shared_ptr<notes::LiveNote>> {
+            auto pad = TRY(notes::pad_id(state, db, conversation));
+            if (!pad)
+                return std::unexpected(MessengerError::NotAllowed);
+            const auto stored = TRY(notes::load(db, conversation));
+            return std::make_shared<notes::LiveNote>(state.shared_from_this(), conversation, std::move(*pad),
+                                                     stored.text, stored.common);
+        }));
+    state.notes.add(note);
+    note->join();
+    return std::unique_ptr<OpenNote>(new OpenNote(std::move(note)));
+}
+
+OpenNote::~OpenNote() { m_note->leave(); }
+
+std::u16string OpenNote::text() const { return m_note->text(); }
+Result<> OpenNote::edit(const TextOp& typed) { return m_note->edit(typed); }
+std::optional<TextOp> OpenNote::take_edit() { return m_note->take_edit(); }
+void OpenNote::select(std::int64_t first, std::int64_t last) { m_note->select(std::minmax(first, last)); }
+bool OpenNote::connected() const { return m_note->connected(); }
+std::vector<NotePerson> OpenNote::people() const { return m_note->people(); }
+
+bool views::has_note(const Messenger& messenger, std::string_view conversation) {
+    return read(messenger, "a shared note",
+                [&](MessengerState& state, sqlite::Connection& db) -> Result<bool> {
+                    return TRY(notes::pad_id(state, db, conversation)).has_value();
+                })
+        .value_or(false);
+}
+
+} // namespace velmo

@@ -1,0 +1,262 @@
+#include "messenger/notes/session.h"
+
+#include "core/log.h"
+#include "messenger/notes/merge.h"
+
+#include <unicode/utf16.h>
+
+#include <algorithm>
+
+namespace velmo::notes {
+namespace {
+
+/// The largest frame that the server takes, less what stands around a text.
+constexpr std::size_t longest_seed = 61'000;
+
+std::size_t json_length(std::u16string_view units) {
+    return json::write(json::Value(textop::utf16_to_string(units))).size();
+}
+
+/// As much of a text as the server takes in one frame. The rest follows as edits.
+std::u16string_view beginning(std::u16string_view text) {
+    if (text.size() < longest_seed / 6 || json_length(text) <= longest_seed)
+        return text;
+    auto length = text.size();
+    while (json_length(text.substr(0, length)) > longest_seed)
+        length -= length / 8;
+    if (U16_IS_LEAD(text[length - 1]))
+        --length;
+    return text.substr(0, length);
+}
+
+Selection moved(const Selection& selection, const TextOp& op) {
+    const auto [first, second] =
+        std::minmax(op.transform_position(selection.first), op.transform_position(selection.second));
+    return {std::max<std::int64_t>(first, 0), std::max<std::int64_t>(second, 0)};
+}
+
+std::optional<TextOp> after(std::optional<TextOp> first, const TextOp& next) {
+    return first ? first->compose(next) : next;
+}
+
+} // namespace
+
+Session::Session(std::string pad, std::string_view text, std::string_view common)
+    : m_pad_id(std::move(pad)), m_pad(text), m_common(textop::string_to_utf16(common)) {}
+
+json::Object Session::join() {
+    disconnect();
+    return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(beginning(m_pad.text()))}};
+}
+
+void Session::disconnect() {
+    m_connected = false;
+    m_people.clear();
+    m_sent_selection.reset();
+}
+
+std::optional<Session::Arrival> Session::arrival(const json::Object& frame) {
+    if (frame.text("t") != "pad")
+        return std::nullopt;
+    Arrival arrival{
+        .text = textop::string_to_utf16(frame.text("text").value_or("")),
+        .revision = static_cast<std::uint64_t>(std::max<std::int64_t>(frame.integer("rev").value_or(0), 0))};
+    if (const auto* people = frame.array("people"))
+        arrival.people = *people;
+    return arrival;
+}
+
+Session::Versions Session::versions() const {
+    Versions versions{.common = m_common, .with_edit = m_common, .mine = m_pad.text()};
+    if (const auto& edit = m_pad.outstanding())
+        versions.with_edit = edit->apply(m_pad.server_text()).value_or(m_common);
+    return versions;
+}
+
+std::u16string Session::merge(const Versions& versions, const Arrival& arrival) {
+    if (arrival.text == versions.mine)
+        return versions.mine;
+    // Nobody has changed this text since somebody opened it: it can bring words, but delete none.
+    if (arrival.revision == 0)
+        return notes::merge(shared(versions.common, arrival.text), versions.mine, arrival.text);
+    return notes::merge({versions.common, versions.with_edit}, versions.mine, arrival.text);
+}
+
+Session::Outcome Session::load(const Versions& versions, const Arrival& arrival, const std::u16string& merged,
+                               std::string_view own_account) {
+    read_people(arrival.people, own_account);
+    // A long note begins with its first part. Whoever opened it is sending the rest, unless nothing moves.
+    const bool unfinished = !m_people.empty() && arrival.text.size() < versions.mine.size() &&
+                            arrival.text.size() >= longest_seed / 7 &&
+                            versions.mine.starts_with(arrival.text);
+    if (unfinished && m_unfinished != arrival.revision) {
+        m_unfinished = arrival.revision;
+        return {.people = true, .join = Outcome::Join::Later};
+    }
+    m_unfinished.reset();
+
+    // What was typed while this was merged comes on top.
+    auto change = notes::diff(versions.mine, merged);
+    auto wanted = merged;
+    if (const auto typed = textop::diff(versions.mine, m_pad.text()); !typed.is_noop()) {
+        auto both = typed.transform(change);
+        wanted = both->first.apply(merged).value();
+        change = std::move(both->second);
+    }
+    Outcome outcome{.text = !change.is_noop(), .people = true};
+    if (outcome.text) {
+        take_in(change);
+        m_changed = m_changed || arrival.revision > 0;
+    }
+    m_connected = true;
+    m_pad.load(textop::utf16_to_string(arrival.text), arrival.revision, false);
+    note_common();
+    send(m_pad.local_edit(notes::diff(m_pad.text(), wanted)), outcome.frames);
+    send_selection(outcome.frames);
+    return outcome;
+}
+
+Session::Outcome Session::take(const json::Object& frame, std::string_view own_account) {
+    const auto type = frame.text("t").value_or("");
+    const auto revision = frame.integer("rev");
+    Outcome outcome;
+    if (type == "error") {
+        outcome.join = frame.text("code") == "bad_op" ? Outcome::Join::Now : Outcome::Join::Later;
+    } else if (!m_connected) {
+        // The server's text is still to come, and has all of this in it.
+    } else if (type == "pad-op") {
+        const auto* value = frame.find("op");
+        auto op = value ? TextOp::from_json(*value) : std::nullopt;
+        if (!op || !revision)
+            return outcome;
+        const auto applied = m_pad.server_op(std::move(*op), static_cast<std::uint64_t>(*revision));
+        if (!applied) {
+            outcome.join = Outcome::Join::Now;
+            return outcome;
+        }
+        take_in(*applied);
+        m_changed = true;
+        note_common();
+        outcome.text = outcome.people = true;
+    } else if (type == "pad-ack") {
+        if (revision)
+            send(m_pad.ack(static_cast<std::uint64_t>(*revision)), outcome.frames);
+        note_common();
+        send_selection(outcome.frames);
+    } else if (type == "pad-stale") {
+        if (revision)
+            send(m_pad.resend(static_cast<std::uint64_t>(*revision)), outcome.frames);
+    } else if (type == "pad-sel") {
+        const auto person = m_people.find(std::string(frame.text("s").value_or("")));
+        if (person != m_people.end()) {
+            person->second.selection = selection_of(frame.find("sel"));
+            outcome.people = true;
+        }
+    } else if (type == "pad-people") {
+        if (const auto* people = frame.array("people"))
+            read_people(*people, own_account);
+        note_common();
+        outcome.people = true;
+    }
+    return outcome;
+}
+
+Session::Outcome Session::take_copy(std::u16string_view mine, std::u16string_view merged) {
+    auto change = notes::diff(mine, merged);
+    if (const auto typed = textop::diff(mine, m_pad.text()); !typed.is_noop())
+        change = std::move(typed.transform(change)->second);
+    Outcome outcome{.text = !change.is_noop()};
+    if (outcome.text) {
+        send(m_pad.local_edit(change), outcome.frames);
+        take_in(change);
+        m_changed = true;
+    }
+    return outcome;
+}
+
+bool Session::edit(const TextOp& typed, Frames& frames) {
+    auto op = typed;
+    if (m_unseen) {
+        auto both = typed.transform(*m_unseen);
+        if (!both)
+            return false;
+        op = std::move(both->first);
+        m_unseen = std::move(both->second);
+    }
+    if (op.base_len() != m_pad.text().size())
+        return false;
+    send(m_pad.local_edit(op), frames);
+    move_selections(op);
+    m_changed = m_changed_here = true;
+    return true;
+}
+
+std::optional<TextOp> Session::take_edit() { return std::exchange(m_unseen, std::nullopt); }
+
+void Session::select(Selection selection, Frames& frames) {
+    m_selection = m_unseen ? moved(selection, *m_unseen) : selection;
+    send_selection(frames);
+}
+
+void Session::take_in(const TextOp& op) {
+    m_unseen = after(std::move(m_unseen), op);
+    move_selections(op);
+}
+
+/// As the server moves them.
+void Session::move_selections(const TextOp& op) {
+    for (auto& [key, person] : m_people)
+        if (person.selection)
+            person.selection = moved(*person.selection, op);
+    for (auto* own : {&m_selection, &m_sent_selection})
+        if (*own)
+            *own = moved(**own, op);
+}
+
+void Session::send(const std::optional<PadState::Outgoing>& edit, Frames& frames) {
+    if (!edit || !m_connected)
+        return;
+    if (auto op = edit->op.to_json())
+        frames.push_back({{"t", "pad-op"}, {"pad", m_pad_id}, {"base", edit->base}, {"op", std::move(*op)}});
+    else
+        log::warn("velmo_messenger::notes", "a shared note's edit that isn't text: not sent");
+}
+
+/// Only while the server has the text in which it stands.
+void Session::send_selection(Frames& frames) {
+    if (!m_connected || m_pad.has_pending() || m_selection == m_sent_selection)
+        return;
+    m_sent_selection = m_selection;
+    frames.push_back({{"t", "pad-sel"},
+                      {"pad", m_pad_id},
+                      {"sel", json::Value(json::Array{m_selection->first, m_selection->second})}});
+}
+
+void Session::read_people(const json::Array& people, std::string_view own_account) {
+    m_people.clear();
+    for (const auto& entry : people) {
+        const auto* person = entry.as_object();
+        const auto key = person ? person->text("s") : std::nullopt;
+        const auto account = person ? person->text("a") : std::nullopt;
+        if (key && account && *account != own_account)
+            m_people.emplace(*key, Person{.account = std::string(*account),
+                                          .selection = selection_of(person->find("sel"))});
+    }
+}
+
+std::optional<Selection> Session::selection_of(const json::Value* value) const {
+    const auto* ends = value ? value->as_array() : nullptr;
+    if (!ends || ends->size() != 2)
+        return std::nullopt;
+    const auto first = (*ends)[0].as_integer(), second = (*ends)[1].as_integer();
+    if (!first || !second || *first < 0 || *second < 0)
+        return std::nullopt;
+    return Selection(std::minmax(m_pad.map_position(*first), m_pad.map_position(*second)));
+}
+
+void Session::note_common() {
+    if (!m_people.empty())
+        m_common = m_pad.server_text();
+}
+
+} // namespace velmo::notes

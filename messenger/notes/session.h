@@ -1,0 +1,109 @@
+#pragma once
+#include "core/pad_state.h"
+
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace velmo::notes {
+
+/// Two positions in the text, the smaller one first.
+using Selection = std::pair<std::int64_t, std::int64_t>;
+
+/// This PC's side of a shared note that is open. The window edits a text of its own, which may lag behind by
+/// what others wrote a moment ago; the server puts everybody's edits in one order. No input or output: what
+/// is to be sent is given back. No lock either: its owner holds one around each call.
+///
+/// Two rules keep words from getting lost when versions meet. What the user wrote and others don't have yet
+/// is never thrown away, but merged into whatever comes. And what nobody wrote replaces nothing.
+class Session {
+public:
+    /// Common is the last text that others had as well.
+    Session(std::string pad, std::string_view text, std::string_view common);
+
+    using Frames = std::vector<json::Object>;
+
+    /// What the window is told after a frame of the server.
+    struct Outcome {
+        Frames frames{};
+        bool text = false;   ///< take_edit() has something
+        bool people = false; ///< who is there, what they selected, or whether the server answered
+        enum class Join : std::uint8_t { No, Now, Later } join = Join::No;
+    };
+
+    /// The frame that asks the server for the note. Until its answer comes nothing else is sent.
+    json::Object join();
+    void disconnect();
+    bool connected() const { return m_connected; }
+
+    /// The server's text comes in three steps, since merging may take long: what to merge, merge() without
+    /// the owner's lock, and load().
+    struct Versions {
+        std::u16string common;
+        std::u16string with_edit; ///< and the edit on its way, of which nobody says whether it arrived
+        std::u16string mine;
+    };
+    struct Arrival {
+        std::u16string text;
+        std::uint64_t revision = 0;
+        json::Array people{};
+    };
+    static std::optional<Arrival> arrival(const json::Object& frame);
+    Versions versions() const;
+    static std::u16string merge(const Versions& versions, const Arrival& arrival);
+    Outcome load(const Versions& versions, const Arrival& arrival, const std::u16string& merged,
+                 std::string_view own_account);
+
+    /// Any other frame about this note.
+    Outcome take(const json::Object& frame, std::string_view own_account);
+
+    /// A copy that somebody sent, merged into the text as it was then. It goes on like something that the
+    /// user wrote.
+    Outcome take_copy(std::u16string_view mine, std::u16string_view merged);
+
+    /// Something that the window did to its text. False when it doesn't fit.
+    bool edit(const TextOp& typed, Frames& frames);
+    /// What others have written since, to be applied to the window's text before its next edit.
+    std::optional<TextOp> take_edit();
+    void select(Selection selection, Frames& frames);
+
+    const std::u16string& text() const { return m_pad.text(); }
+    const std::u16string& common() const { return m_common; }
+    /// Somebody changed the text since it was opened, and: the user did.
+    bool changed() const { return m_changed; }
+    bool changed_here() const { return m_changed_here; }
+
+    struct Person {
+        std::string account;
+        std::optional<Selection> selection;
+    };
+    /// The others, by the server's name for each of their PCs.
+    const std::map<std::string, Person>& people() const { return m_people; }
+
+private:
+    /// A change that the window doesn't know of yet.
+    void take_in(const TextOp& op);
+    void move_selections(const TextOp& op);
+    void send(const std::optional<PadState::Outgoing>& edit, Frames& frames);
+    void send_selection(Frames& frames);
+    void read_people(const json::Array& people, std::string_view own_account);
+    std::optional<Selection> selection_of(const json::Value* value) const;
+    /// Others have by now what the server has.
+    void note_common();
+
+    std::string m_pad_id;
+    PadState m_pad;
+    std::u16string m_common;
+    std::optional<TextOp> m_unseen; ///< what the window hasn't taken in yet
+    std::map<std::string, Person> m_people;
+    std::optional<Selection> m_selection;
+    std::optional<Selection> m_sent_selection;
+    std::optional<std::uint64_t> m_unfinished; ///< revision of a text whose rest somebody seems to be sending
+    bool m_connected = false;
+    bool m_changed = false;
+    bool m_changed_here = false;
+};
+
+} // namespace velmo::notes

@@ -1,0 +1,273 @@
+#include "messenger/notes.h"
+
+#include "messenger/notes/merge.h"
+#include "messenger/tests/chat_test.h"
+
+#include <random>
+
+namespace velmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+/// A note on somebody's screen: a text field that takes in what others write, and reports what is typed.
+class Field {
+public:
+    Field(User& user, const std::string& chat)
+        : m_user(&user), m_note(OpenNote::open(user, chat).value()), m_text(m_note->text()) {}
+
+    const std::u16string& text() {
+        if (const auto theirs = m_note->take_edit())
+            m_text = theirs->apply(m_text).value();
+        return m_text;
+    }
+    bool shows(std::u16string_view wanted) {
+        return eventually([&] { return text() == wanted; });
+    }
+    void write(std::u16string text) {
+        const auto typed = textop::diff(m_text, text);
+        ASSERT_TRUE(m_note->edit(typed));
+        m_text = std::move(text);
+    }
+    void append(std::u16string_view words) { write(m_text + std::u16string(words)); }
+
+    OpenNote& note() const { return *m_note; }
+    User& user() const { return *m_user; }
+
+private:
+    User* m_user;
+    std::unique_ptr<OpenNote> m_note;
+    std::u16string m_text;
+};
+
+struct NoteTest : ChatTest {
+    static std::vector<std::string> stored(const User& user) {
+        return user.find<std::string>("SELECT text FROM sharedNote");
+    }
+    static bool keeps(const User& user, const std::string& text) {
+        return eventually([&] { return stored(user) == std::vector{text}; });
+    }
+    /// Somebody opens the note, writes and closes it.
+    void leave_text(User& user, std::u16string text) const {
+        Field field(user, chat);
+        if (user->link_state() == LinkState::Online)
+            ASSERT_TRUE(eventually([&] { return field.note().connected(); }));
+        field.text();
+        field.write(std::move(text));
+    }
+};
+
+TEST_F(NoteTest, TwoWriteAtOnceAndSeeEachOther) {
+    start(ada);
+    start(ben);
+    Field adas(ada, chat), bens(ben, chat);
+    ASSERT_TRUE(
+        eventually([&] { return adas.note().people().size() == 1 && !bens.note().people().empty(); }));
+    // Neither has heard of the other's words yet when they write.
+    adas.write(u"one ");
+    bens.write(u"two ");
+    ASSERT_TRUE(eventually([&] { return adas.text().size() == 8 && adas.text() == bens.text(); }));
+
+    adas.note().select(4, 4);
+    ASSERT_TRUE(eventually(
+        [&] { return bens.note().people().at(0).selection == std::pair<std::int64_t, std::int64_t>(4, 4); }));
+    bens.write(u"new " + bens.text());
+    EXPECT_EQ(bens.note().people().at(0).selection->first, 8); // it stands where its text stands
+    EXPECT_EQ(bens.note().people().at(0).account, ada.account());
+
+    EXPECT_EQ(
+        adas.note().edit(textop::diff(adas.text(), std::u16string(OpenNote::longest + 1, u'x'))).error(),
+        MessengerError::TooMany);
+}
+
+/// What was written reaches the others, however they are there.
+TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
+    start(ada);
+    start(ben);
+    leave_text(ada, u"plan ");
+    ASSERT_TRUE(keeps(ben, "plan ")); // Ben hasn't opened it
+
+    // Written offline and closed, while the other goes on.
+    ada->stop();
+    leave_text(ada, u"plan adas ");
+    ASSERT_TRUE(keeps(ada, "plan adas "));
+    {
+        Field bens(ben, chat);
+        ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
+        bens.append(u"bens ");
+        start(ada);
+        Field adas(ada, chat);
+        EXPECT_TRUE(eventually([&] { return adas.text().size() == 15 && adas.text() == bens.text(); }));
+    }
+
+    // Killed after a pause in typing.
+    const auto before = stored(ada).at(0);
+    {
+        Field adas(ada, chat);
+        ASSERT_TRUE(eventually([&] { return adas.note().connected(); }));
+        ada->stop();
+        adas.append(u"late ");
+        ASSERT_TRUE(keeps(ada, before + "late "));
+        ada.close();
+    }
+    ada.open();
+    start(ada);
+    Field bens(ben, chat), adas(ada, chat);
+    EXPECT_TRUE(eventually([&] { return bens.text().ends_with(u"late ") && bens.text() == adas.text(); }));
+}
+
+TEST_F(NoteTest, AnEmptyOrOldTextReplacesNothing) {
+    start(ada);
+    start(ben);
+    leave_text(ada, u"one two ");
+    ASSERT_TRUE(keeps(ben, "one two "));
+    // As for somebody who has just come, or has slept while others wrote.
+    for (const std::string old : {"", "one "}) {
+        ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
+            return db.run("UPDATE sharedNote SET text = ?1, common = ?1, updatedAt = 1", old);
+        }));
+        Field bens(ben, chat);
+        ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
+        Field adas(ada, chat);
+        EXPECT_TRUE(bens.shows(u"one two ")) << old;
+        EXPECT_TRUE(adas.shows(u"one two ")) << old;
+    }
+}
+
+TEST_F(NoteTest, ALongNoteArrivesWhole) {
+    start(ada);
+    start(ben);
+    std::u16string text;
+    while (text.size() < 99'000)
+        text += u"много слов " + textop::string_to_utf16(std::to_string(text.size())) + u"\n";
+    leave_text(ada, text);
+    Field adas(ada, chat), bens(ben, chat);
+    EXPECT_TRUE(bens.shows(text));
+    bens.append(u"end");
+    EXPECT_TRUE(adas.shows(text + u"end"));
+}
+
+TEST_F(NoteTest, SecretChatsAndLeftGroupsHaveNone) {
+    EXPECT_TRUE(views::has_note(ada, chat));
+    for (const char* change : {"kind = 'secret'", "invite = 1", "left = 1"}) {
+        ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) {
+            return db.run(std::string("UPDATE conversation SET ") + change);
+        }));
+        EXPECT_FALSE(views::has_note(ada, chat)) << change;
+        EXPECT_EQ(OpenNote::open(ada, chat).error(), MessengerError::NotAllowed);
+    }
+}
+
+TEST(NoteMerge, KeepsWhatEitherSideDid) {
+    struct {
+        std::u16string common, mine, theirs, merged;
+    } const cases[] = {
+        {u"a b c ", u"a x b c ", u"a b c y ", u"a x b c y "},
+        {u"a b c ", u"a c ", u"a b c ", u"a c "},
+        {u"a b c ", u"b c ", u"a b ", u"b "},
+        {u"a ", u"a x ", u"a x ", u"a x "},
+        {u"", u"mine ", u"", u"mine "},
+    };
+    for (const auto& [common, mine, theirs, merged] : cases) {
+        EXPECT_EQ(notes::merge(common, mine, theirs), merged);
+        EXPECT_EQ(notes::merge(common, theirs, mine), merged);
+        EXPECT_EQ(notes::diff(mine, merged).apply(mine), merged);
+    }
+    EXPECT_EQ(notes::shared(u"a b c ", u"x b c y "), u"b c ");
+}
+
+/// Three people write and delete words while the links of two break again and again. Each word is written
+/// once, and only its writer deletes it.
+struct NoteStorm : ChatTest {
+    User cleo{server->url()};
+    const std::string group = "g:club";
+
+    void join(User& user) {
+        ASSERT_TRUE(user->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+            TRY(ConversationRow::make(group, "group", std::nullopt, 1).insert(db));
+            for (const auto* member : {&ada, &ben, &cleo}) {
+                const auto& key = (*member)->state().identity.x25519_public();
+                const Bytes ik(key.begin(), key.end());
+                if (member != &user)
+                    TRY((MemberRow{.conv = group, .account = member->account(), .ik = ik}.insert(db)));
+            }
+            return {};
+        }));
+    }
+};
+
+TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
+    const char* given = std::getenv("VELMO_STORM_SEED");
+    const auto seed = given ? std::stoul(given) : std::random_device()();
+    const char* length = std::getenv("VELMO_STORM_SECONDS");
+    const std::chrono::seconds lasts(length ? std::stoi(length) : 10);
+    std::printf("VELMO_STORM_SEED=%lu\n", static_cast<unsigned long>(seed));
+    std::mt19937 dice(static_cast<unsigned>(seed));
+    const auto below = [&](std::size_t limit) {
+        return std::uniform_int_distribution<std::size_t>(0, limit - 1)(dice);
+    };
+
+    std::vector<std::unique_ptr<Field>> fields;
+    for (auto* user : {&ada, &ben, &cleo}) {
+        join(*user);
+        start(*user);
+        fields.push_back(std::make_unique<Field>(*user, group));
+    }
+    ASSERT_TRUE(eventually([&] {
+        return std::ranges::all_of(fields, [](auto& field) { return field->note().people().size() == 2; });
+    }));
+
+    std::set<std::u16string> words;
+    std::vector<std::vector<std::u16string>> written(fields.size());
+    std::size_t count = 0;
+    for (const auto end = std::chrono::steady_clock::now() + lasts; std::chrono::steady_clock::now() < end;) {
+        const auto who = below(fields.size());
+        auto& field = *fields[who];
+        auto text = field.text();
+        auto& own = written[who];
+        const bool full = text.size() > 15'000;
+        if (!own.empty() && (full || below(3) == 0)) {
+            const auto chosen = own.begin() + static_cast<std::ptrdiff_t>(below(own.size()));
+            if (const auto place = text.find(*chosen); place != text.npos) {
+                text.erase(place, chosen->size());
+                words.erase(*chosen);
+                own.erase(chosen);
+            }
+        } else {
+            // Each begins with a character of its own, so that no edit is mistaken for another.
+            ++count;
+            auto word =
+                char16_t(0xa000 + count % 0x3000) + textop::string_to_utf16(std::to_string(count)) + u' ';
+            auto place = text.find(u' ', below(text.size() + 1));
+            text.insert(place == text.npos ? text.size() : place + 1, word);
+            words.insert(word);
+            own.push_back(std::move(word));
+        }
+        field.write(std::move(text));
+        if (below(60) == 0)
+            server->hooks().drop(fields[1 + below(2)]->user().account(),
+                                 below(2) ? ServerHooks::Ending::Cut : ServerHooks::Ending::Close);
+        std::this_thread::sleep_for(std::chrono::milliseconds(below(8)));
+    }
+    EXPECT_TRUE(eventually([&] {
+        return std::ranges::all_of(fields, [&](auto& field) {
+            return field->note().connected() && field->text() == fields[0]->text();
+        });
+    }));
+    const auto& text = fields[0]->text();
+    std::size_t length_of_all = 0;
+    for (const auto& word : words) {
+        length_of_all += word.size();
+        EXPECT_NE(text.find(word), text.npos) << textop::utf16_to_string(word);
+    }
+    EXPECT_EQ(text.size(), length_of_all); // no word twice, and none that was deleted
+    const auto expected = textop::utf16_to_string(text);
+    fields.clear();
+    for (const auto* user : {&ada, &ben, &cleo})
+        EXPECT_TRUE(eventually(
+            [&] { return user->find<std::string>("SELECT text FROM sharedNote") == std::vector{expected}; }));
+}
+
+} // namespace
+} // namespace velmo
