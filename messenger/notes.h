@@ -49,7 +49,8 @@ public:
     OpenNote(const OpenNote&) = delete;
     OpenNote& operator=(const OpenNote&) = delete;
 
-    std::u16string text() const;
+    /// The text as it is now. What others did until now needn't be taken in any more.
+    std::u16string text();
     /// What the user did to the window's text. TooMany when it makes the note longer than `longest`: then the
     /// window takes it back.
     Result<> edit(const TextOp& typed);

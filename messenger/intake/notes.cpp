@@ -48,7 +48,7 @@ sqlite::Result<bool> note(const Incoming& in) {
     TRY(notes::save(in.db, chat->id, note));
     in.after.then([conversation = chat->id, copy = *copy](MessengerState& state) {
         if (const auto open = state.notes.of(conversation))
-            open->take_copy(copy);
+            open->take_copy_soon(copy);
     });
     return false;
 }

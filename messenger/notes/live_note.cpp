@@ -6,6 +6,8 @@
 #include "messenger/notes/stored_note.h"
 #include "messenger/records/contacts.h"
 
+#include <boost/asio/this_coro.hpp>
+
 #include <algorithm>
 #include <array>
 
@@ -13,6 +15,7 @@ namespace velmo::notes {
 namespace {
 
 constexpr auto pause_before_saving = std::chrono::milliseconds(800);
+/// Before joining once more, and before taking in a copy.
 constexpr auto pause_before_joining = std::chrono::seconds(3);
 
 std::uint32_t colour_of(std::string_view account) {
@@ -33,19 +36,27 @@ LiveNote::LiveNote(std::shared_ptr<MessengerState> state, std::string conversati
 
 void LiveNote::join() {
     const auto state = m_state.lock();
-    if (!state || state->net.link_state() != LinkState::Online)
+    if (!state)
         return;
     std::lock_guard lock(m_lock);
-    state->net.send(m_session.join());
+    const auto session = state->net.session_nonce();
+    if (session && (m_joined_in != session || !(m_session.joining() || m_session.connected())))
+        join(*state);
+}
+
+void LiveNote::join(MessengerState& state) {
+    m_joined_in = state.net.session_nonce();
+    state.net.send(m_session.join());
 }
 
 void LiveNote::disconnect() {
-    {
-        std::lock_guard lock(m_lock);
-        m_session.disconnect();
-    }
-    if (const auto state = m_state.lock())
-        state->emit(events::NoteChanged{conversation});
+    const auto state = m_state.lock();
+    std::lock_guard lock(m_lock);
+    // The news may come when the note is joined in the next session already.
+    if (!state || (m_joined_in && m_joined_in == state->net.session_nonce()))
+        return;
+    m_session.disconnect();
+    state->emit(events::NoteChanged{conversation});
 }
 
 void LiveNote::take(const json::Object& frame) {
@@ -64,16 +75,30 @@ void LiveNote::take(const json::Object& frame) {
     follow(*state, m_session.load(versions, *arrival, merged, state->account()));
 }
 
-void LiveNote::take_copy(const std::string& text) {
-    const auto state = m_state.lock();
-    if (!state)
-        return;
+void LiveNote::take_copy_soon(const std::string& text) {
+    if (const auto state = m_state.lock())
+        state->spawn(take_copy_later(weak_from_this(), state->workers, text));
+}
+
+awaitable<void> LiveNote::take_copy_later(std::weak_ptr<LiveNote> weak, asio::any_io_executor workers,
+                                          std::string text) {
+    asio::steady_timer timer(co_await asio::this_coro::executor, pause_before_joining);
+    co_await timer.async_wait(use_awaitable);
+    co_await on(workers, [&] {
+        const auto note = weak.lock();
+        if (const auto state = note ? note->m_state.lock() : nullptr)
+            note->take_copy(*state, text);
+        return true;
+    });
+}
+
+void LiveNote::take_copy(MessengerState& state, const std::string& text) {
     std::unique_lock lock(m_lock);
     const auto versions = m_session.versions();
     lock.unlock();
     const auto merged = notes::merge(versions.common, versions.mine, textop::string_to_utf16(text));
     lock.lock();
-    follow(*state, m_session.take_copy(versions.mine, merged));
+    follow(state, m_session.take_copy(versions.mine, merged));
 }
 
 void LiveNote::leave() {
@@ -97,8 +122,9 @@ void LiveNote::leave() {
     });
 }
 
-std::u16string LiveNote::text() const {
+std::u16string LiveNote::text() {
     std::lock_guard lock(m_lock);
+    m_session.take_edit();
     return m_session.text();
 }
 
@@ -176,7 +202,7 @@ void LiveNote::follow(MessengerState& state, Session::Outcome outcome) {
     if (outcome.people)
         state.emit(events::NoteChanged{conversation});
     if (outcome.join == Session::Outcome::Join::Now)
-        state.net.send(m_session.join());
+        join(state);
     else if (outcome.join == Session::Outcome::Join::Later && !m_joining.exchange(true))
         state.spawn(join_later(weak_from_this(), state.executor));
 }

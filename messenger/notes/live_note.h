@@ -25,15 +25,18 @@ public:
     const std::string conversation;
     const std::string pad;
 
+    /// Asks the server for the note, once in each of its sessions.
     void join();
-    /// The link went down.
+    /// A session with the server ended.
     void disconnect();
     void take(const json::Object& frame);
-    void take_copy(const std::string& text);
+    /// A copy that somebody sent. They may be opening the note themselves: what both sides put into it at the
+    /// same moment would stand there twice.
+    void take_copy_soon(const std::string& text);
     /// Stores the text, and sends it to the others if the user has changed it.
     void leave();
 
-    std::u16string text() const;
+    std::u16string text();
     Result<> edit(const TextOp& typed);
     std::optional<TextOp> take_edit();
     void select(Selection selection);
@@ -46,11 +49,17 @@ private:
     void save_soon(MessengerState& state);
     static awaitable<void> save_after_pause(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
     static awaitable<void> join_later(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
+    static awaitable<void> take_copy_later(std::weak_ptr<LiveNote> note, asio::any_io_executor workers,
+                                           std::string text);
+    void take_copy(MessengerState& state, const std::string& text);
     Result<> save(MessengerState& state) const;
+
+    void join(MessengerState& state);
 
     const std::weak_ptr<MessengerState> m_state; ///< a window may keep the note for longer than that
     mutable std::mutex m_lock;
     Session m_session;
+    std::optional<std::string> m_joined_in; ///< the server's session
     std::atomic<std::uint64_t> m_changes = 0;
     std::atomic<bool> m_saving = false;
     std::atomic<bool> m_joining = false;

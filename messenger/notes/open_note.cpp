@@ -25,7 +25,7 @@ Result<std::unique_ptr<OpenNote>> OpenNote::open(Messenger& messenger, std::stri
 
 OpenNote::~OpenNote() { m_note->leave(); }
 
-std::u16string OpenNote::text() const { return m_note->text(); }
+std::u16string OpenNote::text() { return m_note->text(); }
 Result<> OpenNote::edit(const TextOp& typed) { return m_note->edit(typed); }
 std::optional<TextOp> OpenNote::take_edit() { return m_note->take_edit(); }
 void OpenNote::select(std::int64_t first, std::int64_t last) { m_note->select(std::minmax(first, last)); }

@@ -46,10 +46,12 @@ Session::Session(std::string pad, std::string_view text, std::string_view common
 
 json::Object Session::join() {
     disconnect();
+    m_joining = true;
     return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(beginning(m_pad.text()))}};
 }
 
 void Session::disconnect() {
+    m_joining = false;
     m_connected = false;
     m_people.clear();
     m_sent_selection.reset();
@@ -84,6 +86,8 @@ std::u16string Session::merge(const Versions& versions, const Arrival& arrival) 
 
 Session::Outcome Session::load(const Versions& versions, const Arrival& arrival, const std::u16string& merged,
                                std::string_view own_account) {
+    if (!std::exchange(m_joining, false))
+        return {};
     read_people(arrival.people, own_account);
     // A long note begins with its first part. Whoever opened it is sending the rest, unless nothing moves.
     const bool unfinished = !m_people.empty() && arrival.text.size() < versions.mine.size() &&
@@ -98,7 +102,7 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     // What was typed while this was merged comes on top.
     auto change = notes::diff(versions.mine, merged);
     auto wanted = merged;
-    if (const auto typed = textop::diff(versions.mine, m_pad.text()); !typed.is_noop()) {
+    if (const auto typed = notes::diff(versions.mine, m_pad.text()); !typed.is_noop()) {
         auto both = typed.transform(change);
         wanted = both->first.apply(merged).value();
         change = std::move(both->second);
@@ -121,6 +125,7 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
     const auto revision = frame.integer("rev");
     Outcome outcome;
     if (type == "error") {
+        m_joining = false;
         outcome.join = frame.text("code") == "bad_op" ? Outcome::Join::Now : Outcome::Join::Later;
     } else if (!m_connected) {
         // The server's text is still to come, and has all of this in it.
@@ -163,7 +168,7 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
 
 Session::Outcome Session::take_copy(std::u16string_view mine, std::u16string_view merged) {
     auto change = notes::diff(mine, merged);
-    if (const auto typed = textop::diff(mine, m_pad.text()); !typed.is_noop())
+    if (const auto typed = notes::diff(mine, m_pad.text()); !typed.is_noop())
         change = std::move(typed.transform(change)->second);
     Outcome outcome{.text = !change.is_noop()};
     if (outcome.text) {

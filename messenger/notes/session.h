@@ -33,8 +33,10 @@ public:
         enum class Join : std::uint8_t { No, Now, Later } join = Join::No;
     };
 
-    /// The frame that asks the server for the note. Until its answer comes nothing else is sent.
+    /// The frame that asks the server for the note. Until its answer comes nothing else is sent, and what the
+    /// server says of earlier edits doesn't count. Ask only once at a time: answers can't be told apart.
     json::Object join();
+    bool joining() const { return m_joining; }
     void disconnect();
     bool connected() const { return m_connected; }
 
@@ -101,6 +103,7 @@ private:
     std::optional<Selection> m_selection;
     std::optional<Selection> m_sent_selection;
     std::optional<std::uint64_t> m_unfinished; ///< revision of a text whose rest somebody seems to be sending
+    bool m_joining = false;
     bool m_connected = false;
     bool m_changed = false;
     bool m_changed_here = false;

@@ -102,6 +102,7 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
     }
 
     // Killed after a pause in typing.
+    ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben) && stored(ada).at(0).size() == 15; }));
     const auto before = stored(ada).at(0);
     {
         Field adas(ada, chat);
