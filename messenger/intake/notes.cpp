@@ -10,9 +10,9 @@ namespace velmo::incoming {
 namespace {
 
 sqlite::Result<bool> may_send_note(const Incoming& in, const ConversationRow& chat) {
-    if (chat.kind == "secret" || chat.invite)
+    if (chat.kind == ChatKind::Secret || chat.invite)
         return false;
-    if (chat.kind == "group")
+    if (chat.kind == ChatKind::Group)
         return in.db.one<bool>("SELECT EXISTS(SELECT 1 FROM member WHERE conv = ? AND account = ?)", chat.id,
                                in.sender);
     return chat.peer == in.sender;

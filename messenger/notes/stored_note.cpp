@@ -29,9 +29,9 @@ sqlite::Result<void> save(sqlite::Connection& db, std::string_view conversation,
 sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, sqlite::Connection& db,
                                                   std::string_view conversation) {
     const auto row = TRY(ConversationRow::get(db, conversation));
-    if (!row || row->kind == "secret" || row->invite || row->left)
+    if (!row || row->kind == ChatKind::Secret || row->invite || row->left)
         return std::nullopt;
-    if (row->kind == "group")
+    if (row->kind == ChatKind::Group)
         return b64url(sha256(bytes_of(fmt::format("{}|group|{}", labels::pad, row->id))));
 
     const auto contact = TRY(ContactRow::get(db, row->peer.value_or("")));

@@ -3,6 +3,7 @@
 #include "messenger/groups.h"
 #include "messenger/messages.h"
 #include "messenger/own_account.h"
+#include "messenger/photos.h"
 #include "messenger/tests/user.h"
 #include "server/server.h"
 

@@ -2,6 +2,7 @@
 
 #include "messenger/notes/merge.h"
 #include "messenger/tests/chat_test.h"
+#include "messenger/tests/group_test.h"
 
 #include <random>
 
@@ -180,23 +181,7 @@ TEST(NoteMerge, KeepsWhatEitherSideDid) {
 
 /// Three people write and delete words while the links of two break again and again. Each word is written
 /// once, and only its writer deletes it.
-struct NoteStorm : ChatTest {
-    User cleo{server->url()};
-    const std::string group = "g:club";
-
-    void join(User& user) {
-        ASSERT_TRUE(user->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-            TRY(ConversationRow::make(group, "group", std::nullopt, 1).insert(db));
-            for (const auto* member : {&ada, &ben, &cleo}) {
-                const auto& key = (*member)->state().identity.x25519_public();
-                const Bytes ik(key.begin(), key.end());
-                if (member != &user)
-                    TRY((MemberRow{.conv = group, .account = member->account(), .ik = ik}.insert(db)));
-            }
-            return {};
-        }));
-    }
-};
+struct NoteStorm : GroupTest {};
 
 TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
     const char* given = std::getenv("VELMO_STORM_SEED");
@@ -209,10 +194,10 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
         return std::uniform_int_distribution<std::size_t>(0, limit - 1)(dice);
     };
 
+    start_all();
+    const auto group = form_group({&ben, &cleo});
     std::vector<std::unique_ptr<Field>> fields;
     for (auto* user : {&ada, &ben, &cleo}) {
-        join(*user);
-        start(*user);
         fields.push_back(std::make_unique<Field>(*user, group));
     }
     ASSERT_TRUE(eventually([&] {
