@@ -4,6 +4,7 @@
 #include "messenger/operation.h"
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -27,6 +28,9 @@ struct ChatEntry {
     bool online = false;
     bool muted = false;
 };
+
+/// What the user has begun to write, by conversation.
+using Drafts = std::map<std::string, std::string>;
 
 namespace views {
 
@@ -54,6 +58,10 @@ Operation<std::string> start_secret_chat(Messenger& messenger, AccountId account
 /// Lets messages that are written from now on disappear after so many seconds, on both sides; 0 for never. In
 /// groups only those who may manage them can set it.
 Operation<> set_timer(Messenger& messenger, std::string conversation, std::int64_t seconds);
+/// Keeps drafts while the account is closed. A window has them otherwise.
+Operation<> keep_drafts(Messenger& messenger, Drafts drafts);
+/// Gives back those that were kept. They come once: what was sent since must not come back after a crash.
+Operation<Drafts> take_drafts(Messenger& messenger);
 
 } // namespace operations
 } // namespace velmo

@@ -1,5 +1,6 @@
 #include "messenger/messenger.h"
 
+#include "core/log.h"
 #include "messenger/engine/account.h"
 #include "messenger/engine/state.h"
 
@@ -61,6 +62,13 @@ Messenger::~Messenger() {
     }).detach();
     if (!on_own_thread)
         done.wait_for(closing_waits);
+}
+
+void Messenger::close(std::unique_ptr<Messenger> messenger) {
+    const auto database = messenger->m_state->store->path();
+    messenger.reset();
+    while (!DatabaseClaim::take(database, earlier_messenger_ends))
+        log::warn("velmo_messenger", "{} is still open", database.native());
 }
 
 void Messenger::start() { m_state->start(); }

@@ -39,6 +39,10 @@ public:
     /// Stops, and closes the account's data. Operations that haven't ended give Stopped. Waits up to 5
     /// seconds for work that can't be interrupted, unless the calling thread is one of the messenger's.
     ~Messenger();
+    /// Destroys a messenger and waits until its data is really closed, however long that takes. Not before
+    /// may somebody delete the files: a database that is closed later removes those of the one that took its
+    /// place. Not on the window's thread.
+    static void close(std::unique_ptr<Messenger> messenger);
     Messenger(const Messenger&) = delete;
     Messenger& operator=(const Messenger&) = delete;
 

@@ -53,7 +53,7 @@ void ChatView::componentComplete() {
         if (std::exchange(m_today, QDate::currentDate()) != m_today)
             reload_soon();
     });
-    connect(&app(), &AppModel::chatRemoved, m_composer.get(), &Composer::forget);
+    connect(&app(), &AppModel::leaving, m_composer.get(), &Composer::put_aside);
     connect(m_list, &MessageList::moved, this, &ChatView::load_more);
     connect(m_list, &MessageList::newestWanted, this, [this] { m_messages->reload({}); });
     connect(m_messages.get(), &ChatHistory::completeChanged, this, &ChatView::mark_read);

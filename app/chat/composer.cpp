@@ -28,14 +28,16 @@ QString Composer::subject() const {
 
 void Composer::open(const QString& chat) {
     end_edit();
-    if (is_blank())
-        m_drafts.remove(m_chat);
-    else
-        m_drafts[m_chat] = m_text;
+    put_aside();
     m_chat = chat;
     m_told_typing.invalidate();
     set_task(Writing);
-    replace_text(m_drafts.value(chat));
+    replace_text(m_view->app().draft(chat));
+}
+
+void Composer::put_aside() {
+    if (!m_chat.isEmpty())
+        m_view->app().set_draft(m_chat, m_task == Editing ? m_put_aside : m_text);
 }
 
 void Composer::send() {
@@ -97,7 +99,7 @@ void Composer::save_edit(const QString& text) {
 void Composer::give_back(const QString& chat, const QString& text) {
     const auto before = [&text](const QString& rest) { return rest.isEmpty() ? text : text + "\n" + rest; };
     if (chat != m_chat)
-        m_drafts[chat] = before(m_drafts.value(chat));
+        m_view->app().set_draft(chat, before(m_view->app().draft(chat)));
     else if (m_task == Editing)
         m_put_aside = before(m_put_aside);
     else

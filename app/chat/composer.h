@@ -2,7 +2,6 @@
 #include "app/chat/chat_item.h"
 
 #include <QElapsedTimer>
-#include <QHash>
 #include <QObject>
 #include <QtQml/qqmlregistration.h>
 
@@ -11,7 +10,7 @@ namespace velmo {
 class ChatView;
 
 /// What the user is writing in the open chat: a new message, an answer to one, or another text for one of
-/// their own. It keeps a draft for every chat. ComposerBar.qml draws it.
+/// their own. Each chat has a draft in the account. ComposerBar.qml draws it.
 class Composer : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -39,8 +38,8 @@ public:
     /// Puts the text aside as the draft of the chat that was open, and takes up the draft of this one. Empty:
     /// none is open any more.
     void open(const QString& chat);
-    /// The chat is gone, and its draft with it.
-    void forget(const QString& chat) { m_drafts.remove(chat); }
+    /// Keeps the text of this chat as its draft, and goes on with it.
+    void put_aside();
 
     /// Sends the text, or saves the edit.
     Q_INVOKABLE void send();
@@ -72,9 +71,8 @@ private:
     QString m_chat;
     QString m_text;
     Task m_task = Writing;
-    ChatItem m_subject;               ///< while answering or editing
-    QString m_put_aside;              ///< what was written before the edit began
-    QHash<QString, QString> m_drafts; ///< of the other chats
+    ChatItem m_subject;  ///< while answering or editing
+    QString m_put_aside; ///< what was written before the edit began
     QElapsedTimer m_told_typing;
 };
 

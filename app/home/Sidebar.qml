@@ -42,6 +42,15 @@ Rectangle {
             tip: "Files that come in wait until there's room again."
             color: Theme.orange
         }
+        Segments {
+            objectName: "account"
+            visible: sidebar.home.lock.secretOpen
+            options: ["Public", "Secret"]
+            current: sidebar.home.lock.secretShown ? 1 : 0
+            onChosen: index => sidebar.home.lock.showAccount(index === 1)
+            Layout.leftMargin: 12
+            Layout.bottomMargin: 8
+        }
         ChatList {
             id: chats
             home: sidebar.home

@@ -3,6 +3,7 @@
 #include "app/home/chat_rows.h"
 #include "app/home/onboarding.h"
 #include "app/home/quick_switcher.h"
+#include "app/lock/lock.h"
 #include "app/model/window_thread.h"
 #include "app/settings/settings.h"
 #include "messenger/chats.h"
@@ -19,10 +20,9 @@ constexpr double narrowest_chat = 420;
 
 } // namespace
 
-Home::Home(AppModel& app, velmo::Settings& settings, bool scripted)
-    : m_app(&app), m_settings(&settings), m_chat_rows(std::make_unique<ChatRows>(app)),
-      m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)),
-      m_scripted(scripted) {
+Home::Home(AppModel& app, velmo::Settings& settings, Lock& lock)
+    : m_app(&app), m_settings(&settings), m_lock(&lock), m_chat_rows(std::make_unique<ChatRows>(app)),
+      m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {
     connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);
     if (app.my_name().isEmpty())
         ask_for_a_name();
@@ -60,8 +60,15 @@ QString Home::title() const {
     return unread > 0 ? QString("velmo (%1)").arg(unread) : "velmo";
 }
 
+bool Home::watched() const { return m_shown && (m_watched || m_lock->scripted()); }
+
 void Home::set_watched(bool watched) {
     if (std::exchange(m_watched, watched) != watched)
+        Q_EMIT watchedChanged();
+}
+
+void Home::set_shown(bool shown) {
+    if (std::exchange(m_shown, shown) != shown)
         Q_EMIT watchedChanged();
 }
 

@@ -6,10 +6,12 @@
 Q_MOC_INCLUDE("app/home/chat_rows.h")
 Q_MOC_INCLUDE("app/home/onboarding.h")
 Q_MOC_INCLUDE("app/home/quick_switcher.h")
+Q_MOC_INCLUDE("app/lock/lock.h")
 
 namespace velmo {
 
 class ChatRows;
+class Lock;
 class Onboarding;
 class QuickSwitcher;
 class Settings;
@@ -22,6 +24,7 @@ class Home : public QObject {
     QML_ELEMENT
     QML_UNCREATABLE("the shell makes it when the account is open")
     Q_PROPERTY(AppModel* app READ app CONSTANT)
+    Q_PROPERTY(Lock* lock READ lock CONSTANT)
     /// Null unless the account is new: then nothing else is shown.
     Q_PROPERTY(Onboarding* onboarding READ onboarding NOTIFY onboardingChanged)
     Q_PROPERTY(Page page READ page NOTIFY pageChanged)
@@ -50,18 +53,21 @@ public:
     enum Page { NoPage, AddContact, Requests, NewChat, Contacts, Settings, Info };
     Q_ENUM(Page)
 
-    Home(AppModel& app, velmo::Settings& settings, bool scripted = false);
+    Home(AppModel& app, velmo::Settings& settings, Lock& lock);
     ~Home() override;
 
     AppModel* app() const { return m_app; }
+    Lock* lock() const { return m_lock; }
     Onboarding* onboarding() const { return m_onboarding; }
     Page page() const { return m_page; }
     QString page_file() const;
     const QString& page_text() const { return m_page_text; }
     const QString& chat() const { return m_chat; }
     QString visible_chat() const { return m_page == NoPage ? m_chat : QString(); }
-    bool watched() const { return m_watched || m_scripted; }
+    bool watched() const;
     void set_watched(bool watched);
+    /// Whether the window shows this account, and not the other one.
+    void set_shown(bool shown);
     ChatRows* chat_rows() const { return m_chat_rows.get(); }
     qreal sidebar_width() const { return m_sidebar_width; }
     QuickSwitcher* switcher() const { return m_switcher; }
@@ -113,6 +119,7 @@ private:
 
     AppModel* m_app;
     velmo::Settings* m_settings;
+    Lock* m_lock;
     std::unique_ptr<ChatRows> m_chat_rows;
     qreal m_sidebar_width;
     QuickSwitcher* m_switcher = nullptr;
@@ -120,8 +127,8 @@ private:
     Page m_page = NoPage;
     QString m_page_text;
     QString m_chat;
+    bool m_shown = false;
     bool m_watched = false;
-    bool m_scripted;
     QString m_notice;
     QTimer m_notice_time;
 };

@@ -58,8 +58,9 @@ PresenceDot::Presence dot_of(StatusState state) {
 
 } // namespace
 
-AppModel::AppModel(std::unique_ptr<Messenger> messenger, std::filesystem::path folder)
-    : m_messenger(std::move(messenger)), m_storage(std::move(folder)) {
+AppModel::AppModel(OpenedAccount account, std::filesystem::path folder, Close close)
+    : m_messenger(std::move(account.messenger)), m_close(std::move(close)),
+      m_drafts(std::move(account.drafts)), m_storage(std::move(folder)) {
     connect(&m_storage, &StorageWatch::changed, this, &AppModel::diskFullChanged);
     // First the events, then the lists: what changes in between is read again.
     m_events = m_messenger->subscribe(
@@ -72,7 +73,10 @@ AppModel::AppModel(std::unique_ptr<Messenger> messenger, std::filesystem::path f
     m_minute.start(std::chrono::minutes(1));
 }
 
-AppModel::~AppModel() = default;
+AppModel::~AppModel() {
+    m_events.reset();
+    m_close(std::move(m_messenger), std::move(m_drafts));
+}
 
 QString AppModel::account() const { return QString::fromStdString(m_messenger->account()); }
 
@@ -92,6 +96,18 @@ QString AppModel::my_status_line() const {
 const ChatEntry* AppModel::chat(std::string_view id) const {
     const auto found = std::ranges::find(m_chats, id, &ChatEntry::id);
     return found == m_chats.end() ? nullptr : &*found;
+}
+
+QString AppModel::draft(const QString& chat) const {
+    const auto found = m_drafts.find(chat.toStdString());
+    return found == m_drafts.end() ? QString() : QString::fromStdString(found->second);
+}
+
+void AppModel::set_draft(const QString& chat, const QString& text) {
+    if (text.trimmed().isEmpty())
+        m_drafts.erase(chat.toStdString());
+    else
+        m_drafts[chat.toStdString()] = text.toStdString();
 }
 
 PresenceDot::Presence AppModel::presence_of(const AccountId& account) const {
@@ -169,6 +185,7 @@ void AppModel::take(const events::ConversationRemoved& event) {
     m_changed_chats.erase(event.conversation);
     m_chats_changed |= std::erase_if(m_chats, [&](auto& chat) { return chat.id == event.conversation; }) > 0;
     Q_EMIT chatRemoved(QString::fromStdString(event.conversation));
+    m_drafts.erase(event.conversation); // after whoever had it open has put it back
 }
 
 void AppModel::take(const events::MessagesChanged& event) {

@@ -11,11 +11,18 @@
 #include <QTimer>
 #include <QtQml/qqmlregistration.h>
 
+#include <functional>
 #include <memory>
 #include <set>
 #include <vector>
 
 namespace velmo {
+
+/// What opening an account gives.
+struct OpenedAccount {
+    std::unique_ptr<Messenger> messenger;
+    Drafts drafts{};
+};
 
 /// An open account as the window sees it. There is one for each account that is open, and it belongs to the
 /// window's thread.
@@ -43,8 +50,11 @@ public:
     enum Link { Unreachable, Connecting, Connected };
     Q_ENUM(Link)
 
+    /// Gets an account that the window has done with, together with the drafts in it.
+    using Close = std::move_only_function<void(std::unique_ptr<Messenger>, Drafts)>;
+
     /// The folder holds the account's data.
-    AppModel(std::unique_ptr<Messenger> messenger, std::filesystem::path folder);
+    AppModel(OpenedAccount account, std::filesystem::path folder, Close close);
     ~AppModel() override;
 
     /// What the user does: see when_done() in app/model/window_thread.h for what follows.
@@ -68,6 +78,12 @@ public:
     const std::vector<Person>& requests() const { return m_requests; }
     /// Whom the user asked, the oldest first.
     const std::vector<Person>& pending() const { return m_pending; }
+
+    /// What the user has written in a chat and not sent; empty without anything. A blank text isn't kept.
+    QString draft(const QString& chat) const;
+    void set_draft(const QString& chat, const QString& text);
+    /// Lets the views put here what they hold: they go away.
+    void put_away() { Q_EMIT leaving(); }
 
     /// How somebody's avatar shows them.
     PresenceDot::Presence presence_of(const AccountId& account) const;
@@ -96,6 +112,7 @@ public:
     }
 
 Q_SIGNALS:
+    void leaving();
     /// Every event, in order.
     void happened(const velmo::Event& event);
     void myNameChanged();
@@ -147,6 +164,8 @@ private:
     void read_changes();
 
     std::unique_ptr<Messenger> m_messenger;
+    Close m_close;
+    Drafts m_drafts;
     QString m_my_name;
     MyStatus m_my_status;
     Link m_link = Unreachable;

@@ -12,7 +12,8 @@ namespace velmo {
 /// of some buttons derives from it:
 ///
 ///     void Deletion::deleteChat(const QString& chat) {
-///         run(operations::delete_chat(m_app->messenger(), chat.toStdString()), "The chat couldn't be deleted.");
+///         run(operations::delete_chat(m_app->messenger(), chat.toStdString()), "The chat couldn't be
+///         deleted.");
 ///     }
 class Errand : public QObject {
     Q_OBJECT

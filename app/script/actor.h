@@ -13,7 +13,9 @@ public:
     Actor(QQuickWindow& window, Shell& shell) : m_window(&window), m_shell(&shell), m_hand(window) {}
 
     QQuickWindow& window() const { return *m_window; }
+    Shell& shell() const { return *m_shell; }
     Hand& hand() { return m_hand; }
+    /// Only while an account is open.
     Home& home() const { return *m_shell->home(); }
     AppModel& app() const { return *home().app(); }
     /// Null while no chat can be seen.

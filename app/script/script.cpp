@@ -12,8 +12,8 @@ namespace {
 using namespace std::chrono_literals;
 
 const Step* step_called(std::string_view name) {
-    for (const auto steps :
-         {pointer_steps(), window_steps(), page_steps(), people_steps(), chat_steps(), measuring_steps()}) {
+    for (const auto steps : {pointer_steps(), window_steps(), lock_steps(), page_steps(), people_steps(),
+                             chat_steps(), measuring_steps()}) {
         const auto found = std::ranges::find(steps, name, &Step::name);
         if (found != steps.end())
             return &*found;
@@ -53,6 +53,15 @@ Routine<> Script::run() {
         co_await run_step(line);
 }
 
+Routine<StepResult> Script::run(const Step* step, std::string argument) {
+    const bool locked = !m_actor.shell().home();
+    if (locked && !(step && step->while_locked))
+        co_return std::unexpected("locked");
+    if (!step)
+        co_return std::unexpected("unknown step");
+    co_return co_await step->run(m_actor, locked ? argument : with_new_lines(argument));
+}
+
 Routine<> Script::run_step(std::string line) {
     const auto [name, argument] = split(line, ':').value_or(std::pair(line, std::string()));
     if (name == "wait") {
@@ -60,10 +69,9 @@ Routine<> Script::run_step(std::string line) {
         co_return;
     }
     const Step* step = step_called(name);
-    const StepResult result = step ? co_await step->run(m_actor, with_new_lines(argument))
-                                   : StepResult(std::unexpected("unknown step"));
+    const StepResult result = co_await run(step, argument);
     if (!result)
-        print(stderr, "step {}: {}\n", line, result.error());
+        print(stderr, "step {}: {}\n", step && step->secret ? name : line, result.error());
     if (!step || step->rests)
         co_await m_actor.pause(m_rest);
 }

@@ -14,13 +14,14 @@ public:
     Script(QQuickWindow& window, Shell& shell, std::vector<std::string> steps,
            std::chrono::milliseconds rest = std::chrono::milliseconds(350));
 
-    /// Once the account is open.
+    /// Once the account is open or locked.
     void start() { m_run.start(); }
     bool is_done() const { return m_run.is_done(); }
 
 private:
     Routine<> run();
     Routine<> run_step(std::string line);
+    Routine<StepResult> run(const Step* step, std::string argument);
 
     Actor m_actor;
     std::vector<std::string> m_steps;

@@ -20,11 +20,16 @@ struct Step {
     Routine<StepResult> (*run)(Actor& actor, std::string argument);
     /// Whether the window gets some time before the next step.
     bool rests = true;
+    /// It needs no open account.
+    bool while_locked = false;
+    /// Its argument is a PIN, which nobody writes down.
+    bool secret = false;
 };
 
 // The steps, by what they are about.
 std::span<const Step> pointer_steps();
 std::span<const Step> window_steps();
+std::span<const Step> lock_steps();
 std::span<const Step> page_steps();
 std::span<const Step> people_steps();
 std::span<const Step> chat_steps();

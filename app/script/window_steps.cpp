@@ -7,6 +7,7 @@
 namespace velmo {
 namespace {
 
+/// The text stands there as it is, so only plain words give valid JSON.
 Routine<StepResult> mark(Actor&, std::string text) {
     print_line(fmt::format(R"({{"mark":"{}"}})", text));
     co_return {};
@@ -71,11 +72,11 @@ Routine<StepResult> close_window(Actor&, std::string) {
 
 std::span<const Step> window_steps() {
     static constexpr Step steps[] = {
-        {"mark", mark},
-        {"quit", quit},
+        {.name = "mark", .run = mark, .while_locked = true},
+        {.name = "quit", .run = quit, .while_locked = true},
         {"window", resize_window},
         {"sidebar", resize_sidebar},
-        {"snapshot", take_picture},
+        {.name = "snapshot", .run = take_picture, .while_locked = true},
         {"onboard", onboard},
         {"appearance", choose_colours},
         {"window-close", close_window},

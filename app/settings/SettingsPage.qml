@@ -1,96 +1,42 @@
 import QtQuick
-import QtQuick.Layouts
 import velmo
 
-Page {
+// The settings, or the one form that takes their place.
+FocusScope {
     id: page
-    objectName: "settings-page"
+    objectName: "settings-forms"
 
     required property Home home
-    readonly property AppModel app: home.app
 
-    title: "Settings"
-    buttons: TextButton {
-        objectName: "settings-done"
-        text: "Done"
-        onClicked: {
-            account.saveName(name.text);
-            page.home.closePage();
+    SettingsSections {
+        id: sections
+        home: page.home
+        visible: !form.active
+        anchors.fill: parent
+        onFormWanted: mode => page.openForm(mode)
+    }
+    Loader {
+        id: form
+        active: false
+        anchors.fill: parent
+        focus: active
+    }
+    Connections {
+        target: form.item
+        function onClosed(said) {
+            form.active = false;
+            if (said !== "")
+                sections.say(said);
         }
     }
 
-    Section {
-        heading: "Profile"
-
-        SectionRow {
-            contentItem: RowLayout {
-                spacing: 14
-
-                Avatar {
-                    identity: page.app.account
-                    name: page.app.myName
-                    size: 64
-                }
-                ColumnLayout {
-                    spacing: 4
-
-                    Hint { text: "Your name" }
-                    TextField {
-                        id: name
-                        objectName: "own-name"
-                        placeholderText: "Your name"
-                        onAccepted: account.saveName(text)
-                        Component.onCompleted: text = page.app.myName
-                        Layout.fillWidth: true
-                    }
-                    Hint {
-                        text: "Press Return to save. Your contacts see it."
-                        Layout.fillWidth: true
-                    }
-                }
-            }
+    // For a change to the lock: a PinForm.Mode. Two of them erase the secret account, so not while it is open.
+    function openForm(mode) {
+        if (home.lock.secretOpen && (mode === PinForm.TurnOff || mode === PinForm.Secret)) {
+            sections.say("Open velmo with your main PIN to " + (mode === PinForm.Secret ? "replace it" : "turn it off"));
+            return;
         }
-    }
-    Section {
-        heading: "Contacts"
-        footnote: "Safety numbers are in each contact's Info (click the name over their chat)."
-
-        SectionRow {
-            contentItem: Row {
-                TextButton {
-                    objectName: "manage-contacts"
-                    text: "Manage Contacts…"
-                    onClicked: {
-                        account.saveName(name.text);
-                        page.home.openPage(Home.Contacts);
-                    }
-                }
-            }
-        }
-        SectionRow {
-            contentItem: Row {
-                TextButton {
-                    objectName: "rotate-link"
-                    text: "Make a New Contact Link"
-                    onClicked: account.makeNewLink()
-                }
-            }
-        }
-    }
-    Hint {
-        id: notice
-        objectName: "settings-notice"
-        x: 10
-        width: parent.width - 20
-        visible: text !== ""
-        text: account.notice
-        font.pixelSize: Theme.Compact
-        Accessible.role: Accessible.AlertMessage
-    }
-
-    readonly property OwnAccount account: OwnAccount {
-        id: account
-        app: page.app
-        onNoticeChanged: Qt.callLater(page.show, notice)
+        form.active = true;
+        form.setSource("PinFormView.qml", { lock: home.lock, mode: mode });
     }
 }

@@ -21,15 +21,21 @@ T.ApplicationWindow {
         anchors.fill: parent
         focus: true
 
-        function show(home) {
+        function show(shell) {
+            // Menus and dialogs go with the view that has them, but not at once.
+            const popups = T.Overlay.overlay?.children ?? [];
+            for (let place = 0; place < popups.length; ++place)
+                popups[place].visible = false;
             setSource("");
-            if (home)
-                setSource("HomeView.qml", { home: home });
+            if (shell.lockScreen)
+                setSource("LockView.qml", { screen: shell.lockScreen });
+            else if (shell.home)
+                setSource("HomeView.qml", { home: shell.home });
         }
-        Component.onCompleted: show(window.shell.home)
+        Component.onCompleted: show(window.shell)
     }
     Connections {
         target: window.shell
-        function onHomeChanged() { view.show(window.shell.home); }
+        function onViewChanged() { view.show(window.shell); }
     }
 }

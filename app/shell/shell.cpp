@@ -1,62 +1,120 @@
 #include "app/shell/shell.h"
 
-#include "app/model/window_thread.h"
 #include "app/settings/settings.h"
-#include "app/settings/takeover.h"
-#include "core/log.h"
-#include "store/vault.h"
 
-#include <thread>
+#include <QCoreApplication>
 
 namespace velmo {
 namespace {
 
-constexpr auto component = "velmo::shell";
-
-struct Opened {
-    std::unique_ptr<Messenger> messenger;
-    bool has_old_settings; ///< those that desktop.json held
-};
-using Opening = std::expected<Opened, std::optional<StoreError>>;
-
-Opening open_account(const Shell::Place& place, const Prefs& prefs, KeyWrapper& keys) {
-    auto store = Vault(place.folder, keys).open_account();
-    if (!store) {
-        log::error(component, "can't open the account: {}", store.error().text());
-        return std::unexpected(store.error());
-    }
-    const bool has_old_settings = prefs::move_into_account(prefs, **store);
-    auto messenger = Messenger::open(std::move(*store), place.server);
-    if (!messenger) {
-        log::error(component, "can't open the account: {}", messenger.error().message());
-        return std::unexpected(std::nullopt);
-    }
-    return Opened{std::move(*messenger), has_old_settings};
+/// What QML still shows until it has time to clear up.
+void delete_soon(std::unique_ptr<QObject> object) {
+    if (object)
+        object.release()->deleteLater();
 }
 
 } // namespace
 
 Shell::Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys)
-    : m_place(std::move(place)), m_settings(&settings), m_keys(std::move(keys)) {}
+    : m_place(std::move(place)), m_settings(&settings),
+      m_locksmith(std::make_shared<Locksmith>(m_place.folder, std::move(keys))),
+      m_lock(*m_locksmith, m_place.scripted) {
+    connect(&m_lock, &Lock::wanted, this, &Shell::lock);
+    connect(&m_lock, &Lock::accountWanted, this, &Shell::show_account);
+    connect(qApp, &QCoreApplication::aboutToQuit, this, &Shell::put_away);
+}
 
 Shell::~Shell() = default;
 
 void Shell::open() {
-    // Nobody waits for this thread: a keyring may ask its user for a long time, and velmo can end meanwhile.
-    std::thread([shell = QPointer(this), place = m_place, prefs = m_settings->prefs(),
-                 keys = m_keys]() mutable {
-        on_window_thread([shell = std::move(shell), opening = open_account(place, prefs, *keys)]() mutable {
-            if (!shell)
-                return;
-            if (!opening) {
-                Q_EMIT shell->failed(opening.error());
-                return;
-            }
-            if (opening->has_old_settings)
-                shell->forget_old_settings();
-            shell->show_home(std::move(opening->messenger));
+    if (m_lock.has_pin())
+        return show_lock_screen(false);
+    m_locksmith->run(
+        this,
+        [place = m_place, prefs = m_settings->prefs()](Vault& vault) {
+            return opening::open(vault, place, prefs);
+        },
+        [this](opening::Accounts opened) { take(std::move(opened)); });
+}
+
+void Shell::show_lock_screen(bool watched) {
+    m_lock_screen = std::make_unique<LockScreen>(*m_locksmith, watched, m_place.scripted);
+    connect(m_lock_screen.get(), &LockScreen::unlocked, this, &Shell::unlock);
+    tell_view();
+}
+
+void Shell::lock() {
+    if (m_lock_screen || !m_lock.has_pin())
+        return;
+    const bool watched = home() && home()->watched();
+    put_away();
+    m_alerts.reset();
+    m_secret_shown = false;
+    auto main = std::exchange(m_main, {});
+    auto secret = std::exchange(m_secret, {});
+    show_lock_screen(watched);
+    retire(std::move(secret));
+    retire(std::move(main));
+}
+
+void Shell::put_away() {
+    for (const auto* account : {&m_main, &m_secret})
+        if (account->app)
+            account->app->put_away();
+}
+
+/// An account ends when the views of it have gone, and its files are free once the locksmith has closed them.
+void Shell::retire(Account account) {
+    delete_soon(std::move(account.home));
+    delete_soon(std::move(account.app));
+}
+
+void Shell::unlock(const UnlockedKeys& keys) {
+    m_locksmith->run(
+        this,
+        [keys, place = m_place, prefs = m_settings->prefs()](Vault&) {
+            return opening::open(keys, place, prefs);
+        },
+        [this](opening::Accounts opened) { take(std::move(opened)); });
+}
+
+void Shell::take(opening::Accounts opened) {
+    if (!opened.main) {
+        Q_EMIT failed(opened.main.error());
+        return;
+    }
+    if (opened.main->has_old_settings)
+        forget_old_settings();
+    m_main = make_account(std::move(opened.main->account), m_place.folder, *m_settings);
+    m_alerts = std::make_unique<Alerts>(*m_main.home, m_notifications);
+    connect(m_alerts.get(), &Alerts::followed, this, &Shell::wanted);
+    connect(m_alerts.get(), &Alerts::shown, this, &Shell::notified);
+    if (opened.secret) {
+        const auto folder = opening::secret_folder(m_place);
+        const auto settings = std::make_shared<Settings>(folder);
+        m_secret = make_account(std::move(*opened.secret), folder, *settings, settings);
+        m_secret_shown = true;
+    }
+    auto lock_screen = std::move(m_lock_screen);
+    tell_view();
+    delete_soon(std::move(lock_screen));
+}
+
+Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::path& folder,
+                                   Settings& settings, std::shared_ptr<Settings> own_settings) {
+    Account account;
+    account.app = std::make_unique<AppModel>(
+        std::move(opened), folder,
+        [locksmith = m_locksmith,
+         own_settings = std::move(own_settings)](std::unique_ptr<Messenger> messenger, Drafts drafts) {
+            locksmith->run([own_settings, messenger = std::move(messenger), drafts = std::move(drafts)](
+                               Vault&) mutable { opening::close(std::move(messenger), std::move(drafts)); });
         });
-    }).detach();
+    // A new account connects once it has a name.
+    if (!account.app->my_name().isEmpty())
+        account.app->messenger().start();
+    account.home = std::make_unique<Home>(*account.app, settings, m_lock);
+    return account;
 }
 
 /// The account has them.
@@ -70,16 +128,20 @@ void Shell::forget_old_settings() {
     });
 }
 
-void Shell::show_home(std::unique_ptr<Messenger> messenger) {
-    m_app = std::make_unique<AppModel>(std::move(messenger), m_place.folder);
-    // A new account connects once it has a name.
-    if (!m_app->my_name().isEmpty())
-        m_app->messenger().start();
-    m_home = std::make_unique<Home>(*m_app, *m_settings, m_place.scripted);
-    m_alerts = std::make_unique<Alerts>(*m_home, m_notifications);
-    connect(m_alerts.get(), &Alerts::followed, this, &Shell::wanted);
-    connect(m_alerts.get(), &Alerts::shown, this, &Shell::notified);
-    Q_EMIT homeChanged();
+void Shell::show_account(bool secret) {
+    if (!m_secret.home || secret == m_secret_shown)
+        return;
+    shown().app->put_away();
+    m_secret_shown = secret;
+    tell_view();
+}
+
+void Shell::tell_view() {
+    for (const auto* account : {&m_main, &m_secret})
+        if (account->home)
+            account->home->set_shown(account == &shown());
+    m_lock.set_accounts(m_main.app.get(), m_secret.home != nullptr, m_secret_shown);
+    Q_EMIT viewChanged();
 }
 
 } // namespace velmo

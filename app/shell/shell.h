@@ -1,56 +1,85 @@
 #pragma once
 #include "app/home/alerts.h"
+#include "app/lock/lock.h"
+#include "app/lock/lock_screen.h"
+#include "app/shell/opening.h"
 #include "platform/key_wrapper.h"
-#include "store/store_error.h"
 
-#include <filesystem>
 #include <memory>
 #include <optional>
-#include <string>
 
 namespace velmo {
 
-/// The main window's inside: it opens the account and shows its home.
+/// The main window's inside: it opens the account and shows its home, or the lock screen before it. Behind
+/// the same lock screen a second, secret account may open beside the main one.
 class Shell : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the program makes it")
-    /// None until the account is open.
-    Q_PROPERTY(Home* home READ home NOTIFY homeChanged)
+    /// That of the account on show. None until one is open, and while velmo is locked.
+    Q_PROPERTY(Home* home READ home NOTIFY viewChanged)
+    /// None unless velmo is locked.
+    Q_PROPERTY(LockScreen* lockScreen READ lock_screen NOTIFY viewChanged)
 
 public:
-    struct Place {
-        std::filesystem::path folder; ///< with the account's data
-        std::string server;           ///< the full WebSocket address
-        bool scripted = false;        ///< a script works the window, whether or not it is in front
+    struct Place : opening::Place {
+        bool scripted = false; ///< a script works the window, whether or not it is in front
     };
     Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys = desktop_key_wrapper());
     ~Shell() override;
 
-    /// Opens the account, or makes a new one in an empty folder, and then shows its home. It may take as long
-    /// as the user needs to unlock their keyring, and the window works meanwhile.
+    /// Shows the lock screen of an account with a PIN. Else opens the account, or makes a new one in an empty
+    /// folder, and then shows its home. That may take as long as the user needs to unlock their keyring, and
+    /// the window works meanwhile.
     void open();
+    /// Closes what is open and shows the lock screen. Without a PIN nothing happens.
+    void lock();
+    /// Puts the other account on show, if it is open.
+    void show_account(bool secret);
 
-    Home* home() const { return m_home.get(); }
+    Home* home() const { return shown().home.get(); }
+    Home* main_home() const { return m_main.home.get(); }
+    Home* secret_home() const { return m_secret.home.get(); }
+    LockScreen* lock_screen() const { return m_lock_screen.get(); }
+    Lock& locks() { return m_lock; }
 
 Q_SIGNALS:
-    void homeChanged();
+    /// Another home or lock screen is shown.
+    void viewChanged();
     /// The user followed a notification: the window should come forward.
     void wanted(const QByteArray& activation_token);
     /// A notification was shown, for a chat or for "requests".
     void notified(const QString& place, const QString& title, const QString& body);
-    /// The account didn't open. The log says why; so does the error, if the store was to blame.
+    /// The account didn't open. The log says why; so does the error, if the store was to blame. An account
+    /// behind a lock screen leaves that as it is.
     void failed(const std::optional<velmo::StoreError>& error);
 
 private:
+    struct Account {
+        std::unique_ptr<AppModel> app;
+        std::unique_ptr<Home> home;
+    };
+
+    const Account& shown() const { return m_secret_shown ? m_secret : m_main; }
+    void show_lock_screen(bool watched);
+    void unlock(const UnlockedKeys& keys);
+    void take(opening::Accounts opened);
+    Account make_account(OpenedAccount opened, const std::filesystem::path& folder, Settings& settings,
+                         std::shared_ptr<Settings> own_settings = {});
+    void put_away();
+    void retire(Account account);
     void forget_old_settings();
-    void show_home(std::unique_ptr<Messenger> messenger);
+    void tell_view();
 
     Place m_place;
     Settings* m_settings;
-    std::shared_ptr<KeyWrapper> m_keys;
-    std::unique_ptr<AppModel> m_app;
-    std::unique_ptr<Home> m_home;
+    /// Accounts that are still ending have it too.
+    std::shared_ptr<Locksmith> m_locksmith;
+    Lock m_lock;
+    Account m_main;
+    Account m_secret;
+    bool m_secret_shown = false;
+    std::unique_ptr<LockScreen> m_lock_screen;
     Notifications m_notifications;
     std::unique_ptr<Alerts> m_alerts;
 };

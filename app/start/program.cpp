@@ -54,16 +54,19 @@ void Program::follow_appearance() {
 
 void Program::open_account() {
     const auto server = m_options.server.value_or(server_url_of(m_settings.prefs().server_host.value_or("")));
-    m_shell = std::make_unique<Shell>(
-        Shell::Place{.folder = m_options.data_folder, .server = server, .scripted = m_options.scripted()},
-        m_settings);
-    connect(m_shell.get(), &Shell::homeChanged, this, [this] {
+    m_shell = std::make_unique<Shell>(Shell::Place{{m_options.data_folder, server}, m_options.scripted()},
+                                      m_settings);
+    connect(m_shell.get(), &Shell::viewChanged, this, [this] {
         show_main_window();
         log_first_picture();
         run_script();
     });
     connect(m_shell.get(), &Shell::failed, this, [this](const std::optional<StoreError>& error) {
-        open_trouble_window(account_trouble(error, m_options.data_folder));
+        const auto trouble = account_trouble(error, m_options.data_folder);
+        if (auto* lock_screen = m_shell->lock_screen())
+            lock_screen->show_open_failure(trouble.text);
+        else
+            open_trouble_window(trouble);
     });
     connect(m_shell.get(), &Shell::wanted, this, [this](const QByteArray& activation_token) {
         if (!m_options.scripted())

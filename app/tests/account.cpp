@@ -68,12 +68,34 @@ void Account::write(const std::function<sqlite::Result<void>(sqlite::Connection&
 
 void Account::open() {
     m_settings = std::make_unique<velmo::Settings>(m_folder.path());
-    m_shell = std::make_unique<Shell>(Shell::Place{m_folder.path(), m_server}, *m_settings, m_keys);
+    m_shell = std::make_unique<Shell>(Shell::Place{{m_folder.path(), m_server}}, *m_settings, m_keys);
     m_shell->open();
+    wait_until([&] { return m_shell->home() || m_shell->lock_screen(); });
+}
+
+void Account::set_pin(const std::string& pin) {
+    ASSERT_TRUE(Vault(m_folder.path(), *m_keys).set_pin({}, pin));
+}
+
+void Account::add_secret_account(const std::string& secret_pin, const std::string& pin) {
+    ASSERT_TRUE(Vault(m_folder.path(), *m_keys).set_secret_pin(secret_pin, pin));
+}
+
+void Account::unlock(const std::string& pin) {
+    auto* lock_screen = m_shell->lock_screen();
+    ASSERT_TRUE(lock_screen);
+    lock_screen->type(QString::fromStdString(pin));
+    wait_until([&] { return m_shell->home() || !lock_screen->status().isEmpty(); });
+}
+
+void Account::wait_until(const std::function<bool()>& condition) {
     const QDeadlineTimer deadline(20'000);
-    while (!m_shell->home() && !deadline.hasExpired())
+    while (!condition() && !deadline.hasExpired()) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
-    ASSERT_TRUE(m_shell->home());
+        // As the program's own loop does.
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    ASSERT_TRUE(condition());
 }
 
 void Account::close() {

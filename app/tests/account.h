@@ -35,18 +35,26 @@ public:
     /// Before the account is open and after.
     void write(const std::function<sqlite::Result<void>(sqlite::Connection&)>& change);
 
-    /// Opens the account, as at the start of the program.
+    /// Opens the account, as at the start of the program. With a PIN, the lock screen comes.
     void open();
+    /// Before the account is open.
+    void set_pin(const std::string& pin);
+    void add_secret_account(const std::string& secret_pin, const std::string& pin);
+    /// Types a PIN on the lock screen, and waits for what becomes of it.
+    void unlock(const std::string& pin);
     void close();
     Shell& shell() { return *m_shell; }
     Home& home() const { return *m_shell->home(); }
     AppModel& app() const { return *home().app(); }
     velmo::Settings& settings() { return *m_settings; }
+    const std::filesystem::path& folder() const { return m_folder.path(); }
 
     /// Keeps keys as they are: what protects them on a desktop is tested with the desktop.
     static std::shared_ptr<KeyWrapper> keys();
 
 private:
+    static void wait_until(const std::function<bool()>& condition);
+
     TemporaryFolder m_folder;
     std::string m_server;
     std::shared_ptr<KeyWrapper> m_keys;

@@ -11,7 +11,7 @@ namespace velmo {
 TEST(Shell, TellsWhyAnAccountDoesntOpen) {
     const TemporaryFolder folder;
     Settings settings(folder.path());
-    Shell shell({.folder = "/sys/velmo", .server = {}}, settings, Account::keys());
+    Shell shell({{.folder = "/sys/velmo", .server = {}}}, settings, Account::keys());
     std::optional<StoreError> failure;
     QObject::connect(&shell, &Shell::failed, [&](const auto& error) { failure = error; });
     shell.open();

@@ -132,8 +132,11 @@ QImage Stage::picture(const QString& name) {
 
 void Stage::wait_until(const std::function<bool()>& condition, std::source_location place) {
     const QDeadlineTimer deadline(5000);
-    while (!condition() && !deadline.hasExpired())
+    while (!condition() && !deadline.hasExpired()) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
+        // As the program's own loop does.
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
     EXPECT_TRUE(condition()) << "waited in vain at " << place.file_name() << ':' << place.line();
 }
 

@@ -3,13 +3,15 @@ import QtQuick.Layouts
 import QtQuick.Templates as T
 import velmo
 
-// Asks before something is done that can't be undone. On `confirmed` the owner does it, by the dialog's errand.
+// Asks before something is done, mostly because it can't be undone. On `confirmed` the owner does it, by the dialog's errand.
 T.Popup {
     id: dialog
 
     required property string title
     required property string message
     required property string confirmText
+    // Nothing brings back what it removes.
+    property bool destructive: true
     // How that goes is shown here, and the dialog closes when it is done.
     property Errand errand
     property string failure
@@ -90,7 +92,8 @@ T.Popup {
                 id: confirm
                 objectName: "dialog-confirm"
                 text: dialog.confirmText
-                destructive: true
+                primary: true
+                destructive: dialog.destructive
                 enabled: !dialog.busy
                 onClicked: {
                     dialog.failure = "";

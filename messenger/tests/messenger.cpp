@@ -117,6 +117,29 @@ TEST_F(MessengerTest, EndsWhileOperationsRun) {
     EXPECT_EQ(std::move(waiting).wait().error(), MessengerError::Stopped);
 }
 
+TEST_F(MessengerTest, TellsWhenItsDataIsReallyClosed) {
+    const auto is_open = [](const std::filesystem::path& database) {
+        std::error_code gone;
+        return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/fd"), [&](auto& file) {
+            return std::filesystem::read_symlink(file, gone).native().starts_with(database.native());
+        });
+    };
+    User ada;
+    ada.close();
+    auto messenger = Messenger::open(ada.open_store(), "ws://127.0.0.1:9/ws").value();
+    EXPECT_TRUE(is_open(ada.folder() / "velmo.db"));
+    // Something that nobody can interrupt still uses it.
+    std::promise<void> begun;
+    std::thread user([&begun, state = messenger->state().shared_from_this()] {
+        begun.set_value();
+        std::this_thread::sleep_for(200ms);
+    });
+    begun.get_future().wait();
+    Messenger::close(std::move(messenger));
+    EXPECT_FALSE(is_open(ada.folder() / "velmo.db"));
+    user.join();
+}
+
 TEST_F(MessengerTest, AnAccountIsNeverOpenTwice) {
     User ada;
     ada.close();

@@ -1,0 +1,179 @@
+#include "app/lock/lock_screen.h"
+
+#include "app/model/report.h"
+#include "core/log.h"
+
+#include <utility>
+
+namespace velmo {
+namespace {
+
+using namespace std::chrono_literals;
+using Outcome = FingerprintCheck::Outcome;
+
+constexpr auto component = "velmo::lock";
+constexpr std::size_t pin_length = 6;
+
+QString text_of(Outcome outcome) {
+    switch (outcome) {
+    case Outcome::Confirmed:
+    case Outcome::NotConfirmed:
+        return {};
+    case Outcome::NotSetUp:
+        return "No fingerprint is set up on this PC. Enter your PIN.";
+    case Outcome::Busy:
+        return "The fingerprint reader is busy. Enter your PIN.";
+    case Outcome::Failed:
+        return "The fingerprint reader isn't available. Enter your PIN.";
+    }
+    return {};
+}
+
+} // namespace
+
+LockScreen::LockScreen(Locksmith& locksmith, bool watched, bool scripted)
+    : m_locksmith(&locksmith), m_scripted(scripted), m_watched(watched) {
+    connect(&m_countdown, &QTimer::timeout, this, [this] {
+        if (!seconds_left())
+            m_countdown.stop();
+        Q_EMIT changed();
+    });
+    // No restart and no other lock shortens the wait.
+    wait_for(Vault::wait_after(locksmith.vault().fails()));
+    if (!locksmith.vault().has_quick_unlock())
+        return;
+    m_has_fingerprint = scripted;
+    if (!scripted)
+        find_fingerprint(this, [this](bool there) {
+            m_has_fingerprint = there;
+            Q_EMIT changed();
+            if (m_watched && m_somebody_came)
+                askForFingerprint();
+        });
+}
+
+QString LockScreen::status() const {
+    if (const auto seconds = seconds_left())
+        return QString("Try again in %1 s").arg(*seconds);
+    return m_fingerprint && m_message.isEmpty() ? "Touch the fingerprint reader" : m_message;
+}
+
+void LockScreen::set_watched(bool watched) {
+    if (std::exchange(m_watched, watched) == watched)
+        return;
+    // The desktop's own lock screen needs the reader.
+    m_fingerprint.reset();
+    if (watched) {
+        m_somebody_came = true;
+        askForFingerprint();
+    }
+    Q_EMIT changed();
+}
+
+void LockScreen::type(const QString& text) {
+    for (const QChar character : text) {
+        if (!is_ready() || character < '0' || character > '9' || m_digits.size() == pin_length)
+            continue;
+        m_digits += char(character.unicode());
+        m_message.clear();
+        // First the last dot is drawn.
+        if (m_digits.size() == pin_length)
+            QTimer::singleShot(100ms, this, &LockScreen::submit);
+    }
+    Q_EMIT changed();
+}
+
+void LockScreen::deleteDigit() {
+    if (m_opening || m_digits.empty())
+        return;
+    m_digits.pop_back();
+    Q_EMIT changed();
+}
+
+void LockScreen::submit() {
+    if (m_opening || m_digits.size() != pin_length)
+        return;
+    m_opening = true;
+    m_locksmith->run(
+        this, [pin = std::exchange(m_digits, {})](Vault& vault) { return vault.unlock_with_pin(pin); },
+        [this](PinResult<UnlockedKeys> result) { take(std::move(result)); });
+    Q_EMIT changed();
+}
+
+void LockScreen::take(PinResult<UnlockedKeys> result) {
+    if (result) {
+        m_fingerprint.reset();
+        if (m_scripted)
+            report({{"unlocked", json::Object{{"secret", result->secret.has_value()}}}});
+        Q_EMIT unlocked(*result);
+        return;
+    }
+    m_opening = false;
+    if (result.error().problem == PinError::Problem::Wrong) {
+        wait_for(result.error().wait);
+        say("Wrong PIN");
+    } else {
+        log::warn(component, "unlock: {}", result.error().text());
+        say("Couldn't unlock");
+    }
+}
+
+void LockScreen::wait_for(std::chrono::seconds time) {
+    m_locked_until = Clock::now() + time;
+    if (time > 0s)
+        m_countdown.start(500ms);
+}
+
+std::optional<int> LockScreen::seconds_left() const {
+    const auto left = std::chrono::ceil<std::chrono::seconds>(m_locked_until - Clock::now());
+    return left > 0s ? std::optional(int(left.count())) : std::nullopt;
+}
+
+void LockScreen::askForFingerprint() {
+    if (!m_has_fingerprint || m_fingerprint || m_opening)
+        return;
+    if (m_scripted)
+        return report({{"hello", "asked"}});
+    m_fingerprint = std::make_unique<FingerprintCheck>();
+    connect(m_fingerprint.get(), &FingerprintCheck::finished, this,
+            [this](Outcome outcome) { take(outcome); });
+    m_fingerprint->begin();
+    Q_EMIT changed();
+}
+
+void LockScreen::take(Outcome outcome) {
+    // This comes from the check itself.
+    m_fingerprint.release()->deleteLater();
+    if (outcome == Outcome::Confirmed && !m_opening)
+        use_quick_key();
+    else if (const auto text = text_of(outcome); !text.isEmpty())
+        say(text);
+    Q_EMIT changed();
+}
+
+void LockScreen::use_quick_key() {
+    m_opening = true;
+    m_locksmith->run(
+        this, [](Vault& vault) { return vault.unlock_with_quick_key(); },
+        [this](const PinResult<UnlockedKeys>& result) {
+            if (result) {
+                Q_EMIT unlocked(*result);
+                return;
+            }
+            log::warn(component, "quick unlock: {}", result.error().text());
+            m_opening = false;
+            say("Couldn't unlock by fingerprint. Enter your PIN.");
+        });
+}
+
+void LockScreen::show_open_failure(const QString& reason) {
+    m_opening = false;
+    say("Your account couldn't be opened. " + reason);
+}
+
+void LockScreen::say(const QString& message) {
+    m_message = message;
+    Q_EMIT changed();
+}
+
+} // namespace velmo

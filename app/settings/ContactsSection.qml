@@ -1,0 +1,33 @@
+import QtQuick
+import velmo
+
+// The way to the contacts, and the link by which they come.
+Section {
+    id: section
+
+    required property OwnAccount account
+
+    signal contactsWanted()
+
+    heading: "Contacts"
+    footnote: "Safety numbers are in each contact's Info (click the name over their chat)."
+
+    SectionRow {
+        contentItem: Row {
+            TextButton {
+                objectName: "manage-contacts"
+                text: "Manage Contacts…"
+                onClicked: section.contactsWanted()
+            }
+        }
+    }
+    SectionRow {
+        contentItem: Row {
+            TextButton {
+                objectName: "rotate-link"
+                text: "Make a New Contact Link"
+                onClicked: section.account.makeNewLink()
+            }
+        }
+    }
+}

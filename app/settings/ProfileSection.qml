@@ -1,0 +1,44 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// Who the user is to others.
+Section {
+    id: section
+
+    required property AppModel app
+    required property OwnAccount account
+
+    function save() { account.saveName(name.text); }
+
+    heading: "Profile"
+
+    SectionRow {
+        contentItem: RowLayout {
+            spacing: 14
+
+            Avatar {
+                identity: section.app.account
+                name: section.app.myName
+                size: 64
+            }
+            ColumnLayout {
+                spacing: 4
+
+                Hint { text: "Your name" }
+                TextField {
+                    id: name
+                    objectName: "own-name"
+                    placeholderText: "Your name"
+                    onAccepted: section.save()
+                    Component.onCompleted: text = section.app.myName
+                    Layout.fillWidth: true
+                }
+                Hint {
+                    text: "Press Return to save. Your contacts see it."
+                    Layout.fillWidth: true
+                }
+            }
+        }
+    }
+}

@@ -1,0 +1,73 @@
+import QtQuick
+import velmo
+
+// The settings themselves, from the user's own photo to the end of their account.
+Page {
+    id: page
+    objectName: "settings-page"
+
+    required property Home home
+    readonly property AppModel app: home.app
+
+    // A PinForm.Mode.
+    signal formWanted(int mode)
+
+    function say(text) {
+        notice.text = text;
+        Qt.callLater(show, notice);
+    }
+
+    title: "Settings"
+    buttons: TextButton {
+        objectName: "settings-done"
+        text: "Done"
+        onClicked: {
+            profile.save();
+            page.home.closePage();
+        }
+    }
+
+    ProfileSection {
+        id: profile
+        app: page.app
+        account: account
+    }
+    SecuritySection {
+        lock: page.home.lock
+        onFormWanted: mode => page.formWanted(mode)
+    }
+    ContactsSection {
+        account: account
+        onContactsWanted: {
+            profile.save();
+            page.home.openPage(Home.Contacts);
+        }
+    }
+    Section {
+        SectionRow {
+            contentItem: Row {
+                TextButton {
+                    objectName: "lock-now"
+                    text: "Lock Now"
+                    enabled: page.home.lock.hasPin
+                    onClicked: page.home.lock.lockNow()
+                }
+            }
+        }
+    }
+    Hint {
+        id: notice
+        objectName: "settings-notice"
+        x: 10
+        width: parent.width - 20
+        visible: text !== ""
+        font.pixelSize: Theme.Compact
+        Accessible.role: Accessible.AlertMessage
+    }
+
+    readonly property OwnAccount account: OwnAccount {
+        id: account
+        app: page.app
+        onNoticeChanged: page.say(account.notice)
+    }
+}

@@ -1,0 +1,350 @@
+#include "app/lock/auto_lock.h"
+#include "app/lock/pin_form.h"
+#include "app/tests/conversation.h"
+
+#include <QAccessible>
+
+#include <gmock/gmock.h>
+#include <random>
+
+namespace velmo {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr auto pin = "135790";
+constexpr auto secret_pin = "246802";
+
+Stage show(Account& account) {
+    return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
+}
+
+/// What this program holds open in a folder.
+std::vector<std::string> open_files(const std::filesystem::path& folder) {
+    std::vector<std::string> files;
+    std::error_code closed;
+    for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd"))
+        if (const auto target = std::filesystem::read_symlink(file, closed);
+            target.native().starts_with(folder.native()))
+            files.push_back(target.filename());
+    return files;
+}
+
+} // namespace
+
+TEST(AutoLock, LocksAsChosen) {
+    using enum AutoLock::Event;
+    using enum LockTiming;
+    constexpr AutoLock::Decision nothing{}, lock{.lock = true}, greet{.come_forward = true},
+        lock_and_greet{.lock = true, .come_forward = true};
+    struct Case {
+        const char* what;
+        AutoLock::Situation before;
+        AutoLock::Decision when_away;
+        int seconds;
+        AutoLock::Situation after;
+        AutoLock::Decision when_back;
+    };
+    const Case cases[] = {
+        {"at once", {.pin = true}, lock, 0, {.pin = true, .locked = true}, greet},
+        {"no PIN", {}, nothing, 100, {}, nothing},
+        {"in a call", {.pin = true, .in_call = true}, nothing, 100, {.pin = true}, nothing},
+        {"59 seconds",
+         {.pin = true, .timing = OneMinute},
+         nothing,
+         59,
+         {.pin = true, .timing = OneMinute},
+         nothing},
+        {"a minute",
+         {.pin = true, .timing = OneMinute},
+         nothing,
+         60,
+         {.pin = true, .timing = OneMinute},
+         lock_and_greet},
+        {"back in a call",
+         {.pin = true, .timing = OneMinute},
+         nothing,
+         60,
+         {.pin = true, .in_call = true, .timing = OneMinute},
+         nothing},
+        {"on restart",
+         {.pin = true, .timing = OnRestart},
+         nothing,
+         100,
+         {.pin = true, .timing = OnRestart},
+         nothing},
+        {"locked before",
+         {.pin = true, .locked = true},
+         nothing,
+         100,
+         {.pin = true, .locked = true},
+         nothing},
+    };
+    for (const auto& [what, before, when_away, seconds, after, when_back] : cases) {
+        AutoLock rules;
+        EXPECT_EQ(rules.take(Away, before), when_away) << what;
+        rules.let_time_pass(std::chrono::seconds(seconds));
+        EXPECT_EQ(rules.take(Back, after), when_back) << what;
+    }
+    EXPECT_EQ(AutoLock().take(Hidden, {.pin = true, .secret_account = true, .timing = OnRestart}), lock);
+    EXPECT_EQ(AutoLock().take(Hidden, {.pin = true}), nothing);
+}
+
+TEST(LockScreen, TakesAPinByKeysAndPointer) {
+    Account account;
+    account.set_pin(pin);
+    account.open();
+    Stage stage = show(account);
+    EXPECT_EQ(stage.window().title(), "velmo");
+    stage.expect_accessible();
+    stage.picture("lock");
+
+    stage.hand().type("x13 ");
+    stage.click("pin-5");
+    stage.hand().press_key(Qt::Key_Backspace);
+    EXPECT_EQ(account.shell().lock_screen()->digits(), 2);
+    stage.hand().press_key(Qt::Key_Return);
+    EXPECT_EQ(account.shell().lock_screen()->digits(), 2);
+    for (const char* key : {"pin-5", "pin-7", "pin-9", "pin-0"})
+        stage.click(key);
+    stage.wait_until([&] { return account.shell().home() != nullptr; });
+    EXPECT_EQ(account.app().my_name(), "Ada");
+}
+
+TEST(LockScreen, MakesThoseWaitWhoTryPins) {
+    Account account;
+    account.set_pin(pin);
+    account.open();
+    for (const char* status : {"Wrong PIN", "Wrong PIN", "Try again in 1 s"}) {
+        account.unlock("000000");
+        EXPECT_EQ(account.shell().lock_screen()->status(), status);
+    }
+    {
+        Stage stage = show(account);
+        stage.hand().type("1");
+        stage.click("pin-1");
+        EXPECT_EQ(account.shell().lock_screen()->digits(), 0);
+        stage.wait_until([&] { return account.shell().lock_screen()->is_ready(); });
+        EXPECT_EQ(account.shell().lock_screen()->status(), "Wrong PIN");
+    }
+    account.unlock("000000");
+
+    // Neither a restart nor another look at it shortens the wait.
+    account.close();
+    account.open();
+    EXPECT_EQ(account.shell().lock_screen()->status(), "Try again in 2 s");
+}
+
+TEST(LockScreen, KeepsAnAccountThatDoesntOpen) {
+    Account account;
+    account.set_pin(pin);
+    account.open();
+    std::filesystem::remove(account.folder() / "velmo.db");
+    bool failed = false;
+    QObject::connect(&account.shell(), &Shell::failed, [&] {
+        failed = true;
+        account.shell().lock_screen()->show_open_failure("Why.");
+    });
+    account.unlock(pin);
+    EXPECT_TRUE(failed);
+    EXPECT_EQ(account.shell().lock_screen()->status(), "Your account couldn't be opened. Why.");
+    EXPECT_FALSE(std::filesystem::exists(account.folder() / "velmo.db")) << "a new account in its place";
+    EXPECT_TRUE(account.shell().lock_screen()->is_ready());
+}
+
+TEST(Lock, LeavesNothingOfTheAccount) {
+    Account account;
+    const auto chat = QString::fromStdString(account.add_chat({.name = "Ben", .unread = 3}));
+    account.set_pin(pin);
+    account.open();
+    account.unlock(pin);
+    Stage stage = show(account);
+    account.home().openChat(chat);
+    stage.hand().type("Dear Ben");
+    stage.click("new");
+    stage.wait_until([&] { return stage.shows("new-chat"); });
+
+    account.shell().lock();
+    EXPECT_TRUE(stage.shows("lock"));
+    for (const char* element : {"new-chat", "composer", "sidebar-edge"})
+        EXPECT_FALSE(stage.shows(element)) << element;
+    EXPECT_EQ(stage.window().title(), "velmo");
+    stage.picture("locked");
+    stage.wait_until([&] { return open_files(account.folder()).empty(); });
+
+    account.unlock(pin);
+    stage.wait_until([&] { return stage.shows("composer"); });
+    EXPECT_EQ(stage.value("composer", "text"), "Dear Ben");
+}
+
+TEST(Lock, NeedsAPin) {
+    Account account;
+    account.open();
+    account.shell().lock();
+    EXPECT_TRUE(account.shell().home());
+}
+
+TEST(SecretAccount, StandsBesideTheMainOne) {
+    Account account;
+    const auto chat = account.add_chat({.name = "Ben"});
+    account.set_pin(pin);
+    account.add_secret_account(secret_pin, pin);
+    account.open();
+    account.unlock(secret_pin);
+    Stage stage = show(account);
+    EXPECT_TRUE(stage.shows("name")) << "it is new";
+    operations::set_name(account.app().messenger(), "Eve").wait().value();
+    stage.wait_until([&] { return account.app().my_name() == "Eve"; });
+
+    account.shell().show_account(false);
+    EXPECT_EQ(account.app().my_name(), "Ada");
+    stage.picture("tabs");
+    account.home().openChat(QString::fromStdString(chat));
+    stage.hand().type("Hello");
+    stage.click("account-1");
+    EXPECT_EQ(account.app().my_name(), "Eve");
+    EXPECT_TRUE(account.shell().main_home()->app()->draft(QString::fromStdString(chat)) == "Hello");
+    EXPECT_FALSE(account.shell().main_home()->watched());
+
+    account.shell().lock();
+    stage.wait_until([&] { return open_files(account.folder()).empty(); });
+    account.unlock(pin);
+    EXPECT_EQ(account.app().my_name(), "Ada");
+    EXPECT_FALSE(stage.shows("account"));
+    EXPECT_THAT(open_files(account.folder() / "secret"), IsEmpty());
+}
+
+TEST(PinForm, ChangesTheLock) {
+    struct Case {
+        PinForm::Mode mode;
+        const char* current;
+        const char* pin;
+        const char* said;
+        bool done = false;
+    };
+    const Case cases[] = {
+        {PinForm::Secret, pin, secret_pin, "Set a PIN for your account first."},
+        {PinForm::Set, "", pin, "PIN saved.", true},
+        {PinForm::Set, "", pin, "Couldn't set the PIN"},
+        {PinForm::Change, "000000", "111111", "Current PIN is wrong"},
+        {PinForm::Secret, "000000", secret_pin, "Your main PIN is wrong"},
+        {PinForm::Secret, pin, pin, "The secret PIN must be different from your main PIN"},
+        {PinForm::Secret, pin, secret_pin, "Done. Lock the app and enter that PIN to open it.", true},
+        {PinForm::Change, pin, secret_pin, "Choose a different PIN"},
+        {PinForm::Hello, "000000", "", "Current PIN is wrong"},
+        {PinForm::TurnOff, "000000", "", "Current PIN is wrong"},
+        {PinForm::TurnOff, " 135790 ", "", "PIN turned off.", true},
+        {PinForm::TurnOff, pin, "", "Couldn't turn the PIN off"},
+    };
+    Account account;
+    account.open();
+    for (const auto& [mode, current, new_pin, said, done] : cases) {
+        PinForm form;
+        form.setProperty("lock", QVariant::fromValue(&account.shell().locks()));
+        form.setProperty("mode", mode);
+        QString told;
+        QObject::connect(&form, &PinForm::done, [&](const QString& text) { told = text; });
+        EXPECT_EQ(form.isReady(current, new_pin, new_pin), true);
+        form.save(current, new_pin);
+        while (form.busy())
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
+        EXPECT_EQ(done ? told : form.message(), said);
+        EXPECT_EQ(told.isEmpty(), !done) << said;
+    }
+}
+
+TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {
+    Account account;
+    account.open();
+    Stage stage = show(account);
+    stage.click("settings");
+    stage.click("pin-set");
+    EXPECT_EQ(stage.focus(), "pin-new-input");
+    stage.expect_accessible();
+    stage.hand().type("13579");
+    stage.hand().press_key(Qt::Key_Tab);
+    stage.hand().type(pin);
+    EXPECT_FALSE(stage.element("pin-save").isEnabled());
+    stage.hand().press_key(Qt::Key_Return);
+    stage.hand().press_key(Qt::Key_Backtab, Qt::ShiftModifier);
+    stage.hand().type(pin);
+    stage.picture("pin-form");
+
+    auto* field = QAccessible::queryAccessibleInterface(&stage.element("pin-new-input"));
+    ASSERT_TRUE(field);
+    EXPECT_TRUE(field->state().passwordEdit);
+    for (const auto kind : {QAccessible::Name, QAccessible::Description, QAccessible::Value})
+        EXPECT_FALSE(field->text(kind).contains("135")) << int(kind);
+    if (auto* text = field->textInterface())
+        EXPECT_EQ(text->text(0, 6), "");
+    stage.hand().press_key(Qt::Key_A, Qt::ControlModifier);
+    stage.hand().press_key(Qt::Key_Delete);
+    stage.hand().press_key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(stage.value("pin-new", "pin"), "");
+
+    stage.hand().type(pin);
+    stage.hand().press_key(Qt::Key_Return);
+    stage.wait_until([&] { return stage.shows("settings-notice"); });
+    EXPECT_EQ(stage.value("settings-notice", "text"), "PIN saved.");
+    EXPECT_TRUE(stage.shows("pin-off"));
+}
+
+/// What two people write arrives once, however often one of them locks velmo meanwhile.
+TEST(Lock, LosesAndRepeatsNoMessage) {
+    const TemporaryFolder folder;
+    const auto server = Server::start({.data = folder.path()}).value();
+    Account ada("Ada", server->url());
+    User ben(server->url());
+    ASSERT_TRUE(operations::set_name(ben, "Ben").wait());
+    ben->start();
+    ada.open();
+    const auto ada_now = [&]() -> Messenger& { return ada.app().messenger(); };
+    ASSERT_TRUE(operations::add_contact(ben, views::own_contact_link(ada_now()).value()).wait());
+    ASSERT_TRUE(eventually([&] { return views::person(ada_now(), ben.account()).has_value(); }));
+    ASSERT_TRUE(operations::accept_request(ada_now(), ben.account()).wait());
+    const auto chat = operations::direct_chat(ada_now(), ben.account()).wait().value();
+    ASSERT_TRUE(
+        eventually([&] { return operations::direct_chat(ben, ada_now().account()).wait().has_value(); }));
+    ada.close();
+    ada.set_pin(pin);
+    ada.open();
+
+    std::mt19937 dice(17);
+    std::vector<std::string> written;
+    for (int round = 0; round < 12; ++round) {
+        ada.unlock(pin);
+        ASSERT_TRUE(ada.shell().home());
+        for (unsigned texts = dice() % 8; texts > 0; --texts) {
+            Messenger& writer = dice() % 2 ? ada_now() : ben.messenger();
+            const auto text = written.emplace_back(std::to_string(written.size()));
+            ASSERT_TRUE(operations::send_text(writer, chat, {.text = text}).wait());
+            std::this_thread::sleep_for(std::chrono::milliseconds(dice() % 20));
+        }
+        ada.shell().lock();
+        QCoreApplication::processEvents();
+        if (dice() % 2)
+            ASSERT_TRUE(
+                operations::send_text(ben, chat,
+                                      {.text = written.emplace_back("while locked " + std::to_string(round))})
+                    .wait());
+    }
+    ada.unlock(pin);
+    std::ranges::sort(written);
+    for (Messenger* reader : {&ada_now(), &ben.messenger()}) {
+        std::vector<std::string> texts;
+        const auto is_complete = [&] {
+            texts.clear();
+            for (const auto& message : views::message_page(*reader, chat, 1000).value())
+                if (message.text)
+                    texts.push_back(*message.text);
+            std::ranges::sort(texts);
+            return texts.size() >= written.size();
+        };
+        EXPECT_TRUE(eventually(is_complete));
+        EXPECT_EQ(texts, written);
+    }
+}
+
+} // namespace velmo

@@ -1,0 +1,74 @@
+import QtQuick
+import velmo
+
+// One of a few choices, all in view. It shows what `current` says and never changes it: on `chosen`, store the choice.
+Rectangle {
+    id: control
+
+    // Each a text, or { text, dot } with a state that PresenceDot shows.
+    required property var options
+    required property int current
+    // Of the choices themselves, with their numbers after it.
+    property string names: objectName
+
+    signal chosen(int index)
+
+    implicitWidth: row.implicitWidth + 4
+    implicitHeight: row.implicitHeight + 4
+    radius: 7
+    color: Theme.fill
+
+    Row {
+        id: row
+        x: 2
+        y: 2
+        spacing: 2
+
+        Repeater {
+            model: control.options
+
+            Clickable {
+                id: segment
+
+                required property int index
+                required property var modelData
+                readonly property bool selected: index === control.current
+
+                objectName: control.names + "-" + index
+                text: modelData.text ?? modelData
+                radius: 5
+                horizontalPadding: 9
+                verticalPadding: 3
+                color: selected ? Theme.card : "transparent"
+                hoverColor: color
+                Accessible.role: Accessible.RadioButton
+                Accessible.checkable: true
+                Accessible.checked: selected
+                onClicked: if (!selected) control.chosen(index)
+
+                contentItem: Row {
+                    spacing: 5
+
+                    PresenceDot {
+                        anchors.verticalCenter: parent.verticalCenter
+                        visible: segment.modelData.dot !== undefined
+                        width: 10
+                        height: 10
+                        presence: segment.modelData.dot ?? PresenceDot.None
+                        ring: segment.selected ? Theme.card : Theme.page
+                    }
+                    Label {
+                        text: segment.text
+                        font.pixelSize: Theme.Compact
+                    }
+                }
+                SoftShadow {
+                    anchors.fill: parent
+                    visible: segment.selected
+                    radius: segment.radius
+                    z: -1
+                }
+            }
+        }
+    }
+}
