@@ -106,21 +106,27 @@ trim_clip(const std::optional<std::string>& text, const std::optional<std::strin
     return {trimmed_or_none(text, 128), trimmed_or_none(emoji, 1)};
 }
 
-std::string clean_title(std::string_view title) {
-    std::string line;
-    bool broken = false;
-    for (std::size_t position = 0; position < title.size();) {
-        const auto start = position;
-        if (is_line_break(utf8::take(title, position))) {
-            broken = true;
+std::vector<std::string_view> lines(std::string_view text) {
+    std::vector<std::string_view> lines;
+    std::size_t begin = 0;
+    for (std::size_t position = 0; position < text.size();) {
+        const auto end = position;
+        if (!is_line_break(utf8::take(text, position)))
             continue;
-        }
-        if (broken && !line.empty())
-            line += ' ';
-        broken = false;
-        line += title.substr(start, position - start);
+        if (end > begin)
+            lines.push_back(text.substr(begin, end - begin));
+        begin = position;
     }
-    return clip(trim(line), 64);
+    if (begin < text.size())
+        lines.push_back(text.substr(begin));
+    return lines;
+}
+
+std::string clean_title(std::string_view title) {
+    std::string joined;
+    for (const auto line : lines(title))
+        (joined += joined.empty() ? "" : " ") += line;
+    return clip(trim(joined), 64);
 }
 
 std::optional<std::string> emoji_only(std::string_view text) {

@@ -27,6 +27,9 @@ bool is_valid_utf8(std::string_view text);
 /// The runs of letters and digits in a text, with the marks on them: the first ones, at most count.
 std::vector<std::string_view> words(std::string_view text, std::size_t count);
 
+/// The lines of a text that aren't empty, as they stand.
+std::vector<std::string_view> lines(std::string_view text);
+
 /// The text and the emoji of a status, each cleaned; none when nothing is left.
 std::pair<std::optional<std::string>, std::optional<std::string>>
 trim_clip(const std::optional<std::string>& text, const std::optional<std::string>& emoji);
