@@ -6,6 +6,8 @@
 #include "app/search/matching.h"
 #include "messenger/search.h"
 
+#include <QElapsedTimer>
+
 #include <algorithm>
 #include <ranges>
 
@@ -81,10 +83,14 @@ void ChatFind::search_everything() {
     const int search = ++m_search;
     if (query().isEmpty())
         return;
+    QElapsedTimer time;
+    time.start();
     when_done(views::find_in_chat(m_view->messenger(), query().toStdString(), m_view->chat().toStdString()),
-              this, [this, search](Result<std::vector<MessageCursor>> found) {
+              this, [this, search, time](Result<std::vector<MessageCursor>> found) {
                   if (search != m_search)
                       return;
+                  Q_EMIT searched(static_cast<double>(time.nsecsElapsed()) / 1e6,
+                                  found ? static_cast<int>(found->size()) : 0);
                   auto hits = loaded_hits();
                   if (found)
                       hits.insert(hits.end(), found->begin(), found->end());

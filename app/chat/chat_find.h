@@ -56,6 +56,8 @@ Q_SIGNALS:
     void changed();
     /// The caret belongs into the find bar.
     void wanted();
+    /// All of the chat was searched, which took so many milliseconds and found so many messages.
+    void searched(double time, int found);
 
 private:
     struct Folded {

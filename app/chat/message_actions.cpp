@@ -50,7 +50,7 @@ void MessageActions::retry(const ChatItem& item) {
     when_done(operations::retry_message(m_view->messenger(), item.message->id), this,
               [this, item](const Result<>& done) {
                   if (done)
-                      return;
+                      return Q_EMIT resent(item.id());
                   if (done.error().kind() == MessengerError::NotHere)
                       send_anew(item);
                   else

@@ -28,6 +28,10 @@ public:
     /// In the browser, or on the page that adds a contact.
     Q_INVOKABLE void openLink(const QString& link);
 
+Q_SIGNALS:
+    /// A message that failed is on its way again.
+    void resent(const QString& message);
+
 private:
     void send_anew(const ChatItem& item);
 

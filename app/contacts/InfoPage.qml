@@ -43,6 +43,7 @@ Page {
                     text: info.title
                     font.pixelSize: Theme.Title
                     font.weight: Font.DemiBold
+                    wrap: true
                     horizontalAlignment: Text.AlignHCenter
                     Accessible.role: Accessible.Heading
                     Layout.fillWidth: true
@@ -160,6 +161,7 @@ Page {
                     Label {
                         text: `Delete ${Texts.inSentence(info.title)}?`
                         font.weight: Font.DemiBold
+                        wrap: true
                         Layout.fillWidth: true
                     }
                     Hint {

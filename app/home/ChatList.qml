@@ -34,6 +34,16 @@ RowsView {
         }
     }
 
+    Connections {
+        target: list.home
+        function onChatOpened() {
+            const row = list.home.rowOfChat(list.home.chat);
+            if (row < 0)
+                return;
+            list.currentIndex = row;
+            list.positionViewAtIndex(row, ListView.Contain);
+        }
+    }
     Menu {
         id: menu
 

@@ -93,7 +93,8 @@ Rectangle {
                 currentIndex: view.switcher.selected
                 onCurrentIndexChanged: positionViewAtIndex(currentIndex, ListView.Contain)
                 delegate: SwitcherEntry {
-                    width: list.width
+                    // The scroll bar has its place beside the rows.
+                    width: list.width - (list.visibleArea.heightRatio < 1 ? 8 : 0)
                     query: view.switcher.query
                     selected: index === view.switcher.selected
                     onClicked: view.switcher.choose(index)

@@ -30,11 +30,11 @@ Home::Home(AppModel& app, velmo::Settings& settings, Lock& lock)
         open_last_chat();
     connect(&app, &AppModel::chatRemoved, this, [this](const QString& chat) {
         if (chat == m_chat)
-            set_chat({});
+            leave_chat();
     });
     connect(&app, &AppModel::refreshed, this, [this] {
         if (!m_app->chat(m_chat.toStdString()))
-            set_chat({});
+            leave_chat();
     });
     m_notice_time.setSingleShot(true);
     m_notice_time.setInterval(std::chrono::seconds(3));
@@ -98,6 +98,12 @@ void Home::openChat(const QString& chat, const QString& message) {
     Q_EMIT chatOpened();
     if (!message.isEmpty())
         Q_EMIT messageWanted(message);
+}
+
+int Home::rowOfChat(const QString& chat) const {
+    const auto& rows = m_chat_rows->rows();
+    const auto found = std::ranges::find(rows, chat, &ChatRow::chat);
+    return found == rows.end() ? -1 : static_cast<int>(found - rows.begin());
 }
 
 void Home::openChatWith(const QString& account) {
@@ -167,6 +173,13 @@ void Home::set_chat(const QString& chat) {
         m_settings->change([&](Prefs& prefs) { prefs.last_chat = chat.toStdString(); });
     Q_EMIT chatChanged();
     Q_EMIT visibleChatChanged();
+}
+
+/// It is gone, and so is what there was to say about it.
+void Home::leave_chat() {
+    if (m_page == Info)
+        closePage();
+    set_chat({});
 }
 
 void Home::open_last_chat() {

@@ -82,6 +82,8 @@ public:
     Q_INVOKABLE void closePage();
     /// Opens a chat, and closes the page over it. With a message, the chat is shown there.
     Q_INVOKABLE void openChat(const QString& chat, const QString& message = {});
+    /// Where a chat stands in the sidebar's list; -1 when it doesn't.
+    Q_INVOKABLE int rowOfChat(const QString& chat) const;
     /// Opens the chat with a contact, which is made when there is none yet.
     Q_INVOKABLE void openChatWith(const QString& account);
     /// Opens the quick switcher, or closes it.
@@ -112,6 +114,7 @@ Q_SIGNALS:
 private:
     void set_page(Page page, const QString& text);
     void set_chat(const QString& chat);
+    void leave_chat();
     void ask_for_a_name();
     void open_last_chat();
     void close_switcher();

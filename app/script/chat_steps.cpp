@@ -3,6 +3,7 @@
 #include "app/chat/message_list.h"
 #include "app/chat/selection.h"
 #include "app/script/step.h"
+#include "core/json.h"
 
 #include <algorithm>
 #include <ranges>
@@ -157,6 +158,8 @@ Routine<StepResult> find(Actor& actor, std::string text) {
     if (!co_await go_to_chat(actor))
         co_return std::unexpected("no chat");
     actor.hand().press_key(Qt::Key_F, Qt::ControlModifier);
+    if (!text.empty())
+        print_next_search(actor);
     co_await actor.write("find-input", QString::fromStdString(text));
     co_return {};
 }
@@ -169,11 +172,26 @@ Routine<StepResult> scroll_to_top(Actor& actor, std::string) {
     co_return {};
 }
 
+/// Prints that a message is on its way again, once it is.
+void report_resent(Actor& actor, const QString& message) {
+    auto* watch = new QObject(&actor);
+    QObject::connect(actor.chat()->actions(), &MessageActions::resent, watch,
+                     [watch, message](const QString& resent) {
+                         if (resent != message)
+                             return;
+                         print_line(json::write(json::Object{{"resent", message.toStdString()}}));
+                         watch->deleteLater();
+                     });
+    QObject::connect(actor.chat(), &ChatView::noticeChanged, watch, &QObject::deleteLater);
+}
+
 Routine<StepResult> retry(Actor& actor, std::string) {
     const auto message = co_await find_newest(
         actor, [](const ChatItem& item) { return item.message->status == MessageStatus::Failed; });
-    if (!message || !co_await reveal(actor, *message) || !co_await actor.click("retry-" + message->id()))
+    if (!message || !co_await reveal(actor, *message) || !co_await actor.reveal("retry-" + message->id()))
         co_return std::unexpected("nothing failed");
+    report_resent(actor, message->id());
+    co_await actor.click("retry-" + message->id());
     co_return {};
 }
 

@@ -114,6 +114,8 @@ Routine<StepResult> find(Actor& actor, std::string text) {
     co_await actor.close_page();
     const auto start = Clock::now();
     if (actor.chat()) {
+        if (!text.empty())
+            print_next_search(actor);
         actor.hand().press_key(Qt::Key_F, Qt::ControlModifier);
         actor.hand().press_key(Qt::Key_Delete);
         actor.hand().type(QString::fromStdString(text));
@@ -150,6 +152,13 @@ Routine<StepResult> scroll_to_beginning(Actor& actor, std::string) {
 }
 
 } // namespace
+
+void print_next_search(Actor& actor) {
+    QObject::connect(
+        actor.chat()->find(), &ChatFind::searched, &actor,
+        [](double time, int found) { print_measured("find-index", time, "found", found); },
+        Qt::SingleShotConnection);
+}
 
 std::span<const Step> measuring_steps() {
     static constexpr Step steps[] = {

@@ -49,6 +49,8 @@ const ChatEntry* chat_called(const Actor& actor, std::string_view title);
 /// The first contact whose name begins with what was typed.
 std::optional<Person> contact_called(const Actor& actor, std::string_view name);
 
+/// Prints how long the next search of the whole open chat takes, and how much it finds.
+void print_next_search(Actor& actor);
 /// Writes a line on standard output, whole and at once.
 void print_line(std::string line);
 

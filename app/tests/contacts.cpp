@@ -163,8 +163,11 @@ TEST_F(ContactPages, ALinkAsksItsOwner) {
     add("https://example.com", "That isn't a contact link");
     EXPECT_FALSE(stage.element("add-contact").isEnabled());
 
+    stage.window().resize(720, 460);
+    stage.picture();
     stage.click("copy-link");
     EXPECT_EQ(stage.value("add-status", "text"), "Link copied");
+    stage.wait_until([&] { return middle_of(stage.element("add-status")).y() < 460; });
     EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(), link_of_ada());
     add(link_of_ada(), "That's your own link");
     EXPECT_NE(stage.value("their-link", "text"), "");

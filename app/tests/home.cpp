@@ -152,6 +152,11 @@ TEST(Home, TheChatListStaysWhereItIsWhileChatsMove) {
         receive(number);
         EXPECT_EQ(top_of("conv-chat-20"), place) << number;
     }
+    // The list comes along with the user.
+    account.home().openChat("chat-57");
+    stage.wait_until([&] { return stage.shows("conv-chat-57"); });
+    EXPECT_GE(top_of("conv-chat-57"), first);
+    EXPECT_LT(top_of("conv-chat-57"), 600);
 }
 
 TEST(Home, TheSidebarIsAsWideAsTheUserWantsIt) {
@@ -247,11 +252,11 @@ TEST(Home, GoesBackToTheChatUnderAPage) {
     account.close();
     account.open();
     EXPECT_EQ(account.home().chat(), "chat-2");
-    account.home().openPage(Home::Settings);
+    account.home().openPage(Home::Info);
     operations::delete_chat(account.app().messenger(), "chat-2");
     while (account.app().chats().size() > 1)
         QCoreApplication::processEvents();
-    account.home().closePage();
+    EXPECT_EQ(account.home().page(), Home::NoPage) << "which told about the chat";
     EXPECT_EQ(account.home().visible_chat(), "");
     account.close();
     account.open();

@@ -1,5 +1,6 @@
 #include "app/script/script.h"
 
+#include "app/chat/chat_find.h"
 #include "app/script/keystroke.h"
 #include "app/tests/meeting.h"
 #include "messenger/chats.h"
@@ -26,15 +27,17 @@ struct ScriptTest : Meeting {
         Meeting::SetUp();
         stage.reset(new Stage(show()));
     }
-    /// What the steps print: first the answers, and then what went wrong.
-    std::string run(std::vector<std::string> steps) {
+    /// What the steps print until they are done, and perhaps something else: first the answers, and then what
+    /// went wrong.
+    std::string
+    run(std::vector<std::string> steps, const std::function<bool()>& condition = [] { return true; }) {
         CaptureStdout();
         CaptureStderr();
         Script script(stage->window(), ada.shell(), std::move(steps), std::chrono::milliseconds(10));
         script.start();
         EXPECT_TRUE(eventually([&] {
             QCoreApplication::processEvents();
-            return script.is_done();
+            return script.is_done() && condition();
         }));
         auto answers = GetCapturedStdout();
         return answers + GetCapturedStderr();
@@ -155,7 +158,14 @@ TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
     stage->wait_until([&] { return ada.app().chats().front().unread == 1; });
     const auto newest = [&] { return views::message_page(ada.app().messenger(), chat, 1).value().at(0); };
 
-    EXPECT_THAT(run({"chat:ben", "perf-find:hello from Ben"}), HasSubstr("\"found\":1}}\n"));
+    EXPECT_EQ(run({"chat:ben"}), "");
+    auto* const find = stage->value("chat", "view").value<ChatView*>()->find();
+    bool searched = false;
+    QObject::connect(find, &ChatFind::searched, find, [&] { searched = true; });
+    const auto found = run({"perf-find:hello from Ben"}, [&] { return searched; });
+    EXPECT_THAT(found, HasSubstr("\"what\":\"find\""));
+    EXPECT_THAT(found, HasSubstr("\"what\":\"find-index\""));
+    EXPECT_THAT(found, HasSubstr("\"found\":1}}\n"));
     EXPECT_EQ(run({"react:👀"}), "");
     stage->wait_until([&] { return !newest().reactions.empty(); });
     EXPECT_EQ(run({"reply", "type:one\\ntwo", "enter"}), "");

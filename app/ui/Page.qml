@@ -10,8 +10,11 @@ Rectangle {
     property alias buttons: header.buttons
     default property alias sections: column.data
 
-    // Scrolls to an item in the sections.
-    function show(item) { area.show(item); }
+    // Scrolls to an item in the sections, which may have appeared just now.
+    function show(item) {
+        column.forceLayout();
+        area.show(item);
+    }
 
     color: Theme.page
 
