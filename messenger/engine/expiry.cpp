@@ -6,10 +6,13 @@
 #include "messenger/records/conversations.h"
 #include "messenger/records/messages.h"
 
+#include <algorithm>
+#include <limits>
+
 namespace velmo {
 namespace {
 
-constexpr auto pause = std::chrono::seconds(5);
+constexpr std::int64_t longest_pause = 5000; ///< milliseconds: messages come that disappear soon
 
 /// The server may deliver it once more, and people may still edit it.
 sqlite::Result<void> leave_mark(sqlite::Connection& db, const MessageRow& message, std::int64_t now) {
@@ -18,6 +21,14 @@ sqlite::Result<void> leave_mark(sqlite::Connection& db, const MessageRow& messag
     TRY(db.run("INSERT OR IGNORE INTO tombstone(id, conv, author, ts) VALUES (?, ?, ?, ?)", message.id,
                message.conv, message.author, now));
     return {};
+}
+
+std::chrono::milliseconds until_next(MessengerState& state) {
+    const auto next = state.store->read([](sqlite::Connection& db) {
+        return db.one<std::optional<std::int64_t>>("SELECT min(expiresAt) FROM message WHERE expiresAt > 0");
+    });
+    const auto end = next && *next ? **next : std::numeric_limits<std::int64_t>::max();
+    return std::chrono::milliseconds(std::clamp<std::int64_t>(end - now_ms(), 100, longest_pause));
 }
 
 } // namespace
@@ -51,7 +62,7 @@ awaitable<void> expiry_loop(std::shared_ptr<MessengerState> state) {
         }
         if (changed && !changed->empty()) // there may be more
             continue;
-        timer.expires_after(pause);
+        timer.expires_after(until_next(*state));
         co_await timer.async_wait(use_awaitable);
     }
 }

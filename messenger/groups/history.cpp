@@ -121,33 +121,49 @@ void History::ask(MessengerState& state, const std::string& group) {
     state.spawn(give_up_later(state.shared_from_this(), group, *request.target));
 }
 
-awaitable<void> History::give_up_later(std::shared_ptr<MessengerState> state, std::string group,
-                                       std::string question) {
-    co_await wait(state, patience);
-    const auto members = members_online(*state, group);
-    auto& self = state->history;
-    std::uint64_t news = 0;
+void History::pass_over(MessengerState& state, const AccountId& member) {
+    std::vector<std::pair<std::string, std::string>> asked;
     {
-        std::lock_guard lock(self.m_lock);
-        const auto found = self.m_runs.find(group);
-        if (found == self.m_runs.end() || found->second.question != question)
-            co_return;
+        std::lock_guard lock(m_lock);
+        for (const auto& [group, run] : m_runs)
+            if (run.peer == member)
+                asked.emplace_back(group, run.question);
+    }
+    for (const auto& [group, question] : asked)
+        ask_another(state, group, question);
+}
+
+void History::ask_another(MessengerState& state, const std::string& group, const std::string& question) {
+    const auto members = members_online(state, group);
+    std::uint64_t news = 0;
+    bool goes_on = false;
+    {
+        std::lock_guard lock(m_lock);
+        const auto found = m_runs.find(group);
+        if (found == m_runs.end() || found->second.question != question)
+            return;
         auto& run = found->second;
         news = run.news;
         const auto next =
             std::ranges::find_if(members, [&](const auto& member) { return !run.tried.contains(member); });
-        if (next != members.end()) {
+        goes_on = next != members.end();
+        if (goes_on) {
             run.peer = *next;
             run.tried.insert(*next);
-            question.clear();
         } else {
-            self.m_runs.erase(found);
+            m_runs.erase(found);
         }
     }
-    if (question.empty())
-        self.ask(*state, group);
+    if (goes_on)
+        ask(state, group);
     else
-        report(*state, group, std::nullopt, news, Stage::NobodyOnline);
+        report(state, group, std::nullopt, news, Stage::NobodyOnline);
+}
+
+awaitable<void> History::give_up_later(std::shared_ptr<MessengerState> state, std::string group,
+                                       std::string question) {
+    co_await wait(state, patience);
+    state->history.ask_another(*state, group, question);
 }
 
 awaitable<void> History::ask_later(std::shared_ptr<MessengerState> state, std::string group,

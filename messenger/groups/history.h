@@ -24,6 +24,8 @@ public:
     void catch_up(MessengerState& state, const std::string& group);
     /// Goes on with all groups, because the link came up, or with those of somebody who came online.
     void resume(MessengerState& state, const std::optional<AccountId>& member = {});
+    /// Asks others instead of somebody who went offline.
+    void pass_over(MessengerState& state, const AccountId& member);
     /// The link went down: nobody answers any more.
     void forget();
 
@@ -50,6 +52,7 @@ private:
     void ask(MessengerState& state, const std::string& group);
     bool awaits(const std::string& group, const AccountId& sender,
                 const std::optional<std::string>& question);
+    void ask_another(MessengerState& state, const std::string& group, const std::string& question);
     static awaitable<void> give_up_later(std::shared_ptr<MessengerState> state, std::string group,
                                          std::string question);
     static awaitable<void> ask_later(std::shared_ptr<MessengerState> state, std::string group,

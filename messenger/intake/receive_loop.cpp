@@ -41,6 +41,7 @@ void take(MessengerState& state, const link_event::Presence& presence) {
         state.emit(events::Presence{presence.account, false});
         if (had_status)
             state.emit(events::ContactStatus{presence.account, std::nullopt});
+        state.history.pass_over(state, presence.account);
         return;
     }
     const bool envelopes_wait = state.presence.come(presence.account);

@@ -1,4 +1,3 @@
-#include "messenger/photos.h"
 #include "messenger/tests/group_test.h"
 
 namespace velmo {

@@ -1,0 +1,179 @@
+#include "core/base64url.h"
+#include "messenger/groups/history_apply.h"
+#include "messenger/polls.h"
+#include "messenger/tests/group_test.h"
+
+#include <random>
+
+namespace velmo {
+namespace {
+
+using groups::HistoryPlace;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct HistoryTest : GroupTest {
+    std::string group;
+
+    /// Texts, edits, deletions and votes of Ada's and Ben's.
+    void talk(int texts) {
+        for (int i = 0; i < texts; ++i)
+            write(i % 2 ? ada : ben, group, fmt::format("text {}", i));
+        const auto wrong = write(ada, group, "worng");
+        EXPECT_TRUE(operations::edit_message(ada, wrong, {.text = "right"}).wait());
+        const auto gone = write(ben, group, "never mind");
+        EXPECT_TRUE(operations::delete_for_everyone(ben, {gone}).wait());
+        const auto poll =
+            operations::create_poll(ada, group, {.question = "Tea?", .options = {"Yes", "No"}}).wait().value();
+        EXPECT_TRUE(operations::vote(ada, poll, {0}).wait());
+        EXPECT_TRUE(eventually([&] { return views::message(ben.messenger(), poll).has_value(); }));
+        EXPECT_TRUE(operations::vote(ben, poll, {1}).wait());
+        EXPECT_TRUE(operations::end_poll(ada, poll).wait());
+        EXPECT_TRUE(eventually([&] { return said(ada) == said(ben); }));
+    }
+    /// All that was said, with who voted and whether a poll is closed.
+    std::vector<std::string> said(const User& user) const {
+        return user.find<std::string>(R"(
+            SELECT id || ' ' || CASE author WHEN '' THEN ?1 ELSE author END || ' ' || text || ' ' ||
+                   coalesce((SELECT closeId FROM poll WHERE msg = message.id), '') || ' ' || coalesce(
+                       (SELECT group_concat(person || choices) FROM
+                           (SELECT choices, CASE voter WHEN '' THEN ?1 ELSE voter END AS person
+                            FROM pollVote WHERE msg = message.id ORDER BY 2)), '')
+            FROM message WHERE conv = ?2 AND type <> 'system' ORDER BY ts, id)",
+                                      user.account(), group);
+    }
+};
+
+TEST_F(HistoryTest, ANewcomerCatchesUp) {
+    start_all();
+    group = form_group({&ben});
+    talk(200);
+    ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
+    EXPECT_TRUE(eventually([&] { return said(cleo) == said(ada); }));
+    EXPECT_EQ(views::chat_entry(cleo.messenger(), group)->unread, 0);
+    EXPECT_EQ(cleo.expect<events::SyncProgressChanged>([](auto& event) {
+                      return event.stage == events::SyncProgressChanged::Stage::Done;
+                  }).count,
+              206);
+
+    ASSERT_TRUE(operations::set_group_history(ada, group, false).wait());
+    ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
+    ASSERT_TRUE(eventually([&] { return is_in(dan, group); }));
+    dan.expect<events::SyncProgressChanged>(
+        [](auto& event) { return event.stage == events::SyncProgressChanged::Stage::Done; });
+    EXPECT_THAT(said(dan), IsEmpty());
+}
+
+TEST_F(HistoryTest, AnotherMemberGoesOnWhenTheFirstVanishes) {
+    start_all();
+    group = form_group({&ben, &cleo});
+    talk(10);
+    dan->stop();
+    ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
+    for (const auto* user : {&ada, &ben, &cleo}) // nobody answers
+        run(*user, "UPDATE conversation SET invite = 1 WHERE id = ?", group);
+    start(dan);
+    const auto asked = *dan.expect<events::SyncProgressChanged>([](auto& event) { return event.peer.has_value(); }).peer;
+    for (auto* user : {&ada, &ben, &cleo}) {
+        run(*user, "UPDATE conversation SET invite = 0 WHERE id = ?", group);
+        if (user->account() == asked)
+            (*user)->stop();
+    }
+    EXPECT_TRUE(eventually([&] { return said(dan) == said(cleo); }));
+}
+
+TEST_F(HistoryTest, OnlyMembersGetPagesWithWhatTheyMaySee) {
+    group = "g:club";
+    auto row = ConversationRow::make(group, ChatKind::Group, std::nullopt, 1);
+    const MemberRow member{.conv = group, .account = "ben", .ik = Bytes(32), .added_at = 1050};
+    ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        TRY(member.insert(db));
+        for (int i = 0; i < 100; ++i) {
+            MessageRow message;
+            message.id = fmt::format("{:03}", i);
+            message.conv = group;
+            message.ts = 1000 + i;
+            message.type = MessageKind::Text;
+            message.keep(SignedBytes{.rec = Bytes(i == 90 ? 30'000 : 600), .sig = {std::uint8_t(i)}, .spk = {}});
+            TRY(message.insert(db));
+        }
+        return {};
+    }));
+    auto page = [&](std::string_view account, const HistoryPlace& from) {
+        return ada->state()
+            .store->write([&](sqlite::Connection& db) -> sqlite::Result<std::optional<groups::HistoryPage>> {
+                TRY(row.upsert(db));
+                return groups::history_page(db, group, account == "" ? "ben" : AccountId(account), from);
+            })
+            .value();
+    };
+    const auto newest = HistoryPlace::newest();
+    const auto first = page("ben", newest);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->records.size(), 9); // before the one that is too large for any page
+    EXPECT_EQ(first->next, "1091|091");
+    auto seen = first->records.size();
+    for (auto next = first->next; next;) {
+        const auto more = page("ben", HistoryPlace::from(next));
+        seen += more->records.size();
+        next = more->next;
+    }
+    EXPECT_EQ(seen, 99);
+
+    row.history = false;
+    EXPECT_EQ(page("ben", HistoryPlace::from("1055|"))->records.size(), 5);
+    EXPECT_FALSE(page("eve", newest));
+    row.invite = true;
+    EXPECT_FALSE(page("ben", newest));
+    row.invite = false;
+    row.left = true;
+    EXPECT_FALSE(page("ben", newest));
+}
+
+TEST_F(HistoryTest, APlaceIsReadWithCare) {
+    struct Case {
+        std::optional<std::string> text;
+        std::string place;
+    };
+    const auto newest = HistoryPlace::newest().text();
+    const std::vector<Case> cases{{"100|a|b", "100|a|b"}, {"+5|", "5|"},  {"-5|x", "-5|x"}, {{}, newest},
+                                  {"100", newest},        {"|a", newest}, {"+-5|a", newest}, {"1 |a", newest},
+                                  {"99999999999999999999|a", newest}};
+    for (const auto& [text, place] : cases)
+        EXPECT_EQ(HistoryPlace::from(text).text(), place) << text.value_or("none");
+}
+
+/// Records come in any order, and again and again.
+TEST_F(HistoryTest, ItsOrderDoesntMatter) {
+    start(ada);
+    start(ben);
+    group = form_group({&ben});
+    talk(20);
+    const auto page = ada->state()
+                          .store->read([&](sqlite::Connection& db) {
+                              return groups::history_page(db, group, ben.account(), HistoryPlace::newest());
+                          })
+                          .value();
+    auto records = groups::genuine_records(group, page->records);
+    ASSERT_EQ(records.size(), 27);
+    EXPECT_THAT(groups::genuine_records("g:other", page->records), IsEmpty());
+    std::mt19937 random(7);
+    for (int round = 0; round < 5; ++round) {
+        std::ranges::shuffle(records, random);
+        for (const std::string table : {"message", "poll", "pollVote", "messageEdit", "tombstone"})
+            run(ben, "DELETE FROM " + table + " WHERE conv = ?", group);
+        auto apply = [&] {
+            return ben->state()
+                .store->write([&](sqlite::Connection& db) {
+                    return groups::apply_page(db, ben.account(), group, records, std::nullopt);
+                })
+                .value();
+        };
+        EXPECT_GT(apply().news, 20);
+        EXPECT_EQ(said(ben), said(ada));
+        EXPECT_EQ(apply().news, 0);
+    }
+}
+
+} // namespace
+} // namespace velmo
