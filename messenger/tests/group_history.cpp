@@ -23,8 +23,9 @@ struct HistoryTest : GroupTest {
         EXPECT_TRUE(operations::edit_message(ada, wrong, {.text = "right"}).wait());
         const auto gone = write(ben, group, "never mind");
         EXPECT_TRUE(operations::delete_for_everyone(ben, {gone}).wait());
-        const auto poll =
-            operations::create_poll(ada, group, {.question = "Tea?", .options = {"Yes", "No"}}).wait().value();
+        const auto poll = operations::create_poll(ada, group, {.question = "Tea?", .options = {"Yes", "No"}})
+                              .wait()
+                              .value();
         EXPECT_TRUE(operations::vote(ada, poll, {0}).wait());
         EXPECT_TRUE(eventually([&] { return views::message(ben.messenger(), poll).has_value(); }));
         EXPECT_TRUE(operations::vote(ben, poll, {1}).wait());
@@ -51,9 +52,9 @@ TEST_F(HistoryTest, ANewcomerCatchesUp) {
     ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
     EXPECT_TRUE(eventually([&] { return said(cleo) == said(ada); }));
     EXPECT_EQ(views::chat_entry(cleo.messenger(), group)->unread, 0);
-    EXPECT_EQ(cleo.expect<events::SyncProgressChanged>([](auto& event) {
-                      return event.stage == events::SyncProgressChanged::Stage::Done;
-                  }).count,
+    EXPECT_EQ(cleo.expect<events::SyncProgressChanged>(
+                      [](auto& event) { return event.stage == events::SyncProgressChanged::Stage::Done; })
+                  .count,
               206);
 
     ASSERT_TRUE(operations::set_group_history(ada, group, false).wait());
@@ -73,7 +74,8 @@ TEST_F(HistoryTest, AnotherMemberGoesOnWhenTheFirstVanishes) {
     for (const auto* user : {&ada, &ben, &cleo}) // nobody answers
         run(*user, "UPDATE conversation SET invite = 1 WHERE id = ?", group);
     start(dan);
-    const auto asked = *dan.expect<events::SyncProgressChanged>([](auto& event) { return event.peer.has_value(); }).peer;
+    const auto asked =
+        *dan.expect<events::SyncProgressChanged>([](auto& event) { return event.peer.has_value(); }).peer;
     for (auto* user : {&ada, &ben, &cleo}) {
         run(*user, "UPDATE conversation SET invite = 0 WHERE id = ?", group);
         if (user->account() == asked)
@@ -94,14 +96,16 @@ TEST_F(HistoryTest, OnlyMembersGetPagesWithWhatTheyMaySee) {
             message.conv = group;
             message.ts = 1000 + i;
             message.type = MessageKind::Text;
-            message.keep(SignedBytes{.rec = Bytes(i == 90 ? 30'000 : 600), .sig = {std::uint8_t(i)}, .spk = {}});
+            message.keep(
+                SignedBytes{.rec = Bytes(i == 90 ? 30'000 : 600), .sig = {std::uint8_t(i)}, .spk = {}});
             TRY(message.insert(db));
         }
         return {};
     }));
     auto page = [&](std::string_view account, const HistoryPlace& from) {
         return ada->state()
-            .store->write([&](sqlite::Connection& db) -> sqlite::Result<std::optional<groups::HistoryPage>> {
+            .store
+            ->write([&](sqlite::Connection& db) -> sqlite::Result<std::optional<groups::HistoryPage>> {
                 TRY(row.upsert(db));
                 return groups::history_page(db, group, account == "" ? "ben" : AccountId(account), from);
             })
@@ -136,9 +140,10 @@ TEST_F(HistoryTest, APlaceIsReadWithCare) {
         std::string place;
     };
     const auto newest = HistoryPlace::newest().text();
-    const std::vector<Case> cases{{"100|a|b", "100|a|b"}, {"+5|", "5|"},  {"-5|x", "-5|x"}, {{}, newest},
-                                  {"100", newest},        {"|a", newest}, {"+-5|a", newest}, {"1 |a", newest},
-                                  {"99999999999999999999|a", newest}};
+    const std::vector<Case> cases{
+        {"100|a|b", "100|a|b"}, {"+5|", "5|"},    {"-5|x", "-5|x"},
+        {{}, newest},           {"100", newest},  {"|a", newest},
+        {"+-5|a", newest},      {"1 |a", newest}, {"99999999999999999999|a", newest}};
     for (const auto& [text, place] : cases)
         EXPECT_EQ(HistoryPlace::from(text).text(), place) << text.value_or("none");
 }
@@ -150,7 +155,8 @@ TEST_F(HistoryTest, ItsOrderDoesntMatter) {
     group = form_group({&ben});
     talk(20);
     const auto page = ada->state()
-                          .store->read([&](sqlite::Connection& db) {
+                          .store
+                          ->read([&](sqlite::Connection& db) {
                               return groups::history_page(db, group, ben.account(), HistoryPlace::newest());
                           })
                           .value();
@@ -164,7 +170,8 @@ TEST_F(HistoryTest, ItsOrderDoesntMatter) {
             run(ben, "DELETE FROM " + table + " WHERE conv = ?", group);
         auto apply = [&] {
             return ben->state()
-                .store->write([&](sqlite::Connection& db) {
+                .store
+                ->write([&](sqlite::Connection& db) {
                     return groups::apply_page(db, ben.account(), group, records, std::nullopt);
                 })
                 .value();

@@ -73,6 +73,17 @@ struct GroupTest : testing::Test {
         return fmt::format("{} {} {} {} {}", summary->title, summary->timer, summary->history,
                            photo ? photo->id : "no photo", fmt::join(members, " "));
     }
+    /// Whether all who are in a group see the same, and only those whom it lists are in it.
+    static bool is_one(const std::vector<const User*>& users, const std::string& group) {
+        std::set<std::string> seen;
+        std::size_t inside = 0;
+        for (const auto* user : users)
+            if (is_in(*user, group)) {
+                seen.insert(group_of(*user, group));
+                ++inside;
+            }
+        return seen.size() == 1 && std::ranges::count(*seen.begin(), ':') == std::ptrdiff_t(inside);
+    }
     /// Whether these people see one and the same group.
     static bool agree(const std::vector<const User*>& users, const std::string& group) {
         return std::ranges::all_of(users, [&](const auto* user) {
@@ -87,6 +98,9 @@ struct GroupTest : testing::Test {
     static std::vector<std::string> texts_of(const User& user, const std::string& group) {
         return user.find<std::string>(
             "SELECT text FROM message WHERE conv = ? AND type = 'text' ORDER BY ts, id", group);
+    }
+    static std::vector<std::string> waiting_of(const User& user) {
+        return user.find<std::string>("SELECT CAST(envelope AS TEXT) ->> 'type' FROM outbox");
     }
     /// What the chat says about its group.
     static std::vector<std::string> lines_of(const User& user, const std::string& group) {

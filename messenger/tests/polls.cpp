@@ -26,10 +26,10 @@ struct PollTest : GroupTest {
 TEST_F(PollTest, IsVotedOnAndClosed) {
     start_all();
     const auto group = form_group({&ben, &cleo});
-    const auto lunch =
-        operations::create_poll(ada, group, {.question = " Lunch? ", .options = {"Pizza", "Soup", "pizza ", " "}})
-            .wait()
-            .value();
+    const auto lunch = operations::create_poll(
+                           ada, group, {.question = " Lunch? ", .options = {"Pizza", "Soup", "pizza ", " "}})
+                           .wait()
+                           .value();
     ASSERT_TRUE(eventually([&] { return poll(ben, lunch) && poll(cleo, lunch); }));
     EXPECT_EQ(poll(ben, lunch)->question, "Lunch?");
     EXPECT_FALSE(poll(ben, lunch)->shows_votes());
@@ -52,15 +52,21 @@ TEST_F(PollTest, IsVotedOnAndClosed) {
     ASSERT_TRUE(eventually([&] { return poll(ben, lunch)->closed_at.has_value(); }));
     EXPECT_EQ(operations::vote(ben, lunch, {0}).wait().error(), MessengerError::NotAllowed);
     EXPECT_TRUE(poll(ben, lunch)->shows_votes());
-    EXPECT_EQ(operations::create_poll(ada, group, {.question = "?", .options = {"Yes", "yes"}}).wait().error(),
-              MessengerError::NotAPoll);
+    EXPECT_EQ(
+        operations::create_poll(ada, group, {.question = "?", .options = {"Yes", "yes"}}).wait().error(),
+        MessengerError::NotAPoll);
 }
 
 /// Everything that belongs to a poll may come in any order.
 TEST_F(PollTest, TheNewestVoteCountsWhateverComesFirst) {
     auto vote = [](std::string id, std::int64_t ts, std::vector<std::int64_t> choices) {
-        return Vote{.id = std::move(id), .ts = ts, .poll = "poll", .conversation = "g:club", .voter = "ben",
-                    .choices = std::move(choices), .record = {}};
+        return Vote{.id = std::move(id),
+                    .ts = ts,
+                    .poll = "poll",
+                    .conversation = "g:club",
+                    .voter = "ben",
+                    .choices = std::move(choices),
+                    .record = {}};
     };
     const auto stored = [&] { return ada.find<std::string>("SELECT choices FROM pollVote").front(); };
     struct Case {

@@ -60,12 +60,15 @@ TEST_F(TimerTest, NothingOfAMessageIsLeftWhenItsTimeIsOver) {
     ASSERT_TRUE(eventually([&] { return timer(ben) == 1; }));
     ben->stop();
     write(ada, "gone soon"); // it waits at the server, or in the outbox
-    EXPECT_TRUE(eventually([&] { return ada.find<int>("SELECT 1 FROM message WHERE type = 'text'").empty(); }));
+    EXPECT_TRUE(
+        eventually([&] { return ada.find<int>("SELECT 1 FROM message WHERE type = 'text'").empty(); }));
     EXPECT_THAT(ada.find<int>("SELECT 1 FROM messageSearch WHERE messageSearch MATCH 'gone'"), IsEmpty());
     EXPECT_EQ(views::chat_entry(ada.messenger(), secret)->preview, std::nullopt);
     start(ben);
-    EXPECT_TRUE(eventually([&] { return !ben.find<int>("SELECT 1 FROM message WHERE type = 'text'").empty(); }));
-    EXPECT_TRUE(eventually([&] { return ben.find<int>("SELECT 1 FROM message WHERE type = 'text'").empty(); }));
+    EXPECT_TRUE(
+        eventually([&] { return !ben.find<int>("SELECT 1 FROM message WHERE type = 'text'").empty(); }));
+    EXPECT_TRUE(
+        eventually([&] { return ben.find<int>("SELECT 1 FROM message WHERE type = 'text'").empty(); }));
 }
 
 } // namespace

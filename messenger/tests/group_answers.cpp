@@ -1,0 +1,150 @@
+#include "core/base64url.h"
+#include "messenger/tests/group_test.h"
+#include "messenger/tests/intake.h"
+
+namespace velmo {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// Ada owns a group, Ben and Cleo are admins there, and all have heard of that.
+struct AgreementTest : GroupTest {
+    std::string group;
+
+    AgreementTest() {
+        start_all();
+        introduce(ben, dan);
+        group = form_group({&ben, &cleo});
+        for (const auto* admin : {&ben, &cleo})
+            EXPECT_TRUE(operations::set_member_role(ada, group, admin->account(), true).wait());
+        EXPECT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo}, group); }));
+    }
+};
+
+TEST_F(AgreementTest, ChangesThatCrossEndAlike) {
+    for (auto* user : {&ada, &ben, &cleo})
+        (*user)->stop();
+    ASSERT_TRUE(operations::rename_group(ben, group, "Ben's").wait());
+    ASSERT_TRUE(operations::set_timer(cleo, group, 3600).wait());
+    ASSERT_TRUE(operations::set_group_history(ada, group, false).wait());
+    for (auto* user : {&cleo, &ben, &ada})
+        start(*user);
+    EXPECT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo}, group); }));
+}
+
+TEST_F(AgreementTest, WhoWasRemovedBringsNobodyIn) {
+    ben->stop();
+    ASSERT_TRUE(operations::remove_member(ada, group, ben.account()).wait());
+    ASSERT_TRUE(eventually([&] { return waiting_of(ada).empty(); }));
+    ASSERT_TRUE(operations::add_members(ben, group, {dan.account()}).wait());
+    start(ben);
+    ASSERT_TRUE(eventually([&] { return !is_in(ben, group); }));
+    // Dan was added by somebody who didn't know better, and hears from the owner that he isn't in it.
+    EXPECT_TRUE(eventually([&] { return lines_of(dan, group).size() == 2; }));
+    EXPECT_THAT(lines_of(dan, group), ElementsAre("Ben added you", "Ada removed you"));
+    EXPECT_FALSE(is_in(dan, group));
+    EXPECT_TRUE(agree({&ada, &cleo}, group));
+}
+
+TEST_F(AgreementTest, WhoLeftIsNotBroughtBackByThoseWhoDidntKnow) {
+    for (auto* user : {&ben, &cleo})
+        (*user)->stop();
+    ASSERT_TRUE(operations::leave_group(ada, group).wait());
+    ASSERT_TRUE(operations::add_members(ben, group, {dan.account()}).wait());
+    start(ben);
+    start(cleo);
+    EXPECT_TRUE(eventually([&] {
+        return !is_in(ada, group) && is_in(ben, group) && waiting_of(ben).empty() &&
+               views::group_members(ben.messenger(), group)->size() < 4 &&
+               is_one({&ada, &ben, &cleo, &dan}, group);
+    }));
+}
+
+/// Ada owns a group with Ben; Eve was removed from it.
+struct OwnerTest : IntakeTest {
+    const std::string group = "g:club";
+
+    OwnerTest() {
+        form_group(group, {&ben, &eve}, [](ConversationRow& row) {
+            row.my_role = GroupRole::Owner;
+            row.roster_ts = row.heard_ts = now_ms() - 60'000;
+        });
+        run("INSERT INTO groupPerson(conv, account, ik) SELECT conv, account, ik FROM member");
+        take(eve, leave());
+        run("UPDATE conversation SET answerAt = NULL");
+        run("DELETE FROM groupNews");
+    }
+    void run(const std::string& sql) {
+        write([&](sqlite::Connection& db) { return db.run(sql); });
+    }
+    Envelope leave() const {
+        auto leave = Envelope::make(EnvelopeType::Conv);
+        leave.conv = group;
+        leave.state = "leave";
+        return leave;
+    }
+    Envelope record(const std::vector<const Person*>& members, std::optional<std::string> role = "admin") {
+        auto record = Envelope::make(EnvelopeType::Conv);
+        record.conv = group;
+        record.title = "Mine";
+        record.members.emplace();
+        for (const auto* member : members)
+            record.members->push_back({.account = member->account,
+                                       .ik = b64url(member->identity.x25519_public()),
+                                       .name = {},
+                                       .role = role,
+                                       .added_at = {}});
+        return record;
+    }
+    /// Milliseconds until Ada answers.
+    std::optional<std::int64_t> answers_in() {
+        const auto at = conversation(group)->answer_at;
+        return at ? std::optional(*at - now_ms()) : std::nullopt;
+    }
+};
+
+TEST_F(OwnerTest, IsNoToolAgainstThem) {
+    Person stranger;
+    take(stranger, record({&stranger, &ben}));
+    EXPECT_EQ(answers_in(), std::nullopt) << "a stranger";
+    take(ben, record({&ben}, "owner"));
+    EXPECT_EQ(answers_in(), std::nullopt) << "somebody who claims to be the owner";
+
+    take(eve, record({&eve, &stranger}));
+    EXPECT_LT(answers_in(), 10'000) << "somebody who was in it";
+    EXPECT_EQ(count("groupNews"), 2); // Eve and the stranger
+    EXPECT_EQ(conversation(group)->title, "Club");
+
+    // She has been told, and goes on.
+    run("UPDATE conversation SET answerAt = NULL");
+    run("UPDATE groupPerson SET toldAt = " + std::to_string(now_ms() - 20'000) + " WHERE refusals > 0");
+    for (int i = 0; i < 30; ++i)
+        take(eve, record({&eve}));
+    EXPECT_GT(answers_in(), 3'000'000);
+
+    std::vector<Person> crowd(80);
+    std::vector<const Person*> listed{&eve};
+    for (const auto& person : crowd)
+        listed.push_back(&person);
+    take(eve, record(listed));
+    EXPECT_EQ(count("groupNews"), 50);
+}
+
+TEST_F(OwnerTest, RefusesTimesFromFarAhead) {
+    auto ahead = record({&ben}, std::nullopt);
+    ahead.ts += 25LL * 3600 * 1000;
+    take(ben, ahead);
+    EXPECT_LT(conversation(group)->heard_ts, now_ms() + 1000);
+    ahead.ts -= 2LL * 3600 * 1000;
+    take(ben, ahead); // refused, but heard: what Ada changes next is later
+    EXPECT_EQ(conversation(group)->heard_ts, ahead.ts);
+    ASSERT_TRUE(operations::rename_group(ada, group, "Ours").wait());
+    EXPECT_EQ(conversation(group)->roster_ts, ahead.ts + 1);
+    const auto message = operations::send_text(ada, group, {.text = "now"}).wait().value();
+    EXPECT_LT(this->message(message)->ts, now_ms() + 1000);
+}
+
+} // namespace
+} // namespace velmo
