@@ -170,12 +170,13 @@ struct GroupNewsRow : Record<GroupNewsRow> {
     Bytes ik;
     bool photo = false;                  ///< with the group's photo
     std::optional<std::int64_t> ts = {}; ///< of the group's record; none while it isn't made yet
+    std::int64_t due = 0;                ///< not earlier
 
     static constexpr std::string_view table = "groupNews";
     static constexpr std::tuple columns{
         key_column("conv", &GroupNewsRow::conv), key_column("account", &GroupNewsRow::account),
         column("ik", &GroupNewsRow::ik),         column("photo", &GroupNewsRow::photo),
-        column("ts", &GroupNewsRow::ts),
+        column("ts", &GroupNewsRow::ts),         column("due", &GroupNewsRow::due),
     };
 };
 

@@ -372,6 +372,7 @@ CREATE TABLE groupNews (
     ik BLOB NOT NULL,
     photo BOOLEAN NOT NULL DEFAULT 0,
     ts INTEGER,
+    due INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (conv, account)
 );
 

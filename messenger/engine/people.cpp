@@ -11,7 +11,8 @@ void refresh_watch(MessengerState& state) {
             "UNION "
             "SELECT m.account FROM member m JOIN conversation c ON c.id = m.conv "
             "WHERE c.\"left\" = 0 AND c.invite = 0 "
-            "AND m.account NOT IN (SELECT account FROM contact WHERE state = 'blocked')");
+            "AND m.account NOT IN (SELECT account FROM contact WHERE state = 'blocked') "
+            "UNION SELECT account FROM groupNews");
     });
     if (accounts) // otherwise the server goes on telling about those whom it knows
         state.net.watch(std::move(*accounts));

@@ -8,6 +8,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/change.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/gone_chats.h"
 #include "messenger/records/id_list.h"
 
 #include <algorithm>
@@ -93,25 +94,40 @@ sqlite::Result<void> make_due_answers(MessengerState& state, sqlite::Connection&
     return {};
 }
 
+Envelope letter_about(const std::string& group, std::int64_t ts) {
+    auto letter = Envelope::make(EnvelopeType::Conv);
+    letter.ts = ts;
+    letter.conv = group;
+    letter.conv_kind = word_of(ChatKind::Group);
+    return letter;
+}
+
+/// That the user isn't in the group any more.
+sqlite::Result<std::optional<Envelope>> goodbye(sqlite::Connection& db, const std::string& group) {
+    const auto gone = TRY(gone_chats::find(db, group));
+    if (!gone || !gone->left_at)
+        return std::nullopt;
+    auto letter = letter_about(group, *gone->left_at);
+    letter.state = "leave";
+    return letter;
+}
+
 /// What the user may tell somebody about a group; none when that isn't theirs to tell any more.
-sqlite::Result<std::optional<Envelope>> record_for(MessengerState& state, sqlite::Connection& db,
+sqlite::Result<std::optional<Envelope>> letter_for(MessengerState& state, sqlite::Connection& db,
                                                    const GroupNewsRow& news) {
     const auto group = TRY(ConversationRow::get(db, news.conv));
-    if (!group || group->left || group->invite)
-        return std::nullopt;
+    if (!group || group->left)
+        return goodbye(db, news.conv);
     auto record = TRY(record_of(state, db, *group));
     const auto self = record.members->front();
     if (!find(*record.members, news.account)) {
         if (!is_owner(state, *record.members))
             return std::nullopt;
-        auto alone = Envelope::make(EnvelopeType::Conv);
-        alone.ts = record.ts;
-        alone.conv = record.conv;
-        alone.conv_kind = record.conv_kind;
+        auto alone = letter_about(group->id, record.ts);
         alone.members = {self};
         return alone;
     }
-    if (!may_manage(*record.members, self))
+    if (group->invite || !may_manage(*record.members, self))
         return std::nullopt;
     if (news.photo)
         TRY(attach_photo(db, record));
@@ -120,21 +136,22 @@ sqlite::Result<std::optional<Envelope>> record_for(MessengerState& state, sqlite
 
 struct Letter {
     GroupNewsRow news;
-    std::optional<Envelope> record;
+    std::optional<Envelope> content;
     std::optional<Bytes> key; ///< none for those whom the user has blocked
 };
 
 /// The next news for somebody who is online, behind those that were tried already.
 sqlite::Result<std::optional<Letter>> next_letter(MessengerState& state, sqlite::Connection& db,
                                                   const std::vector<std::string>& tried) {
-    static const auto sql = GroupNewsRow::select_sql() +
-                            " WHERE ts IS NOT NULL AND account IN (SELECT value FROM json_each(?)) "
-                            "AND conv || account NOT IN (SELECT value FROM json_each(?)) LIMIT 1";
-    auto news = TRY(db.first<GroupNewsRow>(sql, id_list(state.presence.online()), id_list(tried)));
+    static const auto sql =
+        GroupNewsRow::select_sql() +
+        " WHERE ts IS NOT NULL AND due <= ? AND account IN (SELECT value FROM json_each(?)) "
+        "AND conv || account NOT IN (SELECT value FROM json_each(?)) LIMIT 1";
+    auto news = TRY(db.first<GroupNewsRow>(sql, now_ms(), id_list(state.presence.online()), id_list(tried)));
     if (!news)
         return std::nullopt;
-    Letter letter{.news = std::move(*news), .record = {}, .key = {}};
-    letter.record = TRY(record_for(state, db, letter.news));
+    Letter letter{.news = std::move(*news), .content = {}, .key = {}};
+    letter.content = TRY(letter_for(state, db, letter.news));
     letter.key = TRY(key_of_waiting(db, letter.news.account, letter.news.ik));
     return letter;
 }
@@ -151,7 +168,7 @@ sqlite::Result<void> note_told(sqlite::Connection& db, const GroupNewsRow& news)
 /// much to people who are offline.
 awaitable<bool> deliver(std::shared_ptr<MessengerState> state, const Letter& letter) {
     const auto sealed =
-        seal_message(bytes_of(letter.record->to_json()), state->identity, *letter.key, letter.news.account);
+        seal_message(bytes_of(letter.content->to_json()), state->identity, *letter.key, letter.news.account);
     co_return sealed &&
         (co_await state->net.send_envelope(letter.news.account, "msg", *sealed, {{"notify", false}}))
             .has_value();
@@ -165,7 +182,7 @@ awaitable<void> tell_those_online(std::shared_ptr<MessengerState> state) {
             co_return;
         const auto& news = (*letter)->news;
         tried.push_back(news.conv + news.account);
-        if ((*letter)->record && (*letter)->key && !co_await deliver(state, **letter))
+        if ((*letter)->content && (*letter)->key && !co_await deliver(state, **letter))
             continue;
         std::ignore = state->store->write([&](sqlite::Connection& db) { return note_told(db, news); });
     }
@@ -232,7 +249,10 @@ awaitable<void> answer_loop(std::shared_ptr<MessengerState> state) {
             log::warn("velmo_messenger", "can't answer changes of groups: {}", made.error().text());
         co_await tell_those_online(state);
         const auto next = state->store->read([](sqlite::Connection& db) {
-            return db.one<std::optional<std::int64_t>>("SELECT min(answerAt) FROM conversation");
+            return db.one<std::optional<std::int64_t>>(
+                "SELECT min(at) FROM (SELECT answerAt AS at FROM conversation UNION ALL "
+                "SELECT due FROM groupNews WHERE due > ?)",
+                now_ms());
         });
         const auto wait =
             next && *next ? std::clamp<std::int64_t>(**next - now_ms(), 0, 15 * second) : 15 * second;

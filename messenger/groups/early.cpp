@@ -36,6 +36,18 @@ sqlite::Result<void> keep(sqlite::Connection& db, const Arrival& arrival) {
     return kept::add(db, arrival);
 }
 
+sqlite::Result<void> keep_claim(const Incoming& record) {
+    TRY(record.db.run("DELETE FROM deferred WHERE conv = ? AND \"from\" = ? AND type = ?",
+                      record.envelope.conv, record.sender, tag_of(EnvelopeType::Conv)));
+    const auto content = record.envelope.to_json();
+    return keep(record.db, {.sender = record.sender,
+                            .key = record.key,
+                            .kind = "msg",
+                            .ts = record.envelope.ts,
+                            .content = {content.begin(), content.end()},
+                            .envelope = record.envelope});
+}
+
 sqlite::Result<void> take(const Incoming& record) {
     const auto& group = *record.envelope.conv;
     for (auto& arrival : TRY(kept::of_conversation(record.db, group))) {

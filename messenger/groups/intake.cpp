@@ -74,7 +74,8 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         return false;
     if (groups::role_of(*self) != GroupRole::Member &&
         TRY(gone_chats::say_goodbye_again(in.state, in.db, record))) {
-        in.after.wake_outbox();
+        in.after.refresh_watch();
+        in.after.then([](MessengerState& state) { state.wake_answers(); });
         return false;
     }
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
@@ -147,8 +148,10 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
                               .new_photo = names_new_photo}));
     tell(in, group.id, new_photo);
     if (counts)
-        TRY(early::take(in));
-    return {};
+        return early::take(in);
+    const bool claims_ownership =
+        author && groups::role_of(*groups::find(*record.members, in.sender)) == GroupRole::Owner;
+    return claims_ownership && !allowed ? early::keep_claim(in) : sqlite::Result<void>();
 }
 
 /// A member has left, whenever that was.
@@ -179,7 +182,7 @@ sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group) {
     TRY(groups::answer_later(in.state, in.db, group,
                              {.author = in.sender, .record = in.envelope, .before = before}));
     tell(in, group.id, false);
-    return {};
+    return early::take(in);
 }
 
 } // namespace

@@ -59,11 +59,15 @@ sqlite::Result<void> add(sqlite::Connection& db, const Arrival& arrival) {
     return row.insert(db);
 }
 
-sqlite::Result<std::vector<Arrival>> next(sqlite::Connection& db, std::int64_t after) {
-    static const auto sql = DeferredRow::select_sql() + " WHERE seq > ? ORDER BY seq LIMIT 20";
+sqlite::Result<std::int64_t> newest(sqlite::Connection& db) {
+    return db.one<std::int64_t>("SELECT ifnull(max(seq), 0) FROM deferred");
+}
+
+sqlite::Result<std::vector<Arrival>> next(sqlite::Connection& db, std::int64_t after, std::int64_t until) {
+    static const auto sql = DeferredRow::select_sql() + " WHERE seq > ? AND seq <= ? ORDER BY seq LIMIT 20";
     std::vector<Arrival> arrivals;
     TRY(db.each<DeferredRow>([&](DeferredRow&& row) { arrivals.push_back(arrival_of(std::move(row))); }, sql,
-                             after));
+                             after, until));
     return arrivals;
 }
 

@@ -9,8 +9,10 @@ namespace velmo::kept {
 
 /// Drops the envelope when too many wait already, of its sender or in all.
 sqlite::Result<void> add(sqlite::Connection& db, const Arrival& arrival);
-/// The next ones behind that row, in the order of their arrival.
-sqlite::Result<std::vector<Arrival>> next(sqlite::Connection& db, std::int64_t after);
+/// The row of the newest one; 0 when there is none.
+sqlite::Result<std::int64_t> newest(sqlite::Connection& db);
+/// The next ones behind one row and up to another, in the order of their arrival.
+sqlite::Result<std::vector<Arrival>> next(sqlite::Connection& db, std::int64_t after, std::int64_t until);
 /// What waits for something that is to be said about that conversation.
 sqlite::Result<std::vector<Arrival>> of_conversation(sqlite::Connection& db, std::string_view conversation);
 sqlite::Result<void> remove(sqlite::Connection& db, const Arrival& arrival);

@@ -65,8 +65,10 @@ awaitable<void> MessageIntake::take(std::vector<link_event::Message> messages) {
 }
 
 awaitable<void> MessageIntake::take_kept() {
-    for (std::int64_t last = 0;;) {
-        auto arrivals = m_state->store->read([&](sqlite::Connection& db) { return kept::next(db, last); });
+    const auto newest = m_state->store->read(kept::newest); // some are put back
+    for (std::int64_t last = 0; newest;) {
+        auto arrivals =
+            m_state->store->read([&](sqlite::Connection& db) { return kept::next(db, last, *newest); });
         if (!arrivals || arrivals->empty())
             co_return;
         last = *arrivals->back().kept;

@@ -2,7 +2,6 @@
 
 #include "core/base64url.h"
 #include "core/ids.h"
-#include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 
 #include <algorithm>
@@ -10,6 +9,7 @@
 namespace velmo::gone_chats {
 namespace {
 
+constexpr std::int64_t settling = 5000;
 constexpr std::int64_t most_goodbyes = 100; ///< to people of one group: nobody makes the user write for ever
 
 /// Strangers can name any number of groups: the last hundred count.
@@ -61,16 +61,17 @@ sqlite::Result<bool> say_goodbye_again(MessengerState& state, sqlite::Connection
     auto chat = TRY(GoneChatRow::get(db, *record.conv));
     if (!chat || !chat->left_at)
         return false;
-    auto goodbye = Envelope::make(EnvelopeType::Conv);
-    goodbye.ts = *chat->left_at;
-    goodbye.conv = record.conv;
-    goodbye.conv_kind = record.conv_kind;
-    goodbye.state = "leave";
     for (const auto& member : *record.members) {
-        const auto key = b64url_decode(member.ik);
+        auto key = b64url_decode(member.ik);
         if (member.account == state.account() || !key || chat->goodbyes >= most_goodbyes)
             continue;
-        TRY(queue_envelope(db, member.account, *key, goodbye));
+        // Later: it must not overtake the record that brings somebody in.
+        const GroupNewsRow news{.conv = chat->conv,
+                                .account = member.account,
+                                .ik = std::move(*key),
+                                .ts = chat->left_at,
+                                .due = now_ms() + settling};
+        TRY(news.upsert(db));
         ++chat->goodbyes;
     }
     TRY(chat->upsert(db));
