@@ -1,5 +1,7 @@
 #include "app/chat/message_list.h"
 
+#include "app/ui/action_handler.h"
+
 #include <QQmlContext>
 #include <QQmlEngine>
 #include <QQuickWindow>
@@ -344,8 +346,11 @@ void MessageList::itemChange(ItemChange change, const ItemChangeData& data) {
 
 void MessageList::follow_focus() {
     const QQuickItem* focused = window() ? window()->activeFocusItem() : nullptr;
-    const bool is_here = focused && (focused == this || isAncestorOf(focused));
-    const bool visual_focus = m_by_keyboard && is_here;
+    // From a menu the keyboard comes back to the button that it left, which must still be there. On the way
+    // it is at no item of its own.
+    if (!focused || is_in_popup(focused) || focused->isAncestorOf(this))
+        return;
+    const bool visual_focus = m_by_keyboard && (focused == this || isAncestorOf(focused));
     if (std::exchange(m_visual_focus, visual_focus) != visual_focus)
         Q_EMIT visualFocusChanged();
 }

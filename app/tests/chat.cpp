@@ -92,6 +92,17 @@ TEST_F(ChatTest, WorksByKeyboardAlone) {
     stage().wait_until([&] { return view().messages()->items()[0].reactions().size() == 1; });
     EXPECT_EQ(view().messages()->items()[0].message->reactions[0].emoji, "❤️");
 
+    // The buttons that show under the pointer are on the way too, and keep the keyboard.
+    while (!stage().focus().startsWith("hr-"))
+        press({Qt::Key_Tab});
+    press({Qt::Key_Return});
+    stage().wait_until([&] { return stage().focus().isEmpty(); });
+    press({Qt::Key_Right, Qt::Key_Right, Qt::Key_Return});
+    stage().wait_until([&] { return view().messages()->items()[0].reactions().size() == 2; });
+    stage().wait_until([&] { return stage().focus().startsWith("hr-"); });
+    press({Qt::Key_Up});
+    EXPECT_EQ(stage().focus(), "messages");
+
     open_menu(Qt::Key_F10, Qt::ShiftModifier);
     press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
     press({Qt::Key_Down, Qt::Key_Space});

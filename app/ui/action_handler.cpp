@@ -43,13 +43,6 @@ const QQuickItem* focus_of(const QQuickWindow& window) {
     return item;
 }
 
-/// Menus and dialogs lie in a layer of their own.
-bool is_in_popup(const QQuickItem* item) {
-    while (item && !item->inherits("QQuickOverlay"))
-        item = item->parentItem();
-    return item != nullptr;
-}
-
 /// Comes before everything that has the focus: a text field would take some of the keys.
 class KeyListener : public QObject {
 public:
@@ -71,6 +64,12 @@ public:
 };
 
 } // namespace
+
+bool is_in_popup(const QQuickItem* item) {
+    while (item && !item->inherits("QQuickOverlay"))
+        item = item->parentItem();
+    return item != nullptr;
+}
 
 ActionHandler::ActionHandler(QObject* parent) : QObject(parent) { handlers().push_back(this); }
 

@@ -40,6 +40,9 @@ private:
     bool m_enabled = true;
 };
 
+/// Whether it belongs to a menu or a dialog: they lie in a layer of their own.
+bool is_in_popup(const QQuickItem* item);
+
 /// Makes the keys of the table work in all windows.
 void listen_for_action_keys();
 
