@@ -94,7 +94,7 @@ Rectangle {
                 onCurrentIndexChanged: positionViewAtIndex(currentIndex, ListView.Contain)
                 delegate: SwitcherEntry {
                     // The scroll bar has its place beside the rows.
-                    width: list.width - (list.visibleArea.heightRatio < 1 ? 8 : 0)
+                    width: list.width - (list.visibleArea.heightRatio < 1 ? 10 : 0)
                     query: view.switcher.query
                     selected: index === view.switcher.selected
                     onClicked: view.switcher.choose(index)
