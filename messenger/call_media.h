@@ -1,6 +1,6 @@
 #pragma once
-#include "core/bytes.h"
 #include "messenger/operation.h"
+#include "rtc/video.h"
 
 #include <cstdint>
 #include <map>
@@ -16,37 +16,10 @@ namespace velmo {
 
 class Messenger;
 
-/// Four bytes a pixel in the order blue, green, red, 255, rows without gaps, the right way up.
-struct VideoPicture {
-    int width = 0;
-    int height = 0;
-    Bytes pixels;
-};
-
-enum class VideoKind : std::uint8_t { Camera, Screen };
-
+using VideoPicture = rtc::Picture;
+using rtc::VideoKind;
 /// The newest picture of one video in a call.
-class CallVideo {
-public:
-    virtual ~CallVideo() = default;
-
-    /// Where the picture is to appear.
-    struct Room {
-        int width = 0; ///< in pixels of the screen; 0 for the whole picture
-        int height = 0;
-        bool covered = false; ///< the picture covers all of it, or else fits into it
-    };
-    struct Frame {
-        std::shared_ptr<const VideoPicture>
-            picture;   ///< halved as often as nobody sees the difference in that room
-        int width = 0; ///< of the video itself
-        int height = 0;
-        std::uint64_t number = 0; ///< how many had come
-    };
-    /// None while there is nothing newer than the frame of that number. Takes some milliseconds: not for a
-    /// window's own thread. One thread at a time may call this.
-    virtual std::optional<Frame> newer_than(std::uint64_t number, Room room) = 0;
-};
+using CallVideo = rtc::Video;
 
 /// A microphone, speaker or camera. Without an id it is whatever the system prefers.
 struct MediaDevice {
@@ -74,12 +47,8 @@ struct ScreenSource {
     std::optional<VideoPicture> picture{};
 };
 
-/// How much of a shared screen goes out: its longest side, and frames a second. Five are meant for texts.
-struct ScreenQuality {
-    int size = 1920; ///< 1280, 1920, 2560 or 3840
-    int rate = 30;   ///< 5, 15, 30 or 60
-    bool operator==(const ScreenQuality&) const = default;
-};
+/// Sizes are 1280, 1920, 2560 and 3840, rates 5, 15, 30 and 60.
+using rtc::ScreenQuality;
 
 /// A program that has sound to share.
 struct SoundApp {

@@ -1,10 +1,32 @@
 #include "rtc/library.h"
 
-#include <api/task_queue/default_task_queue_factory.h>
+#include "rtc/playout.h"
+
+#include <api/audio_codecs/audio_decoder_factory_template.h>
+#include <api/audio_codecs/audio_encoder_factory_template.h>
+#include <api/audio_codecs/opus/audio_decoder_opus.h>
+#include <api/audio_codecs/opus/audio_encoder_opus.h>
+#include <api/create_peerconnection_factory.h>
+#include <api/video_codecs/video_decoder_factory_template.h>
+#include <api/video_codecs/video_decoder_factory_template_libvpx_vp8_adapter.h>
+#include <api/video_codecs/video_decoder_factory_template_libvpx_vp9_adapter.h>
+#include <api/video_codecs/video_encoder_factory_template.h>
+#include <api/video_codecs/video_encoder_factory_template_libvpx_vp8_adapter.h>
+#include <api/video_codecs/video_encoder_factory_template_libvpx_vp9_adapter.h>
+#include <modules/audio_processing/include/audio_processing.h>
 #include <rtc_base/logging.h>
 #include <rtc_base/ssl_adapter.h>
 
 namespace velmo::rtc {
+namespace {
+
+// By name: the library's own sets bring dozens of other libraries to the program's start, and yet no Opus.
+using VideoEncoders = webrtc::VideoEncoderFactoryTemplate<webrtc::LibvpxVp8EncoderTemplateAdapter,
+                                                          webrtc::LibvpxVp9EncoderTemplateAdapter>;
+using VideoDecoders = webrtc::VideoDecoderFactoryTemplate<webrtc::LibvpxVp8DecoderTemplateAdapter,
+                                                          webrtc::LibvpxVp9DecoderTemplateAdapter>;
+
+} // namespace
 
 Library& Library::get() {
     static Library library;
@@ -18,10 +40,12 @@ Library::Library() {
     m_thread->SetName("velmo-rtc", nullptr);
     m_thread->Start();
 
-    webrtc::PeerConnectionFactoryDependencies parts; // no media engine: data channels need none
-    parts.network_thread = parts.worker_thread = parts.signaling_thread = m_thread.get();
-    parts.task_queue_factory = webrtc::CreateDefaultTaskQueueFactory();
-    m_factory = webrtc::CreateModularPeerConnectionFactory(std::move(parts));
+    // With a thread for each of its three roles, describing many tracks means hundreds of hops between them.
+    auto* thread = m_thread.get();
+    m_factory = webrtc::CreatePeerConnectionFactory(
+        thread, thread, thread, playout(), webrtc::CreateAudioEncoderFactory<webrtc::AudioEncoderOpus>(),
+        webrtc::CreateAudioDecoderFactory<webrtc::AudioDecoderOpus>(), std::make_unique<VideoEncoders>(),
+        std::make_unique<VideoDecoders>(), nullptr, webrtc::AudioProcessingBuilder().Create());
 
     webrtc::PeerConnectionFactoryInterface::Options options;
     options.network_ignore_mask = 0; // a machine without a network still reaches itself

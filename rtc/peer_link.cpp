@@ -3,6 +3,9 @@
 #include "core/log.h"
 #include "net/server_address.h"
 #include "rtc/channel.h"
+#include "rtc/local_sound.h"
+#include "rtc/local_video.h"
+#include "rtc/remote_media.h"
 
 #include <map>
 
@@ -37,9 +40,10 @@ private:
     Then m_then;
 };
 
-webrtc::PeerConnectionInterface::RTCConfiguration configuration(const LinkConfig& config) {
+webrtc::PeerConnectionInterface::RTCConfiguration configuration(const std::vector<IceServer>& servers,
+                                                                bool relay_only) {
     webrtc::PeerConnectionInterface::RTCConfiguration result;
-    for (const auto& server : config.ice_servers) {
+    for (const auto& server : servers) {
         auto& added = result.servers.emplace_back();
         added.urls = server.urls;
         added.username = server.username;
@@ -48,9 +52,30 @@ webrtc::PeerConnectionInterface::RTCConfiguration configuration(const LinkConfig
     result.sdp_semantics = webrtc::SdpSemantics::kUnifiedPlan;
     result.continual_gathering_policy = webrtc::PeerConnectionInterface::GATHER_CONTINUALLY;
     result.enable_implicit_rollback = true; // an offer of the other side takes the place of ours
-    if (config.relay_only)
+    if (relay_only)
         result.type = webrtc::PeerConnectionInterface::kRelay;
     return result;
+}
+
+::rtc::scoped_refptr<webrtc::MediaStreamTrackInterface> track_of(const OutgoingTrack& outgoing) {
+    if (const auto* sound = std::get_if<std::shared_ptr<LocalSound>>(&outgoing.source))
+        return (*sound)->track().track();
+    return std::get<std::shared_ptr<LocalVideo>>(outgoing.source)->track().track();
+}
+
+void apply(const SendLimits& limits, webrtc::RtpParameters& parameters) {
+    for (auto& encoding : parameters.encodings) {
+        if (limits.bits)
+            encoding.max_bitrate_bps = *limits.bits;
+        if (limits.frames)
+            encoding.max_framerate = *limits.frames;
+        if (limits.active)
+            encoding.active = *limits.active;
+    }
+    if (limits.when_short)
+        parameters.degradation_preference = *limits.when_short == SendLimits::WhenShort::LowerRate
+                                                ? webrtc::DegradationPreference::MAINTAIN_RESOLUTION
+                                                : webrtc::DegradationPreference::DISABLED;
 }
 
 } // namespace
@@ -82,11 +107,19 @@ public:
     void open();
     void close() {
         m_channels.clear();
-        if (m_connection)
-            m_connection->Close();
-        m_connection = nullptr;
+        m_senders.clear();
+        if (const auto closing = std::exchange(m_connection, nullptr))
+            closing->Close();
     }
     void offer();
+    void restart() {
+        if (m_connection)
+            m_connection->RestartIce();
+        offer();
+    }
+    void set_ice_servers(const std::vector<IceServer>& servers);
+    void limit(std::size_t track, const SendLimits& limits);
+    void expect_bits(std::optional<int> bits);
     void receive(const SignalPayload& payload);
     void send(int channel, ByteView message, bool binary) {
         if (const auto found = m_channels.find(channel); found != m_channels.end())
@@ -94,6 +127,9 @@ public:
     }
 
 private:
+    webrtc::RTCError add_channels();
+    webrtc::RTCError add_tracks();
+    bool is_last_video(const webrtc::RtpTransceiverInterface& transceiver) const;
     void fail(std::string_view what, const webrtc::RTCError& error);
     void receive(const SessionDescription& description);
     void answer();
@@ -104,6 +140,7 @@ private:
     void OnDataChannel(::rtc::scoped_refptr<webrtc::DataChannelInterface>) override {}
     void OnIceGatheringChange(webrtc::PeerConnectionInterface::IceGatheringState) override {}
     void OnIceCandidate(const webrtc::IceCandidateInterface* candidate) override;
+    void OnTrack(::rtc::scoped_refptr<webrtc::RtpTransceiverInterface> transceiver) override;
     void
     OnStandardizedIceConnectionChange(webrtc::PeerConnectionInterface::IceConnectionState state) override {
         m_listener(peer_event::IceState{static_cast<peer_event::IceState::State>(state)});
@@ -120,26 +157,97 @@ private:
     // On the library's thread only:
     ::rtc::scoped_refptr<webrtc::PeerConnectionInterface> m_connection;
     std::map<int, std::unique_ptr<Channel>> m_channels;
+    std::vector<::rtc::scoped_refptr<webrtc::RtpSenderInterface>> m_senders;
     std::vector<IceCandidate> m_early; ///< came before the description that they belong to
-    bool m_offering = false; ///< an offer of ours is being made
-    bool m_described = false; ///< the other side has described itself
+    bool m_offering = false;           ///< an offer of ours is being made
+    bool m_described = false;          ///< the other side has described itself
 };
 
 void PeerLink::Connection::open() {
     auto& factory = Library::get().factory();
-    auto made = factory.CreatePeerConnectionOrError(configuration(m_config),
+    auto made = factory.CreatePeerConnectionOrError(configuration(m_config.ice_servers, m_config.relay_only),
                                                     webrtc::PeerConnectionDependencies(this));
     if (!made.ok())
         return fail("open", made.error());
     m_connection = made.MoveValue();
+    if (const auto error = add_channels(); !error.ok())
+        return fail("channel", error);
+    if (const auto error = add_tracks(); !error.ok())
+        return fail("track", error);
+}
+
+webrtc::RTCError PeerLink::Connection::add_channels() {
     for (const auto& [label, id] : m_config.channels) {
         webrtc::DataChannelInit init;
         init.negotiated = true;
         init.id = id;
         auto channel = m_connection->CreateDataChannelOrError(label, &init);
         if (!channel.ok())
-            return fail("channel", channel.error());
+            return channel.MoveError();
         m_channels[id] = std::make_unique<Channel>(channel.MoveValue(), m_listener, m_waiting.at(id));
+    }
+    return webrtc::RTCError::OK();
+}
+
+webrtc::RTCError PeerLink::Connection::add_tracks() {
+    for (const auto& outgoing : m_config.tracks) {
+        const auto streams =
+            outgoing.stream.empty() ? std::vector<std::string>() : std::vector{outgoing.stream};
+        auto sender = m_connection->AddTrack(track_of(outgoing), streams);
+        if (!sender.ok())
+            return sender.MoveError();
+        m_senders.push_back(sender.MoveValue());
+    }
+    return webrtc::RTCError::OK();
+}
+
+void PeerLink::Connection::set_ice_servers(const std::vector<IceServer>& servers) {
+    if (!m_connection)
+        return;
+    const auto error = m_connection->SetConfiguration(configuration(servers, m_config.relay_only));
+    if (!error.ok())
+        log::debug(log_target, "ice servers: {}", error.message());
+}
+
+void PeerLink::Connection::limit(std::size_t track, const SendLimits& limits) {
+    if (track >= m_senders.size())
+        return;
+    auto parameters = m_senders[track]->GetParameters();
+    apply(limits, parameters);
+    const auto error = m_senders[track]->SetParameters(parameters);
+    if (!error.ok())
+        log::debug(log_target, "send limits: {}", error.message());
+}
+
+void PeerLink::Connection::expect_bits(std::optional<int> bits) {
+    if (!m_connection)
+        return;
+    webrtc::BitrateSettings settings;
+    if (bits) {
+        settings.min_bitrate_bps = *bits / 2;
+        settings.start_bitrate_bps = *bits;
+    }
+    m_connection->SetBitrate(settings);
+}
+
+bool PeerLink::Connection::is_last_video(const webrtc::RtpTransceiverInterface& transceiver) const {
+    std::vector<absl::optional<std::string>> videos;
+    for (const auto& each : m_connection->GetTransceivers()) {
+        if (each->media_type() == cricket::MEDIA_TYPE_VIDEO)
+            videos.push_back(each->mid());
+    }
+    return videos.size() > 1 && videos.back() == transceiver.mid();
+}
+
+void PeerLink::Connection::OnTrack(::rtc::scoped_refptr<webrtc::RtpTransceiverInterface> transceiver) {
+    const auto track = transceiver->receiver()->track();
+    if (transceiver->media_type() == cricket::MEDIA_TYPE_AUDIO) {
+        auto* sound = static_cast<webrtc::AudioTrackInterface*>(track.get());
+        m_listener(peer_event::Sound{std::make_shared<RemoteSound>(::rtc::scoped_refptr(sound))});
+    } else {
+        auto* video = static_cast<webrtc::VideoTrackInterface*>(track.get());
+        m_listener(peer_event::Video{is_last_video(*transceiver) ? VideoKind::Screen : VideoKind::Camera,
+                                     std::make_shared<RemoteVideo>(::rtc::scoped_refptr(video))});
     }
 }
 
@@ -172,6 +280,12 @@ WhenCreated::Then PeerLink::Connection::describe_as(SdpType type) {
         auto description = made.MoveValue();
         SessionDescription text{webrtc::SdpTypeToString(type), {}};
         description->ToString(&text.sdp);
+        if (self->m_config.edit_sdp) {
+            text.sdp = self->m_config.edit_sdp(std::move(text.sdp));
+            description = webrtc::CreateSessionDescription(type, text.sdp);
+            if (!description)
+                return self->fail("edited description", webrtc::RTCError(webrtc::RTCErrorType::SYNTAX_ERROR));
+        }
         auto applied = [self, text = std::move(text)](const webrtc::RTCError& error) {
             self->m_offering = false;
             if (!self->m_connection)
@@ -262,6 +376,19 @@ bool PeerLink::makes_offers() const { return m_connection->is_greater(); }
 
 void PeerLink::offer() {
     m_connection->post([](Connection& connection) { connection.offer(); });
+}
+void PeerLink::restart() {
+    m_connection->post([](Connection& connection) { connection.restart(); });
+}
+void PeerLink::set_ice_servers(std::vector<IceServer> servers) {
+    m_connection->post(
+        [servers = std::move(servers)](Connection& connection) { connection.set_ice_servers(servers); });
+}
+void PeerLink::limit(std::size_t track, SendLimits limits) {
+    m_connection->post([track, limits](Connection& connection) { connection.limit(track, limits); });
+}
+void PeerLink::expect_bits(std::optional<int> bits) {
+    m_connection->post([bits](Connection& connection) { connection.expect_bits(bits); });
 }
 void PeerLink::receive(SignalPayload payload) {
     m_connection->post(

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/bytes.h"
 #include "rtc/signal_payload.h"
+#include "rtc/video.h"
 
 #include <functional>
 #include <memory>
@@ -9,6 +10,10 @@
 #include <vector>
 
 namespace velmo::rtc {
+
+class LocalSound;
+class RemoteSound;
+class RemoteVideo;
 
 /// A server that tells a side its public address, or passes its traffic on.
 struct IceServer {
@@ -25,12 +30,30 @@ struct ChannelSpec {
     int id; ///< agreed upon beforehand
 };
 
+/// Sound or a video to send. Those of one stream belong together.
+struct OutgoingTrack {
+    std::variant<std::shared_ptr<LocalSound>, std::shared_ptr<LocalVideo>> source;
+    std::string stream{};
+};
+
 struct LinkConfig {
-    std::string own_id;
-    std::string peer_id; ///< both as they are known where the signals go
+    std::string own_id{};
+    std::string peer_id{}; ///< both as they are known where the signals go
     std::vector<IceServer> ice_servers{};
     std::vector<ChannelSpec> channels{};
+    std::vector<OutgoingTrack> tracks{};
+    /// Changes the description of this side before anybody sees it.
+    std::function<std::string(std::string sdp)> edit_sdp{};
     bool relay_only = false;
+};
+
+/// How one of the outgoing tracks is sent. What isn't given stays as it is.
+struct SendLimits {
+    enum class WhenShort : std::uint8_t { LowerRate, Nothing }; ///< what gives way on a slow line or PC
+    std::optional<int> bits{};                                  ///< a second
+    std::optional<int> frames{};                                ///< the same
+    std::optional<WhenShort> when_short{};
+    std::optional<bool> active{};
 };
 
 namespace peer_event {
@@ -59,11 +82,19 @@ struct IceState {
 };
 /// There is no connection, or no more.
 struct Failed {};
+struct Sound {
+    std::shared_ptr<RemoteSound> sound;
+};
+struct Video {
+    VideoKind kind; ///< the last of several videos is the screen
+    std::shared_ptr<RemoteVideo> video;
+};
 
 } // namespace peer_event
 
-using PeerEvent = std::variant<peer_event::Signal, peer_event::ChannelState, peer_event::Message,
-                               peer_event::Drained, peer_event::IceState, peer_event::Failed>;
+using PeerEvent =
+    std::variant<peer_event::Signal, peer_event::ChannelState, peer_event::Message, peer_event::Drained,
+                 peer_event::IceState, peer_event::Failed, peer_event::Sound, peer_event::Video>;
 
 /// An encrypted connection straight to one other side. Of the two, the one whose id is greater makes the
 /// offers.
@@ -85,6 +116,10 @@ public:
     bool makes_offers() const;
 
     void offer();
+    /// Looks for another way to the other side, and offers it.
+    void restart();
+    /// For whatever way is looked for from now on.
+    void set_ice_servers(std::vector<IceServer> servers);
     /// Takes what the other side's link gave out as a signal.
     void receive(SignalPayload payload);
 
@@ -93,6 +128,11 @@ public:
     void send(int channel, std::vector<Bytes> messages);
     /// How many bytes of them wait.
     std::size_t waiting(int channel) const;
+
+    /// TRACK counts as in the configuration.
+    void limit(std::size_t track, SendLimits limits);
+    /// Begins at this rate instead of finding it out slowly; none takes that back.
+    void expect_bits(std::optional<int> bits_a_second);
 
 private:
     class Connection;

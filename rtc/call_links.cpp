@@ -1,0 +1,194 @@
+#include "core/statements.h"
+#include "rtc/call_task.h"
+
+namespace velmo::rtc {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int control = 0, bulk = 1;    // the channels of a call's link
+constexpr std::size_t screen_track = 2; // the last one
+constexpr std::size_t most_unread = 64 << 20;
+
+} // namespace
+
+/// Connects to somebody, unless that has happened.
+void CallTask::meet(const std::string& peer) {
+    if (is_own(peer) || m_peers.contains(peer))
+        return;
+    // The others take the last video for the screen.
+    const auto& media = m_setup.media;
+    LinkConfig config{
+        .channels = {{"ctrl", control}, {"bulk", bulk}},
+        .tracks = {{media.microphone, "velmo"}, {media.camera, "velmo"}, {media.screen}},
+    };
+    auto link = open_link(peer, LinkUse::Call, std::move(config));
+    if (link->makes_offers())
+        link->offer();
+    auto& added = m_peers[peer];
+    added.number = m_last_link;
+    added.link = std::move(link);
+    if (media.screen->is_on())
+        apply_screen(added);
+}
+
+void CallTask::part(const std::string& peer) {
+    if (!m_departed.insert(peer).second)
+        return;
+    m_peers.erase(peer);
+    m_music_in.erase(peer);
+    m_music_out.erase(peer);
+    for (const auto kind : {VideoKind::Camera, VideoKind::Screen}) {
+        set_video(peer, kind, nullptr);
+        if (const auto state = m_video_states.extract({peer, kind}); !state.empty() && state.mapped())
+            report(call_report::PeerVideo{peer, kind, false});
+    }
+    report(call_report::PeerLeft{peer});
+}
+
+void CallTask::close_links() {
+    m_peers.clear();
+    m_music_in.clear();
+    m_music_out.clear();
+    m_video_states.clear();
+    std::lock_guard lock(m_videos_lock);
+    m_videos.clear();
+}
+
+std::unique_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse use, LinkConfig config) {
+    config.own_id = m_own_id;
+    config.peer_id = peer;
+    config.ice_servers = ice_servers();
+    // Nobody may fill the memory while this side has its hands full.
+    auto unread = std::make_shared<std::atomic<std::size_t>>(0);
+    auto listener = [weak = weak_from_this(), peer, use, number = ++m_last_link, unread](PeerEvent event) {
+        const auto self = weak.lock();
+        const auto* message = std::get_if<peer_event::Message>(&event);
+        const auto size = message ? message->content.size() + 256 : 0;
+        if (!self || *unread + size > most_unread)
+            return;
+        *unread += size;
+        self->post([peer, use, number, unread, size, event = std::move(event)](CallTask& task) mutable {
+            *unread -= size;
+            task.take(use, number, peer, std::move(event));
+        });
+    };
+    return std::make_unique<PeerLink>(std::move(config), std::move(listener));
+}
+
+std::vector<IceServer> CallTask::ice_servers() const {
+    std::vector<IceServer> servers{stun_server(m_setup.server)};
+    servers.insert(servers.end(), m_relays.begin(), m_relays.end());
+    return servers;
+}
+
+/// Looks for another way, once for each relay that the server gives.
+void CallTask::restart(const std::string& peer) {
+    const auto found = m_peers.find(peer);
+    if (m_relays.empty() || found == m_peers.end() || std::exchange(found->second.restarted, true))
+        return;
+    if (found->second.link->makes_offers())
+        found->second.link->restart();
+}
+
+CallTask::Link* CallTask::find(LinkUse use, std::uint64_t number, const std::string& peer) {
+    const auto in = [&](auto& links) -> Link* {
+        const auto found = links.find(peer);
+        return found != links.end() && found->second.number == number ? &found->second : nullptr;
+    };
+    switch (use) {
+    case LinkUse::Call:
+        return in(m_peers);
+    case LinkUse::MusicOut:
+        return in(m_music_out);
+    case LinkUse::MusicIn:
+        return in(m_music_in);
+    }
+}
+
+void CallTask::take(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event) {
+    auto* link = find(use, number, peer);
+    if (!link)
+        return;
+    if (auto* signal = std::get_if<peer_event::Signal>(&event)) {
+        send(peer, use, std::move(signal->payload));
+    } else if (auto* sound = std::get_if<peer_event::Sound>(&event)) {
+        link->sound = std::move(sound->sound);
+        const auto volume = m_volumes.find({peer, use == LinkUse::MusicIn});
+        if (volume != m_volumes.end())
+            link->sound->set_volume(volume->second);
+        else if (use == LinkUse::MusicIn)
+            link->sound->set_volume(0.8);
+    } else if (use == LinkUse::Call) {
+        take(peer, static_cast<Peer&>(*link), std::move(event));
+    }
+}
+
+void CallTask::take(const std::string& peer, Peer& link, PeerEvent event) {
+    using namespace peer_event;
+    if (auto* video = std::get_if<peer_event::Video>(&event)) {
+        set_video(peer, video->kind, std::move(video->video));
+    } else if (const auto* state = std::get_if<ChannelState>(&event); state && state->channel == control) {
+        if (state->state == ChannelState::Open)
+            greet(peer, link);
+        else if (state->state == ChannelState::Closed && link.ready)
+            part(peer);
+    } else if (const auto* message = std::get_if<Message>(&event); message && message->channel == control) {
+        std::visit([&](const auto& content) { hear(peer, link, content); },
+                   read_call_message(message->content));
+    } else if (const auto* ice = std::get_if<IceState>(&event)) {
+        link.failed = ice->state == IceState::Failed || ice->state == IceState::Disconnected;
+        if (ice->state == IceState::Failed)
+            restart(peer);
+    }
+}
+
+void CallTask::greet(const std::string& peer, Peer& link) {
+    link.ready = true;
+    report(call_report::PeerJoined{peer});
+    report(call_report::Link{RoomState::Joined});
+    tell(link, call_message::Caps{.music = true});
+    if (m_setup.identity) {
+        const auto [name, proof] =
+            presence_proof(*m_setup.identity, m_setup.room.id, m_own_id, peer, m_setup.name);
+        tell(link, call_message::Who{name, proof.pub, proof.sig});
+    }
+    tell(link, call_message::Mic{m_setup.media.microphone->is_on()});
+    if (m_setup.media.screen->is_on())
+        tell(link, call_message::Screen{true});
+    if (m_music)
+        tell(link, call_message::Music{true, m_music->app});
+}
+
+void CallTask::apply_screen(Peer& link) {
+    const auto& quality = m_setup.quality;
+    link.link->limit(screen_track, {.bits = screen_budget(quality),
+                                    .frames = quality.rate,
+                                    .when_short = quality.rate < 30 ? SendLimits::WhenShort::LowerRate
+                                                                    : SendLimits::WhenShort::Nothing,
+                                    .active = !link.closed_screen});
+}
+
+/// A screen is there at once and sharp, instead of after the seconds that a line's speed takes to find out.
+void CallTask::ramp_up_screen() {
+    const auto expect = [this](std::optional<int> bits) {
+        for (auto& [peer, link] : m_peers)
+            link.link->expect_bits(bits);
+    };
+    const auto bits = std::min(screen_budget(m_setup.quality), 4'000'000);
+    expect(bits);
+    m_screen_ramp.expires_after(300ms);
+    m_screen_ramp.async_wait([=, self = shared_from_this()](const boost::system::error_code& error) {
+        if (error || self->m_ended)
+            return;
+        if (self->m_setup.media.screen->is_on())
+            expect(bits);
+        self->m_screen_ramp.expires_after(1700ms);
+        self->m_screen_ramp.async_wait([=](const boost::system::error_code& cancelled) {
+            if (!cancelled && !self->m_ended)
+                expect(std::nullopt);
+        });
+    });
+}
+
+} // namespace velmo::rtc

@@ -1,0 +1,144 @@
+#pragma once
+#include "core/identity.h"
+#include "rtc/signaling_frames.h"
+#include "rtc/video.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>
+
+/// What a call tells whoever holds it, in the order in which it happens. People are named by the ids that
+/// they have in the call ("peer").
+namespace velmo::rtc {
+
+/// A file within a call.
+struct CallFile {
+    std::string id;
+    std::string kind;
+    std::string name; ///< as its sender calls it
+    std::string mime;
+    std::filesystem::path path; ///< where it lies on this PC
+    std::uint64_t size = 0;
+};
+
+namespace call_report {
+
+/// Our own id; a new one after each lost connection.
+struct OwnId {
+    std::string id;
+};
+/// The connection to the others: joined once it stands.
+struct Link {
+    RoomState state;
+};
+/// Somebody is there, and can be talked to.
+struct PeerJoined {
+    std::string peer;
+};
+struct PeerLeft {
+    std::string peer;
+};
+/// Somebody proved whose account they have.
+struct PeerVerified {
+    std::string peer;
+    AccountId account;
+    std::string name;
+};
+/// Only told by calls on the media server, as is the next one.
+struct PeerName {
+    std::string peer;
+    std::string name;
+};
+struct Speaking {
+    std::string peer;
+    bool on;
+};
+struct PeerMic {
+    std::string peer;
+    bool on;
+};
+/// Five times a second.
+struct Levels {
+    float own;
+    std::vector<std::pair<std::string, float>> peers;
+};
+struct Caption {
+    std::string peer;
+    std::string text;
+    std::int64_t line;
+    bool final;
+};
+/// Somebody, or we, began or stopped to share a screen.
+struct PeerScreen {
+    std::string peer;
+    bool on;
+};
+/// Somebody's pictures began or ceased to arrive.
+struct PeerVideo {
+    std::string peer;
+    VideoKind kind;
+    bool on;
+};
+/// Somebody looks at our screen, or closed it.
+struct PeerWatch {
+    std::string peer;
+    bool on;
+};
+struct PeerMusic {
+    std::string peer;
+    bool on;
+    std::optional<std::string> app;
+};
+struct Chat {
+    std::string peer;
+    std::string id;
+    std::string text;
+    std::int64_t ts;
+};
+struct FileOffered {
+    std::string peer;
+    CallFile file;
+};
+struct FileProgress {
+    std::string peer;
+    std::string file;
+    double progress;
+};
+/// A file has arrived, or is on its way to the others.
+struct FileComplete {
+    std::string peer;
+    CallFile file;
+};
+struct FileFailed {
+    std::string peer;
+    std::string file;
+};
+/// A warning, with minutes or seconds.
+struct Notice {
+    std::string reason;
+    std::optional<std::int64_t> amount;
+};
+/// The server ended the call.
+struct Closed {
+    std::string reason;
+};
+/// The server doesn't let us in.
+struct Refused {
+    std::string reason;
+};
+
+} // namespace call_report
+
+using CallReport =
+    std::variant<call_report::OwnId, call_report::Link, call_report::PeerJoined, call_report::PeerLeft,
+                 call_report::PeerVerified, call_report::PeerName, call_report::Speaking,
+                 call_report::PeerMic, call_report::Levels, call_report::Caption, call_report::PeerScreen,
+                 call_report::PeerVideo, call_report::PeerWatch, call_report::PeerMusic, call_report::Chat,
+                 call_report::FileOffered, call_report::FileProgress, call_report::FileComplete,
+                 call_report::FileFailed, call_report::Notice, call_report::Closed, call_report::Refused>;
+
+} // namespace velmo::rtc

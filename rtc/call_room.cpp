@@ -1,0 +1,117 @@
+#include "rtc/call_task.h"
+
+#include <algorithm>
+
+namespace velmo::rtc {
+
+using namespace std::chrono_literals;
+
+void CallTask::connect() {
+    m_lost = false;
+    auto listener = [weak = weak_from_this(), number = ++m_connection](RoomEvent event, std::size_t) {
+        if (const auto self = weak.lock())
+            self->post([number, event = std::move(event)](CallTask& task) mutable {
+                task.take(number, std::move(event));
+            });
+    };
+    m_signaling.emplace(m_strand.get_inner_executor(), m_setup.server, m_setup.room, m_own_id,
+                        std::move(listener), JoinOptions{.sponsor = m_setup.sponsor}, m_setup.link);
+    report(call_report::OwnId{m_own_id});
+}
+
+void CallTask::take(std::uint64_t connection, RoomEvent event) {
+    if (connection == m_connection && !m_lost)
+        std::visit([this](const auto& content) { take(content); }, event);
+}
+
+void CallTask::take(const room_event::State& event) {
+    // The server may hold our lost connection for a while, and with it our place.
+    if (event.state == RoomState::Closed || (event.state == RoomState::Full && m_welcomed))
+        lose_connection();
+    else
+        report(call_report::Link{event.state});
+}
+
+void CallTask::take(const room_event::Welcome& event) {
+    m_welcomed = true;
+    m_attempts = 0;
+    for (const auto& peer : event.peers)
+        meet(peer);
+}
+
+void CallTask::take(const room_event::PeerJoined& event) {
+    m_departed.erase(event.peer);
+    meet(event.peer);
+}
+
+void CallTask::take(const room_event::PeerLeft& event) { part(event.peer); }
+
+void CallTask::take(const room_event::Signal& event) {
+    if (is_own(event.from) || m_departed.contains(event.from))
+        return;
+    const auto& channel = event.payload.channel;
+    if (channel == "music-tx") {
+        take_music_signal(event.from, event.payload);
+    } else if (channel == "music-rx") {
+        if (const auto found = m_music_out.find(event.from); found != m_music_out.end())
+            found->second.link->receive(event.payload);
+    } else if (!channel) {
+        meet(event.from);
+        m_peers.find(event.from)->second.link->receive(event.payload);
+    }
+}
+
+void CallTask::take(const room_event::Relay& event) {
+    const auto& [urls, username, credential] = event.credentials;
+    m_relays = {{urls, username, credential}};
+    for (auto& [peer, link] : m_peers) {
+        link.link->set_ice_servers(ice_servers());
+        link.restarted = false;
+        if (link.failed)
+            restart(peer);
+    }
+}
+
+void CallTask::take(const room_event::RelayOff&) {
+    m_relays.clear();
+    for (auto& [peer, link] : m_peers)
+        link.link->set_ice_servers(ice_servers());
+}
+
+void CallTask::take(const room_event::RelayWarning& event) {
+    report(call_report::Notice{event.reason, event.amount});
+}
+
+void CallTask::take(const room_event::Error& event) {
+    if (event.code == "auth" || event.code == "not_found")
+        report(call_report::Refused{event.code});
+}
+
+void CallTask::lose_connection() {
+    m_lost = true;
+    report(call_report::Link{RoomState::Connecting});
+    m_reconnect.expires_after(std::min<Timer::duration>(1s * (1 << std::min(m_attempts++, 4)), 10s));
+    m_reconnect.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
+        if (!error && !self->m_ended)
+            self->reconnect();
+    });
+}
+
+/// Meets everybody anew, under another id: the server may still show the old one to them.
+void CallTask::reconnect() {
+    for (const auto& [peer, link] : m_peers)
+        report(call_report::PeerLeft{peer});
+    close_links();
+    m_former_ids.insert(std::exchange(m_own_id, random_id()));
+    m_departed.clear();
+    m_relays.clear();
+    connect();
+}
+
+void CallTask::send(const std::string& peer, LinkUse use, SignalPayload payload) {
+    if (use != LinkUse::Call)
+        payload.channel = use == LinkUse::MusicOut ? "music-tx" : "music-rx";
+    m_signaling->send_signal(peer, payload);
+}
+
+} // namespace velmo::rtc

@@ -1,0 +1,126 @@
+#include "core/clusters.h"
+#include "core/log.h"
+#include "core/statements.h"
+#include "core/text.h"
+#include "core/utf8.h"
+#include "rtc/call_task.h"
+
+#include <algorithm>
+
+namespace velmo::rtc {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int control = 0;
+
+/// The last 300 characters, from one that is whole.
+std::string caption_tail(std::string_view caption) {
+    auto start = caption.size();
+    for (int i = 0; i < 300 && start > 0; ++i)
+        utf8::take_back(caption, start);
+    return std::string(caption.substr(text::boundary_from(caption, start)));
+}
+
+} // namespace
+
+void CallTask::tell(const Peer& link, const CallMessage& message) {
+    if (link.ready)
+        link.link->send_text(control, write_call_message(message));
+}
+
+void CallTask::tell_all(const CallMessage& message) {
+    for (const auto& [peer, link] : m_peers)
+        tell(link, message);
+}
+
+void CallTask::hear(const std::string& peer, Peer&, const call_message::Chat& message) {
+    report(call_report::Chat{peer, message.id, message.text, message.ts});
+}
+
+void CallTask::hear(const std::string& peer, Peer&, const call_message::Screen& message) {
+    report(call_report::PeerScreen{peer, message.on});
+}
+
+void CallTask::hear(const std::string& peer, Peer& link, const call_message::Watch& message) {
+    if (message.on != link.closed_screen)
+        return;
+    link.closed_screen = !message.on;
+    apply_screen(link);
+    report(call_report::PeerWatch{peer, message.on});
+}
+
+void CallTask::hear(const std::string& peer, Peer& link, const call_message::Caps& message) {
+    link.takes_music = message.music.value_or(false);
+    send_music(peer);
+}
+
+void CallTask::hear(const std::string& peer, Peer&, const call_message::Music& message) {
+    if (!message.on)
+        m_music_in.erase(peer);
+    report(call_report::PeerMusic{peer, message.on, message.app});
+}
+
+void CallTask::hear(const std::string& peer, Peer&, const call_message::Mic& message) {
+    report(call_report::PeerMic{peer, message.on});
+}
+
+void CallTask::hear(const std::string& peer, Peer&, const call_message::Caption& message) {
+    report(call_report::Caption{peer, caption_tail(message.text), message.n, message.final});
+}
+
+/// The account follows from the key: whoever proves to have the key can't claim another's.
+void CallTask::hear(const std::string& peer, Peer&, const call_message::Who& message) {
+    const auto statement = presence_statement(m_setup.room.id, peer, m_own_id, message.name);
+    if (const auto key = verify_statement({message.pub, message.sig}, statement))
+        report(call_report::PeerVerified{peer, account_id(*key), text::clip(message.name, 64)});
+    else
+        log::debug("velmo_rtc::call", "call: {} said who it is, but the proof doesn't hold",
+                   peer.substr(0, 4));
+}
+
+void CallTask::tick() {
+    report_levels();
+    report_videos();
+    m_ticks.expires_at(std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()));
+    m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
+        if (!error && !self->m_ended)
+            self->tick();
+    });
+}
+
+void CallTask::report_levels() {
+    call_report::Levels levels{m_setup.media.microphone->take_level(), {}};
+    for (const auto& [peer, link] : m_peers) {
+        const auto music = m_music_in.find(peer);
+        const auto level = link.sound ? link.sound->take_level() : 0;
+        const auto shared =
+            music != m_music_in.end() && music->second.sound ? music->second.sound->take_level() : 0;
+        levels.peers.emplace_back(peer, std::max(level, shared));
+    }
+    report(std::move(levels));
+}
+
+void CallTask::report_videos() {
+    std::vector<std::pair<VideoKey, bool>> states;
+    {
+        std::lock_guard lock(m_videos_lock);
+        for (const auto& [key, video] : m_videos)
+            states.emplace_back(key, video->is_live());
+    }
+    for (const auto& [key, is_live] : states) {
+        if (std::exchange(m_video_states[key], is_live) != is_live)
+            report(call_report::PeerVideo{key.first, key.second, is_live});
+    }
+}
+
+/// The old one ends outside the lock: that takes the library's thread a moment.
+void CallTask::set_video(const std::string& peer, VideoKind kind, std::shared_ptr<RemoteVideo> video) {
+    std::lock_guard lock(m_videos_lock);
+    if (video)
+        m_videos[{peer, kind}].swap(video);
+    else if (const auto found = m_videos.extract({peer, kind}); !found.empty())
+        video = std::move(found.mapped());
+}
+
+} // namespace velmo::rtc

@@ -1,0 +1,77 @@
+#include "rtc/call_task.h"
+
+#include "core/ids.h"
+
+namespace velmo::rtc {
+
+CallTask::CallTask(const boost::asio::any_io_executor& executor, CallSetup setup,
+                   DirectCall::Listener listener)
+    : m_strand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
+      m_listener(std::move(listener)), m_ticks(m_strand), m_reconnect(m_strand), m_screen_ramp(m_strand) {}
+
+void CallTask::start() {
+    connect();
+    m_ticks.expires_after(Timer::duration::zero());
+    tick();
+}
+
+/// Lets go of everything here, where it was made.
+void CallTask::end() {
+    m_ended = true;
+    m_ticks.cancel();
+    m_reconnect.cancel();
+    m_screen_ramp.cancel();
+    close_links();
+    m_signaling.reset();
+    m_music.reset();
+    m_setup.media = {nullptr, nullptr, nullptr};
+}
+
+void CallTask::set_microphone(bool on) {
+    m_setup.media.microphone->set_on(on);
+    tell_all(call_message::Mic{on});
+}
+
+void CallTask::write(const std::string& text) {
+    const call_message::Chat chat{random_id(), text, now_ms()};
+    tell_all(chat);
+    report(call_report::Chat{m_own_id, chat.id, text, chat.ts});
+}
+
+void CallTask::watch(const std::string& peer, bool on) {
+    if (const auto found = m_peers.find(peer); found != m_peers.end())
+        tell(found->second, call_message::Watch{on});
+}
+
+/// Kept for whenever their sound comes.
+void CallTask::set_volume(const std::string& peer, bool music, double volume) {
+    m_volumes[{peer, music}] = volume;
+    const auto set = [&](auto& links) {
+        if (const auto found = links.find(peer); found != links.end() && found->second.sound)
+            found->second.sound->set_volume(volume);
+    };
+    music ? set(m_music_in) : set(m_peers);
+}
+
+/// Whoever had closed our last screen sees the next one again.
+void CallTask::screen_changed(const ScreenQuality& quality) {
+    m_setup.quality = quality;
+    const bool on = m_setup.media.screen->is_on();
+    for (auto& [peer, link] : m_peers) {
+        link.closed_screen = false;
+        if (on)
+            apply_screen(link);
+    }
+    if (on)
+        ramp_up_screen();
+    tell_all(call_message::Screen{on});
+    report(call_report::PeerScreen{m_own_id, on});
+}
+
+std::shared_ptr<Video> CallTask::video(std::string_view peer, VideoKind kind) const {
+    std::lock_guard lock(m_videos_lock);
+    const auto found = m_videos.find(VideoKey(peer, kind));
+    return found != m_videos.end() && found->second->is_live() ? found->second->pictures() : nullptr;
+}
+
+} // namespace velmo::rtc

@@ -1,0 +1,151 @@
+#pragma once
+#include "rtc/call_messages.h"
+#include "rtc/direct_call.h"
+#include "rtc/peer_link.h"
+#include "rtc/remote_media.h"
+#include "rtc/signaling.h"
+
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/strand.hpp>
+
+#include <map>
+#include <set>
+
+namespace velmo::rtc {
+
+/// One direct call, from its first connection to its end. All of it happens on one strand, one thing after
+/// the other, and nothing there waits.
+///
+/// Everybody has a link to everybody else. A link carries a number, so that what an earlier one still tells
+/// can be told apart.
+class CallTask : public std::enable_shared_from_this<CallTask> {
+public:
+    CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, DirectCall::Listener listener);
+
+    /// Does something on the strand, unless the call is over by then.
+    template <class Work> void post(Work work) {
+        boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
+            if (!self->m_ended)
+                work(*self);
+        });
+    }
+    std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const;
+
+    // On the strand:
+    void start();
+    void end();
+    void set_microphone(bool on);
+    void write(const std::string& text);
+    void screen_changed(const ScreenQuality& quality);
+    void watch(const std::string& peer, bool on);
+    void set_volume(const std::string& peer, bool music, double volume);
+    void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app);
+
+private:
+    using Timer = boost::asio::steady_timer;
+    enum class LinkUse : std::uint8_t { Call, MusicOut, MusicIn };
+    struct Link {
+        std::uint64_t number;
+        std::unique_ptr<PeerLink> link;
+        std::shared_ptr<RemoteSound> sound{};
+    };
+    struct Peer : Link {
+        bool ready = false; ///< the control channel is open: they are in the call
+        bool failed = false;
+        bool restarted = false; ///< since the last relay came
+        bool takes_music = false;
+        bool closed_screen = false; ///< they don't look at ours
+    };
+    using Links = std::map<std::string, Link, std::less<>>;
+    struct SharedSound {
+        std::shared_ptr<LocalSound> sound;
+        std::optional<std::string> app;
+    };
+    using VideoKey = std::pair<std::string, VideoKind>;
+
+    // call_room.cpp: the room and who is in it
+    void connect();
+    void take(std::uint64_t connection, RoomEvent event);
+    void take(const room_event::State& event);
+    void take(const room_event::Welcome& event);
+    void take(const room_event::PeerJoined& event);
+    void take(const room_event::PeerLeft& event);
+    void take(const room_event::Signal& event);
+    void take(const room_event::Relay& event);
+    void take(const room_event::RelayOff& event);
+    void take(const room_event::RelayWarning& event);
+    void take(const room_event::Error& event);
+    template <class Other> void take(const Other&) {} // of calls on the media server
+    void lose_connection();
+    void reconnect();
+    bool is_own(const std::string& id) const { return id == m_own_id || m_former_ids.contains(id); }
+    void send(const std::string& peer, LinkUse use, SignalPayload payload);
+
+    // call_links.cpp: the links to them
+    void meet(const std::string& peer);
+    void part(const std::string& peer);
+    void close_links();
+    std::unique_ptr<PeerLink> open_link(const std::string& peer, LinkUse use, LinkConfig config);
+    std::vector<IceServer> ice_servers() const;
+    void restart(const std::string& peer);
+    void take(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event);
+    Link* find(LinkUse use, std::uint64_t number, const std::string& peer);
+    void take(const std::string& peer, Peer& link, PeerEvent event);
+    void greet(const std::string& peer, Peer& link);
+    void apply_screen(Peer& link);
+    void ramp_up_screen();
+
+    // call_music.cpp: sound that is shared
+    void send_music(const std::string& peer);
+    void take_music_signal(const std::string& peer, SignalPayload payload);
+
+    // call_talk.cpp: what people tell each other, and how loud they are
+    void tell(const Peer& link, const CallMessage& message);
+    void tell_all(const CallMessage& message);
+    void hear(const std::string& peer, Peer& link, const call_message::Chat& message);
+    void hear(const std::string& peer, Peer& link, const call_message::Screen& message);
+    void hear(const std::string& peer, Peer& link, const call_message::Watch& message);
+    void hear(const std::string& peer, Peer& link, const call_message::Caps& message);
+    void hear(const std::string& peer, Peer& link, const call_message::Music& message);
+    void hear(const std::string& peer, Peer& link, const call_message::Mic& message);
+    void hear(const std::string& peer, Peer& link, const call_message::Caption& message);
+    void hear(const std::string& peer, Peer& link, const call_message::Who& message);
+    template <class Other> void hear(const std::string&, Peer&, const Other&) {}
+    void tick();
+    void report_levels();
+    void report_videos();
+    void set_video(const std::string& peer, VideoKind kind, std::shared_ptr<RemoteVideo> video);
+
+    template <class Report> void report(Report report) { m_listener(std::move(report)); }
+
+    const boost::asio::strand<boost::asio::any_io_executor> m_strand;
+    CallSetup m_setup;
+    const DirectCall::Listener m_listener;
+    bool m_ended = false;
+
+    std::string m_own_id = random_id();
+    std::set<std::string, std::less<>> m_former_ids; ///< ours before we lost a connection
+    std::set<std::string, std::less<>> m_departed;
+    std::optional<Signaling> m_signaling;
+    std::uint64_t m_connection = 0; ///< its number
+    bool m_lost = false;            ///< and is about to be built anew
+    bool m_welcomed = false;        ///< at least once
+    int m_attempts = 0;
+    std::vector<IceServer> m_relays;
+
+    std::uint64_t m_last_link = 0;
+    std::map<std::string, Peer, std::less<>> m_peers;
+    Links m_music_out, m_music_in;
+    std::optional<SharedSound> m_music;
+    std::map<std::pair<std::string, bool>, double>
+        m_volumes; ///< by peer, and whether it is for what they share
+
+    std::map<VideoKey, bool> m_video_states; ///< as last reported
+    mutable std::mutex m_videos_lock;
+    std::map<VideoKey, std::shared_ptr<RemoteVideo>> m_videos; ///< behind the lock
+
+    Timer m_ticks, m_reconnect, m_screen_ramp;
+};
+
+} // namespace velmo::rtc

@@ -1,0 +1,34 @@
+#pragma once
+#include "rtc/library.h"
+#include "rtc/newest_picture.h"
+
+#include <atomic>
+#include <media/base/adapted_video_track_source.h>
+
+namespace velmo::rtc {
+
+/// Where the frames of a feed go in: to the other sides, in the size and at the rate that their lines carry,
+/// and to the user's own view.
+class LocalVideo::Track {
+public:
+    explicit Track(VideoKind kind);
+
+    /// On the feed's thread. Dropped while the video is off.
+    void push(const ::rtc::scoped_refptr<webrtc::VideoFrameBuffer>& picture,
+              webrtc::VideoRotation rotation = webrtc::kVideoRotation_0);
+
+    const ::rtc::scoped_refptr<webrtc::VideoTrackInterface>& track() const { return m_track; }
+
+private:
+    friend LocalVideo;
+    class Source;
+
+    const ::rtc::scoped_refptr<Source> m_source;
+    const ::rtc::scoped_refptr<webrtc::VideoTrackInterface> m_track;
+    const std::shared_ptr<NewestPicture> m_preview = std::make_shared<NewestPicture>();
+    std::atomic<bool> m_on = false;
+    mutable std::mutex m_lock;
+    std::unique_ptr<VideoFeed> m_feed; ///< behind the lock
+};
+
+} // namespace velmo::rtc

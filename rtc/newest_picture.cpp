@@ -1,0 +1,82 @@
+#include "rtc/newest_picture.h"
+
+#include <algorithm>
+#include <api/video/i420_buffer.h>
+#include <atomic>
+#include <third_party/libyuv/include/libyuv.h>
+
+namespace velmo::rtc {
+namespace {
+
+using Planes = ::rtc::scoped_refptr<webrtc::I420BufferInterface>;
+
+bool is_enough(int width, int height, const Video::Room& room) {
+    const bool wide = width >= room.width, high = height >= room.height;
+    return room.covered ? wide && high : wide || high;
+}
+
+/// Halving costs next to nothing and saves converting pixels that nobody sees. Any other factor costs more
+/// than it saves.
+Planes halved_for(Planes planes, const Video::Room& room) {
+    while (room.width > 0 && room.height > 0 && is_enough(planes->width() / 2, planes->height() / 2, room)) {
+        const auto half = webrtc::I420Buffer::Create(planes->width() / 2, planes->height() / 2);
+        half->ScaleFrom(*planes);
+        planes = half;
+    }
+    return planes;
+}
+
+} // namespace
+
+void NewestPicture::put(const webrtc::VideoFrame& frame) {
+    std::lock_guard lock(m_lock);
+    m_newest = frame;
+    ++m_count;
+}
+
+void NewestPicture::clear() {
+    std::lock_guard lock(m_lock);
+    m_newest.reset();
+}
+
+std::optional<Video::Frame> NewestPicture::newer_than(std::uint64_t number, Room room) {
+    std::optional<webrtc::VideoFrame> frame;
+    Frame result;
+    {
+        std::lock_guard lock(m_lock);
+        if (!m_newest || number == m_count)
+            return std::nullopt;
+        frame = m_newest;
+        result.number = m_count;
+    }
+    Planes planes = frame->video_frame_buffer()->ToI420();
+    if (!planes)
+        return std::nullopt;
+    if (frame->rotation() != webrtc::kVideoRotation_0)
+        planes = webrtc::I420Buffer::Rotate(*planes, frame->rotation());
+    result.width = planes->width();
+    result.height = planes->height();
+
+    planes = halved_for(std::move(planes), room);
+    const auto picture = reusable(planes->width(), planes->height());
+    libyuv::I420ToARGB(planes->DataY(), planes->StrideY(), planes->DataU(), planes->StrideU(),
+                       planes->DataV(), planes->StrideV(), picture->pixels.data(), picture->width * 4,
+                       picture->width, picture->height);
+    result.picture = picture;
+    return result;
+}
+
+/// Fresh memory for every picture would cost more than the conversion: this takes one that nobody looks at.
+std::shared_ptr<Picture> NewestPicture::reusable(int width, int height) {
+    for (const auto& old : m_pictures) {
+        if (old && old.use_count() == 1 && old->width == width && old->height == height) {
+            std::atomic_thread_fence(std::memory_order_acquire); // whoever had it has read its last byte
+            return old;
+        }
+    }
+    std::ranges::rotate(m_pictures, m_pictures.begin() + 1);
+    return m_pictures.back() = std::make_shared<Picture>(
+               Picture{width, height, Bytes(static_cast<std::size_t>(width) * height * 4)});
+}
+
+} // namespace velmo::rtc

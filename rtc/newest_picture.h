@@ -1,0 +1,28 @@
+#pragma once
+#include "rtc/video.h"
+
+#include <api/video/video_frame.h>
+#include <array>
+#include <mutex>
+
+namespace velmo::rtc {
+
+/// Keeps the last frame of a video, and turns it into pixels only for those who ask.
+class NewestPicture final : public Video {
+public:
+    /// On the library's threads.
+    void put(const webrtc::VideoFrame& frame);
+    void clear();
+
+    std::optional<Frame> newer_than(std::uint64_t number, Room room) override;
+
+private:
+    std::shared_ptr<Picture> reusable(int width, int height);
+
+    std::mutex m_lock;
+    std::optional<webrtc::VideoFrame> m_newest;
+    std::uint64_t m_count = 0;
+    std::array<std::shared_ptr<Picture>, 3> m_pictures; ///< for newer_than alone
+};
+
+} // namespace velmo::rtc

@@ -1,0 +1,130 @@
+#pragma once
+#include "platform/tests/temporary_folder.h"
+#include "rtc/direct_call.h"
+#include "server/server.h"
+
+#include <boost/asio/thread_pool.hpp>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <numbers>
+#include <thread>
+
+namespace velmo::rtc {
+
+using namespace std::chrono_literals;
+
+/// Frames of a steady tone.
+class Tone {
+public:
+    explicit Tone(double pitch, int channels = 1) : m_pitch(pitch), m_samples(frame_length * channels) {}
+
+    std::span<const std::int16_t> next() {
+        for (std::size_t i = 0; i < m_samples.size(); ++i) {
+            const auto moment =
+                static_cast<double>(m_frames * frame_length + i * frame_length / m_samples.size());
+            m_samples[i] = static_cast<std::int16_t>(
+                8000 * std::sin(2 * std::numbers::pi * m_pitch * moment / sample_rate));
+        }
+        ++m_frames;
+        return m_samples;
+    }
+
+private:
+    double m_pitch;
+    std::vector<std::int16_t> m_samples;
+    std::int64_t m_frames = 0;
+};
+
+/// Sends a tone until it is destroyed.
+inline std::jthread sing(std::shared_ptr<LocalSound> sound, double pitch, int channels = 1) {
+    return std::jthread(
+        [sound = std::move(sound), tone = Tone(pitch, channels)](const std::stop_token& stop) mutable {
+            for (auto next = std::chrono::steady_clock::now(); !stop.stop_requested(); next += 10ms) {
+                sound->push(tone.next());
+                std::this_thread::sleep_until(next);
+            }
+        });
+}
+
+/// What a call has told and nobody has read yet. It may outlive whoever reads.
+class Reports {
+public:
+    void put(CallReport report) {
+        std::lock_guard lock(m_lock);
+        m_reports.push_back(std::move(report));
+        m_arrived.notify_all();
+    }
+    /// None once somebody has read here for 40 seconds.
+    std::optional<CallReport> next() {
+        std::unique_lock lock(m_lock);
+        if (std::chrono::steady_clock::now() > m_end ||
+            !m_arrived.wait_until(lock, m_end, [&] { return !m_reports.empty(); }))
+            return std::nullopt;
+        auto report = std::move(m_reports.front());
+        m_reports.pop_front();
+        return report;
+    }
+    void begin_to_read() { m_end = std::chrono::steady_clock::now() + 40s; }
+
+private:
+    std::mutex m_lock;
+    std::condition_variable m_arrived;
+    std::deque<CallReport> m_reports;
+    std::chrono::steady_clock::time_point m_end;
+};
+
+/// Somebody in a call, who is called by the pitch of their voice.
+class Caller {
+public:
+    Caller(boost::asio::thread_pool& pool, const Server& server, const Room& room, double pitch = 440)
+        : m_voice(sing(media.microphone, pitch)) {
+        call.emplace(
+            pool.get_executor(),
+            CallSetup{
+                .server = server.url(), .room = room, .media = media, .identity = identity, .name = "Ann"},
+            [reports = m_reports](CallReport report) { reports->put(std::move(report)); });
+    }
+    Caller(const Caller&) = delete;
+    Caller& operator=(const Caller&) = delete;
+
+    /// The next report of that kind that fits; passes over all others.
+    template <class Report>
+    Report expect(const std::function<bool(const Report&)>& fits = [](const Report&) { return true; }) {
+        m_reports->begin_to_read();
+        while (auto report = m_reports->next()) {
+            if (auto* found = std::get_if<Report>(&*report); found && fits(*found))
+                return std::move(*found);
+        }
+        throw std::runtime_error("a report didn't come");
+    }
+    /// Waits until so many others can be heard at the same moment.
+    void expect_voices(std::ptrdiff_t count) {
+        expect<call_report::Levels>([&](const auto& levels) {
+            return std::ranges::count_if(levels.peers, [](const auto& peer) { return peer.second > 0.5; }) ==
+                   count;
+        });
+    }
+
+    const Identity identity = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
+    CallMedia media;
+    std::optional<DirectCall> call;
+
+private:
+    const std::shared_ptr<Reports> m_reports = std::make_shared<Reports>();
+    std::jthread m_voice;
+};
+
+struct CallTest : testing::Test {
+    ~CallTest() override { pool.join(); }
+
+    TemporaryFolder folder;
+    std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
+    Room room = Room::generate(false);
+    boost::asio::thread_pool pool{4};
+};
+
+} // namespace velmo::rtc

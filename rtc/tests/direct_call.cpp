@@ -1,0 +1,130 @@
+#include "rtc/tests/caller.h"
+
+namespace velmo::rtc {
+namespace {
+
+using namespace call_report;
+
+TEST_F(CallTest, TwoPeopleTalk) {
+    Caller ann(pool, *server, room), ben(pool, *server, room);
+    const auto ann_id = ben.expect<PeerJoined>().peer, ben_id = ann.expect<PeerJoined>().peer;
+    EXPECT_EQ(ben.expect<PeerVerified>().account, ann.identity.account());
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+
+    ann.call->write("hello");
+    EXPECT_EQ(ann.expect<Chat>().text, "hello");
+    const auto chat = ben.expect<Chat>();
+    EXPECT_EQ(chat.text, "hello");
+    EXPECT_EQ(chat.peer, ann_id);
+
+    ann.call->set_microphone(false);
+    EXPECT_FALSE(ben.expect<PeerMic>().on);
+    ben.expect<Levels>([](const auto& levels) { return levels.peers[0].second == 0; });
+
+    ben.call.reset();
+    EXPECT_EQ(ann.expect<PeerLeft>().peer, ben_id);
+}
+
+/// The middle of somebody's picture, once it is that large.
+std::array<int, 3> colour_of(const Caller& caller, const std::string& peer, VideoKind kind, int width,
+                             int height) {
+    for (const auto end = std::chrono::steady_clock::now() + 40s; std::chrono::steady_clock::now() < end;) {
+        const auto video = caller.call->video(peer, kind);
+        const auto frame = video ? video->newer_than(0, {}) : std::nullopt;
+        if (frame && frame->width == width && frame->height == height) {
+            const auto* pixel = &frame->picture->pixels[(std::size_t(height) / 2 * width + width / 2) * 4];
+            return {pixel[0], pixel[1], pixel[2]};
+        }
+        std::this_thread::sleep_for(10ms);
+    }
+    ADD_FAILURE() << "no picture of " << width << " x " << height;
+    return {};
+}
+
+TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
+    Caller ann(pool, *server, room), ben(pool, *server, room);
+    const auto ann_id = ben.expect<PeerJoined>().peer, ben_id = ann.expect<PeerJoined>().peer;
+    EXPECT_FALSE(ben.call->video(ann_id, VideoKind::Camera));
+
+    ann.media.camera->start(start_test_pattern(*ann.media.camera, 320, 240, 15));
+    ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));
+    ann.call->screen_changed({1280, 15});
+    EXPECT_TRUE(ben.expect<PeerScreen>().on);
+    const auto [blue, green, red] = colour_of(ben, ann_id, VideoKind::Camera, 320, 240);
+    EXPECT_GT(red, green); // the pattern is warm
+    EXPECT_GT(red, blue);
+    colour_of(ben, ann_id, VideoKind::Screen, 640, 360);
+    EXPECT_TRUE(ann.media.camera->preview()->newer_than(0, {}));
+
+    ben.call->watch(ann_id, false);
+    EXPECT_EQ(ann.expect<PeerWatch>().peer, ben_id);
+    ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Screen && !video.on; });
+    ben.call->watch(ann_id, true);
+    ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Screen && video.on; });
+
+    ann.media.camera->stop();
+    ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Camera && !video.on; });
+}
+
+TEST_F(CallTest, SharedSoundHasAWayOfItsOwn) {
+    Caller ann(pool, *server, room), ben(pool, *server, room);
+    ann.expect<PeerJoined>();
+    const auto ann_id = ben.expect<PeerJoined>().peer;
+    ann.call->set_microphone(false);
+    ben.expect<Levels>([](const auto& levels) { return levels.peers[0].second == 0; });
+
+    auto music = std::make_shared<LocalSound>("velmo-music");
+    const auto playing = sing(music, 660, 2);
+    ann.call->share_sound(music, "player");
+    const auto shared = ben.expect<PeerMusic>();
+    EXPECT_TRUE(shared.on);
+    EXPECT_EQ(shared.app, "player");
+    ben.expect_voices(1);
+
+    ann.call->share_sound(nullptr);
+    EXPECT_FALSE(ben.expect<PeerMusic>().on);
+    ben.expect<Levels>([](const auto& levels) { return levels.peers[0].second == 0; });
+}
+
+TEST_F(CallTest, FourMeetAndAFifthDoesNot) {
+    std::deque<Caller> people;
+    for (int i = 0; i < 4; ++i)
+        people.emplace_back(pool, *server, room, 300 + 100 * i);
+    for (auto& person : people)
+        person.expect_voices(3);
+    Caller fifth(pool, *server, room);
+    fifth.expect<Link>([](const auto& link) { return link.state == RoomState::Full; });
+}
+
+TEST_F(CallTest, OutlivesTheServer) {
+    server = nullptr;
+    server = Server::start({.data = folder.path()}).value();
+    const auto port = server->port();
+    Caller ann(pool, *server, room), ben(pool, *server, room);
+    ann.expect_voices(1);
+    server.reset();
+    ann.expect<Link>([](const auto& link) { return link.state == RoomState::Connecting; });
+    server = Server::start({.data = folder.path(), .port = port}).value();
+    ann.expect<PeerJoined>();
+    ann.expect_voices(1);
+    ben.expect<PeerLeft>();
+    ben.expect<PeerJoined>();
+    ben.expect_voices(1);
+}
+
+TEST_F(CallTest, EndsAtAnyMoment) {
+    Caller ann(pool, *server, room);
+    for (int i = 0; i < 30; ++i) {
+        Caller ben(pool, *server, room);
+        if (i % 3 == 1)
+            ben.expect<Link>();
+        if (i % 3 == 2)
+            ben.expect<PeerJoined>();
+    }
+    Caller cleo(pool, *server, room);
+    cleo.expect_voices(1); // nobody is left behind
+}
+
+} // namespace
+} // namespace velmo::rtc
