@@ -5,6 +5,7 @@ import velmo
 Rectangle {
     id: header
 
+    required property Home home
     required property ChatView view
     readonly property ChatHeading heading: view.heading
 
@@ -15,7 +16,7 @@ Rectangle {
         id: title
         objectName: "chat-title"
         anchors.centerIn: parent
-        width: Math.min(implicitWidth, parent.width - 2 * (info.width + 20))
+        width: Math.min(implicitWidth, parent.width - 2 * (notes.width + info.width + 24))
         horizontalPadding: 12
         verticalPadding: 4
         hoverColor: "transparent"
@@ -46,6 +47,17 @@ Rectangle {
                 horizontalAlignment: Text.AlignHCenter
             }
         }
+    }
+    IconButton {
+        id: notes
+        objectName: "chat-notes"
+        anchors.right: info.left
+        anchors.rightMargin: 4
+        anchors.verticalCenter: parent.verticalCenter
+        text: "This chat's prompt editor, and your to-dos"
+        symbol: "notebook-pen"
+        iconColor: header.home.notes.shown ? Theme.accent : Theme.textSecondary
+        onClicked: header.home.notes.toggle()
     }
     IconButton {
         id: info

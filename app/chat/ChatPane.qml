@@ -35,16 +35,27 @@ FocusScope {
         action: ActionHandler.FindNewer
         onTriggered: pane.findNext(-1)
     }
+    ActionHandler {
+        action: ActionHandler.ToggleNotes
+        onTriggered: pane.home.notes.toggle()
+    }
     ChatHeader {
         id: header
+        home: pane.home
         view: pane.view
+        width: parent.width
+    }
+    TodoBar {
+        id: todoBar
+        home: pane.home
+        y: header.height
         width: parent.width
     }
     FindBar {
         id: findBar
         view: pane.view
         visible: pane.view.find.active
-        y: header.height
+        y: header.height + todoBar.height
         width: parent.width
     }
     Row {

@@ -54,6 +54,12 @@ Menu {
         symbol: "copy"
         onTriggered: menu.selectedText !== "" ? menu.view.actions.copyText(menu.selectedText) : menu.view.actions.copy(menu.item)
     }
+    MenuItem {
+        objectName: "menu-todo"
+        text: "Add as To-do"
+        symbol: "list-todo"
+        onTriggered: menu.view.actions.addAsTodo(menu.item)
+    }
     MenuSeparator {}
     MenuItem {
         objectName: "menu-select"

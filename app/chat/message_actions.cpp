@@ -1,8 +1,10 @@
 #include "app/chat/message_actions.h"
 
 #include "app/chat/chat_view.h"
+#include "app/home/notes_panel.h"
 #include "app/model/window_thread.h"
 #include "messenger/messages.h"
+#include "messenger/todos.h"
 #include "platform/desktop/opening.h"
 
 #include <QClipboard>
@@ -43,6 +45,16 @@ void MessageActions::removeForEveryone(const ChatItem& item) {
               [view = m_view](const Result<>& done) {
                   if (!done)
                       view->show_error("Couldn't delete that message.");
+              });
+}
+
+void MessageActions::addAsTodo(const ChatItem& item) {
+    when_done(operations::add_message_as_todo(m_view->messenger(), item.message->id), this,
+              [this](const Result<>& added) {
+                  if (added)
+                      m_view->home().notes()->showTodos();
+                  else
+                      m_view->show_error("Couldn't add it: " + QString::fromStdString(added.error().message()));
               });
 }
 

@@ -23,6 +23,8 @@ public:
     /// On this computer.
     Q_INVOKABLE void remove(const velmo::ChatItem& item);
     Q_INVOKABLE void removeForEveryone(const velmo::ChatItem& item);
+    /// Puts it on the chat's to-do list, and shows that.
+    Q_INVOKABLE void addAsTodo(const velmo::ChatItem& item);
     /// Sends a message that failed once more.
     Q_INVOKABLE void retry(const velmo::ChatItem& item);
     /// In the browser, or on the page that adds a contact.

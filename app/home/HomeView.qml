@@ -21,7 +21,7 @@ FocusScope {
             id: sidebar
             home: view.home
             // In a small window the chat keeps its room.
-            width: Math.min(view.home.sidebarWidth, Math.max(230, view.width - 420))
+            width: Math.min(view.home.sidebarWidth, Math.max(230, view.width - 420 - notes.width))
             height: parent.height
         }
         Item {
@@ -42,6 +42,15 @@ FocusScope {
                 home: view.home
                 visible: view.home.visibleChat !== ""
                 anchors.fill: parent
+                anchors.rightMargin: notes.width
+            }
+            Loader {
+                id: notes
+                active: view.home.notes.shown && view.home.visibleChat !== ""
+                anchors.right: parent.right
+                width: active ? 300 : 0
+                height: parent.height
+                sourceComponent: SidePanel { home: view.home }
             }
             PageLoader {
                 id: page
@@ -86,6 +95,10 @@ FocusScope {
     ActionHandler {
         action: ActionHandler.OpenSettings
         onTriggered: view.home.togglePage(Home.Settings)
+    }
+    ActionHandler {
+        action: ActionHandler.AllTodos
+        onTriggered: view.home.togglePage(Home.Todos)
     }
     // What the user turns to gets the keyboard.
     Connections {

@@ -54,6 +54,12 @@ Item {
             }
         }
         IconButton {
+            objectName: "todos-screen"
+            text: "Your to-do lists, for each chat and your own (only you see them)"
+            symbol: "list-checks"
+            onClicked: header.home.togglePage(Home.Todos)
+        }
+        IconButton {
             id: newChat
             objectName: "new"
             text: "New"

@@ -1,6 +1,7 @@
 #include "app/home/home.h"
 
 #include "app/home/chat_rows.h"
+#include "app/home/notes_panel.h"
 #include "app/home/onboarding.h"
 #include "app/home/quick_switcher.h"
 #include "app/lock/lock.h"
@@ -22,6 +23,7 @@ constexpr double narrowest_chat = 420;
 
 Home::Home(AppModel& app, velmo::Settings& settings, Lock& lock)
     : m_app(&app), m_settings(&settings), m_lock(&lock), m_chat_rows(std::make_unique<ChatRows>(app)),
+      m_notes(std::make_unique<NotesPanel>(*this)),
       m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {
     connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);
     if (app.my_name().isEmpty())

@@ -4,6 +4,7 @@
 #include <QTimer>
 
 Q_MOC_INCLUDE("app/home/chat_rows.h")
+Q_MOC_INCLUDE("app/home/notes_panel.h")
 Q_MOC_INCLUDE("app/home/onboarding.h")
 Q_MOC_INCLUDE("app/home/quick_switcher.h")
 Q_MOC_INCLUDE("app/lock/lock.h")
@@ -12,6 +13,7 @@ namespace velmo {
 
 class ChatRows;
 class Lock;
+class NotesPanel;
 class Onboarding;
 class QuickSwitcher;
 class Settings;
@@ -42,6 +44,7 @@ class Home : public QObject {
     Q_PROPERTY(QAbstractItemModel* chatRows READ chat_rows CONSTANT)
     /// In pixels, as the user has drawn it.
     Q_PROPERTY(qreal sidebarWidth READ sidebar_width NOTIFY sidebarWidthChanged)
+    Q_PROPERTY(NotesPanel* notes READ notes CONSTANT)
     /// Null while it is closed.
     Q_PROPERTY(QuickSwitcher* switcher READ switcher NOTIFY switcherChanged)
     /// The window's title, with the number of unread messages.
@@ -50,7 +53,7 @@ class Home : public QObject {
 
 public:
     /// Each page is the file of its name, with "Page" after it: Requests is RequestsPage.qml.
-    enum Page { NoPage, AddContact, Requests, NewChat, Contacts, Settings, Info };
+    enum Page { NoPage, AddContact, Requests, NewChat, Contacts, Settings, Info, Todos };
     Q_ENUM(Page)
 
     Home(AppModel& app, velmo::Settings& settings, Lock& lock);
@@ -70,6 +73,7 @@ public:
     void set_shown(bool shown);
     ChatRows* chat_rows() const { return m_chat_rows.get(); }
     qreal sidebar_width() const { return m_sidebar_width; }
+    NotesPanel* notes() const { return m_notes.get(); }
     QuickSwitcher* switcher() const { return m_switcher; }
     QString title() const;
     const QString& notice() const { return m_notice; }
@@ -124,6 +128,7 @@ private:
     velmo::Settings* m_settings;
     Lock* m_lock;
     std::unique_ptr<ChatRows> m_chat_rows;
+    std::unique_ptr<NotesPanel> m_notes;
     qreal m_sidebar_width;
     QuickSwitcher* m_switcher = nullptr;
     Onboarding* m_onboarding = nullptr;

@@ -18,6 +18,7 @@ namespace {
 constexpr std::pair<std::string_view, Home::Page> pages[] = {
     {"settings", Home::Settings}, {"contacts", Home::Contacts}, {"requests", Home::Requests},
     {"new-chat", Home::NewChat},  {"info", Home::Info},         {"add-contact", Home::AddContact},
+    {"todos", Home::Todos},
 };
 
 Routine<StepResult> open_chat(Actor& actor, std::string title) {

@@ -34,6 +34,7 @@ std::span<const Step> page_steps();
 std::span<const Step> people_steps();
 std::span<const Step> chat_steps();
 std::span<const Step> measuring_steps();
+std::span<const Step> notes_steps();
 
 /// Numbers in arguments, whatever the locale: a count, an integer, and any finite number.
 std::optional<std::uint64_t> read_count(std::string_view text);

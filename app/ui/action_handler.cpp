@@ -17,10 +17,16 @@ namespace {
 using Action = ActionHandler::Action;
 
 constexpr std::pair<QKeyCombination, Action> keys[] = {
-    {Qt::CTRL | Qt::Key_Q, Action::Quit},        {Qt::CTRL | Qt::Key_Comma, Action::OpenSettings},
-    {Qt::CTRL | Qt::Key_K, Action::QuickSwitch}, {Qt::CTRL | Qt::Key_F, Action::FindInChat},
-    {Qt::CTRL | Qt::Key_G, Action::FindOlder},   {Qt::CTRL | Qt::SHIFT | Qt::Key_G, Action::FindNewer},
-    {Qt::CTRL | Qt::Key_C, Action::Copy},        {Qt::CTRL | Qt::Key_Insert, Action::Copy},
+    {Qt::CTRL | Qt::Key_Q, Action::Quit},
+    {Qt::CTRL | Qt::Key_Comma, Action::OpenSettings},
+    {Qt::CTRL | Qt::Key_K, Action::QuickSwitch},
+    {Qt::CTRL | Qt::Key_F, Action::FindInChat},
+    {Qt::CTRL | Qt::Key_G, Action::FindOlder},
+    {Qt::CTRL | Qt::SHIFT | Qt::Key_G, Action::FindNewer},
+    {Qt::CTRL | Qt::Key_C, Action::Copy},
+    {Qt::CTRL | Qt::Key_Insert, Action::Copy},
+    {Qt::CTRL | Qt::ALT | Qt::Key_N, Action::ToggleNotes},
+    {Qt::CTRL | Qt::SHIFT | Qt::Key_N, Action::AllTodos},
 };
 
 std::optional<Action> action_of(const QKeyEvent& event) {

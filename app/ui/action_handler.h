@@ -21,7 +21,17 @@ class ActionHandler : public QObject {
     Q_PROPERTY(bool enabled MEMBER m_enabled)
 
 public:
-    enum Action { Quit, OpenSettings, QuickSwitch, FindInChat, FindOlder, FindNewer, Copy };
+    enum Action {
+        Quit,
+        OpenSettings,
+        QuickSwitch,
+        FindInChat,
+        FindOlder,
+        FindNewer,
+        Copy,
+        ToggleNotes,
+        AllTodos
+    };
     Q_ENUM(Action)
 
     explicit ActionHandler(QObject* parent = nullptr);

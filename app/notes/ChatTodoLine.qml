@@ -1,0 +1,122 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// A line of the to-dos of all chats: see ChatTodoRow.
+Loader {
+    id: row
+
+    required property Home home
+    required property ChatTodos todos
+    required property var line
+
+    sourceComponent: line.kind === ChatTodos.Chat ? chat : line.kind === ChatTodos.Title ? title : todo
+
+    Component {
+        id: chat
+
+        Clickable {
+            objectName: "todos-chat-" + row.line.chat
+            text: row.line.text
+            tip: "Open the chat"
+            padding: 6
+            topPadding: 14
+            onClicked: row.home.openChat(row.line.chat)
+
+            contentItem: RowLayout {
+                spacing: 6
+
+                PersonAvatar {
+                    identity: row.line.identity
+                    name: row.line.text
+                    size: 18
+                }
+                Icon {
+                    visible: row.line.secret
+                    name: "lock"
+                    size: 11
+                    color: Theme.textSecondary
+                }
+                Label {
+                    text: row.line.text
+                    font.weight: Font.DemiBold
+                    Layout.fillWidth: true
+                }
+                Icon {
+                    name: "chevron-right"
+                    size: 12
+                    color: Theme.textFaint
+                }
+            }
+        }
+    }
+    Component {
+        id: title
+
+        Label {
+            leftPadding: 6
+            topPadding: 4
+            text: row.line.text
+            color: Theme.textSecondary
+            font.pixelSize: Theme.Compact
+            font.weight: Font.DemiBold
+            Accessible.role: Accessible.Heading
+        }
+    }
+    Component {
+        id: todo
+
+        Item {
+            objectName: "todos-row-" + row.line.id
+            implicitHeight: text.implicitHeight + 4
+
+            TodoTick {
+                id: tick
+                objectName: "todos-tick-" + row.line.id
+                x: 6
+                done: row.line.done
+                iconSize: 16
+                Accessible.description: row.line.text
+                onClicked: row.todos.setDone(row.line.id, !row.line.done)
+            }
+            Clickable {
+                id: text
+                objectName: "todos-text-" + row.line.id
+                x: tick.x + tick.width + 4
+                width: parent.width - x
+                text: row.line.text
+                padding: 2
+                hoverColor: "transparent"
+                enabled: !row.line.done
+                onClicked: row.home.openChat(row.line.chat)
+
+                contentItem: Label {
+                    text: row.line.text
+                    wrap: true
+                    font.strikeout: row.line.done
+                    color: row.line.done ? Theme.textSecondary : Theme.text
+                }
+            }
+            TapHandler {
+                acceptedButtons: Qt.RightButton
+                onTapped: eventPoint => menu.popup(text, eventPoint.position.x - text.x, eventPoint.position.y)
+            }
+            Keys.onPressed: event => {
+                event.accepted = event.key === Qt.Key_Menu || (event.key === Qt.Key_F10 && event.modifiers & Qt.ShiftModifier);
+                if (event.accepted)
+                    menu.popup(text, 0, text.height);
+            }
+            Menu {
+                id: menu
+
+                MenuItem {
+                    objectName: "todos-delete"
+                    text: "Delete"
+                    symbol: "trash"
+                    destructive: true
+                    onTriggered: row.todos.remove(row.line.id)
+                }
+            }
+        }
+    }
+}

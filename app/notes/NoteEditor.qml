@@ -1,0 +1,149 @@
+import QtQuick
+import QtQuick.Templates as T
+import velmo
+
+// The shared note of a chat, while everybody writes in it.
+Item {
+    id: editor
+
+    required property Home home
+    required property string chat
+
+    readonly property SharedNote note: SharedNote {
+        home: editor.home
+        chat: editor.chat
+        text: area.textDocument
+    }
+
+    Flow {
+        id: people
+        x: 12
+        y: 12
+        width: parent.width - 24
+        spacing: 4
+
+        Row {
+            visible: !editor.note.connected
+            spacing: 5
+
+            Icon {
+                anchors.verticalCenter: parent.verticalCenter
+                name: "ellipsis"
+                size: 12
+                color: Theme.textSecondary
+            }
+            Hint { text: "Connecting…" }
+        }
+        Hint {
+            visible: editor.note.connected && writers.count === 0
+            text: "Only you have it open"
+        }
+        Repeater {
+            id: writers
+            model: editor.note.writers
+
+            NoteWriterChip {
+                required property var item
+                writer: item
+                widest: people.width
+            }
+        }
+    }
+    Rectangle {
+        id: card
+        anchors.fill: parent
+        anchors.margins: 12
+        anchors.topMargin: people.y + people.height + 8
+        anchors.bottomMargin: footnote.height + 20
+        radius: 10
+        color: Theme.fillFaint
+        border.width: area.activeFocus ? 2 : 0
+        border.color: Theme.accent
+
+        Flickable {
+            id: scroll
+            anchors.fill: parent
+            anchors.margins: 2
+            interactive: false
+            clip: true
+            boundsBehavior: Flickable.StopAtBounds
+            T.ScrollBar.vertical: ScrollBar {}
+
+            T.TextArea.flickable: T.TextArea {
+                id: area
+
+                objectName: "note-editor"
+                focus: true
+                textFormat: TextEdit.PlainText
+                wrapMode: TextEdit.Wrap
+                selectByMouse: true
+                font: Theme.font(14)
+                color: Theme.text
+                selectionColor: Theme.accent
+                selectedTextColor: "white"
+                leftPadding: 6
+                rightPadding: 6
+                topPadding: 4
+                bottomPadding: 4
+                Accessible.name: "Shared note"
+                onSelectionStartChanged: Qt.callLater(tellSelection)
+                onSelectionEndChanged: Qt.callLater(tellSelection)
+                Keys.onShortcutOverride: event => event.accepted = event.matches(StandardKey.Undo) || event.matches(StandardKey.Redo)
+                Keys.onPressed: event => {
+                    event.accepted = true;
+                    if (event.matches(StandardKey.Undo))
+                        editor.note.undo();
+                    else if (event.matches(StandardKey.Redo))
+                        editor.note.redo();
+                    else
+                        event.accepted = false;
+                }
+                Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)
+                Keys.onBacktabPressed: nextItemInFocusChain(false).forceActiveFocus(Qt.BacktabFocusReason)
+                onReleased: event => {
+                    if (event.button === Qt.RightButton)
+                        menu.popup(event.x, event.y);
+                }
+
+                function tellSelection() { editor.note.select(selectionStart, selectionEnd); }
+
+                HoverHandler { cursorShape: Qt.IBeamCursor }
+                EditMenu {
+                    id: menu
+                    field: area
+                }
+                Repeater {
+                    model: editor.note.writers
+
+                    NoteMark {
+                        required property var item
+                        writer: item
+                        field: area
+                    }
+                }
+                Label {
+                    visible: area.length === 0 && area.preeditText === ""
+                    x: area.leftPadding
+                    y: area.topPadding
+                    width: parent.width - 12
+                    wrap: true
+                    text: "Write here: everyone in this chat sees it as you type."
+                    color: Theme.textSecondary
+                    font.pixelSize: 14
+                    Accessible.ignored: true
+                }
+            }
+            WheelScroll { view: scroll }
+        }
+    }
+    Hint {
+        id: footnote
+        x: 12
+        width: parent.width - 24
+        anchors.bottom: parent.bottom
+        anchors.bottomMargin: 12
+        color: editor.note.notice !== "" ? Theme.red : Theme.textFaint
+        text: editor.note.notice !== "" ? editor.note.notice
+            : "Everyone in this chat can edit it, live. It goes through the server only while someone has it open; your devices keep it."
+    }
+}

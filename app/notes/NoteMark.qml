@@ -1,0 +1,77 @@
+import QtQuick
+import velmo
+
+// Where somebody else is in the note: what they have selected, their caret, and their name over it.
+Item {
+    id: mark
+
+    required property var writer
+    required property var field
+
+    // Asked anew whenever the text is laid out anew.
+    function place(position) {
+        field.width;
+        field.contentHeight;
+        field.contentWidth;
+        return field.positionToRectangle(Math.min(position, field.length));
+    }
+    readonly property rect from: place(writer.from)
+    readonly property rect to: place(writer.to)
+    readonly property bool oneLine: from.y === to.y
+    readonly property color tint: Qt.rgba(writer.color.r, writer.color.g, writer.color.b, 0.22)
+
+    objectName: "note-mark"
+    visible: writer.present
+    Accessible.ignored: true
+
+    Rectangle {
+        visible: mark.writer.from < mark.writer.to
+        x: mark.from.x
+        y: mark.from.y
+        width: mark.oneLine ? mark.to.x - mark.from.x : mark.field.width - mark.field.rightPadding - mark.from.x
+        height: mark.from.height
+        color: mark.tint
+    }
+    Rectangle {
+        visible: !mark.oneLine
+        x: mark.field.leftPadding
+        y: mark.from.y + mark.from.height
+        width: mark.field.width - mark.field.leftPadding - mark.field.rightPadding
+        height: mark.to.y - y
+        color: mark.tint
+    }
+    Rectangle {
+        visible: !mark.oneLine
+        x: mark.field.leftPadding
+        y: mark.to.y
+        width: mark.to.x - x
+        height: mark.to.height
+        color: mark.tint
+    }
+    Rectangle {
+        x: mark.to.x
+        y: mark.to.y
+        width: 2
+        height: Math.max(mark.to.height, 16)
+        color: mark.writer.color
+    }
+    Rectangle {
+        x: Math.max(0, Math.min(mark.to.x - 2, mark.field.width - 70))
+        y: mark.to.y - 14
+        width: Math.min(name.implicitWidth, 120) + 8
+        height: name.implicitHeight
+        radius: 3
+        color: mark.writer.color
+
+        Label {
+            id: name
+            x: 4
+            width: parent.width - 8
+            text: mark.writer.name
+            color: "white"
+            font.pixelSize: 10
+            font.weight: Font.DemiBold
+            Accessible.ignored: true
+        }
+    }
+}

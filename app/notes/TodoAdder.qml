@@ -1,0 +1,30 @@
+import QtQuick
+import velmo
+
+// The line for the next to-do. Enter adds it, and the caret stays for the one after.
+Item {
+    id: adder
+
+    required property TodoLists lists
+    required property string list
+
+    implicitHeight: field.implicitHeight
+
+    Icon {
+        x: 4
+        anchors.verticalCenter: parent.verticalCenter
+        name: "plus"
+        size: 14
+        color: Theme.textFaint
+    }
+    TextField {
+        id: field
+        objectName: "todo-add-" + adder.list
+        x: 28
+        width: parent.width - 28
+        bare: true
+        textSize: 13
+        placeholderText: "Add a to-do"
+        onAccepted: if (adder.lists.add(adder.list, text)) clear()
+    }
+}

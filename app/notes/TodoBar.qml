@@ -1,0 +1,68 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// Over the messages: the next to-do of the chat.
+Rectangle {
+    id: bar
+
+    required property Home home
+
+    readonly property TodoLists lists: TodoLists {
+        app: bar.home.app
+        chat: bar.home.chat
+    }
+
+    visible: home.chat !== "" && lists.next.id !== "" && !home.notes.shown
+    height: visible ? row.implicitHeight + 12 : 0
+    color: Theme.surface
+
+    RowLayout {
+        id: row
+        x: 14
+        y: 6
+        width: parent.width - 28
+        spacing: 8
+
+        TodoTick {
+            objectName: "todo-bar-tick"
+            done: false
+            iconSize: 16
+            Accessible.description: bar.lists.next.text
+            onClicked: bar.lists.setDone(bar.lists.next.id, true)
+        }
+        Clickable {
+            objectName: "todo-bar"
+            text: bar.lists.next.text
+            tip: "Your to-dos for this chat (only you see them)"
+            padding: 2
+            Layout.fillWidth: true
+            onClicked: bar.home.notes.showTodos()
+
+            contentItem: RowLayout {
+                spacing: 8
+
+                Label {
+                    text: bar.lists.next.text
+                    font.pixelSize: Theme.Compact
+                    Layout.fillWidth: true
+                }
+                Label {
+                    visible: bar.lists.more > 0
+                    text: bar.lists.more + " more"
+                    color: Theme.textSecondary
+                    font.pixelSize: Theme.Small
+                }
+                Icon {
+                    name: "list-checks"
+                    size: 14
+                    color: Theme.textSecondary
+                }
+            }
+        }
+    }
+    Divider {
+        width: parent.width
+        anchors.bottom: parent.bottom
+    }
+}

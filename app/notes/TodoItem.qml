@@ -1,0 +1,104 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// One to-do of a list that can be changed.
+Item {
+    id: row
+
+    required property Home home
+    required property TodoLists lists
+    required property string list
+    required property var todo
+
+    function showMessage() { home.openChat(home.chat, todo.message); }
+
+    objectName: "todo-" + todo.id
+    implicitHeight: line.implicitHeight + 6
+
+    RowLayout {
+        id: line
+        y: 3
+        width: parent.width
+        spacing: 6
+
+        TodoTick {
+            objectName: "tick-" + row.todo.id
+            done: row.todo.done
+            Accessible.description: row.todo.text
+            Layout.alignment: Qt.AlignTop
+            onClicked: row.lists.setDone(row.todo.id, !row.todo.done)
+        }
+        Clickable {
+            id: text
+            objectName: "todo-text-" + row.todo.id
+            visible: !edit.active
+            text: row.todo.text
+            padding: 2
+            hoverColor: "transparent"
+            enabled: !row.todo.done
+            Layout.fillWidth: true
+            onClicked: row.lists.edit(row.todo.id)
+
+            contentItem: Label {
+                text: row.todo.text
+                wrap: true
+                font.pixelSize: 13
+                font.strikeout: row.todo.done
+                color: row.todo.done ? Theme.textSecondary : Theme.text
+            }
+            HoverHandler { cursorShape: Qt.IBeamCursor }
+        }
+        TodoEdit {
+            id: edit
+            lists: row.lists
+            edited: row.todo.id
+            value: row.todo.text
+            hint: "To-do"
+            Layout.fillWidth: true
+        }
+        IconButton {
+            objectName: "todo-msg-" + row.todo.id
+            visible: row.todo.message !== ""
+            text: "Show the message it came from"
+            symbol: "message-square-text"
+            size: 22
+            Accessible.description: row.todo.text
+            onClicked: row.showMessage()
+        }
+    }
+    Keys.onPressed: event => {
+        event.accepted = event.key === Qt.Key_Menu || (event.key === Qt.Key_F10 && event.modifiers & Qt.ShiftModifier);
+        if (event.accepted)
+            menu.popup(row, row.width / 2, row.height);
+    }
+    TapHandler {
+        acceptedButtons: Qt.RightButton
+        onTapped: eventPoint => menu.popup(row, eventPoint.position.x, eventPoint.position.y)
+    }
+    Menu {
+        id: menu
+
+        MenuItem {
+            objectName: "todo-show-message"
+            visible: row.todo.message !== ""
+            text: "Show Message"
+            symbol: "message-square-text"
+            onTriggered: row.showMessage()
+        }
+        MenuItem {
+            objectName: "todo-delete"
+            text: "Delete"
+            symbol: "trash"
+            destructive: true
+            onTriggered: row.lists.remove(row.todo.id)
+        }
+        MenuItem {
+            objectName: "todo-delete-done"
+            text: "Delete Checked Ones"
+            symbol: "list-checks"
+            destructive: true
+            onTriggered: row.lists.deleteDone(row.list)
+        }
+    }
+}

@@ -1,0 +1,83 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// One list: its title, its to-dos, and a line for the next one.
+Column {
+    id: block
+
+    required property Home home
+    required property TodoLists lists
+    required property var list
+
+    signal deletionAsked()
+
+    spacing: 2
+
+    RowLayout {
+        width: parent.width
+        spacing: 6
+
+        Label {
+            visible: !title.active
+            text: block.list.title || "Untitled list"
+            color: block.list.title ? Theme.text : Theme.textSecondary
+            font.pixelSize: 14
+            font.weight: Font.DemiBold
+            Accessible.role: Accessible.Heading
+            Layout.fillWidth: true
+        }
+        TodoEdit {
+            id: title
+            lists: block.lists
+            edited: block.list.id
+            value: block.list.title
+            hint: "List name"
+            Layout.fillWidth: true
+        }
+        IconButton {
+            id: more
+            objectName: "list-menu-" + block.list.id
+            text: "More"
+            symbol: "ellipsis"
+            size: 22
+            iconSize: 14
+            Accessible.description: block.list.title
+            onClicked: menu.popup(more, 0, height + 2)
+        }
+    }
+    Repeater {
+        model: block.list.todos
+
+        TodoItem {
+            required property var item
+            width: block.width
+            home: block.home
+            lists: block.lists
+            list: block.list.id
+            todo: item
+        }
+    }
+    TodoAdder {
+        width: parent.width
+        lists: block.lists
+        list: block.list.id
+    }
+    Menu {
+        id: menu
+
+        MenuItem {
+            objectName: "list-rename"
+            text: "Rename"
+            symbol: "pencil"
+            onTriggered: block.lists.edit(block.list.id)
+        }
+        MenuItem {
+            objectName: "list-delete"
+            text: "Delete List"
+            symbol: "trash"
+            destructive: true
+            onTriggered: block.deletionAsked()
+        }
+    }
+}

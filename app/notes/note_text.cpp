@@ -1,0 +1,121 @@
+#include "app/notes/note_text.h"
+
+#include <QTextCursor>
+
+#include <algorithm>
+
+namespace velmo {
+namespace {
+
+/// The editor takes CR LF for one line break and some characters for others. So that all positions stay the
+/// same, each of these becomes one character that it leaves alone.
+QString for_editor(std::u16string_view text) {
+    QString shown(reinterpret_cast<const QChar*>(text.data()), qsizetype(text.size()));
+    for (QChar& c : shown)
+        if (c == u'\r' || c == u'\u2029' || c == QChar(0xfdd0) || c == QChar(0xfdd1))
+            c = u' ';
+    return shown;
+}
+
+/// toPlainText() would turn no-break spaces into spaces.
+std::u16string text_of(const QTextDocument& document) {
+    auto text = document.toRawText().toStdU16String();
+    std::ranges::replace_if(text, [](char16_t c) { return c == u'\u2029' || c == u'\u2028'; }, u'\n');
+    return text;
+}
+
+/// What takes the edit back.
+TextOp inverse(const TextOp& op, std::u16string_view before) {
+    TextOp back;
+    std::size_t at = 0;
+    for (const auto& part : op.parts()) {
+        if (const auto* kept = std::get_if<Retain>(&part)) {
+            back.retain(kept->count);
+            at += kept->count;
+        } else if (const auto* insert = std::get_if<Insert>(&part)) {
+            back.remove(insert->units.size());
+        } else {
+            auto count = std::get<Delete>(part).count;
+            back.insert(before.substr(at, count));
+            at += count;
+        }
+    }
+    return back;
+}
+
+} // namespace
+
+NoteText::NoteText(QTextDocument* document, Typed typed) : m_document(document), m_typed(std::move(typed)) {
+    m_document->setUndoRedoEnabled(false); // It would take back what others wrote.
+    connect(m_document, &QTextDocument::contentsChanged, this, &NoteText::changed);
+}
+
+void NoteText::load(std::u16string_view text) {
+    // As an edit, so that the caret stays where it was.
+    take_in(textop::diff(m_text, text));
+}
+
+void NoteText::take_in(const TextOp& theirs) {
+    for (auto* steps : {&m_undo, &m_redo}) {
+        auto op = theirs;
+        for (auto step = steps->rbegin(); step != steps->rend(); ++step)
+            if (auto moved = step->transform(op))
+                std::tie(*step, op) = std::move(*moved);
+    }
+    edit(theirs);
+}
+
+void NoteText::edit(const TextOp& op) {
+    m_editing = true;
+    QTextCursor cursor(m_document);
+    cursor.beginEditBlock();
+    int at = 0;
+    for (const auto& part : op.parts()) {
+        cursor.setPosition(at);
+        if (const auto* kept = std::get_if<Retain>(&part)) {
+            at += int(kept->count);
+        } else if (const auto* insert = std::get_if<Insert>(&part)) {
+            cursor.insertText(for_editor(insert->units));
+            at += int(insert->units.size());
+        } else {
+            cursor.setPosition(at + int(std::get<Delete>(part).count), QTextCursor::KeepAnchor);
+            cursor.removeSelectedText();
+        }
+    }
+    cursor.endEditBlock();
+    m_text = text_of(*m_document);
+    m_editing = false;
+}
+
+void NoteText::changed() {
+    if (m_editing)
+        return;
+    auto text = text_of(*m_document);
+    auto op = textop::diff(m_text, text);
+    if (op.is_noop())
+        return;
+    auto back = inverse(op, m_text);
+    m_text = std::move(text);
+    if (!m_typed(op))
+        return edit(back);
+    m_undo.push_back(std::move(back));
+    m_redo.clear();
+}
+
+bool NoteText::take_back(std::vector<TextOp>& from, std::vector<TextOp>& to) {
+    while (!from.empty()) {
+        auto op = std::move(from.back());
+        from.pop_back();
+        if (op.is_noop()) // Others have deleted it.
+            continue;
+        auto back = inverse(op, m_text);
+        if (!m_typed(op))
+            return false;
+        edit(op);
+        to.push_back(std::move(back));
+        return true;
+    }
+    return false;
+}
+
+} // namespace velmo

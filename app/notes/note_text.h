@@ -1,0 +1,40 @@
+#pragma once
+#include "core/text_op.h"
+
+#include <QObject>
+#include <QTextDocument>
+
+#include <functional>
+#include <vector>
+
+namespace velmo {
+
+/// Keeps a text field and a shared note the same, while the user and others edit it. Others' edits go in at
+/// their place: caret and selection stay with their text, and undoing takes back only what the user did.
+class NoteText : public QObject {
+public:
+    /// Gets each edit of the user. False when the note doesn't take it: then the field takes it back.
+    using Typed = std::function<bool(const TextOp&)>;
+
+    NoteText(QTextDocument* document, Typed typed);
+
+    void load(std::u16string_view text);
+    void take_in(const TextOp& theirs);
+    bool undo() { return take_back(m_undo, m_redo); }
+    bool redo() { return take_back(m_redo, m_undo); }
+
+private:
+    void changed();
+    void edit(const TextOp& op);
+    bool take_back(std::vector<TextOp>& from, std::vector<TextOp>& to);
+
+    QTextDocument* m_document;
+    Typed m_typed;
+    std::u16string m_text; ///< as the field shows it, and as long as the note
+    /// The last one applies to m_text, the one before to what that leaves.
+    std::vector<TextOp> m_undo;
+    std::vector<TextOp> m_redo;
+    bool m_editing = false;
+};
+
+} // namespace velmo

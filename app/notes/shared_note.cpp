@@ -1,0 +1,102 @@
+#include "app/notes/shared_note.h"
+
+#include "core/log.h"
+
+namespace velmo {
+
+void SharedNote::componentComplete() {
+    auto& app = *m_home->app();
+    auto note = OpenNote::open(app.messenger(), m_chat.toStdString());
+    if (!note)
+        return log::warn("velmo::notes", "shared note: {}", note.error().message());
+    m_note = std::move(*note);
+    m_text = std::make_unique<NoteText>(m_field->textDocument(),
+                                        [this](const TextOp& typed) { return take(typed); });
+    m_text->load(m_note->text());
+    read_people();
+
+    const auto conversation = m_chat.toStdString();
+    app.follow(this, [this, conversation](const events::NoteEdit& event) {
+        if (event.conversation == conversation)
+            take_in_edits();
+    });
+    app.follow(this, [this, conversation](const events::NoteChanged& event) {
+        if (event.conversation == conversation)
+            read_people();
+    });
+    connect(&app, &AppModel::refreshed, this, [this] {
+        take_in_edits();
+        read_people();
+    });
+    // The account is about to be closed.
+    connect(&app, &AppModel::leaving, this, &SharedNote::leave);
+}
+
+void SharedNote::undo() {
+    if (m_note)
+        m_text->undo();
+}
+
+void SharedNote::redo() {
+    if (m_note)
+        m_text->redo();
+}
+
+void SharedNote::select(int from, int to) {
+    if (m_note)
+        m_note->select(from, to);
+}
+
+void SharedNote::leave() { m_note.reset(); }
+
+bool SharedNote::take(const TextOp& typed) {
+    if (!m_note)
+        return false;
+    const auto taken = m_note->edit(typed);
+    if (taken) {
+        set_notice({});
+        return true;
+    }
+    if (taken.error() == MessengerError::TooMany)
+        set_notice("A note holds 100,000 characters at most.");
+    else
+        log::warn("velmo::notes", "shared note edit: {}", taken.error().message());
+    return false;
+}
+
+void SharedNote::take_in_edits() {
+    if (!m_note)
+        return;
+    if (const auto theirs = m_note->take_edit())
+        m_text->take_in(*theirs);
+    read_people();
+}
+
+void SharedNote::read_people() {
+    if (!m_note)
+        return;
+    std::vector<NoteWriter> rows;
+    for (const auto& person : m_note->people()) {
+        NoteWriter row{.id = QString::fromStdString(person.key),
+                       .name = person.name.empty() ? "Someone" : QString::fromStdString(person.name),
+                       .color = QColor::fromRgb(person.colour)};
+        if (person.selection) {
+            row.present = true;
+            row.from = static_cast<int>(person.selection->first);
+            row.to = static_cast<int>(person.selection->second);
+        }
+        rows.push_back(std::move(row));
+    }
+    m_writers.show(std::move(rows));
+    m_connected = m_note->connected();
+    Q_EMIT peopleChanged();
+}
+
+void SharedNote::set_notice(const QString& notice) {
+    if (m_notice == notice)
+        return;
+    m_notice = notice;
+    Q_EMIT noticeChanged();
+}
+
+} // namespace velmo

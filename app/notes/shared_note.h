@@ -1,0 +1,83 @@
+#pragma once
+#include "app/home/home.h"
+#include "app/model/row_list.h"
+#include "app/notes/note_text.h"
+#include "messenger/notes.h"
+
+#include <QColor>
+#include <QQmlParserStatus>
+#include <QQuickTextDocument>
+
+namespace velmo {
+
+/// Somebody else who has the note open.
+struct NoteWriter {
+    Q_GADGET
+    Q_PROPERTY(QString name MEMBER name)
+    Q_PROPERTY(QColor color MEMBER color)
+    Q_PROPERTY(bool present MEMBER present)
+    Q_PROPERTY(int from MEMBER from)
+    Q_PROPERTY(int to MEMBER to)
+
+public:
+    QString id;
+    QString name; ///< never empty
+    QColor color;
+    bool present = false; ///< in the text; what they have selected there, or where their caret is, is:
+    int from = 0;
+    int to = 0;
+
+    const QString& key() const { return id; }
+    bool operator==(const NoteWriter&) const = default;
+};
+
+/// The shared note of a chat in a text field: for as long as this lives, the user has it open.
+class SharedNote : public QObject, public QQmlParserStatus {
+    Q_OBJECT
+    QML_ELEMENT
+    Q_INTERFACES(QQmlParserStatus)
+    Q_PROPERTY(Home* home MEMBER m_home REQUIRED)
+    Q_PROPERTY(QString chat MEMBER m_chat REQUIRED)
+    Q_PROPERTY(QQuickTextDocument* text MEMBER m_field REQUIRED)
+    /// Whether others see now what the user writes.
+    Q_PROPERTY(bool connected READ connected NOTIFY peopleChanged)
+    /// The others, of NoteWriter.
+    Q_PROPERTY(QAbstractItemModel* writers READ writers CONSTANT)
+    /// One short line; empty without one.
+    Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
+
+public:
+    bool connected() const { return m_connected; }
+    QAbstractItemModel* writers() { return &m_writers; }
+    const QString& notice() const { return m_notice; }
+
+    /// Takes back what the user did last, and nothing of what others did.
+    Q_INVOKABLE void undo();
+    Q_INVOKABLE void redo();
+    Q_INVOKABLE void select(int from, int to);
+
+Q_SIGNALS:
+    void peopleChanged();
+    void noticeChanged();
+
+private:
+    void classBegin() override {}
+    void componentComplete() override;
+
+    void leave();
+    bool take(const TextOp& typed);
+    void take_in_edits();
+    void read_people();
+    void set_notice(const QString& notice);
+
+    Home* m_home = nullptr;
+    QString m_chat;
+    QQuickTextDocument* m_field = nullptr;
+    std::unique_ptr<OpenNote> m_note;
+    std::unique_ptr<NoteText> m_text;
+    RowList<NoteWriter> m_writers;
+    bool m_connected = false;
+    QString m_notice;
+};
+
+} // namespace velmo

@@ -1,0 +1,113 @@
+#include "messenger/notes.h"
+
+#include "app/home/notes_panel.h"
+#include "app/tests/conversation.h"
+#include "app/ui/theme.h"
+#include "messenger/todos.h"
+
+namespace velmo {
+namespace {
+
+struct NotesTest : Conversation, testing::Test {
+    Home& home() { return *shell().home(); }
+    QString text() { return stage().value("note-editor", "text").toString(); }
+    std::vector<std::string> todos(const std::string& of) {
+        std::vector<std::string> texts;
+        for (const auto& list : views::todo_lists(ada(), of).value())
+            for (const auto& todo : list.todos)
+                texts.push_back((todo.done_at ? "(" : "") + todo.text);
+        return texts;
+    }
+};
+
+TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
+    stage().click("chat-notes");
+    stage().click("note-editor");
+    hand().type("Plan");
+    auto bens = OpenNote::open(ben(), chat()).value();
+    std::u16string seen = bens->text();
+    const auto bens_text = [&] {
+        if (const auto op = bens->take_edit())
+            seen = op->apply(seen).value();
+        return seen;
+    };
+    stage().wait_until([&] { return bens_text() == u"Plan" && bens->connected(); });
+
+    ASSERT_TRUE(bens->edit(textop::diff(seen, u"Our Plan")));
+    stage().wait_until([&] { return text() == "Our Plan"; });
+    EXPECT_EQ(stage().value("note-editor", "cursorPosition"), 8);
+    hand().type("s");
+    seen = u"Our Plan";
+    stage().wait_until([&] { return text() == "Our Plans" && bens_text() == u"Our Plans"; });
+
+    // Undoing takes back what Ada wrote, and nothing of Ben's.
+    for (int i = 0; i < 9; ++i)
+        hand().press_key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(text(), "Our ");
+    hand().press_key(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(text(), "Our P");
+
+    bens->select(0, 3);
+    stage().wait_until([&] { return stage().shows("note-mark"); });
+    for (const bool dark : {false, true}) {
+        theme().set_dark(dark);
+        stage().picture(dark ? "note-dark" : "note");
+    }
+    theme().set_dark(false);
+    stage().expect_accessible();
+}
+
+TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
+    home().notes()->showTodos();
+    stage().click("new-list");
+    stage().wait_until([&] { return stage().focus() == "todo-edit"; });
+    hand().type("Trip");
+    hand().press_key(Qt::Key_Return);
+    stage().wait_until([&] { return views::todo_lists(ada(), chat()).value().at(0).title == "Trip"; });
+    const auto list = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).id);
+
+    stage().click("todo-add-" + list);
+    for (const char* todo :
+         {"Tickets", "A rather long to-do that needs more than one line in the panel", "Maps"}) {
+        hand().type(todo);
+        hand().press_key(Qt::Key_Return); // the caret stays for the next one
+    }
+    stage().wait_until([&] { return todos(chat()).size() == 3; });
+    const auto first = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).todos.at(0).id);
+    stage().click("tick-" + first);
+    stage().wait_until([&] { return todos(chat()).at(0) == "(Tickets"; });
+    stage().picture("todos");
+    stage().expect_accessible();
+
+    const auto last = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).todos.at(2).id);
+    stage().click("todo-text-" + last);
+    hand().press_key(Qt::Key_Backspace);
+    stage().click("new-list"); // leaving the field keeps what stands in it, here nothing
+    stage().wait_until([&] { return todos(chat()).size() == 2; });
+
+    home().notes()->toggle();
+    stage().wait_until([&] { return stage().shows("todo-bar"); });
+    stage().picture("todo-bar");
+    stage().click("todo-bar");
+    EXPECT_TRUE(home().notes()->on_todos());
+
+    home().openPage(Home::Todos);
+    stage().wait_until([&] { return stage().shows("todos-tick-" + first); });
+    stage().picture("todos-page");
+    stage().expect_accessible();
+    stage().click("todos-tick-" + first);
+    stage().wait_until([&] { return todos(chat()).at(0) == "Tickets"; });
+    stage().click("todos-text-" + first);
+    EXPECT_EQ(home().page(), Home::NoPage);
+}
+
+TEST_F(NotesTest, AMessageBecomesATodo) {
+    const auto message = hear("Call the dentist");
+    hand().click(row(message).mapToScene({60, 14}), Qt::RightButton);
+    stage().click("menu-todo");
+    stage().wait_until([&] { return todos(chat()) == std::vector<std::string>{"Call the dentist"}; });
+    EXPECT_TRUE(home().notes()->shown());
+}
+
+} // namespace
+} // namespace velmo
