@@ -8,6 +8,7 @@
 #include "app/ui/window.h"
 #include "core/verify.h"
 
+#include <QClipboard>
 #include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QProcess>
@@ -119,6 +120,22 @@ void measure_typing(Used& window) {
     window.hand().press_key(Qt::Key_Delete);
 }
 
+/// In the shared note of the open chat, with as much in it as it takes.
+void measure_note(Used& window) {
+    window.hand().click(middle_of(window.element("chat-notes")));
+    window.rest();
+    window.hand().click(middle_of(window.element("note-editor")));
+    QString text;
+    for (int line = 0; text.size() < 99'000; ++line)
+        text += QString("Line %1 of a note that many people write together.\n").arg(line);
+    QGuiApplication::clipboard()->setText(text);
+    window.hand().press_key(Qt::Key_V, Qt::ControlModifier);
+    window.rest();
+    fmt::print("in a shared note of 100,000 characters:\n");
+    measure_typing(window);
+    window.hand().click(middle_of(window.element("chat-notes")));
+}
+
 } // namespace
 
 void run_inside(const std::string& server, const std::string& platform) {
@@ -145,6 +162,7 @@ int measure_inside(int count, char** arguments) {
         measure_scrolling(window, platform == "offscreen");
         measure_opening(window);
         measure_typing(window);
+        measure_note(window);
     }
     // The next start shows the same chat again.
     prefs::save(before, account_folder()).value();

@@ -83,7 +83,8 @@ Item {
                 selectedTextColor: "white"
                 leftPadding: 6
                 rightPadding: 6
-                topPadding: 4
+                // Others' names stand over their carets.
+                topPadding: 16
                 bottomPadding: 4
                 Accessible.name: "Shared note"
                 onSelectionStartChanged: Qt.callLater(tellSelection)

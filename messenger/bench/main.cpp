@@ -2,6 +2,7 @@
 #include "core/ids.h"
 #include "messenger/bench/helper.h"
 #include "messenger/bench/measure.h"
+#include "messenger/bench/notes.h"
 #include "messenger/bench/people.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
@@ -137,6 +138,7 @@ void run() {
     measure_taking_in(*messenger, server);
     measure_writing(*messenger);
     print_memory("after");
+    measure_notes(server);
 }
 
 void serve(const std::filesystem::path& folder) {
