@@ -5,6 +5,8 @@
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/answers.h"
+#include "messenger/groups/short_record.h"
 
 namespace velmo {
 namespace {
@@ -23,8 +25,9 @@ template <class Outcome> bool worked(const Outcome& outcome) {
     return outcome.has_value();
 }
 
-/// The next envelope to send. Of what waits for somebody who is held back only messages go, and not even they
-/// while the answer waits that makes the user a contact there: they would be thrown away.
+/// The next envelope to send. Of what waits for somebody who is held back only messages go that the server
+/// hasn't refused yet, and not even they while the answer waits that makes the user a contact there: they
+/// would be thrown away.
 sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db,
                                                       const std::vector<AccountId>& held_back) {
     static const auto first = OutboxEntry::select_sql() + " WHERE parked = 0 ORDER BY seq LIMIT 1";
@@ -32,7 +35,7 @@ sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db,
         return db.first<OutboxEntry>(first);
     static const auto first_allowed =
         OutboxEntry::select_sql() +
-        R"( WHERE parked = 0 AND ("to" NOT IN (SELECT value FROM json_each(?)) OR msgId IS NOT NULL AND "to" NOT IN (
+        R"( WHERE parked = 0 AND ("to" NOT IN (SELECT value FROM json_each(?)) OR msgId IS NOT NULL AND attempts = 0 AND "to" NOT IN (
                 SELECT "to" FROM outbox
                 WHERE msgId IS NULL AND CAST(envelope AS TEXT) ->> 'type' = 'contact-accept'))
             ORDER BY seq LIMIT 1)";
@@ -61,7 +64,7 @@ sqlite::Result<std::optional<std::string>> note_sent(sqlite::Connection& db, con
     TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
     if (!entry.msg_id)
         return std::nullopt;
-    TRY(db.run("DELETE FROM outbox WHERE msgId = ? AND parked = 1", entry.msg_id));
+    TRY(release_copies(db, *entry.msg_id));
     return db.first<std::string>("UPDATE message SET status = 'sent', error = NULL "
                                  "WHERE id = ? AND status IN ('queued', 'failed') RETURNING conv",
                                  entry.msg_id);
@@ -96,6 +99,31 @@ sqlite::Result<std::optional<std::string>> note_refused(sqlite::Connection& db, 
     return message ? std::optional(std::get<0>(*message)) : std::nullopt;
 }
 
+/// Whether somebody has the message already, or it is gone from here: then it isn't up to the user any more,
+/// and this copy waits for its recipient.
+sqlite::Result<bool> keep_waiting(sqlite::Connection& db, const OutboxEntry& entry) {
+    const auto kept =
+        TRY(db.run("UPDATE outbox SET attempts = attempts + 1 WHERE seq = ? AND NOT EXISTS "
+                   "(SELECT 1 FROM message WHERE id = msgId AND status IN ('queued', 'failed'))",
+                   entry.seq));
+    return kept > 0;
+}
+
+/// Group records have a small form. The whole one follows when its recipient is online.
+sqlite::Result<bool> shorten(MessengerState& state, sqlite::Connection& db, const OutboxEntry& entry) {
+    const auto limits = state.net.limits();
+    const auto envelope = Envelope::from_json(entry.envelope);
+    if (!envelope || !limits || !entry.ik)
+        return false;
+    const auto record = groups::shortened(*envelope, state.account(), limits->max_body - seal_overhead);
+    const auto group = record ? TRY(ConversationRow::get(db, *record->conv)) : std::nullopt;
+    if (!group)
+        return false;
+    TRY(db.run("UPDATE outbox SET envelope = ? WHERE seq = ?", bytes_of(record->to_json()), entry.seq));
+    TRY(groups::tell_later(db, *group, entry.to, *entry.ik));
+    return true;
+}
+
 /// False when it can't be stored.
 bool refused(MessengerState& state, const OutboxEntry& entry, const std::string& reason) {
     log::info(log_target, "outbox: dropped one to {} ({})", entry.to, reason);
@@ -119,6 +147,9 @@ bool is_large(const MessengerState& state, ByteView body) {
     const auto limits = state.net.limits();
     return !limits || std::cmp_greater(body.size(), limits->max_body);
 }
+
+/// What became of an envelope that the server doesn't take now.
+enum class Kept { Waiting, Shorter, Not };
 
 /// Sends the first envelope that can go. False when there is nothing more to do for now.
 awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
@@ -151,11 +182,21 @@ awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
     const auto reason = refusal_of(reply);
     if (reason.empty() || reason == "rate")
         co_return false;
-    // A message isn't held back: the user sees that it failed, and decides.
     const bool can_wait = reason == "limit" || reason == "offline" || (reason == "too_big" && !can_pass);
-    if (entry.msg_id || !can_wait)
+    if (!can_wait)
         co_return refused(*state, entry, reason);
-    state->presence.hold_back(entry.to);
+    auto kept = state->store->write([&](sqlite::Connection& db) -> sqlite::Result<Kept> {
+        if (reason == "too_big" && TRY(shorten(*state, db, entry)))
+            return Kept::Shorter;
+        // The user sees that a message failed, and decides.
+        return !entry.msg_id || TRY(keep_waiting(db, entry)) ? Kept::Waiting : Kept::Not;
+    });
+    if (!worked(kept))
+        co_return false;
+    if (*kept == Kept::Not)
+        co_return refused(*state, entry, reason);
+    if (*kept == Kept::Waiting)
+        state->presence.hold_back(entry.to);
     co_return true;
 }
 

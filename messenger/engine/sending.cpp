@@ -66,6 +66,11 @@ sqlite::Result<void> queue_envelope(sqlite::Connection& db, const AccountId& rec
     return entry.insert(db);
 }
 
+sqlite::Result<void> release_copies(sqlite::Connection& db, std::string_view message) {
+    TRY(db.run("UPDATE outbox SET parked = 0, attempts = 1 WHERE msgId = ? AND parked = 1", message));
+    return {};
+}
+
 std::vector<std::vector<std::string>> in_batches(const std::vector<std::string>& messages) {
     constexpr std::size_t largest = 200;
     std::vector<std::vector<std::string>> batches;

@@ -32,6 +32,10 @@ sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<Ac
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const AccountId& recipient,
                                     const std::optional<Bytes>& key, const Envelope& envelope);
 
+/// Somebody has the message: copies for others that the server refused don't make it failed any more, and wait
+/// for these people.
+sqlite::Result<void> release_copies(sqlite::Connection& db, std::string_view message);
+
 /// Lists of message ids as large as one envelope may carry: receivers pass over the rest.
 std::vector<std::vector<std::string>> in_batches(const std::vector<std::string>& messages);
 

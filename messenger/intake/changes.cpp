@@ -1,5 +1,6 @@
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/sending.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
@@ -38,9 +39,13 @@ sqlite::Result<bool> note_progress(const Incoming& in, const std::string& messag
     const bool moves_on = rank(status) < rank(reached);
     if (moves_on)
         TRY(in.db.run("UPDATE message SET status = ?, error = NULL WHERE id = ?", word_of(reached), message));
-    // It came through before the server refused it: nothing is left to send again.
-    if (moves_on && status == MessageStatus::Failed)
-        TRY(in.db.run("DELETE FROM outbox WHERE msgId = ? AND parked = 1", message));
+    // It came through before the server refused it: there is nothing to send them again.
+    if (moves_on && status == MessageStatus::Failed) {
+        TRY(in.db.run("DELETE FROM outbox WHERE msgId = ? AND \"to\" = ? AND parked = 1", message,
+                      in.sender));
+        TRY(release_copies(in.db, message));
+        in.after.wake_outbox();
+    }
 
     const auto known = TRY(in.db.first<Word<MessageStatus>>(
         "SELECT state FROM receipt WHERE msg = ? AND account = ?", message, in.sender));

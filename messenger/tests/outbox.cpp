@@ -1,6 +1,7 @@
 #include "core/ids.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
+#include "messenger/groups.h"
 #include "messenger/messages.h"
 #include "messenger/own_account.h"
 #include "messenger/tests/chat_test.h"
@@ -156,7 +157,7 @@ TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
     const auto refused_first = write_to_group();
     EXPECT_EQ(ada.expect<events::Dropped>().message, refused_first);
     EXPECT_TRUE(becomes(refused_first, "sent"));
-    EXPECT_THAT(waiting(), IsEmpty());
+    EXPECT_TRUE(empties()); // it goes once more
 
     // The last copy fails, because its recipient is blocked: the others have the message.
     const auto last = std::max(ben.account(), cleo.account());
@@ -168,6 +169,52 @@ TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
     EXPECT_EQ(dropped.reason, "no_key");
     EXPECT_EQ(status(refused_last), "sent");
     EXPECT_THAT(waiting(), IsEmpty());
+}
+
+TEST_F(OutboxTest, AGroupMessageWaitsForThoseWhoAreOffline) {
+    User cleo(server->url());
+    introduce(ada, cleo);
+    start(ada);
+    start(ben);
+    server->hooks().set_limit("offline_per_day", 1);
+    const auto group = operations::create_group(ada, "Club", {ben.account(), cleo.account()}).wait().value();
+    std::vector<std::string> texts;
+    for (int i = 0; i < 3; ++i) {
+        texts.push_back(std::to_string(i));
+        const auto message = operations::send_text(ada, group, {.text = texts.back()}).wait().value();
+        EXPECT_TRUE(becomes(message, "sent"));
+    }
+    EXPECT_THAT(waiting(), ElementsAre("text", "text", "text"));
+    start(cleo);
+    EXPECT_TRUE(eventually([&] {
+        return cleo.find<std::string>("SELECT text FROM message WHERE type = 'text' ORDER BY ts, id") ==
+               texts;
+    }));
+    EXPECT_TRUE(eventually([&] { return waiting().empty(); }));
+}
+
+TEST_F(OutboxTest, ALargeGroupIsToldToThoseWhoAreOffline) {
+    start(ada);
+    std::vector<AccountId> accounts{ben.account()};
+    for (int i = 0; i < 48; ++i) {
+        const auto identity = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
+        const auto& key = identity.x25519_public();
+        const ContactRow contact{.account = identity.account(),
+                                 .ik = {key.begin(), key.end()},
+                                 .name = std::string(60, 'x'),
+                                 .state = ContactState::Active};
+        ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) { return contact.insert(db); }));
+        accounts.push_back(identity.account());
+    }
+    const auto group = operations::create_group(ada, "Crowd", accounts).wait().value();
+    ASSERT_TRUE(eventually([&] { return waiting().empty(); }));
+    start(ben);
+    // The server kept the small form. The names come behind it, without another line in the chat.
+    EXPECT_TRUE(eventually([&] {
+        const auto members = views::group_members(ben.messenger(), group);
+        return members && members->size() == 50 && members->back().name == std::string(60, 'x');
+    }));
+    EXPECT_THAT(ben.find<std::string>("SELECT text FROM message"), ElementsAre("Someone added you"));
 }
 
 TEST_F(OutboxTest, EndsAStatusWhoseTimeIsOver) {
