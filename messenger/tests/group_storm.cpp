@@ -1,0 +1,180 @@
+#include "messenger/contacts.h"
+#include "messenger/polls.h"
+#include "messenger/tests/group_test.h"
+#include "messenger/tests/storm.h"
+
+namespace velmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::IsEmpty;
+
+template <class Entries> auto any_of(const Entries& entries, Dice& dice) {
+    return entries.empty() ? std::nullopt : std::optional(dice.one_of(entries));
+}
+
+/// What somebody says, and does with what was said.
+void talk(Messenger& messenger, const std::string& group, Dice& dice) {
+    const auto message = any_of(views::message_page(messenger, group, 30).value(), dice);
+    const auto what = dice.below(12);
+    if (!message || what < 5)
+        attempt(operations::send_text(messenger, group, {.text = writing_time()}));
+    else if (what == 5)
+        attempt(operations::create_poll(messenger, group,
+                                        {.question = writing_time(), .options = {"a", "b", "c"}}));
+    else if (message->poll && what < 9)
+        attempt(operations::vote(messenger, message->id, {dice.below(4)}));
+    else if (message->poll && message->mine)
+        attempt(operations::end_poll(messenger, message->id));
+    else if (message->status == MessageStatus::Failed)
+        attempt(operations::retry_message(messenger, message->id));
+    else if (message->mine && what < 9)
+        attempt(operations::edit_message(messenger, message->id, {.text = "edited " + writing_time()}));
+    else if (message->mine)
+        attempt(operations::delete_for_everyone(messenger, {message->id}));
+    else
+        attempt(operations::mark_read(messenger, group));
+}
+
+/// What somebody makes of the group. Nobody is removed but two people, who are called "Dan" and "Eve".
+void rule(Messenger& messenger, const std::string& group, Dice& dice) {
+    const auto members = views::group_members(messenger, group).value();
+    const auto member = any_of(members, dice);
+    if (!member)
+        return;
+    const auto contacts = views::contacts_in_state(messenger, ContactState::Active).value();
+    switch (dice.below(6)) {
+    case 0:
+        return attempt(operations::rename_group(messenger, group, writing_time()));
+    case 1: // long enough that nothing disappears before it is compared
+        return attempt(operations::set_timer(messenger, group, 86'400 * (1 + dice.below(9))));
+    case 2:
+        return attempt(operations::set_member_role(messenger, group, member->account, dice.below(2) == 0));
+    case 3:
+    case 4:
+        if (member->name == "Dan" || member->name == "Eve")
+            attempt(operations::remove_member(messenger, group, member->account));
+        return;
+    default:
+        if (const auto contact = any_of(contacts, dice); contact && contact->name != "Fay")
+            attempt(operations::add_members(messenger, group, {contact->account}));
+    }
+}
+
+TEST(GroupStormPlayer, DISABLED_TalksForEver) {
+    play([](Messenger& messenger, const std::string& group, Dice& dice) {
+        dice.below(6) == 0 ? rule(messenger, group, dice) : talk(messenger, group, dice);
+    });
+}
+
+/// Five people in a group, who all know each other, and a sixth outside.
+struct GroupStormTest : testing::Test {
+    TemporaryFolder folder;
+    std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
+    User ada{server->url()}, ben{server->url()}, cleo{server->url()}, dan{server->url()}, eve{server->url()},
+        fay{server->url()};
+    const std::vector<std::pair<User*, std::string>> people{{&ada, "Ada"}, {&ben, "Ben"}, {&cleo, "Cleo"},
+                                                            {&dan, "Dan"}, {&eve, "Eve"}, {&fay, "Fay"}};
+    std::string group;
+
+    GroupStormTest() {
+        server->hooks().set_limit("offline_per_day", 1'000'000);
+        for (const auto& [user, name] : people) {
+            EXPECT_TRUE(operations::set_name(*user, name).wait());
+            for (const auto& [other, other_name] : people)
+                if (user < other)
+                    introduce(*user, *other);
+        }
+        for (const auto& [user, own_name] : people)
+            for (const auto& [other, name] : people)
+                GroupTest::run(*user, "UPDATE contact SET name = ? WHERE account = ?", name,
+                               other->account());
+        for (const auto& [user, name] : people)
+            GroupTest::start(*user);
+        group = operations::create_group(ada, "Club",
+                                         {ben.account(), cleo.account(), dan.account(), eve.account()})
+                    .wait()
+                    .value();
+        EXPECT_TRUE(eventually([&] { return GroupTest::agree({&ada, &ben, &cleo, &dan, &eve}, group); }));
+    }
+
+    /// What three people who were always there said to each other: texts, edits, polls and votes.
+    std::vector<std::string> said(const User& user) const {
+        return user.find<std::string>(R"(
+            SELECT id || ' ' || who || ' ' || text || ' ' || coalesce(editedAt, '') || ' ' ||
+                   coalesce((SELECT closeId FROM poll WHERE msg = said.id), '') || coalesce(
+                       (SELECT group_concat(voter || choices) FROM
+                           (SELECT choices, CASE voter WHEN '' THEN ?1 ELSE voter END AS voter
+                            FROM pollVote WHERE msg = said.id ORDER BY 2) WHERE voter IN (?2, ?3, ?4)), '') AS line
+            FROM (SELECT *, CASE author WHEN '' THEN ?1 ELSE author END AS who FROM message
+                  WHERE conv = ?5 AND type <> 'system') said
+            WHERE who IN (?2, ?3, ?4) ORDER BY line)",
+                                      user.account(), ada.account(), ben.account(), cleo.account(), group);
+    }
+    /// Whether nothing is under way any more.
+    bool is_calm() const {
+        return server->hooks().stored().empty() && std::ranges::all_of(people, [](const auto& person) {
+                   return person.first
+                       ->template find<int>("SELECT 1 FROM outbox UNION SELECT 1 FROM groupNews UNION "
+                                            "SELECT 1 FROM conversation WHERE answerAt IS NOT NULL")
+                       .empty();
+               });
+    }
+    void calm_down(std::chrono::seconds patience) {
+        for (const auto end = std::chrono::steady_clock::now() + patience;
+             !is_calm() && std::chrono::steady_clock::now() < end;) {
+            for (const auto& [user, name] : people)
+                for (const auto& message :
+                     user->find<std::string>("SELECT id FROM message WHERE status = 'failed'"))
+                    attempt(operations::retry_message(*user, message));
+            std::this_thread::sleep_for(100ms);
+        }
+        EXPECT_TRUE(is_calm());
+    }
+    static std::vector<std::string> differences(const std::vector<std::string>& one,
+                                                const std::vector<std::string>& other) {
+        std::vector<std::string> differences;
+        std::ranges::set_symmetric_difference(one, other, std::back_inserter(differences));
+        return differences;
+    }
+};
+
+TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
+    const auto [seed, seconds] = storm_settings();
+    Dice dice(seed);
+    {
+        std::vector<std::unique_ptr<Player>> players;
+        std::vector<Player*> targets;
+        for (auto* user : {&ada, &ben, &cleo, &dan, &eve}) {
+            players.push_back(std::make_unique<Player>(*user, server->url(), group, "GroupStormPlayer.*"));
+            targets.push_back(players.back().get());
+            user->close();
+            targets.back()->start(dice.below(1'000'000));
+        }
+        for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+             std::chrono::steady_clock::now() < end;) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(300)));
+            make_trouble(*server, dice, targets, 3s);
+        }
+    }
+    end_trouble(*server);
+    for (auto* user : {&ada, &ben, &cleo, &dan, &eve}) {
+        user->open();
+        GroupTest::start(*user);
+    }
+    calm_down(std::chrono::seconds(90 + seconds));
+
+    const std::vector<const User*> all{&ada, &ben, &cleo, &dan, &eve, &fay};
+    EXPECT_TRUE(eventually([&] { return GroupTest::is_one(all, group); }));
+    for (const auto* user : {&ben, &cleo})
+        EXPECT_THAT(differences(said(ada), said(*user)), IsEmpty());
+    EXPECT_GT(said(ada).size(), 2 * seconds);
+
+    ASSERT_TRUE(operations::add_members(ada, group, {fay.account()}).wait());
+    EXPECT_TRUE(eventually([&] { return said(fay) == said(ada); }));
+    ASSERT_TRUE(operations::leave_group(ada, group).wait());
+    EXPECT_TRUE(eventually([&] { return !GroupTest::is_in(ada, group) && GroupTest::is_one(all, group); }));
+}
+
+} // namespace
+} // namespace velmo
