@@ -1,5 +1,6 @@
 #include "core/base64url.h"
 #include "core/ids.h"
+#include "messenger/bench/groups.h"
 #include "messenger/bench/helper.h"
 #include "messenger/bench/measure.h"
 #include "messenger/bench/notes.h"
@@ -139,6 +140,7 @@ void run() {
     measure_writing(*messenger);
     print_memory("after");
     measure_notes(server);
+    measure_groups(folder.path() / "groups");
 }
 
 void serve(const std::filesystem::path& folder) {
@@ -158,6 +160,8 @@ int main(int count, char** arguments) {
     const std::vector<std::string> words(arguments + 1, arguments + count);
     if (words.empty())
         bench::run();
+    else if (words[0] == "groups")
+        bench::measure_groups(TemporaryFolder().path());
     else if (words[0] == "account")
         samples::fill_account(*bench::open_store(words[1])).value();
     else if (words[0] == "server")
