@@ -1,19 +1,22 @@
+#include "core/base64url.h"
 #include "core/ids.h"
 #include "core/text.h"
 #include "core/verify.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/history_apply.h"
 #include "messenger/intake/message_intake.h"
 #include "messenger/tests/user.h"
 #include "store/rows.h"
 
 #include <algorithm>
 
-/// A contact, a member of a group, somebody who was asked and a stranger send whatever they like. None of it
-/// may fail, or change what isn't theirs.
+/// An admin and a member of the user's group, somebody who was asked and a stranger send whatever they like,
+/// and pages of the group's history bring whatever the first two may have signed. None of it may fail, or
+/// change what isn't theirs.
 namespace velmo {
 namespace {
 
-constexpr std::string_view senders[] = {"contact", "member", "asked", "stranger"};
+constexpr std::string_view senders[] = {"contact", "member", "asked", "stranger"}; ///< the first is an admin
 constexpr std::string_view group = "g:club";
 
 /// Takes decisions as the input says; all the same once it has ended.
@@ -56,10 +59,26 @@ private:
     ByteView m_rest;
 };
 
-Envelope envelope_from(Choices& choices, const std::vector<std::string>& conversations) {
+const std::string key = b64url(Bytes(32)); ///< everybody's
+
+std::vector<Member> members_from(Choices& choices, const AccountId& own) {
+    const std::vector<std::string> accounts{own, "contact", "member", "asked", "stranger", "another"};
+    static const std::vector<std::string> roles{"owner", "admin", "none"};
+    return choices.some([&] {
+        return Member{.account = choices.one_of(accounts),
+                      .ik = choices.yes() ? key : choices.text(),
+                      .name = choices.maybe([&] { return choices.text(); }),
+                      .role = choices.maybe([&] { return choices.one_of(roles); }),
+                      .added_at = choices.maybe([&] { return std::int64_t{choices.byte()}; })};
+    });
+}
+
+Envelope envelope_from(Choices& choices, const std::vector<std::string>& conversations,
+                       const AccountId& own) {
     static constexpr std::int64_t times[] = {
         0, 1, INT64_MAX, INT64_MIN, 1'700'000'000'000, 4'000'000'000'000};
-    static const std::vector<std::string> states{"delivered", "read", "online", "dnd", "ask", "added", ""};
+    static const std::vector<std::string> states{"delivered", "read",  "online", "dnd",
+                                                 "ask",       "added", "leave",  ""};
     const auto id = [&] { return choices.id(); };
     const auto text = [&] { return choices.text(); };
     const auto yes = [&] { return choices.yes(); };
@@ -80,7 +99,38 @@ Envelope envelope_from(Choices& choices, const std::vector<std::string>& convers
     envelope.everyone = choices.maybe(yes);
     envelope.poll =
         choices.maybe([&] { return PollSpec{choices.text(), choices.some(text), choices.maybe(yes)}; });
+    envelope.choices =
+        choices.maybe([&] { return choices.some([&] { return std::int64_t{choices.byte()}; }); });
+    envelope.members = choices.maybe([&] { return members_from(choices, own); });
+    envelope.title = choices.maybe(text);
+    envelope.timer = choices.maybe([&] { return choices.one_of(times); });
+    envelope.history = choices.maybe(yes);
+    envelope.photo_id = choices.maybe(id);
+    envelope.photo = choices.maybe(text);
+    envelope.cursor = choices.maybe(text);
     return envelope;
+}
+
+/// A page as if all its signatures were genuine.
+std::vector<groups::HistoryRecord> page_from(Choices& choices, const AccountId& own) {
+    return choices.some([&] {
+        const auto envelope = envelope_from(choices, {std::string(group)}, own);
+        GroupRecord record;
+        record.conv = group;
+        record.id = envelope.id;
+        record.ts = envelope.ts;
+        record.author = choices.yes() ? "contact" : "member";
+        record.type = tag_of(envelope.type);
+        record.text = envelope.text;
+        record.reply = envelope.reply;
+        record.mentions = envelope.mentions;
+        record.everyone = envelope.everyone;
+        record.poll = envelope.poll;
+        record.ids = envelope.ids;
+        record.target = envelope.target;
+        record.choices = envelope.choices;
+        return groups::HistoryRecord{.record = std::move(record), .bytes = {}};
+    });
 }
 
 class Account {
@@ -93,6 +143,12 @@ public:
 
     void receive(Choices choices) {
         const auto undone = state().store->write([&](sqlite::Connection& db) -> Result<> {
+            if (choices.yes()) {
+                m_active.insert({"contact", "member"});
+                VERIFY(groups::apply_page(db, m_user.account(), std::string(group),
+                                          page_from(choices, m_user.account()),
+                                          choices.maybe([&] { return choices.text(); })));
+            }
             while (choices.left()) {
                 Aftermath after;
                 VERIFY(take_in(state(), db, arrival_from(choices), after));
@@ -111,9 +167,9 @@ private:
         TRY(db.execute(R"(
             INSERT INTO contact(account, ik, state, addedAt)
                 VALUES ('contact', zeroblob(32), 'active', 1), ('asked', zeroblob(32), 'pending', 1);
-            INSERT INTO conversation(id, kind, createdAt) VALUES ('g:club', 'group', 1);
-            INSERT INTO member(conv, account, ik)
-                VALUES ('g:club', 'contact', zeroblob(32)), ('g:club', 'member', zeroblob(32));
+            INSERT INTO conversation(id, kind, title, createdAt, myRole) VALUES ('g:club', 'group', 'Club', 1, 'owner');
+            INSERT INTO member(conv, account, ik, role)
+                VALUES ('g:club', 'contact', zeroblob(32), 'admin'), ('g:club', 'member', zeroblob(32), NULL);
             INSERT INTO message(id, conv, author, ts, type, text, status) VALUES
                 ('mine', 'g:club', '', 1, 'text', 'mine', 'sent'),
                 ('contact''s', 'g:club', 'contact', 2, 'text', 'theirs', 'received'),
@@ -127,7 +183,7 @@ private:
                         .kind = choices.yes() ? "msg" : "eph"};
         m_active.insert(arrival.sender);
         if (choices.byte() != 0)
-            arrival.envelope = envelope_from(choices, m_conversations);
+            arrival.envelope = envelope_from(choices, m_conversations, m_user.account());
         return arrival;
     }
 
@@ -137,8 +193,12 @@ private:
         };
         VERIFY(finds(
             "SELECT EXISTS (SELECT 1 FROM message WHERE id = 'mine' AND text = 'mine' AND author = '')"));
-        VERIFY(!finds("SELECT EXISTS (SELECT 1 FROM message WHERE author IN ('stranger', 'asked') "
-                      "AND conv LIKE 'g:%')"));
+        VERIFY(finds("SELECT myRole = 'owner' AND NOT \"left\" FROM conversation WHERE id = 'g:club'"));
+        if (!m_active.contains("contact")) { // who may bring others in, and rename the group
+            VERIFY(finds("SELECT title = 'Club' FROM conversation WHERE id = 'g:club'"));
+            VERIFY(!finds("SELECT EXISTS (SELECT 1 FROM message WHERE author IN ('stranger', 'asked') "
+                          "AND conv LIKE 'g:%')"));
+        }
         VERIFY(!finds("SELECT EXISTS (SELECT 1 FROM contact WHERE account IN ('stranger', 'member'))"));
         for (const auto* owner : {"contact", "member"})
             VERIFY(m_active.contains(owner) ||
