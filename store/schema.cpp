@@ -394,6 +394,9 @@ CREATE INDEX pollVote_record ON pollVote(conv, ts, id) WHERE rec IS NOT NULL;
 CREATE INDEX poll_record ON poll(conv, closedAt, closeId) WHERE closeRec IS NOT NULL;
 )sql";
 
+/// The list of GIFs would read through their pictures otherwise: the time stands behind them.
+constexpr const char* index_for_gifs = "CREATE INDEX gif_addedAt ON gif(addedAt, sha, w, h)";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -405,6 +408,7 @@ constexpr std::array steps{
     parked_envelopes,
     common_text_of_notes,
     groups_that_agree,
+    index_for_gifs,
 };
 
 } // namespace

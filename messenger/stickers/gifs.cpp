@@ -1,0 +1,56 @@
+#include "messenger/stickers/gifs.h"
+
+#include "core/ids.h"
+#include "messenger/engine/state.h"
+#include "messenger/stickers/sets.h"
+
+namespace velmo::gifs {
+namespace {
+
+constexpr std::int64_t most_gifs = 500;
+constexpr auto mark = "gifsRemoved";
+
+} // namespace
+
+sqlite::Result<std::int64_t> removed_until(sqlite::Connection& db) {
+    return TRY(db.first<std::int64_t>("SELECT CAST(CAST(value AS TEXT) AS INTEGER) FROM meta WHERE key = ?",
+                                      mark))
+        .value_or(0);
+}
+
+sqlite::Result<bool> save(sqlite::Connection& db, const Bytes& picture) {
+    const auto info = stickers::look_at(picture);
+    if (!info || picture.size() > largest)
+        return false;
+    const auto last = TRY(db.one<std::optional<std::int64_t>>("SELECT MAX(addedAt) FROM gif")).value_or(0);
+    const auto time = std::max({now_ms(), last + 1, TRY(removed_until(db)) + 1});
+    TRY(db.run("INSERT INTO gif(sha, mime, w, h, data, addedAt) VALUES (?, ?, ?, ?, ?, ?) "
+               "ON CONFLICT(sha) DO UPDATE SET addedAt = excluded.addedAt",
+               stickers::name_of(picture), info->mime, info->width, info->height, picture, time));
+    TRY(db.run("DELETE FROM gif WHERE sha NOT IN (SELECT sha FROM gif ORDER BY addedAt DESC LIMIT ?)",
+               most_gifs));
+    return true;
+}
+
+sqlite::Result<std::optional<Bytes>> picture(sqlite::Connection& db, std::string_view sha) {
+    return db.first<Bytes>("SELECT data FROM gif WHERE sha = ?", sha);
+}
+
+Result<> remove_all(MessengerState& state) {
+    TRY(state.store->write([](sqlite::Connection& db) -> sqlite::Result<void> {
+        const auto last = TRY(db.one<std::optional<std::int64_t>>("SELECT MAX(addedAt) FROM gif"));
+        return Store::set_meta(db, mark, bytes_of(std::to_string(last.value_or(0))));
+    }));
+    return tidy(state);
+}
+
+Result<> tidy(MessengerState& state) {
+    for (bool more = true; more;)
+        more = TRY(state.store->write([](sqlite::Connection& db) -> sqlite::Result<bool> {
+            return TRY(db.run("DELETE FROM gif WHERE sha IN (SELECT sha FROM gif WHERE addedAt <= ? LIMIT 1)",
+                              TRY(removed_until(db)))) > 0;
+        }));
+    return {};
+}
+
+} // namespace velmo::gifs

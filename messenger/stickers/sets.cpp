@@ -1,0 +1,196 @@
+#include "messenger/stickers/sets.h"
+
+#include "core/base64url.h"
+#include "core/hash.h"
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/engine/state.h"
+
+#include <limits>
+#include <set>
+
+namespace velmo::stickers {
+namespace {
+
+constexpr std::int64_t most_visiting_sets = 12; ///< that the user hasn't added
+constexpr std::int64_t most_uses = 40;
+constexpr std::size_t at_once = 2 << 20; ///< bytes of pictures in one transaction
+/// In place of the time of a set's last change, as long as it is being written.
+constexpr std::int64_t being_written = std::numeric_limits<std::int64_t>::max();
+
+struct Prepared {
+    std::string sha;
+    PictureInfo info;
+    std::optional<std::string> emoji;
+    std::size_t place = 0;
+    Bytes picture;
+};
+
+std::vector<Prepared> prepare(std::vector<NewSticker> stickers) {
+    if (stickers.size() > most_stickers)
+        stickers.resize(most_stickers);
+    std::vector<Prepared> prepared;
+    std::set<std::string> known;
+    for (std::size_t place = 0; place < stickers.size(); ++place) {
+        auto& [picture, emoji] = stickers[place];
+        const auto info = look_at(picture);
+        auto sha = name_of(picture);
+        if (info && known.insert(sha).second)
+            prepared.push_back({.sha = std::move(sha),
+                                .info = *info,
+                                .emoji = emoji ? text::emoji_only(*emoji) : std::nullopt,
+                                .place = place,
+                                .picture = std::move(picture)});
+    }
+    return prepared;
+}
+
+sqlite::Result<void> insert(sqlite::Connection& db, const std::string& set, const Prepared& sticker) {
+    TRY(db.run("INSERT OR IGNORE INTO sticker(\"set\", sha, position, emoji, mime, w, h, animated, data) "
+               "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
+               set, sticker.sha, static_cast<std::int64_t>(sticker.place), sticker.emoji, sticker.info.mime,
+               sticker.info.width, sticker.info.height, sticker.info.animated, sticker.picture));
+    return {};
+}
+
+/// In front of the others.
+sqlite::Result<std::int64_t> first_position(sqlite::Connection& db) {
+    const auto first =
+        TRY(db.one<std::optional<std::int64_t>>("SELECT MIN(position) FROM stickerSet WHERE added"));
+    return first ? *first - 1 : 0;
+}
+
+/// The set has its stickers: from now on it is one.
+sqlite::Result<void> finish(sqlite::Connection& db, const std::string& id, const std::string& title,
+                            Origin origin) {
+    const auto known = TRY(find(db, id));
+    const bool was_added = known && known->added;
+    const auto now = now_ms();
+    const auto& shown = was_added && origin == Origin::Peer ? known->title : title;
+    if (!was_added && origin == Origin::User)
+        TRY(db.run("UPDATE stickerSet SET added = 1, position = ? WHERE id = ?", TRY(first_position(db)),
+                   id));
+    TRY(db.run("UPDATE stickerSet SET title = ?, updatedAt = ? WHERE id = ?", shown, now, id));
+    TRY(db.run("UPDATE stickerSet SET title = '' WHERE id IN (SELECT id FROM stickerSet WHERE NOT added AND "
+               "title <> '' "
+               "ORDER BY updatedAt DESC LIMIT -1 OFFSET ?)",
+               most_visiting_sets));
+    return {};
+}
+
+/// Writes the pictures of a new set, a few at a time.
+Result<> write_in_portions(MessengerState& state, const std::string& id,
+                           const std::vector<Prepared>& stickers) {
+    for (std::size_t next = 0; next < stickers.size();)
+        TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+            for (std::size_t bytes = 0; next < stickers.size() && bytes < at_once; ++next) {
+                TRY(insert(db, id, stickers[next]));
+                bytes += stickers[next].picture.size();
+            }
+            return {};
+        }));
+    return {};
+}
+
+} // namespace
+
+std::string name_of(ByteView picture) { return b64url(sha256(picture)); }
+
+Result<StickerSet> store(MessengerState& state, const std::string& id, std::string_view title,
+                         std::vector<NewSticker> new_stickers, Origin origin) {
+    if (!sticker_set_id_ok(id))
+        return std::unexpected(MessengerError::NotAllowed);
+    const auto stickers = prepare(std::move(new_stickers));
+    if (stickers.empty())
+        return std::unexpected(MessengerError::Empty);
+    auto shown = text::clean_title(title);
+    if (shown.empty())
+        shown = "Stickers";
+
+    const bool is_new =
+        TRY(state.store->write([&](sqlite::Connection& db) {
+            return db.run(
+                "INSERT OR IGNORE INTO stickerSet(id, title, createdAt, updatedAt) VALUES (?, '', ?, ?)", id,
+                now_ms(), being_written);
+        })) > 0;
+    if (is_new)
+        TRY(write_in_portions(state, id, stickers));
+    auto set =
+        TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<std::optional<StickerSet>> {
+            if (!is_new) { // in one step: what the user has stays whole
+                TRY(db.run("DELETE FROM sticker WHERE \"set\" = ?", id));
+                for (const auto& sticker : stickers)
+                    TRY(insert(db, id, sticker));
+            } else if (!TRY(db.one<bool>(
+                           "SELECT EXISTS(SELECT 1 FROM stickerSet WHERE id = ? AND updatedAt = ?)", id,
+                           being_written))) {
+                return std::nullopt;
+            }
+            TRY(finish(db, id, shown, origin));
+            return find(db, id);
+        }));
+    TRY(tidy(state));
+    if (!set)
+        return std::unexpected(MessengerError(MessengerError::Failed, "the set was removed meanwhile"));
+    return std::move(*set);
+}
+
+Result<> remove(MessengerState& state, const std::string& id) {
+    TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        TRY(db.run("DELETE FROM stickerUse WHERE \"set\" = ?", id));
+        TRY(db.run("UPDATE stickerSet SET title = '', added = 0, updatedAt = 0 WHERE id = ?", id));
+        return {};
+    }));
+    return tidy(state);
+}
+
+Result<> tidy(MessengerState& state) {
+    for (bool more = true; more;)
+        more = TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
+            const auto deleted =
+                TRY(db.run("DELETE FROM sticker WHERE rowid IN (SELECT rowid FROM sticker WHERE \"set\" IN "
+                           "(SELECT id FROM stickerSet WHERE title = '' AND updatedAt <> ?) LIMIT 8)",
+                           being_written));
+            if (deleted == 0)
+                TRY(db.run("DELETE FROM stickerSet WHERE title = '' AND updatedAt <> ?", being_written));
+            return deleted > 0;
+        }));
+    return {};
+}
+
+Result<> tidy_after_start(MessengerState& state) {
+    TRY(state.store->write([](sqlite::Connection& db) {
+        return db.run("UPDATE stickerSet SET updatedAt = 0 WHERE title = '' AND updatedAt <> 0");
+    }));
+    return tidy(state);
+}
+
+sqlite::Result<std::optional<StickerSet>> find(sqlite::Connection& db, std::string_view id) {
+    const auto row = TRY((db.first<std::tuple<std::string, bool, std::int64_t>>(
+        "SELECT title, added, (SELECT count(*) FROM sticker WHERE \"set\" = stickerSet.id) FROM stickerSet "
+        "WHERE id = ? AND title <> ''",
+        id)));
+    if (!row)
+        return std::nullopt;
+    const auto& [title, added, count] = *row;
+    return StickerSet{.id = std::string(id), .title = title, .added = added, .count = count};
+}
+
+sqlite::Result<void> note_use(sqlite::Connection& db, std::string_view set, std::string_view sha) {
+    const auto last = TRY(db.one<std::optional<std::int64_t>>("SELECT MAX(usedAt) FROM stickerUse"));
+    TRY(db.run("INSERT INTO stickerUse(sha, \"set\", usedAt) VALUES (?, ?, ?) ON CONFLICT(sha) DO UPDATE SET "
+               "\"set\" = excluded.\"set\", usedAt = excluded.usedAt",
+               sha, set, std::max(now_ms(), last.value_or(0) + 1)));
+    TRY(db.run("DELETE FROM stickerUse WHERE sha NOT IN "
+               "(SELECT sha FROM stickerUse ORDER BY usedAt DESC LIMIT ?)",
+               most_uses));
+    return {};
+}
+
+sqlite::Result<std::optional<Bytes>> picture(sqlite::Connection& db, std::string_view sha,
+                                             std::optional<std::string_view> set) {
+    return set ? db.first<Bytes>("SELECT data FROM sticker WHERE \"set\" = ? AND sha = ?", *set, sha)
+               : db.first<Bytes>("SELECT data FROM sticker WHERE sha = ? LIMIT 1", sha);
+}
+
+} // namespace velmo::stickers

@@ -1,0 +1,109 @@
+#include "core/text.h"
+#include "messenger/stickers.h"
+#include "messenger/stickers/gifs.h"
+#include "messenger/stickers/sets.h"
+#include "messenger/views/read.h"
+
+namespace velmo::views {
+namespace {
+
+constexpr std::int64_t most_recent = 24;
+
+using StickerColumns = std::tuple<std::string, std::string, std::optional<std::string>, int, int, bool>;
+
+template <class... Values>
+sqlite::Result<std::vector<Sticker>> read_stickers(sqlite::Connection& db, std::string_view from,
+                                                   const Values&... values) {
+    std::vector<Sticker> stickers;
+    TRY((db.each<StickerColumns>(
+        [&](auto&& row) {
+            auto& [set, sha, emoji, width, height, animated] = row;
+            stickers.push_back({set, sha, emoji, width, height, animated});
+        },
+        "SELECT s.\"set\", s.sha, s.emoji, s.w, s.h, s.animated FROM " + std::string(from), values...)));
+    return stickers;
+}
+
+} // namespace
+
+Result<std::vector<StickerSet>> sticker_sets(const Messenger& messenger) {
+    return read(messenger, "the sticker sets",
+                [](MessengerState&, sqlite::Connection& db) -> Result<std::vector<StickerSet>> {
+                    std::vector<StickerSet> sets;
+                    for (const auto& id :
+                         TRY(db.all<std::string>("SELECT id FROM stickerSet WHERE added AND title <> '' "
+                                                 "ORDER BY position, createdAt")))
+                        if (auto set = TRY(stickers::find(db, id)))
+                            sets.push_back(std::move(*set));
+                    return sets;
+                });
+}
+
+std::optional<StickerSet> sticker_set(const Messenger& messenger, std::string_view id) {
+    return read(messenger, "a sticker set",
+                [&](MessengerState&, sqlite::Connection& db) -> Result<std::optional<StickerSet>> {
+                    return TRY(stickers::find(db, id));
+                })
+        .value_or(std::nullopt);
+}
+
+Result<std::vector<Sticker>> stickers_of(const Messenger& messenger, std::string_view set) {
+    return read(messenger, "stickers",
+                [&](MessengerState&, sqlite::Connection& db) -> Result<std::vector<Sticker>> {
+                    return TRY(read_stickers(db, "sticker s WHERE s.\"set\" = ? ORDER BY s.position", set));
+                });
+}
+
+Result<std::vector<Sticker>> recent_stickers(const Messenger& messenger) {
+    return read(messenger, "stickers",
+                [](MessengerState&, sqlite::Connection& db) -> Result<std::vector<Sticker>> {
+                    return TRY(read_stickers(
+                        db,
+                        "stickerUse u JOIN sticker s ON s.sha = u.sha AND s.\"set\" = u.\"set\" "
+                        "JOIN stickerSet t ON t.id = s.\"set\" AND t.added ORDER BY u.usedAt DESC LIMIT ?",
+                        most_recent));
+                });
+}
+
+Result<std::vector<SavedGif>> saved_gifs(const Messenger& messenger) {
+    return read(messenger, "the GIFs",
+                [](MessengerState&, sqlite::Connection& db) -> Result<std::vector<SavedGif>> {
+                    std::vector<SavedGif> saved;
+                    TRY((db.each<std::tuple<std::string, int, int>>(
+                        [&](auto&& row) {
+                            auto& [sha, width, height] = row;
+                            saved.push_back({sha, width, height});
+                        },
+                        "SELECT sha, w, h FROM gif WHERE addedAt > ? ORDER BY addedAt DESC",
+                        TRY(gifs::removed_until(db)))));
+                    return saved;
+                });
+}
+
+bool has_gif(const Messenger& messenger, std::string_view sha) {
+    return read(messenger, "the GIFs",
+                [&](MessengerState&, sqlite::Connection& db) -> Result<bool> {
+                    return TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM gif WHERE sha = ? AND addedAt > ?)",
+                                            sha, TRY(gifs::removed_until(db))));
+                })
+        .value_or(false);
+}
+
+std::optional<Bytes> sticker_picture(const Messenger& messenger, std::string_view sha,
+                                     std::optional<std::string_view> set) {
+    return read(messenger, "a sticker",
+                [&](MessengerState&, sqlite::Connection& db) -> Result<std::optional<Bytes>> {
+                    return TRY(stickers::picture(db, sha, set));
+                })
+        .value_or(std::nullopt);
+}
+
+std::optional<Bytes> gif_picture(const Messenger& messenger, std::string_view sha) {
+    return read(messenger, "a GIF",
+                [&](MessengerState&, sqlite::Connection& db) -> Result<std::optional<Bytes>> {
+                    return TRY(gifs::picture(db, sha));
+                })
+        .value_or(std::nullopt);
+}
+
+} // namespace velmo::views

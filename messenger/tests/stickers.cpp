@@ -1,0 +1,148 @@
+#include "messenger/stickers.h"
+
+#include "messenger/stickers/gifs.h"
+#include "messenger/stickers/sets.h"
+#include "messenger/tests/chat_test.h"
+
+namespace velmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+Bytes bytes(std::initializer_list<int> values) { return {values.begin(), values.end()}; }
+
+/// A GIF that is no more than its beginning. The number tells it from others.
+Bytes gif(int number, int frames = 1) {
+    auto picture = bytes({'G', 'I', 'F', '8', '9', 'a', 4, 0, 3, 0, 0, 0, 0});
+    for (int frame = 0; frame < frames; ++frame)
+        for (int value : {0x2c, 0, 0, 0, 0, 4, 0, 3, 0, 0, 2, 1, number % 256, 0})
+            picture.push_back(static_cast<std::uint8_t>(value));
+    picture.push_back(static_cast<std::uint8_t>(number / 256));
+    return picture;
+}
+
+TEST(PictureInfo, TellsTypeSizeAndWhetherItMoves) {
+    const Bytes png = bytes({0x89, 'P', 'N', 'G', 13, 10, 26, 10, 0, 0, 0, 13, 'I', 'H', 'D', 'R', 0,
+                             0,    2,   0,   0,   0,  1,  4,  8,  6, 0, 0, 0,  0,   0,   0,   0});
+    auto moving_png = png;
+    for (const int value : std::initializer_list<int>{0, 0, 0, 8, 'a', 'c', 'T', 'L', 0, 0, 0, 2})
+        moving_png.push_back(static_cast<std::uint8_t>(value));
+    const Bytes jpeg =
+        bytes({0xff, 0xd8, 0xff, 0xe0, 0, 4, 0, 0, 0xff, 0xc2, 0, 11, 8, 0, 30, 0, 40, 3, 0, 0});
+    const Bytes webp = bytes({'R', 'I', 'F', 'F', 0, 0, 0, 0, 'W', 'E', 'B', 'P', 'V', 'P', '8',
+                              'X', 10,  0,   0,   0, 2, 0, 0, 0,   99,  0,   0,   49,  0,   0});
+    struct {
+        Bytes picture;
+        std::string_view mime;
+        int width, height;
+        bool animated;
+    } const cases[] = {
+        {png, "image/png", 512, 260, false}, {moving_png, "image/png", 512, 260, true},
+        {jpeg, "image/jpeg", 40, 30, false}, {webp, "image/webp", 100, 50, false},
+        {gif(1), "image/gif", 4, 3, false},  {gif(1, 2), "image/gif", 4, 3, true},
+    };
+    for (const auto& [picture, mime, width, height, animated] : cases) {
+        const auto info = stickers::look_at(picture);
+        ASSERT_TRUE(info) << mime;
+        EXPECT_EQ(info->mime, mime);
+        EXPECT_EQ(info->width, width) << mime;
+        EXPECT_EQ(info->height, height) << mime;
+        EXPECT_EQ(info->animated, animated) << mime;
+        for (std::size_t length = 0; length < picture.size(); ++length) // cut anywhere, it ends no program
+            stickers::look_at(ByteView(picture).first(length));
+    }
+    EXPECT_FALSE(stickers::look_at(bytes({'B', 'M', 1, 2, 3, 4})));
+    EXPECT_FALSE(stickers::look_at(ByteView(png).first(20)));
+}
+
+TEST(StickerSetNames, AreFoundInLinksOrByThemselves) {
+    const std::pair<std::string, std::vector<std::string>> cases[] = {
+        {"see (https://t.me/addstickers/Cats_2), and words", {"Cats_2"}},
+        {"TG://AddEmoji/?x=1&set=Dogs#top", {"Dogs"}},
+        {"HTTPS://me@WWW.T.ME:443/addemoji/Owls?x", {"Owls"}},
+        {"Cats; dogs,cats\nbirds", {"Cats", "dogs", "birds"}},
+        {"https://example.org/addstickers/Cats", {}},
+        {"t.me//addstickers/Cats tg://addstickers?Set=Cats", {}},
+        {std::string(65, 'a') + " a-b ö", {}},
+    };
+    for (const auto& [text, names] : cases)
+        EXPECT_EQ(views::sticker_set_names(text), names) << text;
+}
+
+struct StickerTest : ChatTest {
+    MessengerState& state() const { return ada->state(); }
+    Result<StickerSet> store(const std::string& id, std::vector<int> pictures, stickers::Origin origin,
+                             const std::string& title = "Set") const {
+        std::vector<stickers::NewSticker> stickers;
+        for (const int number : pictures)
+            stickers.push_back({.picture = number < 0 ? bytes({1, 2, 3}) : gif(number), .emoji = "🐱"});
+        return stickers::store(state(), id, title, std::move(stickers), origin);
+    }
+    std::vector<std::string> titles() const {
+        std::vector<std::string> titles;
+        for (const auto& set : views::sticker_sets(ada).value())
+            titles.push_back(set.title);
+        return titles;
+    }
+};
+
+TEST_F(StickerTest, SetsAreStoredWholeAndInOrder) {
+    using enum stickers::Origin;
+    EXPECT_EQ(store("x:short", {1}, User).error(), MessengerError::NotAllowed);
+    EXPECT_EQ(store("tg:cats", {-1}, User).error(), MessengerError::Empty);
+    EXPECT_EQ(store("tg:cats", {1, -1, 2, 1}, User, " Cats\n2 ")->count, 2);
+    ASSERT_TRUE(store("tg:dogs", {3}, User, " "));
+    EXPECT_THAT(titles(), ElementsAre("Stickers", "Cats 2")); // the latest first
+    EXPECT_EQ(views::stickers_of(ada, "tg:cats")->at(0).emoji, "🐱");
+
+    // One that a peer sends keeps the title that the user knows, and another one is only visiting.
+    ASSERT_TRUE(store("tg:cats", {4}, Peer, "Other"));
+    ASSERT_TRUE(store("tg:owls", {5}, Peer, "Owls"));
+    EXPECT_THAT(titles(), ElementsAre("Stickers", "Cats 2"));
+    EXPECT_EQ(views::sticker_set(ada, "tg:cats")->count, 1);
+    ASSERT_TRUE(views::sticker_set(ada, "tg:owls"));
+    for (int number = 0; number < 12; ++number)
+        ASSERT_TRUE(store("tg:visitor" + std::to_string(number), {number}, Peer));
+    EXPECT_FALSE(views::sticker_set(ada, "tg:owls"));
+
+    ASSERT_TRUE(stickers::remove(state(), "tg:cats"));
+    EXPECT_THAT(titles(), ElementsAre("Stickers"));
+    EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker WHERE \"set\" IN ('tg:cats', 'tg:owls')"),
+                IsEmpty());
+}
+
+TEST_F(StickerTest, WhatAKillLeftIsNoSet) {
+    ASSERT_TRUE(store("tg:cats", {1, 2}, stickers::Origin::User));
+    ASSERT_TRUE(state().store->write([](sqlite::Connection& db) {
+        return db.run("UPDATE stickerSet SET title = '', updatedAt = 9223372036854775807");
+    }));
+    EXPECT_FALSE(views::sticker_set(ada, "tg:cats"));
+    ASSERT_TRUE(stickers::tidy(state())); // it might still be written
+    EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker"), testing::SizeIs(2));
+    ASSERT_TRUE(stickers::tidy_after_start(state()));
+    EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker"), IsEmpty());
+    EXPECT_THAT(ada.find<std::string>("SELECT id FROM stickerSet"), IsEmpty());
+}
+
+TEST_F(StickerTest, GifsAreKeptWithTheLatestFirst) {
+    const auto save = [&](const Bytes& picture) {
+        return state().store->write([&](sqlite::Connection& db) { return gifs::save(db, picture); }).value();
+    };
+    EXPECT_FALSE(save(bytes({1, 2, 3})));
+    for (int number = 0; number < 502; ++number)
+        ASSERT_TRUE(save(gif(number)));
+    ASSERT_TRUE(save(gif(400)));
+    const auto saved = views::saved_gifs(ada).value();
+    EXPECT_EQ(saved.size(), 500);
+    EXPECT_EQ(saved.at(0).sha, stickers::name_of(gif(400)));
+    EXPECT_FALSE(views::has_gif(ada, stickers::name_of(gif(1))));
+
+    ASSERT_TRUE(gifs::remove_all(state()));
+    EXPECT_THAT(views::saved_gifs(ada).value(), IsEmpty());
+    ASSERT_TRUE(save(gif(7)));
+    EXPECT_TRUE(views::has_gif(ada, stickers::name_of(gif(7))));
+}
+
+} // namespace
+} // namespace velmo
