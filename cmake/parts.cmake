@@ -57,3 +57,14 @@ endfunction()
 if(VELMO_SANITIZE)
   add_custom_target(fuzzers)
 endif()
+
+# velmo_module(NAME LIBRARY LIBRARY SOURCES FILE... USES LIBRARY...): velmo-NAME.so beside the program, which the
+# LIBRARY loads when it is first needed. What it uses is no part of the program's start.
+function(velmo_module name)
+  cmake_parse_arguments(arg "" "LIBRARY" "SOURCES;USES" ${ARGN})
+  add_library(velmo-${name} MODULE ${arg_SOURCES})
+  target_include_directories(velmo-${name} PRIVATE "${CMAKE_SOURCE_DIR}")
+  target_link_libraries(velmo-${name} PRIVATE ${arg_USES})
+  set_target_properties(velmo-${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}")
+  add_dependencies(${arg_LIBRARY} velmo-${name})
+endfunction()

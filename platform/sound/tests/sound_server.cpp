@@ -1,0 +1,227 @@
+#include "platform/sound/microphone.h"
+#include "platform/sound/own_sounds.h"
+#include "platform/sound/tests/test_sound_server.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstdlib>
+#include <future>
+#include <mutex>
+#include <numbers>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace velmo {
+namespace {
+
+bool soon(auto&& condition) {
+    const auto deadline = std::chrono::steady_clock::now() + 60s;
+    while (!condition()) {
+        if (std::chrono::steady_clock::now() > deadline)
+            return false;
+        std::this_thread::sleep_for(5ms);
+    }
+    return true;
+}
+
+class Tone : public SoundSource {
+public:
+    Tone(double frequency, std::chrono::milliseconds length, int rate)
+        : m_step(2 * std::numbers::pi * frequency / rate), m_left(length.count() * rate / 1000),
+          m_rate(rate) {}
+    int rate() const override { return m_rate; }
+    bool read(Samples& samples) override {
+        for (int i = 0; i < 700 && m_left > 0; ++i, --m_left)
+            samples.push_back(static_cast<std::int16_t>(9000 * std::sin(m_turn += m_step)));
+        return m_left > 0;
+    }
+
+private:
+    double m_step;
+    double m_turn = 0;
+    std::int64_t m_left;
+    int m_rate;
+};
+
+/// What a microphone heard until now.
+class Recording {
+public:
+    Listener listener() {
+        return {.hear =
+                    [this](std::span<const std::int16_t> heard) {
+                        const std::lock_guard lock(m_lock);
+                        m_samples.insert(m_samples.end(), heard.begin(), heard.end());
+                    },
+                .end = [this] { ended = true; }};
+    }
+    /// Without the silence around it.
+    Samples sound() {
+        const std::lock_guard lock(m_lock);
+        const auto is_loud = [](int sample) { return std::abs(sample) > 100; };
+        const auto begin = std::ranges::find_if(m_samples, is_loud);
+        const auto end = std::find_if(m_samples.rbegin(), std::make_reverse_iterator(begin), is_loud).base();
+        return {begin, end};
+    }
+    std::size_t size() {
+        const std::lock_guard lock(m_lock);
+        return m_samples.size();
+    }
+
+    std::atomic<bool> ended = false;
+
+private:
+    std::mutex m_lock;
+    Samples m_samples;
+};
+
+double frequency_of(const Samples& sound) {
+    std::size_t crossings = 0;
+    for (std::size_t i = 1; i < sound.size(); ++i)
+        crossings += sound[i - 1] < 0 && sound[i] >= 0;
+    return static_cast<double>(crossings) * sound_rate / static_cast<double>(sound.size());
+}
+
+TEST(SoundServer, MicrophoneHearsAllThatPlays) {
+    const TestSoundServer server;
+    Recording recording;
+    const auto microphone = listen({}, recording.listener());
+    ASSERT_TRUE(microphone) << microphone.error();
+
+    for (const int rate : {sound_rate, 8000}) {
+        const auto playback = sound_server().play(std::make_unique<Tone>(440, 700ms, rate));
+        ASSERT_TRUE(soon([&] { return playback->state() == Playback::State::Ended; }));
+        EXPECT_NEAR(playback->heard().count(), 0.7, 0.01);
+    }
+    // Both were heard to their end, one after the other.
+    ASSERT_TRUE(soon([&] { return recording.sound().size() >= 1.39 * sound_rate; }));
+    const Samples sound = recording.sound();
+    EXPECT_NEAR(frequency_of({sound.begin(), sound.begin() + sound_rate / 2}), 440, 10);
+    EXPECT_NEAR(frequency_of({sound.end() - sound_rate / 2, sound.end()}), 440, 10);
+    EXPECT_FALSE(recording.ended);
+}
+
+TEST(SoundServer, SoundStopsWhenItGoes) {
+    const TestSoundServer server;
+    Recording recording;
+    const auto microphone = listen({}, recording.listener());
+    auto playback = sound_server().play(make_sound(OwnSound::Calling, Repeat::OverAndOver));
+    ASSERT_TRUE(
+        soon([&] { return playback->state() == Playback::State::Playing && !recording.sound().empty(); }));
+    playback.reset();
+    const auto heard = recording.size();
+    ASSERT_TRUE(soon([&] { return recording.size() > heard + sound_rate; }));
+    EXPECT_LT(recording.sound().size(), heard + sound_rate / 2);
+}
+
+TEST(SoundServer, SaysWhenTheMicrophoneIsUnplugged) {
+    TestSoundServer server;
+    Recording recording;
+    auto microphone = listen("no such microphone", recording.listener());
+    ASSERT_TRUE(microphone) << microphone.error();
+    ASSERT_TRUE(soon([&] { return recording.size() > 0; }));
+    server.unplug_microphone();
+    EXPECT_TRUE(soon([&] { return recording.ended.load(); }));
+    // What the speakers play is no microphone.
+    EXPECT_EQ(listen({}, recording.listener()).error(), "no microphone");
+}
+
+TEST(SoundServer, SaysWhenItIsGone) {
+    TestSoundServer server;
+    Recording recording;
+    const auto microphone = listen({}, recording.listener());
+    const auto playback = sound_server().play(make_sound(OwnSound::Calling, Repeat::OverAndOver));
+    ASSERT_TRUE(soon([&] { return playback->state() == Playback::State::Playing; }));
+    server.stop();
+    EXPECT_TRUE(soon([&] { return playback->state() == Playback::State::Failed && recording.ended; }));
+    EXPECT_EQ(listen({}, recording.listener()).error(), "no microphone");
+
+    // Another one takes its place.
+    const TestSoundServer next;
+    const auto heard = sound_server().play(make_sound(OwnSound::Message));
+    EXPECT_TRUE(soon([&] { return heard->state() == Playback::State::Ended; }));
+}
+
+/// Takes connections and says nothing.
+class MuteServer {
+public:
+    MuteServer() {
+        const auto path = m_folder.path() / "mute";
+        sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+        std::ranges::copy(path.native(), address.sun_path);
+        VERIFY(::bind(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0);
+        VERIFY(::listen(m_socket, 8) == 0);
+        ::setenv("PULSE_SERVER", ("unix:" + path.native()).c_str(), 1);
+    }
+    ~MuteServer() { ::close(m_socket); }
+    MuteServer(const MuteServer&) = delete;
+    MuteServer& operator=(const MuteServer&) = delete;
+
+private:
+    TemporaryFolder m_folder;
+    int m_socket = ::socket(AF_UNIX, SOCK_STREAM, 0);
+};
+
+TEST(SoundServer, MuteServerHoldsUpNobody) {
+    const MuteServer server;
+    std::stop_source stop;
+    auto attempt = std::async(std::launch::async, [&] {
+        Recording recording;
+        return listen({}, recording.listener(), stop.get_token()).has_value();
+    });
+    const auto playback = sound_server().play(make_sound(OwnSound::Message));
+    EXPECT_EQ(playback->state(), Playback::State::Starting);
+    stop.request_stop();
+    EXPECT_FALSE(attempt.get());
+    EXPECT_TRUE(soon([&] { return playback->state() == Playback::State::Failed; }));
+}
+
+TEST(TestTone, FollowsTheEnvironment) {
+    struct Case {
+        const char* text;
+        float frequency;
+        float in_scripts;
+    };
+    for (const auto& [text, frequency, in_scripts] : std::initializer_list<Case>{
+             {"1", usual_test_tone, usual_test_tone},
+             {"880", 880, 880},
+             {" 1000\n", 1000, 1000},
+             {"8.8e2", 880, 880},
+             {"19.9", 440, usual_test_tone},
+             {"20000.5", 440, usual_test_tone},
+             {"", 440, usual_test_tone},
+             {"880 Hz", 440, usual_test_tone},
+         }) {
+        ::setenv("VELMO_SYNTHETIC_AUDIO", text, 1);
+        EXPECT_EQ(test_tone(), frequency) << text;
+        use_test_tone(usual_test_tone);
+        EXPECT_EQ(test_tone(), in_scripts) << text;
+        use_test_tone(0);
+    }
+    ::unsetenv("VELMO_SYNTHETIC_AUDIO");
+    EXPECT_EQ(test_tone(), std::nullopt);
+}
+
+TEST(TestTone, IsHeardInRealTimeAndWithoutGaps) {
+    use_test_tone(480);
+    Recording recording;
+    const auto start = std::chrono::steady_clock::now();
+    {
+        const auto microphone = listen({}, recording.listener());
+        ASSERT_TRUE(soon([&] { return recording.size() >= sound_rate / 2; }));
+    }
+    use_test_tone(0);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 490ms);
+    const Samples sound = recording.sound();
+    EXPECT_LE(std::ranges::max(sound), 9830);
+    for (std::size_t i = 100; i < sound.size(); ++i)
+        ASSERT_NEAR(sound[i], sound[i - 100], 40) << i;
+}
+
+} // namespace
+} // namespace velmo

@@ -1,0 +1,46 @@
+#include "platform/sound/tests/test_sound_server.h"
+
+#include <chrono>
+#include <cstdlib>
+#include <fstream>
+#include <thread>
+
+namespace velmo {
+namespace {
+
+/// Programs are let in last, when everything is there.
+constexpr auto set_up = R"(load-module module-null-sink sink_name=air
+load-module module-remap-source master=air.monitor source_name=mike
+set-default-sink air
+set-default-source mike
+load-module module-native-protocol-unix auth-anonymous=1 socket=)";
+
+} // namespace
+
+TestSoundServer::TestSoundServer() {
+    const auto socket = m_folder.path() / "socket";
+    const auto script = m_folder.path() / "set-up";
+    std::ofstream(script) << set_up << socket.native() << '\n';
+    // Its home is its own: it would keep what was chosen for the next time.
+    m_server.emplace(std::vector<std::string>{"env", "HOME=" + m_folder.path().native(),
+                                              "XDG_RUNTIME_DIR=" + m_folder.path().native(), "pulseaudio",
+                                              "-n", "--exit-idle-time=-1", "--use-pid-file=no",
+                                              "--daemonize=no", "-F", script},
+                     "");
+    ::setenv("PULSE_SERVER", ("unix:" + socket.native()).c_str(), 1);
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (std::system("pactl info >/dev/null 2>&1") != 0) {
+        VERIFY(std::chrono::steady_clock::now() < deadline);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+}
+
+TestSoundServer::~TestSoundServer() { use_no_sound_server(); }
+
+void TestSoundServer::unplug_microphone() {
+    VERIFY(std::system("pactl unload-module module-remap-source") == 0);
+}
+
+void use_no_sound_server() { ::setenv("PULSE_SERVER", "unix:/nonexistent/velmo", 1); }
+
+} // namespace velmo
