@@ -1,6 +1,7 @@
 #include "app/home/alerts.h"
 
 #include "app/locale/texts.h"
+#include "platform/sound/player.h"
 
 namespace velmo {
 namespace {
@@ -30,6 +31,7 @@ void Alerts::take(const events::MessageArrived& message) {
     const QString body = QString::fromStdString(message.body);
     m_alerts[tag] = {.place = place, .line = in_its_own_direction(title) + ": " + body.simplified()};
     m_desktop->show({.tag = tag, .title = title, .body = body});
+    sound_player().play(OwnSound::Message);
     Q_EMIT shown(place, title, body);
 }
 

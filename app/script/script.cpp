@@ -2,6 +2,8 @@
 
 #include "core/json.h"
 #include "core/print.h"
+#include "platform/sound/microphone.h"
+#include "platform/sound/player.h"
 
 #include <algorithm>
 #include <limits>
@@ -34,6 +36,12 @@ void print_notification(const QString& place, const QString& title, const QStrin
                                                                 {"body", body.toStdString()}}}}));
 }
 
+/// As a text in JSON, but for one thing: a quote in it becomes a single one.
+void print_sound(std::string what) {
+    std::ranges::replace(what, '"', '\'');
+    print_line(json::write(json::Object{{"sound", std::move(what)}}));
+}
+
 std::chrono::milliseconds time_of(std::string_view argument) {
     constexpr std::uint64_t longest = std::numeric_limits<int>::max();
     return std::chrono::milliseconds(std::min(read_count(argument).value_or(500), longest));
@@ -45,6 +53,8 @@ Script::Script(QQuickWindow& window, Shell& shell, std::vector<std::string> step
                std::chrono::milliseconds rest)
     : m_actor(window, shell), m_steps(std::move(steps)), m_rest(rest), m_run(run()) {
     QObject::connect(&shell, &Shell::notified, &m_actor, &print_notification);
+    sound_player().play_silently(print_sound);
+    use_test_tone(usual_test_tone);
 }
 
 Routine<> Script::run() {

@@ -1,6 +1,7 @@
 #include "app/home/alerts.h"
 
 #include "app/tests/account.h"
+#include "platform/sound/player.h"
 
 #include <gmock/gmock.h>
 
@@ -39,6 +40,17 @@ struct AlertsTest : testing::Test {
 };
 
 } // namespace
+
+TEST_F(AlertsTest, ChimeOnceForSeveralAtATime) {
+    std::vector<std::string> heard;
+    sound_player().play_silently([&](const std::string& what) { heard.push_back(what); });
+    receive("muted", "chat-2");
+    EXPECT_THAT(heard, ElementsAre());
+    receive("one", "chat-1");
+    receive("two", "chat-1");
+    sound_player().play_silently({});
+    EXPECT_THAT(heard, ElementsAre("message"));
+}
 
 TEST_F(AlertsTest, ComeWhenTheUserLooksElsewhere) {
     receive("one", "chat-1");

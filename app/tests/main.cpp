@@ -1,4 +1,5 @@
 #include "app/ui/window.h"
+#include "platform/sound/player.h"
 
 #include <QGuiApplication>
 #include <QStyleHints>
@@ -12,5 +13,6 @@ int main(int argc, char** argv) {
     const QGuiApplication application(argc, argv);
     QGuiApplication::styleHints()->setUseHoverEffects(true);
     velmo::prepare_windows();
+    velmo::sound_player().play_silently({});
     return RUN_ALL_TESTS();
 }

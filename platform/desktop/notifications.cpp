@@ -82,14 +82,13 @@ void Notifications::ask_for_abilities() {
 
 void Notifications::send(const Notification& notification) {
     m_sending = notification.tag;
-    const QVariantList arguments{program,
-                                 m_shown.value(notification.tag),
-                                 QString(), // the picture is that of the desktop entry
-                                 notification.title,
-                                 m_abilities->markup ? notification.body.toHtmlEscaped() : notification.body,
-                                 actions_of(notification, m_abilities->buttons),
-                                 QVariantMap{{"desktop-entry", program}},
-                                 desktop_decides};
+    const QVariantList arguments{
+        program, m_shown.value(notification.tag),
+        QString(), // the picture is that of the desktop entry
+        notification.title, m_abilities->markup ? notification.body.toHtmlEscaped() : notification.body,
+        actions_of(notification, m_abilities->buttons),
+        // velmo has a sound of its own for what is new.
+        QVariantMap{{"desktop-entry", program}, {"suppress-sound", true}}, desktop_decides};
     call_on_bus(this, request("Notify", arguments),
                 [this, tag = notification.tag](const QDBusPendingReply<uint>& id) {
                     if (!id.isValid())

@@ -46,6 +46,7 @@ public:
 void SoundPlayer::play_silently(std::function<void(const std::string&)> tell) {
     static SilentServer server;
     const std::lock_guard lock(m_lock);
+    stop();
     m_server = &server;
     m_tell = std::move(tell);
 }

@@ -41,6 +41,7 @@ TEST(Notifications, ShowPlainTextsAndBringClicksBack) {
     FakeDesktop::wait_until([&] { return notifier.log.size() == 2; });
     EXPECT_EQ(notifier.log[0], "1: Ann <3, &lt;img src=x&gt; &amp; more [default Open]");
     EXPECT_EQ(notifier.log[1], "2: Bob, calls [default Open accept Accept]");
+    EXPECT_TRUE(notifier.is_silent);
 
     Q_EMIT notifier.ActionInvoked(3, "default"); // of another program
     Q_EMIT notifier.ActivationToken(1, "token");
