@@ -8,7 +8,7 @@ using namespace std::chrono_literals;
 
 constexpr int control = 0, bulk = 1;    // the channels of a call's link
 constexpr std::size_t screen_track = 2; // the last one
-constexpr std::size_t most_unread = 64 << 20;
+constexpr std::size_t most_unread = 4 << 20;
 
 } // namespace
 
@@ -22,12 +22,18 @@ void CallTask::meet(const std::string& peer) {
         .channels = {{"ctrl", control}, {"bulk", bulk}},
         .tracks = {{media.microphone, "velmo"}, {media.camera, "velmo"}, {media.screen}},
     };
-    auto link = open_link(peer, LinkUse::Call, std::move(config));
+    const auto files = std::make_shared<FilesIn>(m_workers, peer, m_setup.files, later_report());
+    const auto link = open_link(peer, LinkUse::Call, std::move(config), files);
     if (link->makes_offers())
         link->offer();
     auto& added = m_peers[peer];
+    added.files_in = files;
+    added.files_out = std::make_shared<FilesOut>(
+        m_workers, link, bulk, [tell = later_report(), own = m_own_id](const CallFile& file) {
+            tell(call_report::FileFailed{own, file.id});
+        });
     added.number = m_last_link;
-    added.link = std::move(link);
+    added.link = link;
     if (media.screen->is_on())
         apply_screen(added);
 }
@@ -35,7 +41,8 @@ void CallTask::meet(const std::string& peer) {
 void CallTask::part(const std::string& peer) {
     if (!m_departed.insert(peer).second)
         return;
-    m_peers.erase(peer);
+    if (const auto gone = m_peers.extract(peer); !gone.empty())
+        gone.mapped().files_in->close();
     m_music_in.erase(peer);
     m_music_out.erase(peer);
     for (const auto kind : {VideoKind::Camera, VideoKind::Screen}) {
@@ -47,6 +54,8 @@ void CallTask::part(const std::string& peer) {
 }
 
 void CallTask::close_links() {
+    for (const auto& [peer, link] : m_peers)
+        link.files_in->close();
     m_peers.clear();
     m_music_in.clear();
     m_music_out.clear();
@@ -55,15 +64,31 @@ void CallTask::close_links() {
     m_videos.clear();
 }
 
-std::unique_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse use, LinkConfig config) {
+/// For what happens elsewhere.
+std::function<void(CallReport)> CallTask::later_report() {
+    return [weak = weak_from_this()](CallReport report) {
+        if (const auto self = weak.lock())
+            self->post(
+                [report = std::move(report)](CallTask& task) mutable { task.m_listener(std::move(report)); });
+    };
+}
+
+std::shared_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse use, LinkConfig config,
+                                              std::shared_ptr<FilesIn> files) {
     config.own_id = m_own_id;
     config.peer_id = peer;
     config.ice_servers = ice_servers();
     // Nobody may fill the memory while this side has its hands full.
     auto unread = std::make_shared<std::atomic<std::size_t>>(0);
-    auto listener = [weak = weak_from_this(), peer, use, number = ++m_last_link, unread](PeerEvent event) {
+    auto listener = [weak = weak_from_this(), peer, use, number = ++m_last_link, unread,
+                     files = std::move(files)](PeerEvent event) {
         const auto self = weak.lock();
-        const auto* message = std::get_if<peer_event::Message>(&event);
+        auto* message = std::get_if<peer_event::Message>(&event);
+        if (message && message->channel == bulk) {
+            if (files)
+                files->receive(std::move(message->content));
+            return;
+        }
         const auto size = message ? message->content.size() + 256 : 0;
         if (!self || *unread + size > most_unread)
             return;
@@ -73,7 +98,7 @@ std::unique_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse u
             task.take(use, number, peer, std::move(event));
         });
     };
-    return std::make_unique<PeerLink>(std::move(config), std::move(listener));
+    return std::make_shared<PeerLink>(std::move(config), std::move(listener));
 }
 
 std::vector<IceServer> CallTask::ice_servers() const {
@@ -136,6 +161,8 @@ void CallTask::take(const std::string& peer, Peer& link, PeerEvent event) {
     } else if (const auto* message = std::get_if<Message>(&event); message && message->channel == control) {
         std::visit([&](const auto& content) { hear(peer, link, content); },
                    read_call_message(message->content));
+    } else if (const auto* drained = std::get_if<Drained>(&event); drained && drained->channel == bulk) {
+        link.files_out->go_on();
     } else if (const auto* ice = std::get_if<IceState>(&event)) {
         link.failed = ice->state == IceState::Failed || ice->state == IceState::Disconnected;
         if (ice->state == IceState::Failed)

@@ -69,6 +69,10 @@ void CallTask::hear(const std::string& peer, Peer&, const call_message::Caption&
     report(call_report::Caption{peer, caption_tail(message.text), message.n, message.final});
 }
 
+void CallTask::hear(const std::string&, Peer& link, const call_message::FileMeta& message) {
+    link.files_in->announce(message);
+}
+
 /// The account follows from the key: whoever proves to have the key can't claim another's.
 void CallTask::hear(const std::string& peer, Peer&, const call_message::Who& message) {
     const auto statement = presence_statement(m_setup.room.id, peer, m_own_id, message.name);

@@ -7,7 +7,8 @@ namespace velmo::rtc {
 CallTask::CallTask(const boost::asio::any_io_executor& executor, CallSetup setup,
                    DirectCall::Listener listener)
     : m_strand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
-      m_listener(std::move(listener)), m_ticks(m_strand), m_reconnect(m_strand), m_screen_ramp(m_strand) {}
+      m_listener(std::move(listener)), m_workers(m_setup.workers ? m_setup.workers : executor),
+      m_ticks(m_strand), m_reconnect(m_strand), m_screen_ramp(m_strand) {}
 
 void CallTask::start() {
     connect();
@@ -36,6 +37,29 @@ void CallTask::write(const std::string& text) {
     const call_message::Chat chat{random_id(), text, now_ms()};
     tell_all(chat);
     report(call_report::Chat{m_own_id, chat.id, text, chat.ts});
+}
+
+void CallTask::open(CallFile file) {
+    boost::asio::post(m_workers, [self = shared_from_this(), file = std::move(file)] {
+        self->post([file, opened = SentFile::open(file)](CallTask& task) mutable {
+            if (opened)
+                task.send_file(std::move(opened));
+            else
+                task.report(call_report::FileFailed{task.m_own_id, file.id});
+        });
+    });
+}
+
+void CallTask::send_file(std::shared_ptr<SentFile> sent) {
+    const auto& file = sent->file();
+    const auto number = m_next_file++;
+    tell_all(call_message::FileMeta{number, file.id, file.kind, file.name, file.mime,
+                                    static_cast<std::int64_t>(file.size), sent->piece_count()});
+    for (const auto& [peer, link] : m_peers) {
+        if (link.ready)
+            link.files_out->send(sent, number);
+    }
+    report(call_report::FileComplete{m_own_id, file});
 }
 
 void CallTask::watch(const std::string& peer, bool on) {

@@ -1,6 +1,8 @@
 #pragma once
 #include "rtc/call_messages.h"
 #include "rtc/direct_call.h"
+#include "rtc/files_in.h"
+#include "rtc/files_out.h"
 #include "rtc/peer_link.h"
 #include "rtc/remote_media.h"
 #include "rtc/signaling.h"
@@ -31,6 +33,8 @@ public:
         });
     }
     std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const;
+    /// Opens a file where that may take its time, and sends it.
+    void open(CallFile file);
 
     // On the strand:
     void start();
@@ -41,16 +45,19 @@ public:
     void watch(const std::string& peer, bool on);
     void set_volume(const std::string& peer, bool music, double volume);
     void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app);
+    void send_file(std::shared_ptr<SentFile> file);
 
 private:
     using Timer = boost::asio::steady_timer;
     enum class LinkUse : std::uint8_t { Call, MusicOut, MusicIn };
     struct Link {
         std::uint64_t number;
-        std::unique_ptr<PeerLink> link;
+        std::shared_ptr<PeerLink> link;
         std::shared_ptr<RemoteSound> sound{};
     };
     struct Peer : Link {
+        std::shared_ptr<FilesIn> files_in{};
+        std::shared_ptr<FilesOut> files_out{};
         bool ready = false; ///< the control channel is open: they are in the call
         bool failed = false;
         bool restarted = false; ///< since the last relay came
@@ -86,7 +93,9 @@ private:
     void meet(const std::string& peer);
     void part(const std::string& peer);
     void close_links();
-    std::unique_ptr<PeerLink> open_link(const std::string& peer, LinkUse use, LinkConfig config);
+    std::shared_ptr<PeerLink> open_link(const std::string& peer, LinkUse use, LinkConfig config,
+                                        std::shared_ptr<FilesIn> files = {});
+    std::function<void(CallReport)> later_report();
     std::vector<IceServer> ice_servers() const;
     void restart(const std::string& peer);
     void take(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event);
@@ -111,7 +120,8 @@ private:
     void hear(const std::string& peer, Peer& link, const call_message::Mic& message);
     void hear(const std::string& peer, Peer& link, const call_message::Caption& message);
     void hear(const std::string& peer, Peer& link, const call_message::Who& message);
-    template <class Other> void hear(const std::string&, Peer&, const Other&) {}
+    void hear(const std::string& peer, Peer& link, const call_message::FileMeta& message);
+    void hear(const std::string&, Peer&, std::monostate) {}
     void tick();
     void report_levels();
     void report_videos();
@@ -122,6 +132,7 @@ private:
     const boost::asio::strand<boost::asio::any_io_executor> m_strand;
     CallSetup m_setup;
     const DirectCall::Listener m_listener;
+    const boost::asio::any_io_executor m_workers;
     bool m_ended = false;
 
     std::string m_own_id = random_id();
@@ -137,6 +148,7 @@ private:
     std::uint64_t m_last_link = 0;
     std::map<std::string, Peer, std::less<>> m_peers;
     Links m_music_out, m_music_in;
+    std::uint8_t m_next_file = 0; ///< the number that its pieces carry
     std::optional<SharedSound> m_music;
     std::map<std::pair<std::string, bool>, double>
         m_volumes; ///< by peer, and whether it is for what they share

@@ -45,6 +45,8 @@ void DirectCall::share_sound(std::shared_ptr<LocalSound> sound, std::optional<st
     });
 }
 
+void DirectCall::send_file(CallFile file) { m_task->open(std::move(file)); }
+
 std::shared_ptr<Video> DirectCall::video(std::string_view peer, VideoKind kind) const {
     return m_task->video(peer, kind);
 }

@@ -29,7 +29,9 @@ struct CallSetup {
     /// Who we are. Without it we stay nameless.
     std::optional<Identity> identity{};
     std::string name{};
-    JoinProof sponsor{}; ///< asks the server for a relay
+    JoinProof sponsor{};                    ///< asks the server for a relay
+    std::filesystem::path files{};          ///< the folder for what others send; theirs alone
+    boost::asio::any_io_executor workers{}; ///< for reading and writing files; none: the call's own
     LinkSettings link{};
 };
 
@@ -59,6 +61,9 @@ public:
     void set_sound_volume(std::string peer, double volume);
     /// Shares sound in stereo, of a program when it has a name; none: no more.
     void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app = {});
+    /// To everybody who is there now. It is complete once it can be read and everybody knows of it, and fails
+    /// when that changes.
+    void send_file(CallFile file);
 
     /// Somebody's pictures; none while none arrive.
     std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const;

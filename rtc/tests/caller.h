@@ -70,6 +70,17 @@ public:
     }
     void begin_to_read() { m_end = std::chrono::steady_clock::now() + 40s; }
 
+    /// The next report of that kind that fits; passes over all others.
+    template <class Report>
+    Report expect(const std::function<bool(const Report&)>& fits = [](const Report&) { return true; }) {
+        begin_to_read();
+        while (auto report = next()) {
+            if (auto* found = std::get_if<Report>(&*report); found && fits(*found))
+                return std::move(*found);
+        }
+        throw std::runtime_error("a report didn't come");
+    }
+
 private:
     std::mutex m_lock;
     std::condition_variable m_arrived;
@@ -82,24 +93,21 @@ class Caller {
 public:
     Caller(boost::asio::thread_pool& pool, const Server& server, const Room& room, double pitch = 440)
         : m_voice(sing(media.microphone, pitch)) {
-        call.emplace(
-            pool.get_executor(),
-            CallSetup{
-                .server = server.url(), .room = room, .media = media, .identity = identity, .name = "Ann"},
-            [reports = m_reports](CallReport report) { reports->put(std::move(report)); });
+        call.emplace(pool.get_executor(),
+                     CallSetup{.server = server.url(),
+                               .room = room,
+                               .media = media,
+                               .identity = identity,
+                               .name = "Ann",
+                               .files = files.path()},
+                     [reports = m_reports](CallReport report) { reports->put(std::move(report)); });
     }
     Caller(const Caller&) = delete;
     Caller& operator=(const Caller&) = delete;
 
-    /// The next report of that kind that fits; passes over all others.
     template <class Report>
     Report expect(const std::function<bool(const Report&)>& fits = [](const Report&) { return true; }) {
-        m_reports->begin_to_read();
-        while (auto report = m_reports->next()) {
-            if (auto* found = std::get_if<Report>(&*report); found && fits(*found))
-                return std::move(*found);
-        }
-        throw std::runtime_error("a report didn't come");
+        return m_reports->expect<Report>(fits);
     }
     /// Waits until so many others can be heard at the same moment.
     void expect_voices(std::ptrdiff_t count) {
@@ -109,6 +117,7 @@ public:
         });
     }
 
+    const TemporaryFolder files;
     const Identity identity = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
     CallMedia media;
     std::optional<DirectCall> call;

@@ -1,0 +1,218 @@
+#include "rtc/files_in.h"
+
+#include "core/file_names.h"
+#include "core/log.h"
+#include "core/text.h"
+#include "rtc/signaling.h"
+
+#include <boost/asio/post.hpp>
+
+#include <algorithm>
+#include <fcntl.h>
+#include <ranges>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace velmo::rtc {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr auto log_target = "velmo_rtc::call";
+constexpr std::size_t most_held = 64 << 20;
+constexpr std::int64_t largest_file = 1LL << 31;
+constexpr std::size_t header_size = 5;
+
+bool is_sound(const call_message::FileMeta& meta) {
+    const auto size = std::max<std::int64_t>(meta.size, 0);
+    const auto pieces = (size + std::int64_t{FilesIn::piece_size} - 1) / std::int64_t{FilesIn::piece_size};
+    return size <= largest_file && (meta.chunks == pieces || (size == 0 && meta.chunks == 1));
+}
+
+bool has_room(const fs::path& folder, std::int64_t size) {
+    std::error_code error;
+    const auto space = fs::space(folder, error);
+    return !error && std::cmp_less(size, space.available);
+}
+
+/// The last part of whatever its sender calls it.
+std::string plain_name(std::string name) {
+    std::ranges::replace(name, '\\', '/');
+    name.erase(0, name.rfind('/') + 1);
+    std::ranges::replace(name, ':', '-');
+    auto rest = text::trim(name);
+    rest.remove_prefix(std::min(rest.find_first_not_of('.'), rest.size()));
+    auto safe = sanitize_file_name(rest);
+    constexpr std::size_t longest = 255;
+    return safe.size() <= longest ? safe : "file";
+}
+
+File create(const fs::path& path) {
+    const int descriptor = ::open(path.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
+    return File(descriptor < 0 ? nullptr : ::fdopen(descriptor, "wb"));
+}
+
+bool write_at(std::FILE* file, std::int64_t position, ByteView content) {
+    while (!content.empty()) {
+        const auto count = ::pwrite(::fileno(file), content.data(), content.size(), position);
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count <= 0)
+            return false;
+        position += count;
+        content = content.subspan(static_cast<std::size_t>(count));
+    }
+    return true;
+}
+
+bool finish(File file, std::uint64_t size) {
+    return ::ftruncate(::fileno(file.get()), static_cast<off_t>(size)) == 0 &&
+           ::fsync(::fileno(file.get())) == 0;
+}
+
+} // namespace
+
+template <class Work> void FilesIn::post(Work work) {
+    boost::asio::post(m_strand,
+                      [self = shared_from_this(), work = std::move(work)]() mutable { work(*self); });
+}
+
+void FilesIn::announce(call_message::FileMeta meta) {
+    post([meta = std::move(meta)](FilesIn& files) { files.take(meta); });
+}
+
+void FilesIn::receive(Bytes frame) {
+    if (frame.size() < header_size)
+        return;
+    if (m_held + frame.size() > most_held) {
+        post([number = frame[0]](FilesIn& files) { files.m_files[number].lost = true; });
+        return;
+    }
+    m_held += frame.size();
+    post([frame = std::move(frame)](FilesIn& files) mutable { files.take(std::move(frame)); });
+}
+
+void FilesIn::close() {
+    post([](FilesIn& files) {
+        while (!files.m_files.empty())
+            files.abandon(files.m_files.begin());
+    });
+}
+
+void FilesIn::take(const call_message::FileMeta& meta) {
+    const auto number = static_cast<std::uint8_t>(meta.seq);
+    auto found = m_files.try_emplace(number).first;
+    if (found->second.id == meta.id)
+        return; // told twice
+    if (!found->second.id.empty()) {
+        abandon(found);
+        found = m_files.try_emplace(number).first;
+    }
+    auto& incoming = found->second;
+    incoming.id = meta.id;
+    const auto early = std::exchange(incoming.early, {});
+    if (incoming.lost || !open(incoming, meta)) {
+        for (const auto& content : early | std::views::values)
+            m_held -= content.size();
+        return;
+    }
+    m_listener(call_report::FileOffered{m_peer, incoming.file});
+    for (const auto& [index, content] : early) {
+        write(found, index, content);
+        m_held -= content.size();
+        if (!m_files.contains(number))
+            return;
+    }
+    finish_if_complete(found);
+}
+
+/// Each file has a folder of its own, so that names never meet.
+bool FilesIn::open(Incoming& incoming, const call_message::FileMeta& meta) {
+    if (m_folder.empty() || !is_sound(meta)) {
+        log::debug(log_target, "call: a file from {} refused: {} B in {} chunks", m_peer.substr(0, 4),
+                   meta.size, meta.chunks);
+        return false;
+    }
+    const auto folder = m_folder / random_id();
+    std::error_code error;
+    fs::create_directories(folder, error);
+    fs::permissions(m_folder, fs::perms::owner_all, error);
+    const auto path = folder / plain_name(meta.name);
+    if (has_room(folder, meta.size))
+        incoming.target = create(path);
+    if (!incoming.target) {
+        log::warn(log_target, "call: a file from {}: it can't be stored", m_peer.substr(0, 4));
+        fs::remove(folder, error);
+        return false;
+    }
+    incoming.file = {meta.id,   meta.kind, meta.name,
+                     meta.mime, path,      static_cast<std::uint64_t>(std::max<std::int64_t>(meta.size, 0))};
+    incoming.written.resize(static_cast<std::size_t>(meta.chunks));
+    return true;
+}
+
+void FilesIn::take(Bytes frame) {
+    const auto found = m_files.try_emplace(frame[0]).first;
+    const std::uint32_t index = frame[1] << 24 | frame[2] << 16 | frame[3] << 8 | frame[4];
+    const auto size = frame.size();
+    auto& incoming = found->second;
+    if (incoming.id.empty() && !incoming.lost) {
+        frame.erase(frame.begin(), frame.begin() + header_size);
+        m_held -= header_size;
+        if (!incoming.early.try_emplace(index, std::move(frame)).second)
+            m_held -= size - header_size;
+        return;
+    }
+    if (incoming.lost && incoming.target)
+        abandon(found);
+    else if (incoming.target)
+        write(found, index, ByteView(frame).subspan(header_size));
+    m_held -= size;
+    if (const auto still = m_files.find(frame[0]); still != m_files.end())
+        finish_if_complete(still);
+}
+
+void FilesIn::write(Files::iterator file, std::uint32_t index, ByteView content) {
+    auto& incoming = file->second;
+    if (index >= incoming.written.size() || incoming.written[index])
+        return;
+    if (!write_at(incoming.target.get(), std::int64_t{index} * std::int64_t{piece_size}, content)) {
+        log::warn(log_target, "call: writing a file: {}", std::generic_category().message(errno));
+        abandon(file);
+        return;
+    }
+    incoming.written[index] = true;
+    const auto progress =
+        static_cast<double>(++incoming.written_count) / static_cast<double>(incoming.written.size());
+    if (progress >= 1 || progress >= incoming.reported + 0.02) {
+        incoming.reported = progress;
+        m_listener(call_report::FileProgress{m_peer, incoming.id, progress});
+    }
+}
+
+void FilesIn::finish_if_complete(Files::iterator file) {
+    if (!file->second.target || file->second.written_count < file->second.written.size())
+        return;
+    auto complete = std::move(m_files.extract(file).mapped());
+    if (finish(std::move(complete.target), complete.file.size)) {
+        m_listener(call_report::FileComplete{m_peer, std::move(complete.file)});
+        return;
+    }
+    std::error_code error;
+    fs::remove(complete.file.path, error);
+    m_listener(call_report::FileFailed{m_peer, complete.id});
+}
+
+void FilesIn::abandon(Files::iterator file) {
+    const auto abandoned = std::move(m_files.extract(file).mapped());
+    for (const auto& content : abandoned.early | std::views::values)
+        m_held -= content.size();
+    if (!abandoned.target)
+        return;
+    std::error_code error;
+    fs::remove(abandoned.file.path, error);
+    fs::remove(abandoned.file.path.parent_path(), error);
+    m_listener(call_report::FileFailed{m_peer, abandoned.id});
+}
+
+} // namespace velmo::rtc

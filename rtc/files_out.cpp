@@ -1,0 +1,75 @@
+#include "rtc/files_out.h"
+
+#include "core/log.h"
+
+#include <boost/asio/post.hpp>
+
+#include <algorithm>
+#include <unistd.h>
+
+namespace velmo::rtc {
+namespace {
+
+/// So much of a file may wait in memory.
+constexpr std::size_t most_waiting = 1 << 20;
+
+} // namespace
+
+std::shared_ptr<SentFile> SentFile::open(CallFile file) {
+    File content(std::fopen(file.path.c_str(), "rbe"));
+    return content ? std::shared_ptr<SentFile>(new SentFile(std::move(file), std::move(content))) : nullptr;
+}
+
+std::uint32_t SentFile::piece_count() const {
+    return static_cast<std::uint32_t>((m_file.size + FilesIn::piece_size - 1) / FilesIn::piece_size);
+}
+
+std::optional<Bytes> SentFile::piece(std::uint8_t number, std::uint32_t index) const {
+    const auto position = std::uint64_t{index} * FilesIn::piece_size;
+    const auto size = std::min<std::uint64_t>(FilesIn::piece_size, m_file.size - position);
+    Bytes frame{number, std::uint8_t(index >> 24), std::uint8_t(index >> 16), std::uint8_t(index >> 8),
+                std::uint8_t(index)};
+    const auto header = frame.size();
+    frame.resize(header + size);
+    for (std::size_t read = 0; read < size;) {
+        const auto count = ::pread(::fileno(m_content.get()), frame.data() + header + read, size - read,
+                                   static_cast<off_t>(position + read));
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count <= 0)
+            return std::nullopt;
+        read += static_cast<std::size_t>(count);
+    }
+    return frame;
+}
+
+void FilesOut::send(std::shared_ptr<SentFile> file, std::uint8_t number) {
+    boost::asio::post(m_strand, [self = shared_from_this(), file = std::move(file), number]() mutable {
+        self->m_queue.push_back({std::move(file), number});
+        self->pump();
+    });
+}
+
+void FilesOut::go_on() {
+    boost::asio::post(m_strand, [self = shared_from_this()] { self->pump(); });
+}
+
+void FilesOut::pump() {
+    while (!m_queue.empty()) {
+        const auto link = m_link.lock();
+        if (!link || link->waiting(m_channel) >= most_waiting)
+            return;
+        auto& [file, number, next] = m_queue.front();
+        if (next < file->piece_count()) {
+            if (auto frame = file->piece(number, next++)) {
+                link->send(m_channel, {std::move(*frame)});
+                continue;
+            }
+            log::warn("velmo_rtc::call", "call: a file to send got shorter, or can't be read any more");
+            m_failed(file->file());
+        }
+        m_queue.pop_front();
+    }
+}
+
+} // namespace velmo::rtc

@@ -1,0 +1,56 @@
+#pragma once
+#include "rtc/files_in.h"
+#include "rtc/peer_link.h"
+
+#include <deque>
+
+namespace velmo::rtc {
+
+/// An own file while it goes to the people in a call. It is read for each of them, and on the threads for
+/// slow work.
+class SentFile {
+public:
+    /// Null when it can't be read.
+    static std::shared_ptr<SentFile> open(CallFile file);
+
+    const CallFile& file() const { return m_file; }
+    std::uint32_t piece_count() const;
+    /// None when it can't be read as far as its size says.
+    std::optional<Bytes> piece(std::uint8_t number, std::uint32_t index) const;
+
+private:
+    SentFile(CallFile file, File content) : m_file(std::move(file)), m_content(std::move(content)) {}
+
+    const CallFile m_file;
+    const File m_content;
+};
+
+/// The files on their way to one person, one after the other, as fast as the line takes them.
+class FilesOut : public std::enable_shared_from_this<FilesOut> {
+public:
+    /// FAILED hears of files that broke off.
+    FilesOut(const boost::asio::any_io_executor& workers, std::weak_ptr<PeerLink> link, int channel,
+             std::function<void(const CallFile&)> failed)
+        : m_strand(boost::asio::make_strand(workers)), m_link(std::move(link)), m_channel(channel),
+          m_failed(std::move(failed)) {}
+
+    void send(std::shared_ptr<SentFile> file, std::uint8_t number);
+    /// To be called whenever the channel has sent what it had.
+    void go_on();
+
+private:
+    struct Outgoing {
+        std::shared_ptr<SentFile> file;
+        std::uint8_t number;
+        std::uint32_t next = 0;
+    };
+    void pump();
+
+    const boost::asio::strand<boost::asio::any_io_executor> m_strand;
+    const std::weak_ptr<PeerLink> m_link;
+    const int m_channel;
+    const std::function<void(const CallFile&)> m_failed;
+    std::deque<Outgoing> m_queue; ///< on the strand
+};
+
+} // namespace velmo::rtc

@@ -1,0 +1,116 @@
+#include "rtc/files_in.h"
+#include "rtc/tests/caller.h"
+
+#include <fstream>
+
+namespace velmo::rtc {
+namespace {
+
+using namespace call_report;
+namespace fs = std::filesystem;
+
+std::string content_of(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST_F(CallTest, FilesGoToEverybodyInTheirOrder) {
+    Caller ann(pool, *server, room), ben(pool, *server, room);
+    ann.expect<PeerJoined>();
+    ben.expect<PeerJoined>();
+    std::vector<std::string> contents;
+    for (const std::size_t size : {0u, 16'384u, 16'385u, 5'000'000u}) {
+        auto& content = contents.emplace_back(size, '\0');
+        for (std::size_t i = 0; i < size; ++i)
+            content[i] = static_cast<char>(i / 251);
+        const auto path = folder.path() / std::to_string(size);
+        std::ofstream(path, std::ios::binary) << content;
+        ann.call->send_file({std::to_string(size), "file", "a/b.txt", "text/plain", path, size});
+    }
+    EXPECT_EQ(ann.expect<FileComplete>().file.id, "0");
+    for (const auto& content : contents) {
+        const auto arrived = ben.expect<FileComplete>().file;
+        EXPECT_EQ(arrived.size, content.size());
+        EXPECT_EQ(arrived.path.filename(), "b.txt");
+        EXPECT_TRUE(content_of(arrived.path) == content) << content.size();
+    }
+    ann.call->send_file({"missing", "file", "n", "m", folder.path() / "missing", 1});
+    EXPECT_EQ(ann.expect<FileFailed>().file, "missing");
+    const auto path = folder.path() / "16384";
+    ann.call->send_file({"short", "file", "n", "m", path, 99'999});
+    EXPECT_EQ(ann.expect<FileFailed>().file, "short");
+    ann.call.reset();
+    EXPECT_EQ(ben.expect<FileFailed>().file, "short");
+}
+
+/// What one person sends, without the person.
+struct FilesInTest : testing::Test {
+    ~FilesInTest() override { pool.join(); }
+
+    static Bytes piece(std::uint8_t number, std::uint8_t index, std::size_t size = 1) {
+        Bytes frame(5 + size, index);
+        frame[0] = number;
+        frame[1] = frame[2] = frame[3] = 0;
+        return frame;
+    }
+    static call_message::FileMeta meta(std::string id, std::int64_t size, std::int64_t chunks) {
+        return {256 + 7, std::move(id), "file", "name", "m", size, chunks};
+    }
+    bool is_folder_empty() const {
+        return std::none_of(fs::recursive_directory_iterator(folder.path()),
+                            fs::recursive_directory_iterator(),
+                            [](const auto& entry) { return entry.is_regular_file(); });
+    }
+
+    TemporaryFolder folder;
+    boost::asio::thread_pool pool{2};
+    std::shared_ptr<Reports> reports = std::make_shared<Reports>();
+    std::shared_ptr<FilesIn> files = std::make_shared<FilesIn>(
+        pool.get_executor(), "ann", folder.path(),
+        [reports = reports](CallReport report) { reports->put(std::move(report)); });
+};
+
+TEST_F(FilesInTest, PiecesMayComeFirstAndTwice) {
+    files->receive(piece(7, 1, 100));
+    files->receive(piece(7, 0, FilesIn::piece_size));
+    files->receive(piece(7, 1, 50));
+    files->announce(meta("a", 16'484, 2));
+    const auto file = reports->expect<FileComplete>().file;
+    EXPECT_EQ(fs::file_size(file.path), 16'484u);
+    EXPECT_EQ(content_of(file.path).back(), 1);
+    EXPECT_EQ(fs::status(file.path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST_F(FilesInTest, AnAnnouncementThatComesAgainChangesNothing) {
+    files->announce(meta("a", 16'385, 2));
+    files->receive(piece(7, 0, FilesIn::piece_size));
+    files->announce(meta("a", 16'385, 2));
+    files->receive(piece(7, 1));
+    const auto file = reports->expect<FileComplete>().file;
+    EXPECT_EQ(content_of(file.path), std::string(FilesIn::piece_size, '\0') + '\1');
+}
+
+TEST_F(FilesInTest, WhatIsTooMuchIsNeverOffered) {
+    for (int i = 0; i < 256; ++i) // more than may wait before an announcement
+        files->receive(piece(7, static_cast<std::uint8_t>(i), 300'000));
+    files->announce(meta("flood", 16'384 * 255, 255));
+    files->announce(meta("huge", (1LL << 31) + 1, 131'073));
+    files->announce(meta("odd", 16'385, 1));
+    files->announce(meta("next", 1, 1)); // and the one after it is a file like any other
+    files->receive(piece(7, 0));
+    EXPECT_EQ(reports->expect<FileOffered>().file.id, "next");
+    EXPECT_EQ(reports->expect<FileComplete>().file.id, "next");
+}
+
+TEST_F(FilesInTest, NothingUnfinishedStays) {
+    files->announce(meta("a", 16'385, 2));
+    files->receive(piece(7, 0, FilesIn::piece_size));
+    files->announce(meta("b", 16'385, 2)); // takes its place
+    EXPECT_EQ(reports->expect<FileFailed>().file, "a");
+    files->close();
+    EXPECT_EQ(reports->expect<FileFailed>().file, "b");
+    EXPECT_TRUE(is_folder_empty());
+}
+
+} // namespace
+} // namespace velmo::rtc
