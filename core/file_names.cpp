@@ -12,10 +12,13 @@ namespace velmo {
 namespace {
 
 constexpr std::size_t longest_name = 200; // UTF-16 units
+constexpr std::size_t longest_received_name = 200;
+constexpr std::size_t longest_folder_name = 100;
+
+bool is_control(char32_t character) { return character < 0x20 || (character >= 0x7F && character <= 0x9F); }
 
 bool is_forbidden(char32_t character) {
-    return character < 0x20 || (character >= 0x7F && character <= 0x9F) ||
-           std::u32string_view(U"\"*/:<>?\\|").contains(character);
+    return is_control(character) || std::u32string_view(U"\"*/:<>?\\|").contains(character);
 }
 
 std::string replace_forbidden(std::string_view name) {
@@ -32,6 +35,33 @@ std::string replace_forbidden(std::string_view name) {
             result += name.substr(start, position - start);
     }
     return result;
+}
+
+std::string without_controls(std::string_view text) {
+    std::string result;
+    for (std::size_t position = 0; position < text.size();) {
+        const auto start = position;
+        if (!is_control(utf8::take(text, position)))
+            result += text.substr(start, position - start);
+    }
+    return result;
+}
+
+void replace_each(std::string& text, std::string_view characters) {
+    for (auto at = text.find_first_of(characters); at != text.npos; at = text.find_first_of(characters, at))
+        text[at] = '-';
+}
+
+std::string_view without_leading_dots(std::string_view name) {
+    return name.substr(std::min(name.find_first_not_of('.'), name.size()));
+}
+
+/// The last clusters of a text, at most count.
+std::string_view last_clusters(std::string_view text, std::size_t count) {
+    std::size_t all = 0;
+    for (auto rest = text; !rest.empty(); ++all)
+        rest.remove_prefix(text::end_of_clusters(rest, 1));
+    return all <= count ? text : text.substr(text::end_of_clusters(text, all - count));
 }
 
 /// The end of the name, where its extension stands, cut between two clusters.
@@ -66,6 +96,23 @@ std::string sanitize_file_name(std::string_view name) {
     auto kept = last_part(ended);
     kept.remove_prefix(std::min(kept.find_first_not_of(' '), kept.size()));
     return guard_reserved_name(std::string(kept.empty() ? "file" : kept));
+}
+
+std::string received_file_name(std::string_view name) {
+    name.remove_prefix(name.find_last_of("/\\") + 1); // npos + 1 is 0
+    std::string bare(name);
+    replace_each(bare, ":");
+    const auto kept = last_clusters(without_leading_dots(text::trim(bare)), longest_received_name);
+    return std::string(kept.empty() ? "file" : kept);
+}
+
+std::string folder_name(std::string_view person) {
+    auto name = without_controls(person);
+    replace_each(name, "/:\\");
+    name = text::trim(text::clip(without_leading_dots(text::trim(name)), longest_folder_name));
+    replace_each(name, "<>\"*?|");
+    name.erase(name.find_last_not_of(". ") + 1);
+    return guard_reserved_name(std::move(name));
 }
 
 std::string guard_reserved_name(std::string name) {

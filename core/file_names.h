@@ -8,6 +8,13 @@ namespace velmo {
 /// that Linux allows: whoever writes the file cuts further.
 std::string sanitize_file_name(std::string_view name);
 
+/// The bare name that somebody gave a file: without the folders of their computer, and never hidden or empty.
+/// Whoever writes the file also makes it safe, by the function above.
+std::string received_file_name(std::string_view name);
+
+/// A folder's name made from that of a person; empty when nothing of it can stand in one.
+std::string folder_name(std::string_view person);
+
 /// The name, with "_" in front when its stem is one that Windows keeps for a device.
 std::string guard_reserved_name(std::string name);
 

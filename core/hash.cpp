@@ -63,6 +63,20 @@ ByteArray<32> sha256(ByteView bytes) {
     return digest;
 }
 
+void Sha256::Free::operator()(evp_md_ctx_st* context) const { EVP_MD_CTX_free(context); }
+
+Sha256::Sha256() : m_context(EVP_MD_CTX_new()) { start(); }
+void Sha256::start() { VERIFY(EVP_DigestInit_ex2(m_context.get(), sha256_algorithm(), nullptr) == 1); }
+void Sha256::add(ByteView bytes) {
+    VERIFY(EVP_DigestUpdate(m_context.get(), bytes.data(), bytes.size()) == 1);
+}
+ByteArray<32> Sha256::finish() {
+    ByteArray<32> digest;
+    VERIFY(EVP_DigestFinal_ex(m_context.get(), digest.data(), nullptr) == 1);
+    start();
+    return digest;
+}
+
 Secret<32> hmac_sha256(ByteView key, std::initializer_list<ByteView> message) {
     Hmac hmac(key);
     hmac.add(message);

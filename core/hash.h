@@ -2,10 +2,30 @@
 #include "core/secret.h"
 
 #include <initializer_list>
+#include <memory>
+
+struct evp_md_ctx_st;
 
 namespace velmo {
 
 ByteArray<32> sha256(ByteView bytes);
+
+/// The same for what comes in pieces.
+class Sha256 {
+public:
+    Sha256();
+    void add(ByteView bytes);
+    /// Afterwards it begins anew.
+    ByteArray<32> finish();
+
+private:
+    void start();
+
+    struct Free {
+        void operator()(evp_md_ctx_st* context) const;
+    };
+    std::unique_ptr<evp_md_ctx_st, Free> m_context;
+};
 
 /// HMAC-SHA256 of the parts in a row.
 Secret<32> hmac_sha256(ByteView key, std::initializer_list<ByteView> message);

@@ -40,4 +40,38 @@ TEST(FileNames, KeepsOffTheNamesOfDevices) {
         EXPECT_EQ(guard_reserved_name(name), name);
 }
 
+TEST(FileNames, OnlyTheNameOfAReceivedFileCounts) {
+    const std::string letters(250, 'a');
+    struct Case {
+        std::string sent, kept;
+    };
+    for (const auto& [sent, kept] : std::initializer_list<Case>{
+             {R"(..\..\evil.exe)", "evil.exe"},
+             {R"(C:\x\report:old.txt)", "report-old.txt"},
+             {"/etc/.bashrc", "bashrc"},
+             {" ...  ", "file"},
+             {"a/b/", "file"},
+             {"", "file"},
+             {letters + ".jpg", letters.substr(0, 196) + ".jpg"},
+         })
+        EXPECT_EQ(received_file_name(sent), kept) << sent;
+}
+
+TEST(FileNames, FoldersAreNamedAfterPeople) {
+    struct Case {
+        std::string person, folder;
+    };
+    for (const auto& [person, folder] : std::initializer_list<Case>{
+             {"Ann", "Ann"},
+             {"  .hidden", "hidden"},
+             {"a/b:c", "a-b-c"},
+             {"What?", "What-"},
+             {"CON", "_CON"},
+             {"Ann\n\x01 B. ", "Ann B"},
+             {" . ", ""},
+             {std::string(99, 'a') + " bcd", std::string(99, 'a')},
+         })
+        EXPECT_EQ(folder_name(person), folder) << person;
+}
+
 } // namespace velmo
