@@ -46,6 +46,19 @@ fs::path unfinished_name(const fs::path& target) {
     return folder_of(target) / fmt::format("{}{:02x}", unfinished_prefix(target), fmt::join(random, ""));
 }
 
+FileResult<bool> rename_if_free(const fs::path& from, const fs::path& to) {
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return true;
+    if (errno == EINVAL) { // some file systems can't: there an empty file holds the name
+        const Descriptor place(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        if (place && ::rename(from.c_str(), to.c_str()) == 0)
+            return true;
+    }
+    if (errno == EEXIST)
+        return false;
+    return failure("write", to);
+}
+
 } // namespace
 
 std::string FileError::text() const {
@@ -92,6 +105,16 @@ FileResult<void> FileReplacement::finish() {
         return failure("replace", m_target);
     m_temporary.clear();
     return flush_name(m_target);
+}
+
+FileResult<bool> FileReplacement::finish_as_new(const fs::path& target) {
+    if (::fsync(m_file.number()) != 0)
+        return failure("write", target);
+    if (!TRY(rename_if_free(m_temporary, target)))
+        return false;
+    m_temporary.clear();
+    TRY(flush_name(target));
+    return true;
 }
 
 namespace files {

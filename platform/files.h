@@ -36,6 +36,9 @@ public:
     /// flushing the folder, the new file is in place already, but a power cut may still bring back the old
     /// one.
     FileResult<void> finish();
+    /// Gives it a name that nobody has taken, in the same folder. False when somebody has: there may be
+    /// another.
+    FileResult<bool> finish_as_new(const std::filesystem::path& target);
 
 private:
     FileReplacement(std::filesystem::path target, std::filesystem::path temporary, Descriptor file);
