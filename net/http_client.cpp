@@ -1,0 +1,128 @@
+#include "net/http_client.h"
+
+#include "core/try.h"
+#include "net/stream.h"
+
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http/read.hpp>
+#include <boost/beast/http/vector_body.hpp>
+#include <boost/beast/http/write.hpp>
+
+#include <algorithm>
+
+namespace velmo::net {
+
+namespace beast = boost::beast;
+namespace http = beast::http;
+using Body = http::vector_body<std::uint8_t>;
+
+namespace {
+
+constexpr auto no_sign_of_life = "the server fell silent";
+/// What a server may say beside its status. Nobody reads it.
+constexpr std::size_t largest_explanation = 65'536;
+
+/// Some of what goes into a request was made up by others: nothing may end its line.
+bool fits_into_a_line(std::string_view text) {
+    return std::ranges::none_of(
+        text, [](unsigned char byte) { return (byte < ' ' && byte != '\t') || byte == 0x7f; });
+}
+
+std::optional<http::request<Body>> message_of(HttpRequest request, std::string_view host) {
+    bool fits = fits_into_a_line(request.path) && request.path.find(' ') == std::string::npos;
+    http::request<Body> message(http::string_to_verb(request.method), request.path, 11);
+    message.set(http::field::host, host);
+    for (const auto& [name, value] : request.headers) {
+        fits = fits && fits_into_a_line(value);
+        if (fits)
+            message.set(name, value);
+    }
+    message.body() = std::move(request.body);
+    message.prepare_payload();
+    return fits ? std::optional(std::move(message)) : std::nullopt;
+}
+
+} // namespace
+
+class HttpClient::Connection {
+public:
+    Connection(Stream stream, std::chrono::milliseconds patience)
+        : m_stream(std::move(stream)), m_patience(patience) {}
+
+    asio::awaitable<error_code> write(http::request<Body>& message) {
+        http::request_serializer<Body> serializer(message);
+        error_code error;
+        while (!error && !serializer.is_done())
+            error = co_await step(
+                [&](auto handler) { http::async_write_some(m_stream, serializer, std::move(handler)); });
+        co_return error;
+    }
+
+    asio::awaitable<error_code> read(http::response_parser<Body>& parser) {
+        error_code error;
+        while (!error && !parser.is_done())
+            error = co_await step([&](auto handler) {
+                http::async_read_some(m_stream, m_read_ahead, parser, std::move(handler));
+            });
+        co_return error;
+    }
+
+private:
+    /// As much as the connection takes or gives at once: some bytes at least, or it is dead.
+    template <class Start> asio::awaitable<error_code> step(Start start) {
+        auto done = co_await within(m_patience, closing_when_cancelled<void(error_code, std::size_t)>(
+                                                    [this] { m_stream.close(); }, std::move(start)));
+        co_return done ? std::get<0>(*done) : error_code(asio::error::timed_out);
+    }
+
+    Stream m_stream;
+    beast::flat_buffer m_read_ahead;
+    std::chrono::milliseconds m_patience;
+};
+
+HttpClient::HttpClient(std::string server, LinkSettings settings, std::chrono::milliseconds patience)
+    : m_server(std::move(server)), m_settings(std::move(settings)), m_patience(patience) {}
+HttpClient::~HttpClient() = default;
+HttpClient::HttpClient(HttpClient&&) noexcept = default;
+
+asio::awaitable<std::expected<void, std::string>> HttpClient::connect() {
+    const auto url = parse_server_url(m_server);
+    if (!url)
+        co_return std::unexpected(url.error());
+    auto stream =
+        co_await within(m_settings.times.connect,
+                        Stream::connect(url->host, url->port, url->tls ? m_settings.tls() : nullptr));
+    if (!stream)
+        co_return std::unexpected(no_sign_of_life);
+    if (!*stream)
+        co_return std::unexpected(std::move(*stream).error());
+    m_connection = std::make_unique<Connection>(std::move(**stream), m_patience);
+    co_return std::expected<void, std::string>();
+}
+
+asio::awaitable<std::expected<HttpReply, std::string>> HttpClient::ask(HttpRequest request,
+                                                                       std::size_t largest_body) {
+    const auto url = parse_server_url(m_server);
+    auto message = message_of(std::move(request), url ? url->authority : std::string());
+    if (!message)
+        co_return std::unexpected("unexpected character in the request");
+    if (!m_connection)
+        if (auto connected = co_await connect(); !connected)
+            co_return std::unexpected(std::move(connected).error());
+
+    // Whatever goes wrong, this connection has served.
+    auto connection = std::exchange(m_connection, nullptr);
+    http::response_parser<Body> parser;
+    parser.body_limit(std::max(largest_body, largest_explanation));
+    auto error = co_await connection->write(*message);
+    if (!error)
+        error = co_await connection->read(parser);
+    if (error)
+        co_return std::unexpected(error == asio::error::timed_out ? no_sign_of_life : error.message());
+    auto reply = parser.release();
+    if (reply.keep_alive())
+        m_connection = std::move(connection);
+    co_return HttpReply{.status = reply.result_int(), .body = std::move(reply.body())};
+}
+
+} // namespace velmo::net
