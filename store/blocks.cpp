@@ -19,17 +19,13 @@ std::int64_t count_for(std::int64_t item_size) {
 
 std::expected<std::optional<Bytes>, StoreError> read_block(Store& store, std::string_view name,
                                                            std::uint32_t index) {
-    return store.read([&](sqlite::Connection& db) {
+    return store.read_aside([&](sqlite::Connection& db) {
         return db.first<Bytes>("SELECT data FROM fileBlock WHERE file = ? AND idx = ?", name, index);
     });
 }
 
-std::expected<void, StoreError> put(Store& store, std::string_view name, std::uint32_t index,
-                                    ByteView block) {
-    TRY(store.write([&](sqlite::Connection& db) {
-        return db.run("INSERT OR REPLACE INTO fileBlock(file, idx, data) VALUES (?, ?, ?)", name, index,
-                      block);
-    }));
+sqlite::Result<void> put(sqlite::Connection& db, std::string_view name, std::uint32_t index, ByteView block) {
+    TRY(db.run("INSERT OR REPLACE INTO fileBlock(file, idx, data) VALUES (?, ?, ?)", name, index, block));
     return {};
 }
 

@@ -15,10 +15,11 @@ constexpr std::int64_t block_size = 262'144;
 /// How many blocks an item of this size has.
 std::int64_t count_for(std::int64_t item_size);
 
+/// Nobody who reads a few rows waits for it: contents are read block after block.
 std::expected<std::optional<Bytes>, StoreError> read_block(Store& store, std::string_view name,
                                                            std::uint32_t index);
 /// Stores one block, also in the place of an earlier one.
-std::expected<void, StoreError> put(Store& store, std::string_view name, std::uint32_t index, ByteView block);
+sqlite::Result<void> put(sqlite::Connection& db, std::string_view name, std::uint32_t index, ByteView block);
 
 sqlite::Result<std::uint32_t> count(sqlite::Connection& db, std::string_view name);
 /// The numbers of the blocks that are here, in rising order.

@@ -397,6 +397,8 @@ CREATE INDEX poll_record ON poll(conv, closedAt, closeId) WHERE closeRec IS NOT 
 /// The list of GIFs would read through their pictures otherwise: the time stands behind them.
 constexpr const char* index_for_gifs = "CREATE INDEX gif_addedAt ON gif(addedAt, sha, w, h)";
 
+constexpr const char* index_for_files_on_their_way = "CREATE INDEX file_state ON file(state)";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -409,6 +411,7 @@ constexpr std::array steps{
     common_text_of_notes,
     groups_that_agree,
     index_for_gifs,
+    index_for_files_on_their_way,
 };
 
 } // namespace

@@ -59,9 +59,11 @@ TEST_F(BlocksTest, CutsAnItemIntoBlocks) {
 
 TEST_F(BlocksTest, TellsWhatIsMissing) {
     EXPECT_THAT(missing(*store, "item", 0).value(), ElementsAre(0));
-    ASSERT_TRUE(put(*store, "item", 0, item(block_size)));
-    ASSERT_TRUE(put(*store, "item", 2, item(10)));
-    ASSERT_TRUE(put(*store, "item", 2, item(75'712)));
+    ASSERT_TRUE(store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        TRY(put(db, "item", 0, item(block_size)));
+        TRY(put(db, "item", 2, item(10)));
+        return put(db, "item", 2, item(75'712));
+    }));
     EXPECT_THAT(missing(*store, "item", 600'000).value(), ElementsAre(1));
     EXPECT_THAT(missing(*store, "item", 100).value(), IsEmpty());
     EXPECT_EQ(read_block(*store, "item", 2).value(), item(75'712));

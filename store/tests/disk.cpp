@@ -50,8 +50,12 @@ TEST(Disk, LosesNothingWhenItIsFull) {
 
         auto count = [](Connection& db) { return db.one<std::uint32_t>("SELECT count(*) FROM fileBlock"); };
         std::uint32_t stored = 0;
-        std::expected<void, StoreError> put;
-        while ((put = blocks::put(*store, "item", stored, Bytes(10'000, 1))))
+        auto put_next = [&] {
+            return store->write(
+                [&](Connection& db) { return blocks::put(db, "item", stored, Bytes(10'000, 1)); });
+        };
+        auto put = put_next();
+        for (; put; put = put_next())
             ++stored;
         EXPECT_TRUE(put.error().disk_full()) << put.error().text();
         EXPECT_GT(stored, 50);
@@ -71,7 +75,7 @@ TEST(Disk, LosesNothingWhenItIsFull) {
         std::filesystem::remove(others);
         store = Store::open(file, key).value();
         EXPECT_EQ(store->read(count).value(), stored);
-        EXPECT_TRUE(blocks::put(*store, "item", stored, Bytes(10'000, 1)));
+        EXPECT_TRUE(put_next());
         EXPECT_EQ(
             store->read([](Connection& db) { return db.one<std::string>("PRAGMA integrity_check"); }).value(),
             "ok");
