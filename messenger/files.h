@@ -33,11 +33,11 @@ struct FileDetails {
     FileView file;
     double progress = 0; ///< of reading in, sending or receiving, from 0 to 1
     /// A picture of what was saved into a folder, to show without it.
-    std::optional<Bytes> preview;
+    std::optional<Bytes> preview{};
     /// For the state Saved. The user may have moved the file since.
-    std::optional<std::filesystem::path> saved_as;
-    std::optional<std::string> message;
-    std::optional<std::string> conversation;
+    std::optional<std::filesystem::path> saved_as{};
+    std::optional<std::string> message{};
+    std::optional<std::string> conversation{};
     std::int64_t ts = 0; ///< of the message, in milliseconds since 1970
     bool mine = false;
 };
@@ -45,8 +45,8 @@ struct FileDetails {
 /// Somebody for whom a sent file is meant.
 struct FileRecipient {
     enum class State : std::uint8_t { Receiving, Paused, Waiting, HasIt };
-    AccountId account;
-    std::string name;
+    AccountId account{};
+    std::string name{};
     State state = State::Waiting;
     double progress = 0;
 };
@@ -104,6 +104,8 @@ Operation<> set_saves_files(Messenger& messenger, bool on);
 Operation<> set_saves_files_of(Messenger& messenger, AccountId account, bool on);
 /// Where received files go from now on; none: the user's own folder for downloads.
 Operation<> set_downloads_folder(Messenger& messenger, std::optional<std::filesystem::path> folder);
+/// The same at once, as long as this messenger lives, and without a word to the account.
+void use_downloads_folder(Messenger& messenger, std::filesystem::path folder);
 
 } // namespace operations
 } // namespace velmo

@@ -28,15 +28,15 @@ public:
 };
 
 Result<std::unique_ptr<Messenger>> Messenger::open(std::unique_ptr<Store> store, std::string server,
-                                                   Profile profile) {
+                                                   Profile profile, std::shared_ptr<Desktop> desktop) {
     auto claim = DatabaseClaim::take(store->path(), earlier_messenger_ends);
     if (!claim)
         return std::unexpected(MessengerError(MessengerError::Store, "the account is still in use"));
     auto identity = TRY(open_identity(*store));
     auto threads = std::make_unique<Threads>();
-    auto state = std::make_shared<MessengerState>(threads->pool.get_executor(),
-                                                  threads->workers.get_executor(), std::move(*claim),
-                                                  std::move(store), identity, std::move(server), profile);
+    auto state = std::make_shared<MessengerState>(
+        threads->pool.get_executor(), threads->workers.get_executor(), std::move(*claim), std::move(store),
+        identity, std::move(server), profile, std::move(desktop));
     return std::unique_ptr<Messenger>(new Messenger(std::move(threads), std::move(state)));
 }
 

@@ -9,6 +9,7 @@
 
 namespace velmo {
 
+class Desktop;
 class MessengerState;
 class Store;
 class Subscription;
@@ -33,9 +34,10 @@ public:
 
     /// Opens the account in the store, and makes a new one in an empty store. Takes some milliseconds on the
     /// calling thread; longer while a messenger for the same data is still ending. The server is given by its
-    /// full WebSocket address.
+    /// full WebSocket address. Without a desktop, pictures have no previews.
     static Result<std::unique_ptr<Messenger>> open(std::unique_ptr<Store> store, std::string server,
-                                                   Profile profile = Profile::Main);
+                                                   Profile profile = Profile::Main,
+                                                   std::shared_ptr<Desktop> desktop = {});
     /// Stops, and closes the account's data. Operations that haven't ended give Stopped. Waits up to 5
     /// seconds for work that can't be interrupted, unless the calling thread is one of the messenger's.
     ~Messenger();

@@ -14,6 +14,15 @@
 
 namespace velmo {
 
+void log_failure(std::exception_ptr failure) {
+    try {
+        if (failure)
+            std::rethrow_exception(failure);
+    } catch (const std::exception& error) {
+        log::error("velmo_messenger", "a background job failed: {}", error.what());
+    }
+}
+
 awaitable<bool> Bell::wait_until(std::chrono::steady_clock::time_point time) {
     asio::steady_timer timer(co_await asio::this_coro::executor, time);
     auto [order, not_rung, timer_error] =
@@ -22,6 +31,32 @@ awaitable<bool> Bell::wait_until(std::chrono::steady_clock::time_point time) {
             .async_wait(asio::experimental::wait_for_one(), use_awaitable);
     // Both can end at the same moment: a ring that was taken always counts.
     co_return !not_rung;
+}
+
+void TaskGroup::spawn(awaitable<void> work) {
+    const auto task = std::make_shared<Task>(asio::make_strand(m_executor));
+    {
+        std::lock_guard lock(m_lock);
+        m_tasks.insert(task);
+    }
+    asio::co_spawn(
+        task->strand, std::move(work),
+        asio::bind_cancellation_slot(task->signal.slot(), [this, task](std::exception_ptr failure) {
+            {
+                std::lock_guard lock(m_lock);
+                m_tasks.erase(task);
+            }
+            if (!task->ended)
+                log_failure(failure);
+        }));
+}
+
+void TaskGroup::stop() {
+    std::lock_guard lock(m_lock);
+    for (const auto& task : m_tasks) {
+        task->ended = true;
+        asio::post(task->strand, [task] { task->signal.emit(asio::cancellation_type::terminal); });
+    }
 }
 
 BackgroundTask::BackgroundTask(const asio::any_io_executor& executor, std::string name)

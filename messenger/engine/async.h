@@ -1,6 +1,7 @@
 #pragma once
 #include <boost/asio/any_io_executor.hpp>
 #include <boost/asio/awaitable.hpp>
+#include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/cancellation_signal.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/experimental/concurrent_channel.hpp>
@@ -8,9 +9,11 @@
 #include <boost/asio/strand.hpp>
 #include <boost/asio/use_awaitable.hpp>
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <type_traits>
 #include <utility>
@@ -25,17 +28,24 @@ namespace asio = boost::asio;
 using asio::awaitable;
 using asio::use_awaitable;
 
-/// Runs a job on other threads, such as MessengerState::workers, and comes back with what it gives.
+/// Runs a job on other threads, such as MessengerState::workers, and comes back with what it gives. A job
+/// that has begun is never interrupted.
 template <class Job> awaitable<std::invoke_result_t<Job&>> on(asio::any_io_executor threads, Job job) {
     // A coroutine that owns the job: a lambda's captures would be gone by the time it runs.
     static constexpr auto run = [](Job owned) -> awaitable<std::invoke_result_t<Job&>> { co_return owned(); };
-    co_return co_await asio::co_spawn(threads, run(std::move(job)), use_awaitable);
+    co_return co_await asio::co_spawn(threads, run(std::move(job)),
+                                      asio::bind_cancellation_slot(asio::cancellation_slot(), use_awaitable));
 }
 
+/// For what runs in the background and has nobody to tell.
+void log_failure(std::exception_ptr failure);
+
 /// A lock that suspends instead of blocking a thread. Those who wait get it in the order in which they asked.
+/// Several may hold it at once if it has as many places.
 class AsyncLock {
 public:
-    explicit AsyncLock(const asio::any_io_executor& executor) : m_holder(executor, 1) {}
+    explicit AsyncLock(const asio::any_io_executor& executor, std::size_t places = 1)
+        : m_holders(executor, places) {}
 
     /// Holds the lock until it goes.
     class [[nodiscard]] Guard {
@@ -45,7 +55,7 @@ public:
         Guard& operator=(Guard&&) = delete;
         ~Guard() {
             if (m_lock)
-                m_lock->m_holder.try_receive([](auto...) {});
+                m_lock->m_holders.try_receive([](auto...) {});
         }
 
     private:
@@ -53,13 +63,13 @@ public:
     };
 
     awaitable<Guard> lock() {
-        co_await m_holder.async_send(boost::system::error_code(), use_awaitable);
+        co_await m_holders.async_send(boost::system::error_code(), use_awaitable);
         co_return Guard(*this);
     }
 
 private:
-    /// Full while somebody holds the lock.
-    asio::experimental::concurrent_channel<void(boost::system::error_code)> m_holder;
+    /// Full while nobody else can have the lock.
+    asio::experimental::concurrent_channel<void(boost::system::error_code)> m_holders;
 };
 
 /// Wakes one coroutine. A ring that nobody waits for is kept for the next wait; several count as one.
@@ -73,6 +83,28 @@ public:
 
 private:
     asio::experimental::concurrent_channel<void(boost::system::error_code)> m_rung;
+};
+
+/// Coroutines that run until they end or all are ended together.
+class TaskGroup {
+public:
+    explicit TaskGroup(asio::any_io_executor executor) : m_executor(std::move(executor)) {}
+
+    /// A failure is logged.
+    void spawn(awaitable<void> work);
+    /// Ends every one where it is suspended next. Doesn't wait for them; the group may be used again at once.
+    void stop();
+
+private:
+    struct Task {
+        asio::strand<asio::any_io_executor> strand;
+        asio::cancellation_signal signal{};
+        std::atomic<bool> ended = false;
+    };
+
+    const asio::any_io_executor m_executor;
+    std::mutex m_lock;
+    std::set<std::shared_ptr<Task>> m_tasks;
 };
 
 /// A loop that runs from start to stop, and never twice at once: after a quick stop and start the new run

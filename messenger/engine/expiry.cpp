@@ -5,6 +5,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/messages.h"
+#include "messenger/transfers/content.h"
 
 #include <algorithm>
 #include <limits>
@@ -60,8 +61,10 @@ awaitable<void> expiry_loop(std::shared_ptr<MessengerState> state) {
             state->emit(events::MessagesChanged{conversation});
             state->emit(events::ConversationChanged{conversation});
         }
-        if (changed && !changed->empty()) // there may be more
+        if (changed && !changed->empty()) { // there may be more
+            content::tidy(*state);
             continue;
+        }
         timer.expires_after(until_next(*state));
         co_await timer.async_wait(use_awaitable);
     }

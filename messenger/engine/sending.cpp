@@ -4,6 +4,8 @@
 #include "core/sealing.h"
 #include "messenger/engine/state.h"
 
+#include <algorithm>
+
 namespace velmo {
 namespace {
 
@@ -88,6 +90,12 @@ sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
     if (conversation.left || conversation.invite)
         return std::vector<AccountId>();
     return db.all<std::string>("SELECT account FROM member WHERE conv = ?", conversation.id);
+}
+
+sqlite::Result<bool> is_recipient(sqlite::Connection& db, std::string_view conversation,
+                                  const AccountId& account) {
+    const auto chat = TRY(ConversationRow::get(db, conversation));
+    return chat && std::ranges::count(TRY(recipients(db, *chat)), account) > 0;
 }
 
 sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db, std::string_view account,

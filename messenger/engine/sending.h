@@ -43,6 +43,10 @@ std::vector<std::vector<std::string>> in_batches(const std::vector<std::string>&
 sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
                                                   const ConversationRow& conversation);
 
+/// Whether somebody is one of them.
+sqlite::Result<bool> is_recipient(sqlite::Connection& db, std::string_view conversation,
+                                  const AccountId& account);
+
 /// The key of somebody who is no contact, as the group says that an envelope is about. Without one, or when
 /// it doesn't know them, any group counts that the user has joined: what a stranger's invitation says of
 /// others is worth nothing elsewhere.

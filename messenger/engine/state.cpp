@@ -16,12 +16,14 @@ namespace velmo {
 
 MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_executor workers,
                                DatabaseClaim claim, std::unique_ptr<Store> store, const Identity& identity,
-                               std::string server, Messenger::Profile profile)
+                               std::string server, Messenger::Profile profile,
+                               std::shared_ptr<Desktop> desktop)
     : m_claim(std::move(claim)), executor(executor), workers(std::move(workers)), store(std::move(store)),
       identity(identity), server(std::move(server)), host(net::normalize_server(this->server)),
-      profile(profile), net(executor, this->server, identity), m_turns(asio::make_strand(executor)),
-      m_outbox_bell(executor), m_news_bell(executor), m_intake(executor, "intake"),
-      m_outbox(executor, "outbox"), m_answers(executor, "answers to groups"), m_expiry(executor, "expiry") {}
+      profile(profile), net(executor, this->server, identity), transfers(executor, std::move(desktop)),
+      m_turns(asio::make_strand(executor)), m_outbox_bell(executor), m_news_bell(executor),
+      m_intake(executor, "intake"), m_outbox(executor, "outbox"), m_answers(executor, "answers to groups"),
+      m_expiry(executor, "expiry") {}
 
 std::string MessengerState::direct_conversation(std::string_view account) const {
     return direct_conversation_id(identity.account(), account);
@@ -40,16 +42,7 @@ std::int64_t MessengerState::timestamp(std::int64_t ts) {
     return std::max(ts, last + 1);
 }
 
-void MessengerState::spawn(awaitable<void> work) {
-    asio::co_spawn(executor, std::move(work), [](std::exception_ptr failure) {
-        try {
-            if (failure)
-                std::rethrow_exception(failure);
-        } catch (const std::exception& error) {
-            log::error("velmo_messenger", "a background job failed: {}", error.what());
-        }
-    });
-}
+void MessengerState::spawn(awaitable<void> work) { asio::co_spawn(executor, std::move(work), log_failure); }
 
 void MessengerState::start() {
     std::lock_guard lock(m_running_lock);
@@ -72,6 +65,7 @@ void MessengerState::stop() {
     m_outbox.stop();
     m_answers.stop();
     m_expiry.stop();
+    transfers.tasks.stop();
     const auto was_offline = net.link_state() == LinkState::Offline;
     net.stop();
     if (!was_offline)

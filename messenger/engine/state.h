@@ -9,6 +9,7 @@
 #include "messenger/groups/history.h"
 #include "messenger/messenger.h"
 #include "messenger/notes/live_note.h"
+#include "messenger/transfers/transfers.h"
 #include "net/net_client.h"
 #include "store/store.h"
 
@@ -35,7 +36,7 @@ class MessengerState : public std::enable_shared_from_this<MessengerState> {
 public:
     MessengerState(asio::any_io_executor executor, asio::any_io_executor workers, DatabaseClaim claim,
                    std::unique_ptr<Store> store, const Identity& identity, std::string server,
-                   Messenger::Profile profile);
+                   Messenger::Profile profile, std::shared_ptr<Desktop> desktop);
 
     /// The messenger's threads. Messages wait behind whatever runs here: some milliseconds at most.
     const asio::any_io_executor executor;
@@ -54,6 +55,7 @@ public:
     TypingTable typing;
     History history;
     notes::LiveNotes notes;
+    Transfers transfers;
 
     const AccountId& account() const { return identity.account(); }
     /// The id of the chat with somebody.

@@ -249,6 +249,7 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
         co_return;
     }
     report(*state, group, sender, news, Stage::Received);
+    fetching::go_on(*state);
     report(*state, group, sender, news, Stage::Done);
 }
 

@@ -6,6 +6,7 @@
 #include "messenger/limits.h"
 #include "messenger/polls/votes.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/files.h"
 #include "messenger/records/messages.h"
 
 #include <algorithm>
@@ -36,7 +37,20 @@ Envelope envelope_of(const GroupRecord& record) {
     envelope.fwd = record.fwd;
     envelope.mentions = record.mentions;
     envelope.everyone = record.everyone;
+    if (record.file) {
+        envelope.type = EnvelopeType::File;
+        envelope.file = FileRef::from_core(*record.file);
+    }
     return envelope;
+}
+
+/// Stores the file of a message, which only members of the group still have. False when that can't be.
+sqlite::Result<bool> take_file(sqlite::Connection& db, const FileCore& file, const MessageRow& message) {
+    const auto reference = FileRef::from_core(file);
+    if (!file_rows::is_acceptable(reference) || TRY(FileRow::get(db, reference.id)))
+        return false;
+    TRY(file_rows::store(db, reference, message.id));
+    return true;
 }
 
 sqlite::Result<void> learn_name(sqlite::Connection& db, const GroupRecord& record) {
@@ -47,7 +61,7 @@ sqlite::Result<void> learn_name(sqlite::Connection& db, const GroupRecord& recor
     return {};
 }
 
-sqlite::Result<bool> text(Page& page, const HistoryRecord& item) {
+sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
     const auto& record = item.record;
     if (text::longer_than(record.id, longest_id) || TRY(MessageRow::get(page.db, record.id)))
         return false;
@@ -60,8 +74,11 @@ sqlite::Result<bool> text(Page& page, const HistoryRecord& item) {
     const auto poll = record.poll ? record.poll->normalize() : std::nullopt;
     auto message =
         TRY(messages::written(page.db, page.own, page.stored(record.author), envelope_of(record), poll));
+    if (record.file && !TRY(take_file(page.db, *record.file, message)))
+        return false;
     message.ts = ts;
-    message.status = message.author.empty() ? MessageStatus::Sent : MessageStatus::Seen;
+    // Seen, and from then on different in one thing: its file isn't saved into a folder.
+    message.status = message.author.empty() ? Word(MessageStatus::Sent) : Word<MessageStatus>("history");
     message.expires_at = expires_at;
     message.keep(item.bytes);
     TRY(edits::apply_waiting(page.db, message));
@@ -129,9 +146,9 @@ sqlite::Result<bool> poll_end(Page& page, const HistoryRecord& item) {
 
 sqlite::Result<bool> apply(Page& page, const HistoryRecord& item) {
     static const std::map<std::string_view, sqlite::Result<bool> (*)(Page&, const HistoryRecord&)> handlers{
-        {tag_of(EnvelopeType::Text), text},        {tag_of(EnvelopeType::Edit), edit},
-        {tag_of(EnvelopeType::Delete), deletion},  {tag_of(EnvelopeType::Vote), vote},
-        {tag_of(EnvelopeType::PollEnd), poll_end},
+        {tag_of(EnvelopeType::Text), message}, {tag_of(EnvelopeType::File), message},
+        {tag_of(EnvelopeType::Edit), edit},    {tag_of(EnvelopeType::Delete), deletion},
+        {tag_of(EnvelopeType::Vote), vote},    {tag_of(EnvelopeType::PollEnd), poll_end},
     };
     const auto handler = handlers.find(item.record.type);
     const auto author = TRY(ContactRow::get(page.db, item.record.author));

@@ -5,6 +5,7 @@
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
+#include "messenger/transfers/content.h"
 
 #include <algorithm>
 #include <map>
@@ -93,6 +94,8 @@ sqlite::Result<bool> incoming::deletion(const Incoming& in) {
                                                          .record = signed_record(in.envelope, in.sender)}));
     for (const auto& conversation : changed)
         in.after.tell_chat_changed(conversation);
+    if (!changed.empty())
+        in.after.then(content::tidy);
     return false;
 }
 

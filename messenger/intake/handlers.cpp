@@ -15,7 +15,8 @@ incoming::Handler incoming::handler_of(EnvelopeType type) {
     case EnvelopeType::Conv:
         return conversation;
     case EnvelopeType::Text:
-        return text;
+    case EnvelopeType::File:
+        return message;
     case EnvelopeType::Reaction:
         return reaction;
     case EnvelopeType::Receipt:
@@ -40,6 +41,14 @@ incoming::Handler incoming::handler_of(EnvelopeType type) {
         return history_page;
     case EnvelopeType::Note:
         return note;
+    case EnvelopeType::FileAsk:
+        return file_question;
+    case EnvelopeType::FileHave:
+        return file_offer;
+    case EnvelopeType::Xfer:
+        return file_request;
+    case EnvelopeType::FileGot:
+        return file_receipt;
     default:
         return nullptr;
     }

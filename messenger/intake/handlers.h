@@ -27,7 +27,13 @@ using Handler = sqlite::Result<bool> (*)(const Incoming&);
 Handler handler_of(EnvelopeType type);
 
 // texts.cpp
-sqlite::Result<bool> text(const Incoming& in);
+sqlite::Result<bool> message(const Incoming& in);
+
+// files.cpp
+sqlite::Result<bool> file_question(const Incoming& in);
+sqlite::Result<bool> file_offer(const Incoming& in);
+sqlite::Result<bool> file_request(const Incoming& in);
+sqlite::Result<bool> file_receipt(const Incoming& in);
 
 // changes.cpp
 sqlite::Result<bool> edit(const Incoming& in);

@@ -5,6 +5,9 @@
 #include "messenger/engine/people.h"
 #include "messenger/engine/state.h"
 #include "messenger/intake/message_intake.h"
+#include "messenger/transfers/fetching.h"
+#include "messenger/transfers/recovery.h"
+#include "messenger/transfers/sending.h"
 
 namespace velmo {
 namespace {
@@ -29,6 +32,8 @@ void take(MessengerState& state, const link_event::Ready& ready) {
     state.history.resume(state);
     for (const auto& note : state.notes.all())
         note->join();
+    fetching::go_on(state);
+    sending::go_on(state);
 }
 
 void take(MessengerState& state, const link_event::Limits& report) {
@@ -51,6 +56,8 @@ void take(MessengerState& state, const link_event::Presence& presence) {
     status::announce_to(state, presence.account);
     state.history.resume(state, presence.account);
     state.wake_answers();
+    state.transfers.searches.came_online(presence.account);
+    fetching::go_on(state, presence.account);
 }
 
 /// Taken in already, together with others.
@@ -63,6 +70,7 @@ void take(MessengerState&, const link_event::Other& other) {
 } // namespace
 
 awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
+    go_on_with_files(*state);
     MessageIntake intake(state);
     co_await intake.take_kept();
     std::vector<link_event::Message> messages;

@@ -5,6 +5,8 @@
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
+#include "messenger/transfers/fetching.h"
+#include "messenger/transfers/saving.h"
 
 #include <algorithm>
 
@@ -28,6 +30,28 @@ sqlite::Result<bool> is_repeated_or_deleted(const Incoming& in) {
     return deleted && deleted->author == in.sender;
 }
 
+bool is_file(const Envelope& envelope) { return envelope.type == EnvelopeType::File && envelope.file; }
+
+/// Whether the file of a message can be stored. Its id comes from the sender, who can't take another file's
+/// place.
+sqlite::Result<bool> is_usable(const Incoming& in, const FileRef& file) {
+    return file_rows::is_acceptable(file) && !TRY(FileRow::get(in.db, file.id));
+}
+
+/// Stores the file that a message brings, and fetches what didn't come along.
+sqlite::Result<void> take_file(const Incoming& in, const MessageRow& message) {
+    TRY(file_rows::store(in.db, *in.envelope.file, message.id));
+    const auto file = *TRY(FileRow::get(in.db, *message.file_id));
+    if (file.state == FileState::Complete) {
+        if (TRY(saving::is_wanted(in.state, in.db, {file, message})))
+            TRY(saving::note(in.db, file.id));
+        in.after.then([id = file.id](MessengerState& state) { saving::begin(state, id); });
+    } else if (TRY(fetching::is_wanted_at_once(in.db, file, in.sender))) {
+        in.after.then([id = file.id](MessengerState& state) { fetching::begin(state, id); });
+    }
+    return {};
+}
+
 sqlite::Result<MessageRow> row_of(const Incoming& in, const ConversationRow& conversation,
                                   const std::optional<PollSpec>& poll) {
     const auto now = now_ms();
@@ -41,17 +65,21 @@ sqlite::Result<MessageRow> row_of(const Incoming& in, const ConversationRow& con
 
 } // namespace
 
-sqlite::Result<bool> incoming::text(const Incoming& in) {
+sqlite::Result<bool> incoming::message(const Incoming& in) {
     const auto& envelope = in.envelope;
     if (!envelope.conv || !is_usable_id(envelope.id))
         return false;
     const auto conversation = TRY(open_conversation(in.db, in.own(), *envelope.conv, in.sender));
     if (!conversation || TRY(is_repeated_or_deleted(in)))
         return false;
+    if (is_file(envelope) && !TRY(is_usable(in, *envelope.file)))
+        return false;
 
     const auto poll = envelope.poll ? envelope.poll->normalize() : std::nullopt;
     auto message = TRY(row_of(in, *conversation, poll));
     TRY(edits::apply_waiting(in.db, message));
+    if (is_file(envelope))
+        TRY(take_file(in, message));
     TRY(message.insert(in.db));
     if (poll)
         TRY(messages::store_poll(in.db, message, *poll, in.sender));

@@ -8,6 +8,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
+#include "messenger/transfers/content.h"
 
 #include <algorithm>
 
@@ -81,6 +82,7 @@ Result<> delete_contact(MessengerState& state, const AccountId& account) {
     state.emit(events::PhotoChanged{account});
     for (const auto& chat : chats)
         state.emit(events::ConversationRemoved{chat});
+    content::tidy(state);
     return {};
 }
 

@@ -5,6 +5,7 @@
 #include "messenger/messages.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
+#include "messenger/transfers/content.h"
 
 #include <map>
 
@@ -39,6 +40,7 @@ Result<> delete_message(MessengerState& state, const std::string& id) {
     if (conversation) {
         state.emit(events::MessagesChanged{*conversation});
         state.emit(events::ConversationChanged{*conversation});
+        content::tidy(state);
     }
     return {};
 }
@@ -88,6 +90,7 @@ Result<> delete_for_everyone(MessengerState& state, const std::vector<std::strin
     }));
     for (const auto& [conversation, messages] : deleted)
         outgoing::announce(state, conversation);
+    content::tidy(state);
     return {};
 }
 
@@ -111,6 +114,7 @@ Result<> delete_chat(MessengerState& state, const std::string& conversation) {
         return {};
     }));
     state.emit(events::ConversationRemoved{conversation});
+    content::tidy(state);
     return {};
 }
 

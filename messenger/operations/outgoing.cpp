@@ -31,6 +31,26 @@ MessageRow row_of(const Envelope& envelope, MessageKind type) {
     return message;
 }
 
+/// A message counts as sent when there is nobody to send it to.
+MessageStatus status_for(const std::vector<AccountId>& others) {
+    return others.empty() ? MessageStatus::Sent : MessageStatus::Queued;
+}
+
+/// What an envelope carries beside its content. Every other change of it comes before.
+std::optional<SignedBytes> finish(MessengerState& state, sqlite::Connection& db, const ConversationRow& chat,
+                                  Envelope& envelope) {
+    envelope.conv_kind = chat.kind.text();
+    if (chat.kind == ChatKind::Group)
+        envelope.name = text::clip(settings::text(db, "name"), longest_name);
+    return sign(state, envelope);
+}
+
+sqlite::Result<void> insert(sqlite::Connection& db, const MessageRow& message) {
+    TRY(message.insert(db));
+    TRY(db.run("UPDATE conversation SET lastTs = max(lastTs, ?) WHERE id = ?", message.ts, message.conv));
+    return conversations::update_preview(db, message.conv);
+}
+
 } // namespace
 
 Result<ConversationRow> conversation(sqlite::Connection& db, std::string_view id) {
@@ -78,22 +98,57 @@ std::optional<SignedBytes> sign(const MessengerState& state, Envelope& envelope)
 
 Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope, MessageKind type) {
     const auto chat = TRY(conversation(db, *envelope.conv));
-    envelope.conv_kind = chat.kind.text();
-    if (chat.kind == ChatKind::Group)
-        envelope.name = text::clip(settings::text(db, "name"), longest_name);
-    const auto record = sign(state, envelope);
+    const auto record = finish(state, db, chat, envelope);
     const auto others = TRY(recipients(db, chat));
 
     auto message = row_of(envelope, type);
-    message.status = others.empty() ? MessageStatus::Sent : MessageStatus::Queued;
+    message.status = status_for(others);
     message.expires_at = conversations::expiry(chat, now_ms());
     message.keep(record);
-    TRY(message.insert(db));
+    TRY(insert(db, message));
     if (envelope.poll)
         TRY(messages::store_poll(db, message, *envelope.poll, state.account()));
-    TRY(db.run("UPDATE conversation SET lastTs = max(lastTs, ?) WHERE id = ?", message.ts, chat.id));
-    TRY(conversations::update_preview(db, chat.id));
     TRY(queue_envelope(db, others, envelope, message.id));
+    return {};
+}
+
+Result<> keep(MessengerState&, sqlite::Connection& db, const Envelope& envelope) {
+    const auto chat = TRY(conversation(db, *envelope.conv));
+    auto message = row_of(envelope, MessageKind::File);
+    message.status = MessageStatus::Queued;
+    message.expires_at = conversations::expiry(chat, now_ms());
+    TRY(insert(db, message));
+    return {};
+}
+
+Result<Sendable> compose(MessengerState& state, sqlite::Connection& db, const MessageRow& message,
+                         FileRef file) {
+    const auto chat = TRY(conversation(db, message.conv));
+    Sendable sendable{.envelope = Envelope::make(EnvelopeType::File), .record = {}};
+    auto& envelope = sendable.envelope;
+    envelope.id = message.id;
+    envelope.ts = message.ts;
+    envelope.conv = message.conv;
+    envelope.text = message.text;
+    envelope.reply = message.reply_to;
+    envelope.fwd = message.fwd;
+    envelope.file = std::move(file);
+    TRY(add_mentions(state, db, envelope, mentions::from_column(message.mentions.value_or(std::string())),
+                     message.everyone));
+    sendable.record = finish(state, db, chat, envelope);
+    return sendable;
+}
+
+Result<> send(sqlite::Connection& db, const Sendable& message) {
+    const auto& [envelope, record] = message;
+    const auto others = TRY(recipients(db, TRY(conversation(db, *envelope.conv))));
+    const auto part = [&](Bytes SignedBytes::* part) {
+        return record ? std::optional<ByteView>((*record).*part) : std::nullopt;
+    };
+    TRY(db.run("UPDATE message SET status = ?, rec = ?, sig = ?, spk = ? WHERE id = ?",
+               word_of(status_for(others)), part(&SignedBytes::rec), part(&SignedBytes::sig),
+               part(&SignedBytes::spk), envelope.id));
+    TRY(queue_envelope(db, others, envelope, envelope.id));
     return {};
 }
 

@@ -23,9 +23,20 @@ sqlite::Result<void> add_mentions(MessengerState& state, sqlite::Connection& db,
 /// the envelope. None in chats of two.
 std::optional<SignedBytes> sign(const MessengerState& state, Envelope& envelope);
 
-/// Stores a message (Text, File or Poll), and queues it for everybody in its conversation. A
-/// file's row is there before.
+/// Stores a message (Text or Poll), and queues it for everybody in its conversation.
 Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope, MessageKind type);
+
+/// Stores a message whose file isn't ready to go. Its row is there before.
+Result<> keep(MessengerState& state, sqlite::Connection& db, const Envelope& envelope);
+/// The envelope of such a message as it goes to everybody in its conversation.
+struct Sendable {
+    Envelope envelope;
+    std::optional<SignedBytes> record;
+};
+Result<Sendable> compose(MessengerState& state, sqlite::Connection& db, const MessageRow& message,
+                         FileRef file);
+/// Queues it.
+Result<> send(sqlite::Connection& db, const Sendable& message);
 
 /// After the commit: tells the window that the newest messages of a conversation changed, and lets what was
 /// queued go.

@@ -1,3 +1,5 @@
+#include "messenger/operations/writing.h"
+
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/operate.h"
@@ -10,28 +12,6 @@
 /// What the user writes: messages, their edits, reactions.
 namespace velmo {
 namespace {
-
-Result<std::string> send_text(MessengerState& state, const std::string& conversation, const Draft& draft) {
-    if (text::trim(draft.text).empty())
-        return std::unexpected(MessengerError::Empty);
-    auto first = TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::string> {
-        std::string first;
-        for (auto part : split_text(draft.text)) {
-            auto envelope = state.envelope(EnvelopeType::Text);
-            envelope.conv = conversation;
-            envelope.text = part;
-            if (first.empty()) {
-                first = envelope.id;
-                envelope.reply = draft.reply;
-                TRY(outgoing::add_mentions(state, db, envelope, draft.mentions, draft.everyone));
-            }
-            TRY(outgoing::store(state, db, std::move(envelope), MessageKind::Text));
-        }
-        return first;
-    }));
-    outgoing::announce(state, conversation);
-    return first;
-}
 
 bool can_become(const MessageRow& message, std::string_view text) {
     return message.author.empty() && conversation_kind(message.conv) != ChatKind::Secret &&
@@ -162,6 +142,28 @@ Result<> retry_message(MessengerState& state, const std::string& id) {
 }
 
 } // namespace
+
+Result<std::string> send_text(MessengerState& state, const std::string& conversation, const Draft& draft) {
+    if (text::trim(draft.text).empty())
+        return std::unexpected(MessengerError::Empty);
+    auto first = TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::string> {
+        std::string first;
+        for (auto part : split_text(draft.text)) {
+            auto envelope = state.envelope(EnvelopeType::Text);
+            envelope.conv = conversation;
+            envelope.text = part;
+            if (first.empty()) {
+                first = envelope.id;
+                envelope.reply = draft.reply;
+                TRY(outgoing::add_mentions(state, db, envelope, draft.mentions, draft.everyone));
+            }
+            TRY(outgoing::store(state, db, std::move(envelope), MessageKind::Text));
+        }
+        return first;
+    }));
+    outgoing::announce(state, conversation);
+    return first;
+}
 
 Operation<std::string> operations::send_text(Messenger& messenger, std::string conversation, Draft draft) {
     return in_turn(messenger.state(), velmo::send_text, std::move(conversation), std::move(draft));

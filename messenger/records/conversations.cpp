@@ -42,6 +42,12 @@ sqlite::Result<std::optional<std::int64_t>> last_message_ts(sqlite::Connection& 
     return db.first<std::int64_t>(newest, conversation);
 }
 
+sqlite::Result<bool> shares_group(sqlite::Connection& db, std::string_view account) {
+    return db.one<bool>("SELECT EXISTS (SELECT 1 FROM member m JOIN conversation c ON c.id = m.conv "
+                        "WHERE m.account = ? AND NOT c.invite AND NOT c.\"left\")",
+                        account);
+}
+
 sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view conversation,
                                         std::string_view text) {
     MessageRow message;
@@ -67,7 +73,7 @@ bool has_credible_time(const Envelope& change) {
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation) {
     using Rows = std::pair<std::string_view, std::string_view>; // a table, and which of its rows
     constexpr std::array rows{
-        Rows{"fileBlock", "file IN (SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
+        Rows{"meta", "key IN (SELECT 'got.' || fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
         Rows{"file", "id IN (SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
         Rows{"reaction", "msg IN (SELECT id FROM message WHERE conv = ?)"},
         Rows{"outbox", "parked = 1 AND msgId IN (SELECT id FROM message WHERE conv = ?)"},

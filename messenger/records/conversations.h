@@ -24,6 +24,9 @@ sqlite::Result<void> update_preview(sqlite::Connection& db, std::string_view con
 sqlite::Result<std::optional<std::int64_t>> last_message_ts(sqlite::Connection& db,
                                                             std::string_view conversation);
 
+/// Whether somebody is in a group that the user has joined and not left.
+sqlite::Result<bool> shares_group(sqlite::Connection& db, std::string_view account);
+
 /// A line such as "You left". It changes neither the chat's place in the list nor its preview.
 sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view conversation,
                                         std::string_view text);
@@ -39,7 +42,8 @@ std::int64_t next_time(MessengerState& state, ConversationRow& conversation);
 /// Whether a change by somebody else is to be heard. One from a clock far ahead would outdo all others.
 bool has_credible_time(const Envelope& change);
 
-/// Removes a chat with everything in it. What is on its way to others still goes out.
+/// Removes a chat with everything in it. What is on its way to others still goes out. Its files' contents go
+/// with content::tidy() after the commit.
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation);
 
 } // namespace conversations

@@ -2,14 +2,13 @@
 
 #include "core/ids.h"
 #include "core/json.h"
+#include "messenger/records/files.h"
 
 namespace velmo::messages {
 
 sqlite::Result<void> remove(sqlite::Connection& db, const MessageRow& message) {
-    if (message.file_id) {
-        TRY(db.run("DELETE FROM fileBlock WHERE file = ?", message.file_id));
-        TRY(db.run("DELETE FROM file WHERE id = ?", message.file_id));
-    }
+    if (message.file_id)
+        TRY(file_rows::remove(db, *message.file_id));
     TRY(db.run("DELETE FROM reaction WHERE msg = ?", message.id));
     TRY(db.run("DELETE FROM messageEdit WHERE msg = ?", message.id));
     TRY(db.run("DELETE FROM outbox WHERE msgId = ? AND parked = 1", message.id));

@@ -16,7 +16,7 @@ namespace velmo {
 namespace messages {
 
 /// Removes a message with its file, reactions, edits, poll and refused copies. The chat's preview is up to
-/// the caller.
+/// the caller, and so is content::tidy() after the commit: what the file holds can be large.
 sqlite::Result<void> remove(sqlite::Connection& db, const MessageRow& message);
 
 /// The chat list's line for a message.

@@ -246,7 +246,9 @@ TEST_F(RecordsTest, RemovesAMessageWithAllThatHangsOnIt) {
         ASSERT_TRUE(db.execute(R"(
             INSERT INTO reaction VALUES ('message', 'ben', '👍'), ('other', 'ben', '👍');
             INSERT INTO receipt VALUES ('message', 'ben', 'read', 1);
-            INSERT INTO fileBlock VALUES ('file', 0, x''), ('other', 0, x'');
+            INSERT INTO file(id, name, mime, size, kind, sha256, state)
+                VALUES ('file', '', '', 0, '', '', ''), ('other', '', '', 0, '', '', '');
+            INSERT INTO meta VALUES ('got.file', x''), ('got.other', x'');
             INSERT INTO outbox("to", kind, envelope, msgId, createdAt, parked)
                 VALUES ('ben', 'msg', x'', 'message', 1, 1), ('cleo', 'msg', x'', 'message', 1, 0);
             INSERT INTO pollVote(msg, voter, conv, choices, ts, id) VALUES ('message', 'ben', '', '0', 1, '');
@@ -258,7 +260,8 @@ TEST_F(RecordsTest, RemovesAMessageWithAllThatHangsOnIt) {
         EXPECT_EQ(count("message"), 0);
         EXPECT_EQ(count("reaction"), 1);
         EXPECT_EQ(count("receipt"), 0);
-        EXPECT_EQ(count("fileBlock"), 1);
+        EXPECT_EQ(count("file"), 1);
+        EXPECT_EQ(count("meta WHERE key LIKE 'got.%'"), 1);
         EXPECT_EQ(count("pollVote"), 0);
         EXPECT_EQ(count("outbox"), 1) << "what is on its way still goes out";
     });

@@ -7,6 +7,7 @@
 #include "messenger/records/contacts.h"
 #include "messenger/records/id_list.h"
 #include "messenger/records/messages.h"
+#include "messenger/views/file_views.h"
 #include "messenger/views/receipts.h"
 
 #include <algorithm>
@@ -33,31 +34,6 @@ struct Quoted : Record<Quoted> {
     };
 };
 
-/// A file without its key and its large preview, which no list of messages shows.
-struct ShownFile : Record<ShownFile>, FileView {
-    Word<FileKind> kind_word;
-    Word<FileState> state_word;
-    std::optional<std::string> sticker_set;
-    std::optional<std::string> sticker_title;
-    std::optional<std::string> sticker_emoji;
-
-    static constexpr std::string_view table = "file";
-    static constexpr std::tuple columns{
-        key_column("id", &FileView::id),
-        column("name", &FileView::name),
-        column("mime", &FileView::mime),
-        column("size", &FileView::size),
-        column("kind", &ShownFile::kind_word),
-        column("sha256", &FileView::sha256),
-        column("thumb", &FileView::thumb),
-        column("state", &ShownFile::state_word),
-        column("duration", &FileView::duration),
-        column("stickerSet", &ShownFile::sticker_set),
-        column("stickerTitle", &ShownFile::sticker_title),
-        column("stickerEmoji", &ShownFile::sticker_emoji),
-    };
-};
-
 /// What belongs to a list of messages, read with one statement for each kind of thing.
 class Belongings {
 public:
@@ -66,7 +42,7 @@ public:
         Belongings found(state.account());
         found.m_own_name = settings::text(db, "name");
         TRY(found.read_quoted(db, messages));
-        TRY(found.read_files(db, messages));
+        found.m_files = TRY(file_views(state, db, ids(messages, &MessageRow::file_id)));
         TRY(found.read_reactions(db, messages));
         found.m_polls = TRY(load_polls(db, state.account(), messages));
         TRY(found.read_receipts(state, db, messages));
@@ -116,20 +92,6 @@ private:
         static const auto sql = Quoted::select_sql() + " WHERE id IN (SELECT value FROM json_each(?))";
         return db.each<Quoted>([&](Quoted&& quoted) { m_quoted.emplace(quoted.id, std::move(quoted)); }, sql,
                                ids(messages, &MessageRow::reply_to));
-    }
-
-    sqlite::Result<void> read_files(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
-        static const auto sql = ShownFile::select_sql() + " WHERE id IN (SELECT value FROM json_each(?))";
-        return db.each<ShownFile>(
-            [&](ShownFile&& file) {
-                file.kind = file.kind_word;
-                file.state = file.state_word;
-                if (file.kind == FileKind::Sticker && file.sticker_set && file.sticker_title)
-                    file.sticker = {std::move(*file.sticker_set), std::move(*file.sticker_title),
-                                    std::move(file.sticker_emoji)};
-                m_files.emplace(file.id, static_cast<FileView&&>(file));
-            },
-            sql, ids(messages, &MessageRow::file_id));
     }
 
     sqlite::Result<void> read_reactions(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
@@ -208,7 +170,7 @@ private:
     AccountId m_own;
     std::string m_own_name;
     ById<Quoted> m_quoted;
-    ById<FileView> m_files;
+    std::map<std::string, FileView> m_files;
     ById<std::vector<ReactionGroup>> m_reactions;
     ById<PollView> m_polls;
     ById<MessageReceipts> m_receipts;

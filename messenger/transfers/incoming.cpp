@@ -1,0 +1,52 @@
+#include "messenger/engine/sending.h"
+#include "messenger/intake/handlers.h"
+#include "messenger/transfers/fetching.h"
+#include "messenger/transfers/serving.h"
+
+/// What people say to each other about files that aren't where they should be.
+namespace velmo {
+
+sqlite::Result<bool> incoming::file_question(const Incoming& in) {
+    if (!in.envelope.target || !in.envelope.conv)
+        return false;
+    if (auto sent = TRY(serving::find(in.db, *in.envelope.target, in.sender)))
+        in.after.then([sent = std::move(*sent), asker = in.sender, conversation = *in.envelope.conv](
+                          MessengerState& state) { serving::offer(state, sent, asker, conversation); });
+    return false;
+}
+
+sqlite::Result<bool> incoming::file_offer(const Incoming& in) {
+    if (!in.envelope.target)
+        return false;
+    const auto sent = TRY(file_rows::with_message(in.db, *in.envelope.target));
+    // Only members of its chat may have it, whoever else says so.
+    if (sent && TRY(is_recipient(in.db, sent->message.conv, in.sender)))
+        in.after.then([file = *in.envelope.target, holder = in.sender](MessengerState& state) {
+            fetching::take_offer(state, file, holder);
+        });
+    return false;
+}
+
+sqlite::Result<bool> incoming::file_request(const Incoming& in) {
+    const auto room = in.envelope.room ? parse_room_link(*in.envelope.room) : std::nullopt;
+    if (!room || !in.envelope.target)
+        return false;
+    if (auto sent = TRY(serving::find(in.db, *in.envelope.target, in.sender)))
+        in.after.then([sent = std::move(*sent), account = in.sender, room = *room,
+                       stored = in.envelope.have.value_or(0)](MessengerState& state) {
+            serving::serve(state, sent, account, room, stored);
+        });
+    return false;
+}
+
+sqlite::Result<bool> incoming::file_receipt(const Incoming& in) {
+    if (!in.envelope.target)
+        return false;
+    const auto sent = TRY(file_rows::with_message(in.db, *in.envelope.target));
+    if (sent && sent->message.author.empty() && TRY(is_recipient(in.db, sent->message.conv, in.sender)) &&
+        TRY(file_rows::add_holder(in.db, sent->file.id, in.sender)))
+        in.after.tell(events::RecipientProgress{sent->message.conv, sent->file.id, in.sender, 1, true});
+    return false;
+}
+
+} // namespace velmo

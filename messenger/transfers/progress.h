@@ -1,0 +1,25 @@
+#pragma once
+#include "messenger/event.h"
+
+#include <chrono>
+#include <memory>
+
+namespace velmo {
+
+class MessengerState;
+
+/// Tells the window how far a file is, ten times a second at most. The end is told by whoever reaches it.
+class Progress {
+public:
+    Progress(std::shared_ptr<MessengerState> state, std::string conversation, std::string file,
+             bool receiving);
+
+    void tell(double fraction);
+
+private:
+    const std::shared_ptr<MessengerState> m_state;
+    const events::FileProgress m_event;
+    std::chrono::steady_clock::time_point m_next{};
+};
+
+} // namespace velmo

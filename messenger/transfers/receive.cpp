@@ -1,0 +1,28 @@
+#include "messenger/engine/sending.h"
+#include "messenger/engine/state.h"
+#include "messenger/transfers/block_keeper.h"
+#include "messenger/transfers/roads.h"
+#include "store/blocks.h"
+
+namespace velmo {
+
+awaitable<Delivery> receive(std::shared_ptr<MessengerState> state, SentFile sent,
+                            std::vector<std::uint32_t> missing, AccountId holder) {
+    const auto stored = blocks::count_for(sent.file.size) - std::ssize(missing);
+    auto keeper = std::make_shared<BlockKeeper>(state, sent, stored);
+    if (missing.empty())
+        co_return Delivery::Whole;
+
+    const auto room = Room::generate(false);
+    auto invitation = state->envelope(EnvelopeType::Xfer);
+    invitation.target = sent.file.id;
+    invitation.have = stored;
+    invitation.room = room.link();
+    send_now(*state, holder, invitation);
+    const bool whole = co_await rtc::fetch_blocks(
+        {.server = state->server, .room = room},
+        {.file = sent.file.id, .size = sent.file.size, .missing = std::move(missing)}, std::move(keeper));
+    co_return whole ? Delivery::Whole : Delivery::NotWhole;
+}
+
+} // namespace velmo

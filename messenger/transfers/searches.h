@@ -1,0 +1,56 @@
+#pragma once
+#include "core/identity.h"
+
+#include <chrono>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+
+namespace velmo {
+
+/// What was learnt while looking for somebody who gives a received file, until it is here.
+class Searches {
+public:
+    /// Whether this person may be asked for it: they haven't failed to give it since they came online.
+    bool may_try(const std::string& file, const AccountId& holder) const;
+    void note_tried(const std::string& file, const AccountId& holder);
+
+    /// Whether a group may be asked who has the file. Not more often than every 20 seconds.
+    bool may_ask(const std::string& file) const;
+    void note_asked(const std::string& file);
+    /// Takes somebody's offer. False when nobody was asked, or somebody else was faster.
+    bool accept(const std::string& file, const AccountId& holder);
+    std::optional<AccountId> take_offer(const std::string& file);
+
+    /// Counts the attempts to fetch it, and gives this one's number.
+    std::size_t begin_attempt(const std::string& file);
+    /// How long to wait before the next attempt; none when it isn't worth one. Blocks that came with this
+    /// attempt make it count as the first failure.
+    std::optional<std::chrono::seconds> pause_after_failure(const std::string& file, bool brought_blocks);
+    /// Whether nobody has tried again since that attempt.
+    bool was_last(const std::string& file, std::size_t attempt) const;
+
+    /// Everybody may be tried and asked again.
+    void begin_anew(const std::string& file);
+    /// The file is here, or the user asks for it: failures don't count any more either.
+    void forget(const std::string& file);
+    void came_online(const AccountId& account);
+
+private:
+    using Clock = std::chrono::steady_clock;
+    struct Search {
+        std::set<AccountId> tried;
+        std::optional<Clock::time_point> asked;
+        std::optional<AccountId> offer;
+        std::size_t attempts = 0;
+        std::size_t failures = 0; ///< in a row
+    };
+    const Search* find(const std::string& file) const;
+
+    mutable std::mutex m_lock;
+    std::map<std::string, Search> m_searches;
+};
+
+} // namespace velmo
