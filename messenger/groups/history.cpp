@@ -7,6 +7,7 @@
 #include "messenger/groups/history_apply.h"
 #include "messenger/groups/history_page.h"
 #include "messenger/intake/handlers.h"
+#include "messenger/transfers/fetching.h"
 
 #include <algorithm>
 

@@ -3,39 +3,30 @@
 namespace velmo {
 namespace {
 
-using testing::ElementsAre;
-
-constexpr std::size_t sizes[] = {0, 1, 2048, 2049, 262'144, 262'145, 5'000'000};
-
-/// A file of every size arrives whole, on each of the three roads.
+/// A file of every size arrives whole, on every road.
 struct FileRoadsTest : FilesTest, testing::WithParamInterface<std::size_t> {
     const Bytes content = content_of(GetParam());
 
     void expect_arrival(const std::string& file) {
-        ASSERT_TRUE(becomes(ben, file, "saved"));
+        ASSERT_TRUE(becomes(ben, file, FileState::Saved));
         EXPECT_EQ(saved(ben, file), content);
         EXPECT_TRUE(keeps_nothing(ben));
         EXPECT_EQ(views::file(ada, file)->progress, 1);
     }
 };
-INSTANTIATE_TEST_SUITE_P(Sizes, FileRoadsTest, testing::ValuesIn(sizes));
+INSTANTIATE_TEST_SUITE_P(Sizes, FileRoadsTest,
+                         testing::Values(0, 1, 2048, 2049, 262'144, 262'145, 5'000'000));
 
 TEST_P(FileRoadsTest, OverTheServerWithTheSenderGone) {
-    start(ada);
-    const auto file = send_file(ada, content);
-    ASSERT_TRUE(becomes(ada, file, "complete"));
-    ASSERT_TRUE(eventually([&] { return waiting_of(ada).empty(); }));
+    const auto file = leave_on_server(content);
     ada->stop();
     start(ben);
     expect_arrival(file);
 }
 
 TEST_P(FileRoadsTest, StraightFromOneToTheOther) {
-    start(ada);
-    start(ben);
-    ASSERT_TRUE(eventually([&] { return views::is_online(ada, ben.account()); }));
-    const auto file = send_file(ada, content);
-    expect_arrival(file);
+    start_both();
+    expect_arrival(send_file(ada, chat, content));
 }
 
 } // namespace

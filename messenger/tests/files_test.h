@@ -1,6 +1,4 @@
 #pragma once
-#include "core/base64url.h"
-#include "core/hash.h"
 #include "messenger/contacts.h"
 #include "messenger/files.h"
 #include "messenger/tests/chat_test.h"
@@ -8,13 +6,8 @@
 
 namespace velmo {
 
-/// Ada and Ben send each other files, which are saved under their own data.
-struct FilesTest : ChatTest {
-    FilesTest() {
-        for (auto* user : {&ada, &ben})
-            save_beside_data(*user);
-    }
-
+/// What every test of files needs.
+struct FileTools {
     static void save_beside_data(User& user) {
         operations::use_downloads_folder(user, user.folder() / "Downloads");
     }
@@ -33,20 +26,21 @@ struct FilesTest : ChatTest {
     }
 
     /// Gives the file's id.
-    std::string send_file(User& from, Bytes content, std::string name = "cat.bin") const {
+    static std::string send_file(User& from, const std::string& chat, Bytes content,
+                                 std::string name = "cat.bin") {
         const auto message =
             operations::send_file(from, chat, {.content = std::move(content), .name = std::move(name)})
                 .wait();
         return views::message(from, message.value())->file->id;
     }
 
-    static std::string state_of(const User& user, const std::string& file) {
-        const auto found = views::file(user, file);
-        return found ? found->file.state : "";
-    }
-    static bool becomes(const User& user, const std::string& file, const std::string& state) {
-        const bool is = eventually([&] { return state_of(user, file) == state; });
-        EXPECT_EQ(state_of(user, file), state);
+    static bool becomes(const User& user, const std::string& file, FileState state) {
+        std::optional<FileDetails> found;
+        const bool is = eventually([&] {
+            found = views::file(user, file);
+            return found && found->file.state == state;
+        });
+        EXPECT_TRUE(is) << (found ? word_of(found->file.state) : "not there") << ", not " << word_of(state);
         return is;
     }
     /// What stands in the folder where a file was saved; empty when it isn't there.
@@ -59,6 +53,36 @@ struct FilesTest : ChatTest {
     /// No content stays behind for which there is no use.
     static bool keeps_nothing(const User& user) {
         return eventually([&] { return user.find<int>("SELECT 1 FROM fileBlock LIMIT 1").empty(); });
+    }
+
+    /// The server forgets its copies of files, as it does after some time.
+    static void forget_copies(const TemporaryFolder& server) {
+        auto database = sqlite::Connection::open(server.path() / "blobs.db").value();
+        ASSERT_TRUE(database.execute("DELETE FROM blob"));
+    }
+};
+
+/// Ada and Ben send each other files.
+struct FilesTest : ChatTest, FileTools {
+    FilesTest() {
+        for (auto* user : {&ada, &ben})
+            save_beside_data(*user);
+    }
+
+    /// Both are online, and know it of each other.
+    void start_both() {
+        start(ada);
+        start(ben);
+        ASSERT_TRUE(eventually(
+            [&] { return views::is_online(ada, ben.account()) && views::is_online(ben, ada.account()); }));
+    }
+    /// A file that waits on the server for Ben.
+    std::string leave_on_server(const Bytes& content) {
+        start(ada);
+        const auto file = send_file(ada, chat, content);
+        EXPECT_TRUE(becomes(ada, file, FileState::Complete));
+        EXPECT_TRUE(eventually([&] { return waiting_of(ada).empty(); }));
+        return file;
     }
 };
 

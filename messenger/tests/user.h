@@ -1,6 +1,7 @@
 #pragma once
 #include "core/secret.h"
 #include "messenger/chats.h"
+#include "messenger/desktop.h"
 #include "messenger/engine/state.h"
 #include "messenger/messenger.h"
 #include "platform/tests/temporary_folder.h"
@@ -30,13 +31,16 @@ public:
     void open() {
         m_events.reset();
         m_messenger.reset();
-        m_messenger = Messenger::open(open_store(), m_server).value();
+        m_messenger =
+            Messenger::open(open_store(), m_server, Messenger::Profile::Main, desktop).value();
         m_events = m_messenger->subscribe();
     }
     void close() {
         m_events.reset();
         m_messenger.reset();
     }
+
+    std::shared_ptr<Desktop> desktop; ///< from the next open() on
 
     std::unique_ptr<Store> open_store() const {
         return Store::open(m_folder.path() / "velmo.db", m_key).value();

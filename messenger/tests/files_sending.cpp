@@ -1,0 +1,106 @@
+#include "messenger/tests/files_test.h"
+
+#include <sys/stat.h>
+
+/// Own files, from the moment of sending until their message has gone.
+namespace velmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct SendingFilesTest : FilesTest {
+    static std::vector<std::string> kinds_of(const User& user) {
+        return user.find<std::string>("SELECT type FROM message ORDER BY ts, id");
+    }
+    static std::optional<Envelope> queued(const User& user) {
+        const auto envelopes = user.find<Bytes>("SELECT envelope FROM outbox WHERE msgId IS NOT NULL");
+        return envelopes.empty() ? std::nullopt
+                                 : std::optional(Envelope::from_json(envelopes.front()).value());
+    }
+};
+
+/// Draws nothing, and says that it was a lot.
+struct LargePictures : Desktop {
+    Bytes small_picture(ByteView, int, int) override { return Bytes(3000, 1); }
+    void stay_awake(bool on) override { told.push_back(on); }
+    std::vector<bool> told;
+};
+
+TEST_F(SendingFilesTest, AFileStandsInItsChatBeforeAnybodyCanHaveIt) {
+    const auto content = content_of(3'000'000);
+    ASSERT_TRUE(files::replace(folder.path() / "cat.jpg", content));
+    auto sent = operations::send_file(ada, chat, {.content = folder.path() / "cat.jpg"});
+    const auto text = send(ada, "Look!");
+    const auto message = std::move(sent).wait().value();
+
+    const auto entry = views::message(ada, message).value();
+    EXPECT_EQ(entry.status, MessageStatus::Queued);
+    EXPECT_EQ(entry.file->name, "cat.jpg");
+    EXPECT_EQ(entry.file->mime, "image/jpeg");
+    EXPECT_EQ(entry.file->kind, FileKind::Image);
+    EXPECT_EQ(entry.file->size, content.size());
+    EXPECT_THAT(kinds_of(ada), ElementsAre("file", "text")) << "whatever is ready first";
+    std::filesystem::remove(folder.path() / "cat.jpg");
+
+    start(ada);
+    start(ben);
+    ASSERT_TRUE(becomes(ben, entry.file->id, FileState::Saved));
+    EXPECT_EQ(saved(ben, entry.file->id), content);
+    EXPECT_THAT(kinds_of(ben), ElementsAre("file", "text"));
+}
+
+TEST_F(SendingFilesTest, WhatIsNoFileIsRefused) {
+    const auto pipe = folder.path() / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    for (const auto& path :
+         {folder.path() / "missing", folder.path(), pipe, std::filesystem::path("/dev/zero")})
+        EXPECT_FALSE(operations::send_file(ada, chat, {.content = path}).wait()) << path;
+    EXPECT_EQ(operations::send_file(ada, "d:nobody", {.content = Bytes(3)}).wait().error(),
+              MessengerError::UnknownConversation);
+    EXPECT_THAT(kinds_of(ada), IsEmpty());
+    EXPECT_THAT(ada.find<std::string>("SELECT id FROM file"), IsEmpty());
+}
+
+TEST_F(SendingFilesTest, ALongMessageGivesUpItsPreviewAndThenItsContent) {
+    ada.desktop = std::make_shared<LargePictures>();
+    ada.open();
+    server->hooks().refuse("send", 1'000'000, "rate"); // nothing leaves before it was seen
+    struct Case {
+        std::size_t caption;
+        bool preview, inside;
+    };
+    for (const auto& [caption, preview, inside] :
+         {Case{10, true, false}, Case{1200, false, true}, Case{4000, false, false}}) {
+        SCOPED_TRACE(caption);
+        OutgoingFile file{.content = Bytes(preview ? 2049 : 2048), .name = "a.png"};
+        file.message.text = std::string(caption, '"'); // takes two bytes each
+        const auto message = operations::send_file(ada, chat, std::move(file)).wait().value();
+        if (!inside)
+            start(ada); // who is online may fetch it
+        ASSERT_TRUE(eventually([&] { return queued(ada).has_value(); }));
+        const auto sent = queued(ada)->file.value();
+        EXPECT_EQ(sent.thumb.has_value(), preview);
+        EXPECT_EQ(sent.inline_content.has_value(), inside);
+        EXPECT_TRUE(views::message(ada, message)->file->thumb) << "the sender keeps it";
+        ada->stop();
+        ASSERT_TRUE(operations::delete_message(ada, message).wait());
+        ada->state()
+            .store->write([](sqlite::Connection& db) { return db.run("DELETE FROM outbox"); })
+            .value();
+    }
+}
+
+TEST_F(SendingFilesTest, DeletingItsMessageEndsItsWay) {
+    const auto file = send_file(ada, chat, content_of(20'000'000));
+    const auto message = *views::file(ada, file)->message;
+    ASSERT_TRUE(operations::delete_message(ada, message).wait());
+    start(ada);
+    start(ben);
+    deliver(ada, "Never mind");
+    EXPECT_TRUE(keeps_nothing(ada));
+    EXPECT_THAT(kinds_of(ben), ElementsAre("text"));
+}
+
+} // namespace
+} // namespace velmo
