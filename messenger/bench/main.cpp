@@ -1,8 +1,10 @@
 #include "core/base64url.h"
 #include "core/ids.h"
 #include "messenger/bench/groups.h"
+#include "messenger/bench/files.h"
 #include "messenger/bench/helper.h"
 #include "messenger/bench/measure.h"
+#include "messenger/bench/memory.h"
 #include "messenger/bench/notes.h"
 #include "messenger/bench/people.h"
 #include "messenger/chats.h"
@@ -17,7 +19,6 @@
 #include "store/store.h"
 
 #include <charconv>
-#include <fstream>
 #include <numeric>
 #include <thread>
 
@@ -44,18 +45,7 @@ std::string chat_with(const Messenger& messenger, int contact) {
     return direct_conversation_id(messenger.account(), samples::contact(contact).account());
 }
 
-void wait_until(auto condition) {
-    while (!condition())
-        std::this_thread::sleep_for(5ms);
-}
-
-/// This process's share of the memory.
-void print_memory(std::string_view when) {
-    std::ifstream file("/proc/self/smaps_rollup");
-    for (std::string line; std::getline(file, line);)
-        if (line.starts_with("Pss:"))
-            print(fmt::format("memory {}", when), std::stod(line.substr(4)) / 1024, "MB");
-}
+void print_memory(std::string_view when) { print(fmt::format("memory {}", when), memory("Pss:"), "MB"); }
 
 void measure_reading(const std::filesystem::path& folder) {
     std::vector<std::unique_ptr<Messenger>> opened;
@@ -141,6 +131,13 @@ void run() {
     print_memory("after");
     measure_notes(server);
     measure_groups(folder.path() / "groups");
+    measure_files(server);
+}
+
+void run_with_files() {
+    const TemporaryFolder folder;
+    Helper server({"server", folder.path()});
+    measure_files(server.line());
 }
 
 void serve(const std::filesystem::path& folder) {
@@ -169,4 +166,8 @@ int main(int count, char** arguments) {
     else if (words[0] == "people")
         bench::write_to(words[1], b64url_array<32>(words[2]).value(), words[3], bench::people,
                         bench::waiting_from_each);
+    else if (words[0] == "files")
+        bench::run_with_files();
+    else if (words[0] == "recipient")
+        bench::receive_files(words[1], words[2]);
 }

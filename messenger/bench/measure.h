@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 namespace velmo::bench {
@@ -12,6 +13,11 @@ using Clock = std::chrono::steady_clock;
 
 inline double milliseconds_since(Clock::time_point start) {
     return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+inline void wait_until(auto condition) {
+    while (!condition())
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 
 inline void print(std::string_view what, double value, std::string_view unit) {

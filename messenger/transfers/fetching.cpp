@@ -214,9 +214,11 @@ private:
     void fail() {
         const auto stored = blocks_stored();
         const auto progress = static_cast<double>(stored) / static_cast<double>(all_blocks());
-        std::ignore = m_state->store->write([&](sqlite::Connection& db) {
+        const auto marked = m_state->store->write([&](sqlite::Connection& db) {
             return db.run("UPDATE file SET state = 'failed', progress = ? WHERE id = ?", progress, id());
         });
+        if (marked == 0) // deleted meanwhile
+            return;
         const auto reason = m_state->transfers.why_not_kept(id());
         if (m_holder && !reason)
             m_state->transfers.searches.note_tried(id(), *m_holder);

@@ -35,6 +35,7 @@ constexpr int thumb_quality = 50;
 
 constexpr int most_uploads = 3;
 constexpr std::chrono::seconds between_uploads{5};
+constexpr std::chrono::seconds presence_comes_within{1};
 
 /// A block of the content that is to be read in. The last one is shorter than the others, if only by being
 /// empty.
@@ -374,13 +375,19 @@ awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, st
 }
 
 void go_on(MessengerState& state) {
-    const auto files = state.store->read_aside([](sqlite::Connection& db) {
-        return db.all<std::string>("SELECT f.id FROM file f JOIN message m ON m.id = f.msg "
-                                   "WHERE f.state = 'uploading' AND f.sha256 <> '' ORDER BY m.ts");
-    });
-    if (files)
-        for (const auto& file : *files)
-            state.transfers.tasks.spawn(deliver(state.shared_from_this(), file));
+    static constexpr auto run = [](std::shared_ptr<MessengerState> state) -> awaitable<void> {
+        // The server tells only now who is online. They need no copy there.
+        asio::steady_timer pause(co_await asio::this_coro::executor, presence_comes_within);
+        co_await pause.async_wait(use_awaitable);
+        const auto files = state->store->read_aside([](sqlite::Connection& db) {
+            return db.all<std::string>("SELECT f.id FROM file f JOIN message m ON m.id = f.msg "
+                                       "WHERE f.state = 'uploading' AND f.sha256 <> '' ORDER BY m.ts");
+        });
+        if (files)
+            for (const auto& file : *files)
+                state->transfers.tasks.spawn(deliver(state, file));
+    };
+    state.transfers.tasks.spawn(run(state.shared_from_this()));
 }
 
 void give_up_lost(MessengerState& state) {
