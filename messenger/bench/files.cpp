@@ -136,9 +136,10 @@ void measure_files(const std::string& server) {
 
 void receive_files(const std::filesystem::path& folder, const std::string& server) {
     const auto messenger = open(folder, server);
+    const auto sender = views::contacts_in_state(*messenger, ContactState::Active).value().front().account;
+    const auto chat = operations::direct_chat(*messenger, sender).wait().value();
     const PeakMemory memory;
     messenger->start();
-    const auto chat = views::chat_list(*messenger).value().front().id;
     for (std::size_t files = 1; files <= 2; ++files) {
         wait_until([&] {
             const auto found = views::files_of_chat(*messenger, chat, 2).value();

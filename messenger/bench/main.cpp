@@ -141,8 +141,10 @@ void run_with_files() {
 }
 
 void serve(const std::filesystem::path& folder) {
-    const ServerLimits none{
-        .offline_per_day = ServerLimits::unlimited, .max_body = 1'000'000, .frames_per_second = 1'000'000};
+    const ServerLimits none{.offline_per_day = ServerLimits::unlimited,
+                            .max_body = 1'000'000,
+                            .blob_max = 10'000'000'000,
+                            .frames_per_second = 1'000'000};
     const auto server = Server::start({.data = folder, .limits = none}).value();
     fmt::print("{}\n", server->url());
     std::fflush(stdout);
