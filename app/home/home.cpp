@@ -21,8 +21,9 @@ constexpr double narrowest_chat = 420;
 
 } // namespace
 
-Home::Home(AppModel& app, velmo::Settings& settings, Lock& lock)
-    : m_app(&app), m_settings(&settings), m_lock(&lock), m_chat_rows(std::make_unique<ChatRows>(app)),
+Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroundings)
+    : m_app(&app), m_settings(&settings), m_surroundings(surroundings),
+      m_chat_rows(std::make_unique<ChatRows>(app)),
       m_notes(std::make_unique<NotesPanel>(*this)),
       m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {
     connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);
@@ -54,15 +55,11 @@ QString Home::page_file() const {
 }
 
 QString Home::title() const {
-    std::int64_t unread = 0;
-    for (const ChatEntry& chat : m_app->chats()) {
-        if (!chat.muted && chat.kind != ChatKind::Secret)
-            unread += chat.unread;
-    }
+    const int unread = m_app->unread();
     return unread > 0 ? QString("velmo (%1)").arg(unread) : "velmo";
 }
 
-bool Home::watched() const { return m_shown && (m_watched || m_lock->scripted()); }
+bool Home::watched() const { return m_shown && (m_watched || lock()->scripted()); }
 
 void Home::set_watched(bool watched) {
     if (std::exchange(m_watched, watched) != watched)

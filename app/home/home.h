@@ -8,6 +8,7 @@ Q_MOC_INCLUDE("app/home/notes_panel.h")
 Q_MOC_INCLUDE("app/home/onboarding.h")
 Q_MOC_INCLUDE("app/home/quick_switcher.h")
 Q_MOC_INCLUDE("app/lock/lock.h")
+Q_MOC_INCLUDE("app/settings/this_pc.h")
 
 namespace velmo {
 
@@ -17,7 +18,14 @@ class NotesPanel;
 class Onboarding;
 class QuickSwitcher;
 class Settings;
+class ThisPc;
 struct SwitcherRow;
+
+/// What both accounts of a window share.
+struct Surroundings {
+    Lock& lock;
+    ThisPc& pc;
+};
 
 /// What the window shows of an account: which chat is open, which page lies over it, and the short notice at
 /// the bottom. Views ask it to go somewhere; it decides.
@@ -27,6 +35,7 @@ class Home : public QObject {
     QML_UNCREATABLE("the shell makes it when the account is open")
     Q_PROPERTY(AppModel* app READ app CONSTANT)
     Q_PROPERTY(Lock* lock READ lock CONSTANT)
+    Q_PROPERTY(ThisPc* pc READ pc CONSTANT)
     /// Null unless the account is new: then nothing else is shown.
     Q_PROPERTY(Onboarding* onboarding READ onboarding NOTIFY onboardingChanged)
     Q_PROPERTY(Page page READ page NOTIFY pageChanged)
@@ -56,11 +65,12 @@ public:
     enum Page { NoPage, AddContact, Requests, NewChat, Contacts, Settings, Info, Todos };
     Q_ENUM(Page)
 
-    Home(AppModel& app, velmo::Settings& settings, Lock& lock);
+    Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroundings);
     ~Home() override;
 
     AppModel* app() const { return m_app; }
-    Lock* lock() const { return m_lock; }
+    Lock* lock() const { return &m_surroundings.lock; }
+    ThisPc* pc() const { return &m_surroundings.pc; }
     Onboarding* onboarding() const { return m_onboarding; }
     Page page() const { return m_page; }
     QString page_file() const;
@@ -126,7 +136,7 @@ private:
 
     AppModel* m_app;
     velmo::Settings* m_settings;
-    Lock* m_lock;
+    Surroundings m_surroundings;
     std::unique_ptr<ChatRows> m_chat_rows;
     std::unique_ptr<NotesPanel> m_notes;
     qreal m_sidebar_width;

@@ -47,7 +47,7 @@ LockScreen::LockScreen(Locksmith& locksmith, bool watched, bool scripted)
         find_fingerprint(this, [this](bool there) {
             m_has_fingerprint = there;
             Q_EMIT changed();
-            if (m_watched && m_somebody_came)
+            if (is_somebody_there() && m_somebody_came)
                 askForFingerprint();
         });
 }
@@ -59,11 +59,23 @@ QString LockScreen::status() const {
 }
 
 void LockScreen::set_watched(bool watched) {
-    if (std::exchange(m_watched, watched) == watched)
+    const bool was_there = is_somebody_there();
+    m_watched = watched;
+    take_presence(was_there);
+}
+
+void LockScreen::set_away(bool away) {
+    const bool was_there = is_somebody_there();
+    m_away = away;
+    take_presence(was_there);
+}
+
+void LockScreen::take_presence(bool was_there) {
+    if (is_somebody_there() == was_there)
         return;
     // The desktop's own lock screen needs the reader.
     m_fingerprint.reset();
-    if (watched) {
+    if (!was_there) {
         m_somebody_came = true;
         askForFingerprint();
     }

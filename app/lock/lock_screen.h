@@ -24,7 +24,7 @@ class LockScreen : public QObject {
     /// Digits are taken.
     Q_PROPERTY(bool ready READ is_ready NOTIFY changed)
     Q_PROPERTY(bool hasFingerprint READ has_fingerprint NOTIFY changed)
-    /// Somebody is in front of it: the window is active, and the desktop isn't locked itself.
+    /// The window is in front.
     Q_PROPERTY(bool watched READ watched WRITE set_watched NOTIFY changed)
 
 public:
@@ -37,6 +37,8 @@ public:
     bool has_fingerprint() const { return m_has_fingerprint; }
     bool watched() const { return m_watched; }
     void set_watched(bool watched);
+    /// The desktop's own lock screen is before this one, or the PC sleeps.
+    void set_away(bool away);
 
     /// Takes the digits in a text, one after the other. The sixth begins the check.
     Q_INVOKABLE void type(const QString& text);
@@ -55,6 +57,8 @@ Q_SIGNALS:
     void unlocked(const velmo::UnlockedKeys& keys);
 
 private:
+    bool is_somebody_there() const { return m_watched && !m_away; }
+    void take_presence(bool was_there);
     void take(PinResult<UnlockedKeys> result);
     void take(FingerprintCheck::Outcome outcome);
     void use_quick_key();
@@ -67,6 +71,7 @@ private:
     Locksmith* m_locksmith;
     bool m_scripted;
     bool m_watched;
+    bool m_away = false;
     bool m_has_fingerprint = false;
     bool m_somebody_came = false; ///< since it locked
     bool m_opening = false;

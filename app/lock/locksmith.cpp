@@ -17,9 +17,10 @@ struct Locksmith::Bench {
     Vault vault;
 
     std::mutex lock;
-    std::condition_variable at_rest;
+    std::condition_variable closed;
     std::deque<Job> jobs;
     bool working = false; ///< a thread is there
+    int to_end = 0;       ///< jobs that the program's end waits for
 };
 
 void Locksmith::Bench::work() {
@@ -33,7 +34,6 @@ void Locksmith::Bench::work() {
         hold.lock();
     }
     working = false;
-    at_rest.notify_all();
 }
 
 Locksmith::Locksmith(std::filesystem::path folder, std::shared_ptr<KeyWrapper> keys)
@@ -41,7 +41,7 @@ Locksmith::Locksmith(std::filesystem::path folder, std::shared_ptr<KeyWrapper> k
 
 Locksmith::~Locksmith() {
     std::unique_lock hold(m_bench->lock);
-    m_bench->at_rest.wait_for(hold, std::chrono::seconds(5), [this] { return !m_bench->working; });
+    m_bench->closed.wait_for(hold, std::chrono::seconds(5), [this] { return m_bench->to_end == 0; });
 }
 
 void Locksmith::run(Job job) {
@@ -49,6 +49,19 @@ void Locksmith::run(Job job) {
     m_bench->jobs.push_back(std::move(job));
     if (!std::exchange(m_bench->working, true))
         std::thread([bench = m_bench] { bench->work(); }).detach();
+}
+
+void Locksmith::run_to_the_end(Job job) {
+    {
+        const std::lock_guard hold(m_bench->lock);
+        ++m_bench->to_end;
+    }
+    run([job = std::move(job), bench = m_bench.get()](Vault& vault) mutable {
+        job(vault);
+        const std::lock_guard hold(bench->lock);
+        --bench->to_end;
+        bench->closed.notify_all();
+    });
 }
 
 const Vault& Locksmith::vault() const { return m_bench->vault; }

@@ -15,11 +15,12 @@ public:
     using Job = std::move_only_function<void(Vault&)>;
 
     Locksmith(std::filesystem::path folder, std::shared_ptr<KeyWrapper> keys);
-    /// Waits some seconds for what is to be done: accounts should be closed before the program ends. A
-    /// keyring that asks its user isn't waited for any longer.
+    /// Waits some seconds for accounts that are to be closed. Nobody waits for a keyring that asks its user.
     ~Locksmith();
 
     void run(Job job);
+    /// For jobs that should be done before the program ends.
+    void run_to_the_end(Job job);
     /// Hands what a job gives to a part of the window: on the window's thread, and only while that part
     /// lives.
     ///

@@ -98,6 +98,15 @@ const ChatEntry* AppModel::chat(std::string_view id) const {
     return found == m_chats.end() ? nullptr : &*found;
 }
 
+int AppModel::unread() const {
+    std::int64_t unread = 0;
+    for (const ChatEntry& chat : m_chats) {
+        if (!chat.muted && chat.kind != ChatKind::Secret)
+            unread += chat.unread;
+    }
+    return static_cast<int>(unread);
+}
+
 QString AppModel::draft(const QString& chat) const {
     const auto found = m_drafts.find(chat.toStdString());
     return found == m_drafts.end() ? QString() : QString::fromStdString(found->second);

@@ -70,6 +70,10 @@ public:
     Link link() const { return m_link; }
     bool disk_full() const { return m_storage.full(); }
 
+    bool in_call() const { return m_in_call; }
+    /// Messages that nobody has read, without those of muted and secret chats.
+    int unread() const;
+
     /// Every chat but the invitations, the latest first.
     const std::vector<ChatEntry>& chats() const { return m_chats; }
     /// One of them, or null.
@@ -153,6 +157,8 @@ private:
     void take(const events::TypingStopped& event);
     void take(const events::MessageArrived& event);
     void take(const events::PassRedeemed& event);
+    void take(const events::CallStarted&) { m_in_call = true; }
+    void take(const events::CallEnded&) { m_in_call = false; }
     void take(const events::Refresh& event);
     /// What belongs to parts of the window that this version doesn't have.
     void take(const auto& /*event*/) {}
@@ -169,6 +175,7 @@ private:
     QString m_my_name;
     MyStatus m_my_status;
     Link m_link = Unreachable;
+    bool m_in_call = false;
     std::vector<ChatEntry> m_chats;
     std::vector<Person> m_requests;
     std::vector<Person> m_pending;

@@ -2,7 +2,7 @@
 #include "app/chat/chat_view.h"
 #include "app/script/hand.h"
 #include "app/script/routine.h"
-#include "app/shell/shell.h"
+#include "app/shell/main_window.h"
 
 namespace velmo {
 
@@ -10,8 +10,11 @@ namespace velmo {
 /// there, and uses it by pointer and keys. It only looks into the account to know what to look for.
 class Actor : public QObject {
 public:
-    Actor(QQuickWindow& window, Shell& shell) : m_window(&window), m_shell(&shell), m_hand(window) {}
+    explicit Actor(MainWindow& window)
+        : m_main_window(&window), m_window(&window.window()), m_shell(&window.shell()),
+          m_hand(window.window()) {}
 
+    MainWindow& main_window() const { return *m_main_window; }
     QQuickWindow& window() const { return *m_window; }
     Shell& shell() const { return *m_shell; }
     Hand& hand() { return m_hand; }
@@ -43,6 +46,7 @@ public:
     Routine<> close_page();
 
 private:
+    MainWindow* m_main_window;
     QQuickWindow* m_window;
     Shell* m_shell;
     Hand m_hand;

@@ -1,4 +1,5 @@
 #include "app/lock/pin_form.h"
+#include "app/model/report.h"
 #include "app/script/step.h"
 
 namespace velmo {
@@ -64,6 +65,61 @@ Routine<StepResult> show_account(Actor& actor, std::string account) {
     co_return {};
 }
 
+/// What the user does with velmo's icon in the tray, and what becomes of the PC.
+Routine<StepResult> use_tray(Actor& actor, std::string what) {
+    auto& window = actor.main_window();
+    auto& attendance = window.attendance();
+    if (what == "open")
+        Q_EMIT window.tray().openWanted();
+    else if (what == "dnd")
+        Q_EMIT window.tray().doNotDisturbToggled();
+    else if (what == "lock")
+        Q_EMIT window.tray().lockWanted();
+    else if (what == "quit")
+        Q_EMIT window.tray().quitWanted();
+    else if (what == "windows-locked")
+        attendance.take(AutoLock::Event::Away);
+    else if (what == "windows-back")
+        attendance.take(AutoLock::Event::Back);
+    else if (what == "long-ago")
+        attendance.let_time_pass(std::chrono::seconds(61));
+    co_return {};
+}
+
+/// Does what the close button does, but for ending the program.
+Routine<StepResult> close_window(Actor& actor, std::string) {
+    const bool quits = actor.main_window().life().close();
+    report({{"window-close", quits ? "quits" : "hides"}});
+    co_return {};
+}
+
+Routine<StepResult> keep_running(Actor& actor, std::string choice) {
+    actor.shell().pc().setKeepsRunning(choice != "off");
+    co_return {};
+}
+
+/// As the switches and buttons of the settings do.
+Routine<StepResult> change_pc(Actor& actor, std::string change) {
+    if (actor.home().page() != Home::Settings)
+        co_return std::unexpected("no Settings");
+    auto& pc = actor.shell().pc();
+    if (change == "add")
+        pc.addToMenu();
+    else if (change == "remove")
+        pc.removeFromMenu();
+    else if (change == "login-on" || change == "login-off")
+        pc.setOpensAtLogin(change == "login-on");
+    co_return {};
+}
+
+Routine<StepResult> choose_lock(Actor& actor, std::string choice) {
+    const auto timing = choice == "restart"      ? LockTiming::OnRestart
+                        : choice == "one-minute" ? LockTiming::OneMinute
+                                                 : LockTiming::Immediately;
+    actor.shell().locks().setTiming(static_cast<int>(timing));
+    co_return {};
+}
+
 } // namespace
 
 std::span<const Step> lock_steps() {
@@ -74,6 +130,11 @@ std::span<const Step> lock_steps() {
         {"lock-now", lock_now},
         {.name = "unlock", .run = unlock, .while_locked = true, .secret = true},
         {"account", show_account},
+        {.name = "tray", .run = use_tray, .while_locked = true},
+        {.name = "window-close", .run = close_window, .while_locked = true},
+        {"keep-running", keep_running},
+        {"auto-lock", choose_lock},
+        {"pc", change_pc},
     };
     return steps;
 }

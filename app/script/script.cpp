@@ -49,10 +49,9 @@ std::chrono::milliseconds time_of(std::string_view argument) {
 
 } // namespace
 
-Script::Script(QQuickWindow& window, Shell& shell, std::vector<std::string> steps,
-               std::chrono::milliseconds rest)
-    : m_actor(window, shell), m_steps(std::move(steps)), m_rest(rest), m_run(run()) {
-    QObject::connect(&shell, &Shell::notified, &m_actor, &print_notification);
+Script::Script(MainWindow& window, std::vector<std::string> steps, std::chrono::milliseconds rest)
+    : m_actor(window), m_steps(std::move(steps)), m_rest(rest), m_run(run()) {
+    QObject::connect(&window.shell(), &Shell::notified, &m_actor, &print_notification);
     sound_player().play_silently(print_sound);
     use_test_tone(usual_test_tone);
 }

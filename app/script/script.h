@@ -11,7 +11,7 @@ namespace velmo {
 class Script {
 public:
     /// Rests for that long after most steps.
-    Script(QQuickWindow& window, Shell& shell, std::vector<std::string> steps,
+    Script(MainWindow& window, std::vector<std::string> steps,
            std::chrono::milliseconds rest = std::chrono::milliseconds(350));
 
     /// Once the account is open or locked.

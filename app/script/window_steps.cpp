@@ -62,12 +62,6 @@ Routine<StepResult> choose_colours(Actor&, std::string colours) {
     co_return {};
 }
 
-/// Only says what closing the window would do.
-Routine<StepResult> close_window(Actor&, std::string) {
-    print_line(R"({"window-close":"quits"})");
-    co_return {};
-}
-
 } // namespace
 
 std::span<const Step> window_steps() {
@@ -79,7 +73,6 @@ std::span<const Step> window_steps() {
         {.name = "snapshot", .run = take_picture, .while_locked = true},
         {"onboard", onboard},
         {"appearance", choose_colours},
-        {"window-close", close_window},
     };
     return steps;
 }

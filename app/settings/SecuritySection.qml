@@ -6,6 +6,7 @@ Section {
     id: section
 
     required property Lock lock
+    required property ThisPc pc
 
     // A PinForm.Mode.
     signal formWanted(int mode)
@@ -21,7 +22,8 @@ Section {
 
     heading: "Security"
     footnote: !lock.hasPin ? "With a PIN, velmo asks for it when it opens and when you lock it. " + secretAccount
-        : whenItLocks[lock.timing] + "." + (lock.knowsFingerprint ? " Your fingerprint opens your account only." : "")
+        : whenItLocks[lock.timing] + (pc.hasTray && pc.keepsRunning ? "; closing its window keeps it running in the tray." : ".")
+            + (lock.knowsFingerprint ? " Your fingerprint opens your account only." : "")
             + " " + secretAccount
 
     SectionRow {

@@ -34,7 +34,11 @@ Page {
     }
     SecuritySection {
         lock: page.home.lock
+        pc: page.home.pc
         onFormWanted: mode => page.formWanted(mode)
+    }
+    ThisPcSection {
+        pc: page.home.pc
     }
     ContactsSection {
         account: account
@@ -65,6 +69,10 @@ Page {
         Accessible.role: Accessible.AlertMessage
     }
 
+    Connections {
+        target: page.home.pc
+        function onNoticed(text) { page.say(text); }
+    }
     readonly property OwnAccount account: OwnAccount {
         id: account
         app: page.app

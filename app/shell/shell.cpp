@@ -3,6 +3,7 @@
 #include "app/settings/settings.h"
 
 #include <QCoreApplication>
+#include <QFile>
 
 namespace velmo {
 namespace {
@@ -13,22 +14,33 @@ void delete_soon(std::unique_ptr<QObject> object) {
         object.release()->deleteLater();
 }
 
+ProgramEntries program_entries() {
+    QFile logo(":/logo.svg");
+    logo.open(QFile::ReadOnly);
+    const auto picture = logo.readAll();
+    return {ProgramEntries::this_program(), Bytes(picture.begin(), picture.end())};
+}
+
 } // namespace
 
 Shell::Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys)
     : m_place(std::move(place)), m_settings(&settings),
       m_locksmith(std::make_shared<Locksmith>(m_place.folder, std::move(keys))),
-      m_lock(*m_locksmith, m_place.scripted) {
+      m_lock(*m_locksmith, m_place.scripted), m_pc(settings, program_entries(), m_place.scripted) {
     connect(&m_lock, &Lock::wanted, this, &Shell::lock);
     connect(&m_lock, &Lock::accountWanted, this, &Shell::show_account);
+    connect(&m_lock, &Lock::changed, this, &Shell::stateChanged);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &Shell::put_away);
 }
 
 Shell::~Shell() = default;
 
 void Shell::open() {
-    if (m_lock.has_pin())
-        return show_lock_screen(false);
+    if (m_lock.has_pin()) {
+        // Whoever asks for this gets the signals later in either case.
+        QMetaObject::invokeMethod(this, [this] { show_lock_screen(false); }, Qt::QueuedConnection);
+        return;
+    }
     m_locksmith->run(
         this,
         [place = m_place, prefs = m_settings->prefs()](Vault& vault) {
@@ -39,6 +51,7 @@ void Shell::open() {
 
 void Shell::show_lock_screen(bool watched) {
     m_lock_screen = std::make_unique<LockScreen>(*m_locksmith, watched, m_place.scripted);
+    m_lock_screen->set_away(m_away);
     connect(m_lock_screen.get(), &LockScreen::unlocked, this, &Shell::unlock);
     tell_view();
 }
@@ -87,7 +100,10 @@ void Shell::take(opening::Accounts opened) {
         forget_old_settings();
     m_main = make_account(std::move(opened.main->account), m_place.folder, *m_settings);
     m_alerts = std::make_unique<Alerts>(*m_main.home, m_notifications);
-    connect(m_alerts.get(), &Alerts::followed, this, &Shell::wanted);
+    connect(m_alerts.get(), &Alerts::followed, this, [this](const QByteArray& activation_token) {
+        show_account(false);
+        Q_EMIT wanted(activation_token);
+    });
     connect(m_alerts.get(), &Alerts::shown, this, &Shell::notified);
     if (opened.secret) {
         const auto folder = opening::secret_folder(m_place);
@@ -107,14 +123,35 @@ Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::
         std::move(opened), folder,
         [locksmith = m_locksmith,
          own_settings = std::move(own_settings)](std::unique_ptr<Messenger> messenger, Drafts drafts) {
-            locksmith->run([own_settings, messenger = std::move(messenger), drafts = std::move(drafts)](
-                               Vault&) mutable { opening::close(std::move(messenger), std::move(drafts)); });
+            locksmith->run_to_the_end(
+                [own_settings, messenger = std::move(messenger), drafts = std::move(drafts)](Vault&) mutable {
+                    opening::close(std::move(messenger), std::move(drafts));
+                });
         });
     // A new account connects once it has a name.
     if (!account.app->my_name().isEmpty())
         account.app->messenger().start();
-    account.home = std::make_unique<Home>(*account.app, settings, m_lock);
+    account.home = std::make_unique<Home>(*account.app, settings, Surroundings{m_lock, m_pc});
+    connect(account.app.get(), &AppModel::chatsChanged, this, &Shell::stateChanged);
+    connect(account.app.get(), &AppModel::myStatusChanged, this, &Shell::stateChanged);
     return account;
+}
+
+void Shell::toggle_do_not_disturb() {
+    if (!m_main.app)
+        return;
+    const bool on = m_main.app->my_status().state == StatusState::Dnd;
+    m_main.app->setState(static_cast<int>(on ? StatusState::Online : StatusState::Dnd));
+}
+
+void Shell::set_away(bool away) {
+    m_away = away;
+    if (m_lock_screen)
+        m_lock_screen->set_away(away);
+}
+
+bool Shell::in_call() const {
+    return (m_main.app && m_main.app->in_call()) || (m_secret.app && m_secret.app->in_call());
 }
 
 /// The account has them.

@@ -2,6 +2,7 @@
 #include "app/home/alerts.h"
 #include "app/lock/lock.h"
 #include "app/lock/lock_screen.h"
+#include "app/settings/this_pc.h"
 #include "app/shell/opening.h"
 #include "platform/key_wrapper.h"
 
@@ -36,16 +37,24 @@ public:
     void lock();
     /// Puts the other account on show, if it is open.
     void show_account(bool secret);
+    /// In the main account.
+    void toggle_do_not_disturb();
+    /// The desktop's own lock screen is before this window, or the PC sleeps.
+    void set_away(bool away);
 
     Home* home() const { return shown().home.get(); }
     Home* main_home() const { return m_main.home.get(); }
     Home* secret_home() const { return m_secret.home.get(); }
     LockScreen* lock_screen() const { return m_lock_screen.get(); }
+    bool in_call() const;
     Lock& locks() { return m_lock; }
+    ThisPc& pc() { return m_pc; }
 
 Q_SIGNALS:
     /// Another home or lock screen is shown.
     void viewChanged();
+    /// What the tray shows may have changed.
+    void stateChanged();
     /// The user followed a notification: the window should come forward.
     void wanted(const QByteArray& activation_token);
     /// A notification was shown, for a chat or for "requests".
@@ -76,9 +85,11 @@ private:
     /// Accounts that are still ending have it too.
     std::shared_ptr<Locksmith> m_locksmith;
     Lock m_lock;
+    ThisPc m_pc;
     Account m_main;
     Account m_secret;
     bool m_secret_shown = false;
+    bool m_away = false;
     std::unique_ptr<LockScreen> m_lock_screen;
     Notifications m_notifications;
     std::unique_ptr<Alerts> m_alerts;

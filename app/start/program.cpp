@@ -8,7 +8,7 @@
 #include "core/log.h"
 #include "core/print.h"
 
-#include <QCoreApplication>
+#include <QGuiApplication>
 #include <QProcess>
 #include <QScreen>
 #include <QTimer>
@@ -57,7 +57,9 @@ void Program::open_account() {
     m_shell = std::make_unique<Shell>(Shell::Place{{m_options.data_folder, server}, m_options.scripted()},
                                       m_settings);
     connect(m_shell.get(), &Shell::viewChanged, this, [this] {
-        show_main_window();
+        if (!m_main_window)
+            return;
+        m_main_window->life().begin(m_options.background);
         log_first_picture();
         run_script();
     });
@@ -68,51 +70,45 @@ void Program::open_account() {
         else
             open_trouble_window(trouble);
     });
-    connect(m_shell.get(), &Shell::wanted, this, [this](const QByteArray& activation_token) {
-        if (!m_options.scripted())
-            bring_forward(*m_window, activation_token);
-    });
     m_shell->open();
+    m_shell->pc().refresh_menu();
 
     if (!make_window("MainWindow", {{"shell", QVariant::fromValue(m_shell.get())}}))
         return;
+    QGuiApplication::setQuitOnLastWindowClosed(false); // the main window decides that itself
     m_place = std::make_unique<WindowPlace>(*m_window, m_settings);
+    m_main_window =
+        std::make_unique<MainWindow>(*m_window, *m_shell, m_settings, m_options.scripted());
     // Most accounts open faster than this: then the window's first picture is the home. A keyring may also
     // wait for its user.
-    QTimer::singleShot(std::chrono::milliseconds(400), m_window.get(), [this] { show_main_window(); });
-}
-
-void Program::show_main_window() {
-    if (!m_place || m_window->isVisible())
-        return;
-    // Minimised, not hidden: there is no other way to the window.
-    if (m_options.background && !m_options.scripted())
-        m_window->setWindowStates(m_window->windowStates() | Qt::WindowMinimized);
-    m_window->setVisible(true);
+    QTimer::singleShot(std::chrono::milliseconds(400), m_main_window.get(),
+                       [this] { m_main_window->life().begin(m_options.background); });
 }
 
 /// How long a start takes is seen from outside by this line: './dev bench window' waits for it.
 void Program::log_first_picture() {
-    if (m_place)
-        connect(
-            m_window.get(), &QQuickWindow::frameSwapped, this,
-            [] { log::info(component, "the window shows the account"); }, Qt::SingleShotConnection);
+    const auto* what = m_shell->home() ? "account" : "lock screen";
+    connect(
+        m_window.get(), &QQuickWindow::frameSwapped, this,
+        [what] { log::info(component, "the window shows the {}", what); }, Qt::SingleShotConnection);
 }
 
 void Program::run_script() {
-    if (!m_place || !m_options.scripted() || m_script)
+    if (!m_options.scripted() || m_script)
         return;
-    m_script = std::make_unique<Script>(*m_window, *m_shell, m_options.steps);
+    m_script = std::make_unique<Script>(*m_main_window, m_options.steps);
     m_script->start();
 }
 
 void Program::open_trouble_window(const Trouble& trouble) {
+    m_main_window.reset();
     m_place.reset();
     // The program would end with its last window: the old one stays until the new one is there.
     const auto old_window = std::move(m_window);
     m_trouble = std::make_unique<TroubleView>(trouble);
     if (!make_window("TroubleWindow", {{"trouble", QVariant::fromValue(m_trouble.get())}}))
         return;
+    QGuiApplication::setQuitOnLastWindowClosed(true);
     show_in_the_middle(*m_window);
     run_timed_steps(*m_window, m_options.steps);
 }
@@ -152,6 +148,8 @@ void Program::come_forward(const QByteArray& activation_token) {
     if (m_options.scripted()) {
         std::puts(R"({"shown":true})");
         std::fflush(stdout);
+    } else if (m_main_window) {
+        m_main_window->come_forward(activation_token);
     } else if (m_window) {
         bring_forward(*m_window, activation_token);
     }

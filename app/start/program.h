@@ -1,7 +1,7 @@
 #pragma once
 #include "app/script/script.h"
 #include "app/settings/settings.h"
-#include "app/shell/shell.h"
+#include "app/shell/main_window.h"
 #include "app/shell/window_place.h"
 #include "app/start/instance.h"
 #include "app/start/options.h"
@@ -29,7 +29,6 @@ public:
 private:
     void follow_appearance();
     void open_account();
-    void show_main_window();
     void log_first_picture();
     void run_script();
     void open_trouble_window(const Trouble& trouble);
@@ -47,6 +46,7 @@ private:
     QQmlEngine m_engine;
     std::unique_ptr<QQuickWindow> m_window;
     std::unique_ptr<WindowPlace> m_place;
+    std::unique_ptr<MainWindow> m_main_window;
     std::unique_ptr<ShowPort> m_show_port;
     std::unique_ptr<Script> m_script;
 };

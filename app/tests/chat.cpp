@@ -161,7 +161,8 @@ TEST_F(ChatTest, CopiesWhatTheMouseSelects) {
 TEST_F(ChatTest, AScriptPointsAtTheNewestMessage) {
     say("Mine");
     hear("Yours");
-    Script script(stage().window(), shell(), {"menu:mine"});
+    MainWindow window(stage().window(), shell(), settings(), true);
+    Script script(window, {"menu:mine"});
     script.start();
     stage().wait_until([&] { return stage().shows("menu-delete-for-everyone"); });
 }

@@ -257,6 +257,7 @@ TEST_F(ContactPages, ThePageAboutAPersonClosesOnlyWhenSomethingWasDone) {
 TEST_F(ContactPages, TheSettingsSaveTheNameAndRenewTheLink) {
     ada.home().openPage(Home::Settings);
     Stage stage = show();
+    stage.window().setHeight(2000); // all of them in view
     const auto old_link = link_of_ada();
     stage.click("rotate-link");
     stage.wait_until([&] { return stage.shows("settings-notice"); });

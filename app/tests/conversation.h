@@ -26,6 +26,7 @@ public:
     ChatView& view();
     MessageList& list() { return static_cast<MessageList&>(m_stage.element("messages")); }
     Shell& shell() { return m_ada.shell(); }
+    Settings& settings() { return m_ada.settings(); }
     Messenger& ada() { return m_ada.app().messenger(); }
     User& ben() { return m_ben; }
     Server& server() { return *m_server; }

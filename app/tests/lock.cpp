@@ -1,6 +1,7 @@
 #include "app/lock/auto_lock.h"
 #include "app/lock/pin_form.h"
 #include "app/tests/conversation.h"
+#include "app/tests/open_files.h"
 
 #include <QAccessible>
 
@@ -19,17 +20,6 @@ constexpr auto secret_pin = "246802";
 
 Stage show(Account& account) {
     return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
-}
-
-/// What this program holds open in a folder.
-std::vector<std::string> open_files(const std::filesystem::path& folder) {
-    std::vector<std::string> files;
-    std::error_code closed;
-    for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd"))
-        if (const auto target = std::filesystem::read_symlink(file, closed);
-            target.native().starts_with(folder.native()))
-            files.push_back(target.filename());
-    return files;
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include "messenger/messages.h"
 
 #include <QFocusEvent>
+#include <QRegularExpression>
 
 #include <gmock/gmock.h>
 
@@ -27,20 +28,22 @@ struct ScriptTest : Meeting {
         Meeting::SetUp();
         stage.reset(new Stage(show()));
     }
-    /// What the steps print until they are done, and perhaps something else: first the answers, and then what
-    /// went wrong.
+    /// What the steps print until they are done, and perhaps something else, but for what the tray would show:
+    /// first the answers, and then what went wrong.
     std::string
     run(std::vector<std::string> steps, const std::function<bool()>& condition = [] { return true; }) {
         CaptureStdout();
         CaptureStderr();
-        Script script(stage->window(), ada.shell(), std::move(steps), std::chrono::milliseconds(10));
+        MainWindow window(stage->window(), ada.shell(), ada.settings(), true);
+        Script script(window, std::move(steps), std::chrono::milliseconds(10));
         script.start();
         EXPECT_TRUE(eventually([&] {
             QCoreApplication::processEvents();
             return script.is_done() && condition();
         }));
-        auto answers = GetCapturedStdout();
-        return answers + GetCapturedStderr();
+        const auto answers = QString::fromStdString(GetCapturedStdout());
+        static const QRegularExpression tray_lines("{\"tray\":.*}\n");
+        return QString(answers).remove(tray_lines).toStdString() + GetCapturedStderr();
     }
 };
 
@@ -119,7 +122,11 @@ TEST_F(ScriptTest, RefusesWhatCannotBeDone) {
 
 TEST_F(ScriptTest, AnswersInTheGivenForm) {
     EXPECT_EQ(run({"mark:a:b", "mark", "wait:0"}), "{\"mark\":\"a:b\"}\n{\"mark\":\"\"}\n");
-    EXPECT_EQ(run({"window-close"}), "{\"window-close\":\"quits\"}\n");
+    EXPECT_EQ(run({"keep-running:off", "window-close"}), "{\"window-close\":\"quits\"}\n");
+    EXPECT_EQ(run({"keep-running", "window-close", "tray:open"}),
+              "{\"window\":\"hidden\"}\n"
+              "{\"auto-lock\":\"Hidden\",\"pin\":false,\"setting\":\"windows-locks\"}\n"
+              "{\"window-close\":\"hides\"}\n{\"window\":\"shown\"}\n");
     EXPECT_EQ(run({"print-link"}), "{\"account\":\"" + ada_account() + "\",\"link\":\"" + link_of_ada() +
                                        "\",\"name\":\"Ada\"}\n");
     EXPECT_EQ(run({"perf-frames:0"}), "{\"perf\":{\"what\":\"perf-frames\",\"n\":0,\"median_ms\":0.0,"

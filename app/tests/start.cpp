@@ -49,8 +49,10 @@ TEST_F(Start, ASecondOneCallsTheFirstAndLeavesItsFilesAlone) {
     ASSERT_TRUE(second->waitForFinished());
     EXPECT_EQ(second->exitCode(), 0);
     EXPECT_THAT(second->readAllStandardError().toStdString(), HasSubstr("velmo is already running for /"));
-    ASSERT_TRUE(first->waitForReadyRead());
-    EXPECT_EQ(first->readAllStandardOutput().toStdString(), "{\"shown\":true}\n");
+    QByteArray said;
+    while (!said.contains("{\"shown\":true}\n") && first->waitForReadyRead())
+        said += first->readAllStandardOutput();
+    EXPECT_TRUE(said.contains("{\"shown\":true}\n"));
     EXPECT_EQ(file("velmo.old.log"), "");
     first->kill();
     first->waitForFinished();

@@ -13,10 +13,12 @@ namespace {
 
 QDBusConnection second_connection() {
     use_private_session_bus();
-    static int count = 1;
-    static char name[] = "desktop-tests";
-    static char* arguments[] = {name, nullptr};
-    static const QCoreApplication application(count, arguments);
+    if (!QCoreApplication::instance()) {
+        static int count = 1;
+        static char name[] = "desktop-tests";
+        static char* arguments[] = {name, nullptr};
+        static const QCoreApplication application(count, arguments);
+    }
     return QDBusConnection::connectToBus(QDBusConnection::SessionBus, "services");
 }
 

@@ -9,6 +9,7 @@
 #include <QUrl>
 #include <QVariantMap>
 
+#include <atomic>
 #include <functional>
 #include <string>
 #include <vector>
@@ -98,6 +99,10 @@ class FakeTray : public QObject {
 
 public:
     bool shown = false;
+    std::atomic<int> icons = 0; ///< that programs have put there
+
+public Q_SLOTS:
+    void RegisterStatusNotifierItem(const QString&) { ++icons; }
 
 Q_SIGNALS:
     void StatusNotifierHostRegistered();

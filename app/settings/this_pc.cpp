@@ -1,0 +1,118 @@
+#include "app/settings/this_pc.h"
+
+#include "app/model/report.h"
+#include "app/model/window_thread.h"
+#include "core/log.h"
+
+#include <utility>
+
+namespace velmo {
+namespace {
+
+constexpr auto component = "velmo::settings";
+
+} // namespace
+
+ThisPc::ThisPc(Settings& settings, ProgramEntries entries, bool scripted)
+    : m_settings(&settings), m_entries(std::move(entries)), m_scripted(scripted) {
+    m_worker.setMaxThreadCount(1);
+}
+
+template <class Result>
+void ThisPc::run(std::function<Result(const ProgramEntries&)> work, std::function<void(const Result&)> then) {
+    m_worker.start(
+        [pc = QPointer(this), entries = m_entries, work = std::move(work), then = std::move(then)] {
+            on_window_thread([pc, then, result = work(entries)] {
+                if (pc)
+                    then(result);
+            });
+        });
+}
+
+void ThisPc::set_tray(bool there) {
+    if (std::exchange(m_has_tray, there) != there)
+        Q_EMIT changed();
+}
+
+void ThisPc::refresh_menu() {
+    if (!m_scripted && in_menu())
+        run<Outcome>(&ProgramEntries::add, [](const Outcome& added) {
+            if (!added)
+                log::warn(component, "the app menu: {}", added.error().text);
+        });
+}
+
+void ThisPc::addToMenu() {
+    if (!m_scripted)
+        return run<Outcome>(&ProgramEntries::add, [this](const Outcome& added) { take_addition(added); });
+    report({{"pc", "add"}});
+    take_addition({});
+}
+
+void ThisPc::take_addition(const Outcome& added) {
+    if (!added) {
+        log::warn(component, "this PC: {}", added.error().text);
+        Q_EMIT noticed(added.error().advice ? QString::fromStdString(added.error().text)
+                                            : "Couldn't add velmo to the app menu.");
+        return;
+    }
+    m_settings->change([](Prefs& prefs) { prefs.off_this_pc = false; });
+    Q_EMIT changed();
+    Q_EMIT noticed("velmo is in the app menu again.");
+}
+
+void ThisPc::removeFromMenu() {
+    if (!m_scripted)
+        return run<Outcome>(&ProgramEntries::remove,
+                            [this](const Outcome& removed) { take_removal(removed); });
+    report({{"pc", "remove"}});
+    take_removal({});
+}
+
+void ThisPc::take_removal(const Outcome& removed) {
+    if (!removed)
+        log::warn(component, "this PC: {}", removed.error().text);
+    m_opens_at_login = false;
+    m_settings->change([](Prefs& prefs) { prefs.off_this_pc = true; });
+    Q_EMIT changed();
+    Q_EMIT noticed(
+        removed ? "velmo is out of the app menu and your login items. Your account and messages are still "
+                  "here; to remove velmo itself, delete its folder."
+                : "Couldn't take all of it away (the log says what's left).");
+}
+
+void ThisPc::setOpensAtLogin(bool on) {
+    const auto take = [this, on](const Outcome& done) {
+        if (done) {
+            m_opens_at_login = on;
+        } else {
+            log::warn(component, "open at login: {}", done.error().text);
+            Q_EMIT noticed(done.error().advice ? QString::fromStdString(done.error().text)
+                                               : "Couldn't change that.");
+        }
+        Q_EMIT changed();
+    };
+    if (m_scripted) {
+        report({{"pc", "open-at-login"}, {"on", on}});
+        take({});
+    } else if (on && !in_menu()) {
+        Q_EMIT noticed("Add velmo to the app menu first.");
+    } else {
+        run<Outcome>([on](const ProgramEntries& entries) { return entries.open_at_login(on); }, take);
+    }
+}
+
+void ThisPc::setKeepsRunning(bool on) {
+    m_settings->change([on](Prefs& prefs) { prefs.quit_on_close = !on; });
+    Q_EMIT changed();
+}
+
+void ThisPc::lookForLoginItem() {
+    if (!m_scripted)
+        run<bool>(&ProgramEntries::opens_at_login, [this](const bool& opens) {
+            if (std::exchange(m_opens_at_login, opens) != opens)
+                Q_EMIT changed();
+        });
+}
+
+} // namespace velmo

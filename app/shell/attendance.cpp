@@ -1,0 +1,96 @@
+#include "app/shell/attendance.h"
+
+#include "app/model/report.h"
+
+namespace velmo {
+namespace {
+
+constexpr auto idle_after = std::chrono::minutes(10);
+
+const char* name_of(AutoLock::Event event) {
+    switch (event) {
+    case AutoLock::Event::Away:
+        return "WindowsLocked";
+    case AutoLock::Event::Back:
+        return "WindowsBack";
+    case AutoLock::Event::Hidden:
+        return "Hidden";
+    }
+    return "";
+}
+
+const char* name_of(LockTiming timing) {
+    switch (timing) {
+    case LockTiming::Immediately:
+        return "windows-locks";
+    case LockTiming::OneMinute:
+        return "one-minute";
+    case LockTiming::OnRestart:
+        return "restart";
+    }
+    return "";
+}
+
+} // namespace
+
+Attendance::Attendance(Shell& shell, bool scripted) : m_shell(&shell), m_scripted(scripted) {
+    if (!scripted)
+        follow_desktop();
+}
+
+void Attendance::follow_desktop() {
+    m_away.emplace();
+    connect(&*m_away, &AwayWatch::changed, this, &Attendance::take_away);
+    // Somebody may set a PIN, or an account may open, just when the user goes.
+    connect(&m_shell->locks(), &Lock::changed, this, [this] {
+        m_shell->set_away(m_away->away());
+        if (m_away->away() && m_shell->home())
+            take(AutoLock::Event::Away);
+    });
+    m_idle.emplace(idle_after);
+    connect(&*m_idle, &IdleWatch::changed, this, &Attendance::tell_idle);
+    connect(m_shell, &Shell::viewChanged, this, [this] {
+        if (m_idle->idle())
+            tell_idle();
+    });
+}
+
+void Attendance::take_away(bool away) {
+    m_shell->set_away(away);
+    take(away ? AutoLock::Event::Away : AutoLock::Event::Back);
+    if (!away)
+        return;
+    // What has just been locked ends when its views have gone: the locksmith gets this after it.
+    const auto let_sleep = [this] {
+        m_shell->locks().locksmith().run(
+            this, [](Vault&) { return true; }, [this](bool) { m_away->let_sleep(); });
+    };
+    QMetaObject::invokeMethod(this, let_sleep, Qt::QueuedConnection);
+}
+
+AutoLock::Situation Attendance::situation() const {
+    return {.pin = m_shell->locks().has_pin(),
+            .locked = m_shell->lock_screen() != nullptr,
+            .in_call = m_shell->in_call(),
+            .secret_account = m_shell->secret_home() != nullptr,
+            .timing = static_cast<LockTiming>(m_shell->locks().timing())};
+}
+
+void Attendance::take(AutoLock::Event event) {
+    const auto now = situation();
+    if (m_scripted)
+        report({{"auto-lock", name_of(event)}, {"pin", now.pin}, {"setting", name_of(now.timing)}});
+    const auto decision = m_rules.take(event, now);
+    if (decision.lock)
+        m_shell->lock();
+    if (decision.come_forward)
+        Q_EMIT greeting();
+}
+
+/// The secret account says nothing about its user that the main one doesn't choose to.
+void Attendance::tell_idle() {
+    if (auto* home = m_shell->main_home())
+        operations::set_idle(home->app()->messenger(), m_idle->idle());
+}
+
+} // namespace velmo

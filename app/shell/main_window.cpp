@@ -1,0 +1,41 @@
+#include "app/shell/main_window.h"
+
+#include <QCoreApplication>
+#include <QQmlEngine>
+
+namespace velmo {
+
+MainWindow::MainWindow(QQuickWindow& window, Shell& shell, Settings& settings, bool scripted)
+    : m_window(&window), m_shell(&shell), m_scripted(scripted), m_tray(*qmlEngine(&window), scripted),
+      m_life(window, m_tray, settings, scripted), m_attendance(shell, scripted) {
+    connect(&shell, &Shell::wanted, this, &MainWindow::come_forward);
+    connect(&shell, &Shell::stateChanged, this, &MainWindow::show_in_tray);
+    connect(&m_attendance, &Attendance::greeting, this, [this] { come_forward({}); });
+    connect(&m_life, &WindowLife::hidden, this, [this] { m_attendance.take(AutoLock::Event::Hidden); });
+
+    connect(&m_tray, &Tray::thereChanged, this, [this] { m_shell->pc().set_tray(m_tray.there() == true); });
+    m_shell->pc().set_tray(m_tray.there() == true);
+    connect(&m_tray, &Tray::openWanted, this, [this] { come_forward({}); });
+    connect(&m_tray, &Tray::doNotDisturbToggled, &shell, &Shell::toggle_do_not_disturb);
+    connect(&m_tray, &Tray::lockWanted, &shell, &Shell::lock);
+    connect(&m_tray, &Tray::quitWanted, qApp, &QCoreApplication::quit);
+    show_in_tray();
+}
+
+void MainWindow::come_forward(const QByteArray& activation_token) {
+    // Otherwise the lock screen sees by itself that somebody is there.
+    if (m_scripted && m_shell->lock_screen())
+        m_shell->lock_screen()->askForFingerprint();
+    m_life.come_forward(activation_token);
+}
+
+void MainWindow::show_in_tray() {
+    Tray::State state{.pin = m_shell->locks().has_pin(), .locked = m_shell->lock_screen() != nullptr};
+    if (const auto* home = m_shell->main_home()) {
+        state.unread = home->app()->unread();
+        state.do_not_disturb = home->app()->my_status().state == StatusState::Dnd;
+    }
+    m_tray.show(state);
+}
+
+} // namespace velmo

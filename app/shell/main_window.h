@@ -1,0 +1,39 @@
+#pragma once
+#include "app/shell/attendance.h"
+#include "app/shell/tray.h"
+#include "app/shell/window_life.h"
+
+#include <QQuickWindow>
+
+namespace velmo {
+
+/// The main window together with what is around it: velmo's icon in the tray, and the user who comes and
+/// goes.
+class MainWindow : public QObject {
+    Q_OBJECT
+
+public:
+    MainWindow(QQuickWindow& window, Shell& shell, Settings& settings, bool scripted);
+
+    /// For somebody who wants to use velmo. The token lets the window come forward where the desktop asks for
+    /// one.
+    void come_forward(const QByteArray& activation_token);
+
+    QQuickWindow& window() const { return *m_window; }
+    Shell& shell() const { return *m_shell; }
+    Tray& tray() { return m_tray; }
+    WindowLife& life() { return m_life; }
+    Attendance& attendance() { return m_attendance; }
+
+private:
+    void show_in_tray();
+
+    QQuickWindow* m_window;
+    Shell* m_shell;
+    bool m_scripted;
+    Tray m_tray;
+    WindowLife m_life;
+    Attendance m_attendance;
+};
+
+} // namespace velmo

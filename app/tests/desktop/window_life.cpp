@@ -1,0 +1,99 @@
+#include "app/shell/window_life.h"
+
+#include "app/ui/window.h"
+#include "platform/desktop/tests/fake_desktop.h"
+
+#include <QQmlEngine>
+#include <QRasterWindow>
+#include <QThread>
+#include <gtest/gtest.h>
+
+#include <future>
+
+namespace velmo {
+
+namespace {
+
+/// A desktop whose panel has a tray, or not. It answers on a thread of its own: Qt waits for it.
+struct Panel {
+    explicit Panel(bool shown) {
+        tray.shown = shown;
+        tray.moveToThread(&thread);
+        std::promise<void> ready;
+        QObject::connect(&thread, &QThread::started, &tray, [&] {
+            services.registerObject("/StatusNotifierWatcher", &tray,
+                                    QDBusConnection::ExportAllSlots | QDBusConnection::ExportAllProperties);
+            services.registerService("org.kde.StatusNotifierWatcher");
+            ready.set_value();
+        });
+        thread.start();
+        ready.get_future().wait();
+    }
+    ~Panel() {
+        services.unregisterService("org.kde.StatusNotifierWatcher");
+        services.unregisterObject("/StatusNotifierWatcher");
+        thread.quit();
+        thread.wait();
+    }
+    QThread thread;
+    FakeTray tray;
+    QDBusConnection services = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "services");
+};
+
+struct WindowLifeTest : testing::Test {
+    TemporaryFolder folder;
+    Settings settings{folder.path()};
+    QQmlEngine engine;
+    QRasterWindow window;
+    std::optional<Tray> tray;
+    std::optional<WindowLife> life;
+
+    void begin(bool background) {
+        tray.emplace(engine, false);
+        life.emplace(window, *tray, settings, false);
+        life->begin(background);
+        FakeDesktop::wait_until([&] { return tray->there().has_value(); });
+    }
+    bool is_minimised() const {
+        return window.isVisible() && window.windowStates().testFlag(Qt::WindowMinimized);
+    }
+};
+
+} // namespace
+
+TEST_F(WindowLifeTest, GoesIntoTheTrayAndComesBack) {
+    std::optional<Panel> panel(std::in_place, true);
+    begin(true);
+    EXPECT_FALSE(window.isVisible());
+    FakeDesktop::wait_until([&] { return panel->tray.icons == 1; });
+
+    life->come_forward({});
+    FakeDesktop::wait_until([&] { return window.isActive(); });
+    window.close();
+    EXPECT_FALSE(window.isVisible());
+
+    panel.reset();
+    FakeDesktop::wait_until([&] { return is_minimised(); });
+    EXPECT_FALSE(life->hides_on_close());
+    life->come_forward({});
+    FakeDesktop::wait_until([&] { return window.isActive(); });
+}
+
+TEST_F(WindowLifeTest, StaysInReachWithoutATray) {
+    const Panel panel(false);
+    begin(true);
+    FakeDesktop::wait_until([&] { return is_minimised(); });
+    EXPECT_FALSE(life->hides_on_close());
+    EXPECT_TRUE(life->close());
+}
+
+TEST_F(WindowLifeTest, EndsWithItsWindowWhenTheUserWantsThat) {
+    const Panel panel(true);
+    settings.change([](Prefs& prefs) { prefs.quit_on_close = true; });
+    begin(false);
+    FakeDesktop::wait_until([&] { return window.isActive(); });
+    EXPECT_TRUE(life->close());
+    EXPECT_TRUE(window.isVisible());
+}
+
+} // namespace velmo

@@ -1,0 +1,21 @@
+#pragma once
+#include <algorithm>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace velmo {
+
+/// What this program holds open in a folder.
+inline std::vector<std::string> open_files(const std::filesystem::path& folder) {
+    std::vector<std::string> files;
+    std::error_code closed;
+    for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+        const auto target = std::filesystem::read_symlink(file, closed);
+        if (target.native().starts_with(folder.native()))
+            files.push_back(target.filename());
+    }
+    return files;
+}
+
+} // namespace velmo
