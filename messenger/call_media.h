@@ -1,5 +1,6 @@
 #pragma once
 #include "messenger/operation.h"
+#include "rtc/call_stats.h"
 #include "rtc/video.h"
 
 #include <cstdint>
@@ -60,27 +61,9 @@ struct SoundApp {
     bool operator==(const SoundApp&) const = default;
 };
 
-/// How one shared screen travels to or from one person.
-struct VideoStats {
-    enum class Limit : std::uint8_t { None, AtBudget, Upload, Download, Connection, Processor };
-    int width = 0;
-    int height = 0;
-    double frames = 0;                     ///< a second
-    double bits = 0;                       ///< a second
-    std::optional<double> expected_bits{}; ///< as many as the quality may take; for what the user sends
-    std::string codec;                     ///< as a media type; may be empty
-    std::string implementation;            ///< who does the work; may be empty
-    std::string limitation;                ///< the library's word for what holds it back; may be empty
-    Limit limit = Limit::None;
-};
-struct PeerStats {
-    std::optional<VideoStats> incoming{};
-    std::optional<VideoStats> outgoing{};
-    bool paused = false; ///< they closed the user's screen
-};
-
-/// One line for people, such as "1280×720 · 30 fps · 1.2 Mbit/s · VP8".
-std::string describe(const VideoStats& stats);
+/// How the shared screens of a call travel; rtc::describe() tells it in one line.
+using rtc::PeerStats;
+using rtc::VideoStats;
 
 namespace views {
 

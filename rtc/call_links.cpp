@@ -6,8 +6,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int control = 0, bulk = 1;    // the channels of a call's link
-constexpr std::size_t screen_track = 2; // the last one
+constexpr int control = 0, bulk = 1; // the channels of a call's link
 constexpr std::size_t most_unread = 4 << 20;
 
 } // namespace

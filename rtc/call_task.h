@@ -36,6 +36,9 @@ public:
     /// Opens a file where that may take its time, and sends it.
     void open(CallFile file);
 
+    /// Goes to the strand by itself.
+    static boost::asio::awaitable<std::map<std::string, PeerStats>> stats(std::shared_ptr<CallTask> task);
+
     // On the strand:
     void start();
     void end();
@@ -48,6 +51,8 @@ public:
     void send_file(std::shared_ptr<SentFile> file);
 
 private:
+    static constexpr std::size_t screen_track = 2; ///< after the microphone and the camera
+
     using Timer = boost::asio::steady_timer;
     enum class LinkUse : std::uint8_t { Call, MusicOut, MusicIn };
     struct Link {
@@ -109,6 +114,10 @@ private:
     void send_music(const std::string& peer);
     void take_music_signal(const std::string& peer, SignalPayload payload);
 
+    // call_quality.cpp: how the screens travel
+    boost::asio::awaitable<std::map<std::string, LinkCount>> count(std::vector<std::string> peers);
+    boost::asio::awaitable<std::map<std::string, PeerStats>> stats();
+
     // call_talk.cpp: what people tell each other, and how loud they are
     void tell(const Peer& link, const CallMessage& message);
     void tell_all(const CallMessage& message);
@@ -156,6 +165,8 @@ private:
     std::map<VideoKey, bool> m_video_states; ///< as last reported
     mutable std::mutex m_videos_lock;
     std::map<VideoKey, std::shared_ptr<RemoteVideo>> m_videos; ///< behind the lock
+
+    CallStats m_stats;
 
     Timer m_ticks, m_reconnect, m_screen_ramp;
 };

@@ -51,4 +51,8 @@ std::shared_ptr<Video> DirectCall::video(std::string_view peer, VideoKind kind) 
     return m_task->video(peer, kind);
 }
 
+boost::asio::awaitable<std::map<std::string, PeerStats>> DirectCall::stats() const {
+    return CallTask::stats(m_task);
+}
+
 } // namespace velmo::rtc

@@ -3,9 +3,11 @@
 #include "core/room.h"
 #include "net/link_settings.h"
 #include "rtc/call_report.h"
+#include "rtc/call_stats.h"
 #include "rtc/sound.h"
 
 #include <boost/asio/any_io_executor.hpp>
+#include <boost/asio/awaitable.hpp>
 
 #include <functional>
 
@@ -67,6 +69,8 @@ public:
 
     /// Somebody's pictures; none while none arrive.
     std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const;
+    /// How the shared screens travel, for each of the others. Takes up to half a second.
+    boost::asio::awaitable<std::map<std::string, PeerStats>> stats() const;
 
 private:
     const std::shared_ptr<class CallTask> m_task;

@@ -3,6 +3,7 @@
 #include "core/log.h"
 #include "net/server_address.h"
 #include "rtc/channel.h"
+#include "rtc/link_stats.h"
 #include "rtc/local_sound.h"
 #include "rtc/local_video.h"
 #include "rtc/remote_media.h"
@@ -120,6 +121,7 @@ public:
     void set_ice_servers(const std::vector<IceServer>& servers);
     void limit(std::size_t track, const SendLimits& limits);
     void expect_bits(std::optional<int> bits);
+    void count(std::optional<std::size_t> track, bool incoming, std::function<void(LinkCount)> then);
     void receive(const SignalPayload& payload);
     void send(int channel, ByteView message, bool binary) {
         if (const auto found = m_channels.find(channel); found != m_channels.end())
@@ -129,7 +131,7 @@ public:
 private:
     webrtc::RTCError add_channels();
     webrtc::RTCError add_tracks();
-    bool is_last_video(const webrtc::RtpTransceiverInterface& transceiver) const;
+    ::rtc::scoped_refptr<webrtc::RtpTransceiverInterface> last_video() const;
     void fail(std::string_view what, const webrtc::RTCError& error);
     void receive(const SessionDescription& description);
     void answer();
@@ -230,13 +232,20 @@ void PeerLink::Connection::expect_bits(std::optional<int> bits) {
     m_connection->SetBitrate(settings);
 }
 
-bool PeerLink::Connection::is_last_video(const webrtc::RtpTransceiverInterface& transceiver) const {
-    std::vector<absl::optional<std::string>> videos;
-    for (const auto& each : m_connection->GetTransceivers()) {
-        if (each->media_type() == cricket::MEDIA_TYPE_VIDEO)
-            videos.push_back(each->mid());
-    }
-    return videos.size() > 1 && videos.back() == transceiver.mid();
+/// None unless there are several.
+::rtc::scoped_refptr<webrtc::RtpTransceiverInterface> PeerLink::Connection::last_video() const {
+    auto videos = m_connection->GetTransceivers();
+    std::erase_if(videos, [](const auto& each) { return each->media_type() != cricket::MEDIA_TYPE_VIDEO; });
+    return videos.size() > 1 ? videos.back() : nullptr;
+}
+
+void PeerLink::Connection::count(std::optional<std::size_t> track, bool incoming,
+                                 std::function<void(LinkCount)> then) {
+    if (!m_connection)
+        return;
+    const auto screen = incoming ? last_video() : nullptr;
+    count_videos(*m_connection, track && *track < m_senders.size() ? m_senders[*track] : nullptr,
+                 screen ? screen->receiver() : nullptr, std::move(then));
 }
 
 void PeerLink::Connection::OnTrack(::rtc::scoped_refptr<webrtc::RtpTransceiverInterface> transceiver) {
@@ -246,7 +255,9 @@ void PeerLink::Connection::OnTrack(::rtc::scoped_refptr<webrtc::RtpTransceiverIn
         m_listener(peer_event::Sound{std::make_shared<RemoteSound>(::rtc::scoped_refptr(sound))});
     } else {
         auto* video = static_cast<webrtc::VideoTrackInterface*>(track.get());
-        m_listener(peer_event::Video{is_last_video(*transceiver) ? VideoKind::Screen : VideoKind::Camera,
+        const auto last = last_video();
+        const bool is_screen = last && last->mid() == transceiver->mid();
+        m_listener(peer_event::Video{is_screen ? VideoKind::Screen : VideoKind::Camera,
                                      std::make_shared<RemoteVideo>(::rtc::scoped_refptr(video))});
     }
 }
@@ -386,6 +397,11 @@ void PeerLink::set_ice_servers(std::vector<IceServer> servers) {
 }
 void PeerLink::limit(std::size_t track, SendLimits limits) {
     m_connection->post([track, limits](Connection& connection) { connection.limit(track, limits); });
+}
+void PeerLink::count(std::optional<std::size_t> track, bool incoming, std::function<void(LinkCount)> then) {
+    m_connection->post([track, incoming, then = std::move(then)](Connection& connection) mutable {
+        connection.count(track, incoming, std::move(then));
+    });
 }
 void PeerLink::expect_bits(std::optional<int> bits) {
     m_connection->post([bits](Connection& connection) { connection.expect_bits(bits); });

@@ -1,5 +1,6 @@
 #pragma once
 #include "core/bytes.h"
+#include "rtc/call_stats.h"
 #include "rtc/signal_payload.h"
 #include "rtc/video.h"
 
@@ -133,6 +134,10 @@ public:
     void limit(std::size_t track, SendLimits limits);
     /// Begins at this rate instead of finding it out slowly; none takes that back.
     void expect_bits(std::optional<int> bits_a_second);
+
+    /// Counts one of the outgoing tracks, and the last of the incoming videos when there are several. THEN is
+    /// called on a thread of the connection, or not at all when the link is given up.
+    void count(std::optional<std::size_t> track, bool incoming, std::function<void(LinkCount)> then);
 
 private:
     class Connection;

@@ -1,7 +1,5 @@
 #include "rtc/playout.h"
 
-#include "rtc/sound.h"
-
 #include <api/make_ref_counted.h>
 #include <array>
 #include <atomic>
@@ -14,12 +12,17 @@ namespace {
 
 using namespace std::chrono_literals;
 
-std::mutex speaker_lock;
-std::shared_ptr<Speaker> current_speaker; // behind the lock
+/// Who gets what is played.
+struct Ears {
+    std::shared_ptr<Speaker> speaker;
+    std::weak_ptr<VoiceCleaner> cleaner;
+};
+std::mutex ears_lock;
+Ears ears; // behind the lock
 
-std::shared_ptr<Speaker> speaker() {
-    std::lock_guard lock(speaker_lock);
-    return current_speaker;
+std::pair<std::shared_ptr<Speaker>, std::shared_ptr<VoiceCleaner>> listeners() {
+    std::lock_guard lock(ears_lock);
+    return {ears.speaker, ears.cleaner.lock()};
 }
 
 /// Asks for sound all the time, whether or not anybody listens: otherwise remote tracks would stand still.
@@ -51,7 +54,10 @@ private:
             if (auto* transport = m_transport.load())
                 transport->NeedMorePlayData(frame_length, 4, 2, sample_rate, samples.data(), count, &elapsed,
                                             &ntp_time);
-            if (const auto device = speaker(); device && device->play(samples)) {
+            const auto [speaker, cleaner] = listeners();
+            if (cleaner)
+                cleaner->played(samples);
+            if (speaker && speaker->play(samples)) {
                 next = std::chrono::steady_clock::now();
                 continue;
             }
@@ -68,8 +74,13 @@ private:
 } // namespace
 
 void set_speaker(std::shared_ptr<Speaker> chosen) {
-    std::lock_guard lock(speaker_lock);
-    std::swap(current_speaker, chosen);
+    std::lock_guard lock(ears_lock);
+    std::swap(ears.speaker, chosen);
+}
+
+void tell_what_is_played(const std::shared_ptr<VoiceCleaner>& cleaner) {
+    std::lock_guard lock(ears_lock);
+    ears.cleaner = cleaner;
 }
 
 ::rtc::scoped_refptr<webrtc::AudioDeviceModule> playout() { return ::rtc::make_ref_counted<Playout>(); }

@@ -1,5 +1,8 @@
 #include "rtc/tests/caller.h"
 
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/use_future.hpp>
+
 namespace velmo::rtc {
 namespace {
 
@@ -56,6 +59,14 @@ TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
     EXPECT_GT(red, blue);
     colour_of(ben, ann_id, VideoKind::Screen, 640, 360);
     EXPECT_TRUE(ann.media.camera->preview()->newer_than(0, {}));
+    const auto stats = [&](Caller& caller) {
+        return boost::asio::co_spawn(pool, caller.call->stats(), boost::asio::use_future).get();
+    };
+    EXPECT_GT(stats(ben)[ann_id].incoming->bits, 0);
+    const auto sent = stats(ann)[ben_id].outgoing;
+    EXPECT_EQ(sent->width, 640);
+    EXPECT_EQ(sent->codec, "video/VP8");
+    EXPECT_EQ(sent->expected_bits, 1'500'000);
 
     ben.call->watch(ann_id, false);
     EXPECT_EQ(ann.expect<PeerWatch>().peer, ben_id);

@@ -1,0 +1,57 @@
+#include "net/queue.h"
+#include "rtc/call_task.h"
+
+#include <boost/asio/co_spawn.hpp>
+
+#include <algorithm>
+
+namespace velmo::rtc {
+
+using namespace std::chrono_literals;
+
+boost::asio::awaitable<std::map<std::string, PeerStats>> CallTask::stats(std::shared_ptr<CallTask> task) {
+    co_return co_await boost::asio::co_spawn(task->m_strand, task->stats(), boost::asio::use_awaitable);
+}
+
+/// Rates need two counts: whoever is new gets a first one.
+boost::asio::awaitable<std::map<std::string, PeerStats>> CallTask::stats() {
+    std::vector<std::string> all, unknown;
+    for (const auto& [peer, link] : m_peers) {
+        all.push_back(peer);
+        if (!m_stats.knows(peer))
+            unknown.push_back(peer);
+    }
+    if (!unknown.empty()) {
+        CallStats::Time now = net::Clock::now();
+        m_stats.take(co_await count(std::move(unknown)), std::nullopt, now);
+        co_await net::sleep_for(400ms);
+    }
+    auto counts = co_await count(std::move(all));
+    const bool shares = m_setup.media.screen && m_setup.media.screen->is_on();
+    co_return m_stats.take(std::move(counts),
+                           shares ? std::optional(screen_budget(m_setup.quality)) : std::nullopt,
+                           net::Clock::now());
+}
+
+/// Without those who are gone by then.
+boost::asio::awaitable<std::map<std::string, LinkCount>> CallTask::count(std::vector<std::string> peers) {
+    std::map<std::string, LinkCount> counts;
+    for (const auto& peer : peers) {
+        const auto found = m_peers.find(peer);
+        if (found == m_peers.end())
+            continue;
+        const bool closed = found->second.closed_screen;
+        const bool outgoing = m_setup.media.screen->is_on() && !closed;
+        const auto counted = std::make_shared<net::Queue<LinkCount>>(m_strand);
+        found->second.link->count(outgoing ? std::optional(screen_track) : std::nullopt,
+                                  video(peer, VideoKind::Screen) != nullptr,
+                                  [counted](LinkCount count) { counted->push(std::move(count)); });
+        if (auto count = co_await counted->pop_until(net::Clock::now() + 2s)) {
+            count->closed = closed;
+            counts[peer] = std::move(*count);
+        }
+    }
+    co_return counts;
+}
+
+} // namespace velmo::rtc

@@ -1,0 +1,16 @@
+#pragma once
+#include "rtc/call_stats.h"
+
+#include <api/peer_connection_interface.h>
+#include <functional>
+
+namespace velmo::rtc {
+
+/// Counts the video that this sender sends and that receiver receives; either may be null. THEN is called on
+/// the library's thread.
+void count_videos(webrtc::PeerConnectionInterface& connection,
+                  ::rtc::scoped_refptr<webrtc::RtpSenderInterface> sender,
+                  ::rtc::scoped_refptr<webrtc::RtpReceiverInterface> receiver,
+                  std::function<void(LinkCount)> then);
+
+} // namespace velmo::rtc
