@@ -55,7 +55,7 @@ template <class Message> bool read_as(std::string_view type, std::string_view te
 
 template <class... Messages>
 CallMessage read_any(std::string_view type, std::string_view text,
-                     std::variant<std::monostate, Messages...>) {
+                     const std::variant<std::monostate, Messages...>&) {
     CallMessage message;
     (read_as<Messages>(type, text, message) || ...);
     return message;

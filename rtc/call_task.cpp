@@ -50,7 +50,7 @@ void CallTask::open(CallFile file) {
     });
 }
 
-void CallTask::send_file(std::shared_ptr<SentFile> sent) {
+void CallTask::send_file(const std::shared_ptr<SentFile>& sent) {
     const auto& file = sent->file();
     const auto number = m_next_file++;
     tell_all(call_message::FileMeta{number, file.id, file.kind, file.name, file.mime,

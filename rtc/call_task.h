@@ -48,7 +48,7 @@ public:
     void watch(const std::string& peer, bool on);
     void set_volume(const std::string& peer, bool music, double volume);
     void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app);
-    void send_file(std::shared_ptr<SentFile> file);
+    void send_file(const std::shared_ptr<SentFile>& file);
 
 private:
     static constexpr std::size_t screen_track = 2; ///< after the microphone and the camera

@@ -46,7 +46,7 @@ std::optional<VideoCount> incoming(const webrtc::RTCStatsReport& report) {
 /// The library doesn't call it a limit when it drops frames.
 std::string limitation(const webrtc::RTCStatsReport& report,
                        const webrtc::RTCOutboundRTPStreamStats& stream) {
-    const auto reason = stream.quality_limitation_reason.ValueOrDefault("none");
+    auto reason = stream.quality_limitation_reason.ValueOrDefault("none");
     if (reason != "none")
         return reason;
     const auto* source = report.GetAs<webrtc::RTCVideoSourceStats>(stream.media_source_id.ValueOrDefault(""));
@@ -73,7 +73,7 @@ void count_videos(webrtc::PeerConnectionInterface& connection,
                   ::rtc::scoped_refptr<webrtc::RtpSenderInterface> sender,
                   ::rtc::scoped_refptr<webrtc::RtpReceiverInterface> receiver,
                   std::function<void(LinkCount)> then) {
-    const auto then_incoming = [kept = ::rtc::scoped_refptr(&connection), receiver,
+    const auto then_incoming = [kept = ::rtc::scoped_refptr(&connection), receiver = std::move(receiver),
                                 then = std::move(then)](std::optional<VideoCount> out) {
         if (!receiver)
             return then({.outgoing = std::move(out)});

@@ -27,7 +27,7 @@ VoiceCleaner::VoiceCleaner() : m_processing(std::make_unique<Processing>()) {
 VoiceCleaner::~VoiceCleaner() = default;
 
 void VoiceCleaner::played(std::span<const std::int16_t> samples) {
-    std::array<std::int16_t, 2 * frame_length> ignored{};
+    StereoFrame ignored{};
     m_processing->audio->ProcessReverseStream(samples.data(), m_processing->stereo, m_processing->stereo,
                                               ignored.data());
 }

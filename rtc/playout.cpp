@@ -47,7 +47,7 @@ private:
     bool Playing() const override { return m_player.joinable(); }
 
     void play(const std::stop_token& stop) {
-        std::array<std::int16_t, 2 * frame_length> samples{};
+        StereoFrame samples{};
         for (auto next = std::chrono::steady_clock::now(); !stop.stop_requested();) {
             std::size_t count = 0;
             std::int64_t elapsed = 0, ntp_time = 0;

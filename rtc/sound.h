@@ -1,4 +1,5 @@
 #pragma once
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -11,6 +12,8 @@ namespace velmo::rtc {
 
 inline constexpr int sample_rate = 48'000;
 inline constexpr int frame_length = 480;
+
+using StereoFrame = std::array<std::int16_t, std::size_t{2} * frame_length>;
 
 /// How loud a frame is, from 0 for silence (-60 dB) to 1.
 float level_of(std::span<const std::int16_t> samples);

@@ -93,7 +93,7 @@ TEST_F(FilesInTest, AnAnnouncementThatComesAgainChangesNothing) {
 TEST_F(FilesInTest, WhatIsTooMuchIsNeverOffered) {
     for (int i = 0; i < 256; ++i) // more than may wait before an announcement
         files->receive(piece(7, static_cast<std::uint8_t>(i), 300'000));
-    files->announce(meta("flood", 16'384 * 255, 255));
+    files->announce(meta("flood", 4'177'920, 255));
     files->announce(meta("huge", (1LL << 31) + 1, 131'073));
     files->announce(meta("odd", 16'385, 1));
     files->announce(meta("next", 1, 1)); // and the one after it is a file like any other

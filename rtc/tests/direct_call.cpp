@@ -81,7 +81,7 @@ TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
 TEST_F(CallTest, SharedSoundHasAWayOfItsOwn) {
     Caller ann(pool, *server, room), ben(pool, *server, room);
     ann.expect<PeerJoined>();
-    const auto ann_id = ben.expect<PeerJoined>().peer;
+    ben.expect<PeerJoined>();
     ann.call->set_microphone(false);
     ben.expect<Levels>([](const auto& levels) { return levels.peers[0].second == 0; });
 

@@ -18,10 +18,10 @@ TEST(VoiceCleaner, TakesTheEchoAway) {
     std::deque<std::int16_t> room(sample_rate * 60 / 1000);
     double low = 0, before = 0, after = 0;
     for (int frame = 0; frame < 1000; ++frame) {
-        std::array<std::int16_t, 2 * frame_length> played{};
+        StereoFrame played{};
         std::array<std::int16_t, frame_length> heard{};
         const double loudness = 1 + std::sin(frame / 15.0); // it comes and goes like speech
-        for (int i = 0; i < frame_length; ++i) {
+        for (std::size_t i = 0; i < heard.size(); ++i) {
             low = low * 0.9 + noise(random) * loudness * 0.3;
             played[2 * i] = played[2 * i + 1] = static_cast<std::int16_t>(low);
             room.push_back(played[2 * i]);
