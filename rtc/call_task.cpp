@@ -8,7 +8,8 @@ CallTask::CallTask(const boost::asio::any_io_executor& executor, CallSetup setup
                    DirectCall::Listener listener)
     : m_strand(boost::asio::make_strand(executor)), m_setup(std::move(setup)),
       m_listener(std::move(listener)), m_workers(m_setup.workers ? m_setup.workers : executor),
-      m_ticks(m_strand), m_reconnect(m_strand), m_screen_ramp(m_strand) {}
+      m_opening(boost::asio::make_strand(m_workers)), m_ticks(m_strand), m_reconnect(m_strand),
+      m_screen_ramp(m_strand) {}
 
 void CallTask::start() {
     connect();
@@ -40,7 +41,7 @@ void CallTask::write(const std::string& text) {
 }
 
 void CallTask::open(CallFile file) {
-    boost::asio::post(m_workers, [self = shared_from_this(), file = std::move(file)] {
+    boost::asio::post(m_opening, [self = shared_from_this(), file = std::move(file)] {
         self->post([file, opened = SentFile::open(file)](CallTask& task) mutable {
             if (opened)
                 task.send_file(std::move(opened));

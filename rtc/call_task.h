@@ -142,6 +142,7 @@ private:
     CallSetup m_setup;
     const DirectCall::Listener m_listener;
     const boost::asio::any_io_executor m_workers;
+    const boost::asio::strand<boost::asio::any_io_executor> m_opening; ///< files keep their order there
     bool m_ended = false;
 
     std::string m_own_id = random_id();
