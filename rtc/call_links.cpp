@@ -7,13 +7,15 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int control = 0, bulk = 1; // the channels of a call's link
+/// The server lets four in. Whatever it says, this PC connects to no more than these.
+constexpr std::size_t most_peers = 20;
 constexpr std::size_t most_unread = 4 << 20;
 
 } // namespace
 
 /// Connects to somebody, unless that has happened.
 void CallTask::meet(const std::string& peer) {
-    if (is_own(peer) || m_peers.contains(peer))
+    if (is_own(peer) || m_peers.contains(peer) || m_peers.size() >= most_peers)
         return;
     // The others take the last video for the screen.
     const auto& media = m_setup.media;

@@ -57,7 +57,8 @@ void CallTask::take(const room_event::Signal& event) {
             found->second.link->receive(event.payload);
     } else if (!channel) {
         meet(event.from);
-        m_peers.find(event.from)->second.link->receive(event.payload);
+        if (const auto found = m_peers.find(event.from); found != m_peers.end())
+            found->second.link->receive(event.payload);
     }
 }
 
