@@ -39,6 +39,7 @@ TEST_F(CallTest, FilesGoToEverybodyInTheirOrder) {
     const auto path = folder.path() / "16384";
     ann.call->send_file({"short", "file", "n", "m", path, 99'999});
     EXPECT_EQ(ann.expect<FileFailed>().file, "short");
+    EXPECT_EQ(ben.expect<FileOffered>().file.id, "short");
     ann.call.reset();
     EXPECT_EQ(ben.expect<FileFailed>().file, "short");
 }
