@@ -13,6 +13,11 @@ public:
     /// read as a picture.
     virtual Bytes small_picture(ByteView picture, int side, int quality) = 0;
 
+    /// What a picture becomes as a sticker or a saved GIF: a PNG, or a GIF of one that moves. Both fit into a
+    /// square. Empty when that can't be made.
+    virtual Bytes still_picture(ByteView /*picture*/, int /*side*/) { return {}; }
+    virtual Bytes moving_picture(ByteView /*picture*/, int /*side*/) { return {}; }
+
     /// Whether files are on their way. The computer shouldn't fall asleep meanwhile; its screen may.
     virtual void stay_awake(bool on) = 0;
 };

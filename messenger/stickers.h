@@ -76,6 +76,11 @@ Operation<ImportedSet> import_sticker_set(Messenger& messenger, std::string name
 /// Makes a set of pictures, of which there may be 200. Empty when none of the files is one.
 Operation<StickerSet> make_sticker_set(Messenger& messenger, std::string title,
                                        std::vector<std::filesystem::path> files);
+/// Asks the people of a chat for the whole set of a sticker that one of them sent, and gives the set's id.
+/// NotHere unless the message is a sticker of a set. Nothing is asked twice at once.
+Operation<std::string> request_sticker_set(Messenger& messenger, std::string message);
+/// Nobody waits for it any more. A set that has begun to arrive comes all the same.
+Operation<> give_up_sticker_set(Messenger& messenger, std::string set);
 /// Takes over a set that came along with a sticker.
 Operation<> add_sticker_set(Messenger& messenger, std::string set);
 Operation<> rename_sticker_set(Messenger& messenger, std::string set, std::string title);

@@ -15,8 +15,10 @@ Rectangle {
     Clickable {
         id: title
         objectName: "chat-title"
-        anchors.centerIn: parent
-        width: Math.min(implicitWidth, parent.width - 2 * (notes.width + info.width + 24))
+        // In the middle, as long as the buttons leave room.
+        x: Math.max(4, Math.min((parent.width - width) / 2, notes.x - width - 4))
+        anchors.verticalCenter: parent.verticalCenter
+        width: Math.min(implicitWidth, notes.x - 8)
         horizontalPadding: 12
         verticalPadding: 4
         hoverColor: "transparent"

@@ -9,6 +9,7 @@
 #include "messenger/groups/history.h"
 #include "messenger/messenger.h"
 #include "messenger/notes/live_note.h"
+#include "messenger/stickers/exchange.h"
 #include "messenger/transfers/transfers.h"
 #include "net/net_client.h"
 #include "store/store.h"
@@ -55,6 +56,7 @@ public:
     TypingTable typing;
     History history;
     notes::LiveNotes notes;
+    StickerExchange sticker_exchange;
     Transfers transfers;
 
     const AccountId& account() const { return identity.account(); }

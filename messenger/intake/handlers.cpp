@@ -39,6 +39,10 @@ incoming::Handler incoming::handler_of(EnvelopeType type) {
         return history_request;
     case EnvelopeType::SyncPage:
         return history_page;
+    case EnvelopeType::StickerAsk:
+        return sticker_question;
+    case EnvelopeType::StickerHave:
+        return sticker_offer;
     case EnvelopeType::Note:
         return note;
     case EnvelopeType::FileAsk:

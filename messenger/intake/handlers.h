@@ -59,6 +59,10 @@ sqlite::Result<bool> history_page(const Incoming& in);
 // messenger/polls
 sqlite::Result<bool> vote(const Incoming& in);
 sqlite::Result<bool> poll_end(const Incoming& in);
+// stickers.cpp
+sqlite::Result<bool> sticker_question(const Incoming& in);
+sqlite::Result<bool> sticker_offer(const Incoming& in);
+
 // notes.cpp
 sqlite::Result<bool> note(const Incoming& in);
 

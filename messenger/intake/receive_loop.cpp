@@ -5,6 +5,7 @@
 #include "messenger/engine/people.h"
 #include "messenger/engine/state.h"
 #include "messenger/intake/message_intake.h"
+#include "messenger/stickers/sets.h"
 #include "messenger/transfers/fetching.h"
 #include "messenger/transfers/recovery.h"
 #include "messenger/transfers/sending.h"
@@ -58,6 +59,7 @@ void take(MessengerState& state, const link_event::Presence& presence) {
     state.wake_answers();
     state.transfers.searches.came_online(presence.account);
     fetching::go_on(state, presence.account);
+    stickers::ask_for_all(state, presence.account);
 }
 
 /// Taken in already, together with others.
@@ -71,6 +73,7 @@ void take(MessengerState&, const link_event::Other& other) {
 
 awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
     go_on_with_files(*state);
+    stickers::go_on_tidying(*state);
     MessageIntake intake(state);
     co_await intake.take_kept();
     std::vector<link_event::Message> messages;

@@ -5,6 +5,7 @@
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/state.h"
+#include "messenger/stickers/gifs.h"
 
 #include <limits>
 #include <set>
@@ -163,6 +164,13 @@ Result<> tidy_after_start(MessengerState& state) {
         return db.run("UPDATE stickerSet SET updatedAt = 0 WHERE title = '' AND updatedAt <> 0");
     }));
     return tidy(state);
+}
+
+void go_on_tidying(MessengerState& state) {
+    static constexpr auto run = [](std::shared_ptr<MessengerState> state) -> awaitable<void> {
+        co_await on(state->workers, [&] { return tidy_after_start(*state) && gifs::tidy(*state); });
+    };
+    state.spawn(run(state.shared_from_this()));
 }
 
 sqlite::Result<std::optional<StickerSet>> find(sqlite::Connection& db, std::string_view id) {

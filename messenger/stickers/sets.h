@@ -41,6 +41,8 @@ Result<> remove(MessengerState& state, const std::string& id);
 Result<> tidy(MessengerState& state);
 /// The same with what an earlier run was still writing.
 Result<> tidy_after_start(MessengerState& state);
+/// Does that in the background, and with the GIFs too.
+void go_on_tidying(MessengerState& state);
 
 sqlite::Result<std::optional<StickerSet>> find(sqlite::Connection& db, std::string_view id);
 /// Notes that a sticker was sent.

@@ -1,8 +1,12 @@
 #include "messenger/stickers.h"
 
+#include "messenger/messages.h"
 #include "messenger/stickers/gifs.h"
+#include "messenger/stickers/pack.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/tests/chat_test.h"
+
+#include <fstream>
 
 namespace velmo {
 namespace {
@@ -110,6 +114,76 @@ TEST_F(StickerTest, SetsAreStoredWholeAndInOrder) {
     EXPECT_THAT(titles(), ElementsAre("Stickers"));
     EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker WHERE \"set\" IN ('tg:cats', 'tg:owls')"),
                 IsEmpty());
+}
+
+TEST_F(StickerTest, AnImportTakesWhatStandsStill) {
+    const auto cats = folder.path() / "stickers" / "Cats";
+    std::filesystem::create_directories(cats);
+    for (const auto& [name, picture] :
+         {std::pair("🐱.gif", gif(1)), std::pair("🐈.gif", gif(2)), std::pair("x.gif", bytes({1, 2, 3})),
+          std::pair("moving.tgs", gif(3))})
+        std::ofstream(cats / name).write(reinterpret_cast<const char*>(picture.data()), std::ssize(picture));
+    EXPECT_EQ(operations::import_sticker_set(ada, "Cats").wait().error(),
+              MessengerError(TelegramError::Unavailable));
+    start(ada);
+    const auto imported = operations::import_sticker_set(ada, "Cats").wait();
+    ASSERT_TRUE(imported) << imported.error().message();
+    EXPECT_EQ(imported->set, (StickerSet{.id = "tg:cats", .title = "Cats", .added = true, .count = 2}));
+    EXPECT_EQ(imported->skipped, 1);
+    EXPECT_EQ(imported->failed, 1);
+    EXPECT_EQ(operations::import_sticker_set(ada, "Dogs").wait().error(),
+              MessengerError(TelegramError::NotFound));
+
+    const auto own = operations::make_sticker_set(ada, "Own", {cats}).wait();
+    ASSERT_TRUE(own) << own.error().message();
+    EXPECT_EQ(own->count, 3); // its pictures are what they are, whatever their names say
+    EXPECT_EQ(operations::make_sticker_set(ada, "", {cats / "x.gif"}).wait().error(), MessengerError::Empty);
+}
+
+TEST_F(StickerTest, TheSetOfAStickerComesFromItsSender) {
+    ASSERT_TRUE(store("tg:cats", {1, 2, 3}, stickers::Origin::User, "Cats"));
+    start(ada);
+    start(ben);
+    ada.expect<events::Presence>();
+    const auto sent = operations::send_sticker(ada, chat, {}, "tg:cats", stickers::name_of(gif(2))).wait();
+    ASSERT_TRUE(sent) << sent.error().message();
+    EXPECT_EQ(views::recent_stickers(ada)->size(), 1);
+    ASSERT_TRUE(eventually([&] { return views::message(ben.messenger(), *sent).has_value(); }));
+
+    EXPECT_EQ(operations::request_sticker_set(ben, *sent).wait(), "tg:cats");
+    ben.expect<events::StickerFetch>(
+        [](auto& event) { return event.state == events::StickerFetch::State::Stored; });
+    const auto set = views::sticker_set(ben, "tg:cats");
+    EXPECT_EQ(set, (StickerSet{.id = "tg:cats", .title = "Cats", .added = false, .count = 3}));
+    ASSERT_TRUE(operations::add_sticker_set(ben, "tg:cats").wait());
+    EXPECT_EQ(views::sticker_sets(ben)->size(), 1);
+    EXPECT_THAT(ben.find<std::string>("SELECT id FROM file WHERE kind = 'stickers'"), IsEmpty());
+
+    const auto text = send(ada, "no sticker");
+    EXPECT_EQ(operations::request_sticker_set(ada, text).wait().error(), MessengerError::UnknownMessage);
+}
+
+TEST(StickerPack, IsReadOnlyAsFarAsItHolds) {
+    const stickers::Pack pack{.id = "tg:cats",
+                              .title = "Cats",
+                              .stickers = {{.picture = gif(1), .emoji = "🐱"}, {.picture = gif(2)}}};
+    const auto file = stickers::write_pack(pack);
+    const auto read = stickers::read_pack(file);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->id, pack.id);
+    ASSERT_EQ(read->stickers.size(), 2);
+    EXPECT_EQ(read->stickers[0].picture, gif(1));
+    EXPECT_EQ(read->stickers[0].emoji, "🐱");
+
+    const auto cut = stickers::read_pack(ByteView(file).first(file.size() - 1));
+    EXPECT_EQ(cut->stickers.size(), 1);
+    auto changed = file;
+    changed.back() ^= 1; // no longer the picture that the manifest names
+    EXPECT_EQ(stickers::read_pack(changed)->stickers.size(), 1);
+    changed = file;
+    changed[9] = 0xff; // a manifest larger than the file
+    EXPECT_FALSE(stickers::read_pack(changed));
+    EXPECT_FALSE(stickers::read_pack(ByteView(file).first(13)));
 }
 
 TEST_F(StickerTest, WhatAKillLeftIsNoSet) {

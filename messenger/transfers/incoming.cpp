@@ -31,7 +31,10 @@ sqlite::Result<bool> incoming::file_request(const Incoming& in) {
     const auto room = in.envelope.room ? parse_room_link(*in.envelope.room) : std::nullopt;
     if (!room || !in.envelope.target)
         return false;
-    if (auto sent = TRY(serving::find(in.db, *in.envelope.target, in.sender)))
+    if (auto pack = in.state.sticker_exchange.offered(*in.envelope.target, in.sender))
+        in.after.then([pack = std::move(pack), file = *in.envelope.target,
+                       room = *room](MessengerState& state) { stickers::serve(state, pack, file, room); });
+    else if (auto sent = TRY(serving::find(in.db, *in.envelope.target, in.sender)))
         in.after.then([sent = std::move(*sent), account = in.sender, room = *room,
                        stored = in.envelope.have.value_or(0)](MessengerState& state) {
             serving::serve(state, sent, account, room, stored);

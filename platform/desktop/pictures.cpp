@@ -195,6 +195,22 @@ bool moves(ByteView bytes) {
     return size && size->width() * size->height() <= most_pixels && reader.frames() > 1;
 }
 
+bool each_frame(ByteView bytes, QSize most,
+                const std::function<bool(const QImage&, std::chrono::milliseconds)>& take) {
+    const auto format = format_of(bytes);
+    if (!format)
+        return false;
+    Reader reader(bytes, *format);
+    const auto size = reader.size();
+    if (!size)
+        return false;
+    reader.limit(*size, most);
+    for (QImage frame = reader.read(); !frame.isNull(); frame = reader.read())
+        if (!take(frame, reader.time()))
+            return false;
+    return true;
+}
+
 Animation::Animation(std::shared_ptr<const Bytes> picture, QSize most)
     : m_picture(std::move(picture)), m_most(most) {}
 

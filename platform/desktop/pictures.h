@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -35,6 +36,10 @@ Bytes small_jpeg(ByteView bytes, int side, int quality);
 
 /// Whether a picture moves. A very large one stands still: it would keep a processor busy.
 bool moves(ByteView bytes);
+
+/// Gives the frames of a GIF or WebP once, no larger than that. False when `take` wants no more.
+bool each_frame(ByteView bytes, QSize most,
+                const std::function<bool(const QImage&, std::chrono::milliseconds)>& take);
 
 /// A picture that moves, one frame after the other. It keeps no more than one of them.
 class Animation {

@@ -1,0 +1,343 @@
+#include "messenger/stickers/exchange.h"
+
+#include "core/base64url.h"
+#include "core/hash.h"
+#include "core/ids.h"
+#include "messenger/engine/operate.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/state.h"
+#include "messenger/stickers.h"
+#include "messenger/stickers/pack.h"
+#include "rtc/transfer.h"
+#include "store/blocks.h"
+
+#include <boost/asio/this_coro.hpp>
+
+#include <algorithm>
+#include <numeric>
+
+namespace velmo {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto between_answers = 10s;
+constexpr auto answer_comes_within = 15s;
+constexpr auto offer_lasts = 2min;
+constexpr std::size_t most_offers = 8;
+constexpr auto pack_type = "application/x-velmo-stickers";
+
+} // namespace
+
+bool StickerExchange::want(const std::string& set, Wanted wanted) {
+    std::lock_guard lock(m_lock);
+    auto& known = m_wanted[set];
+    if (known.arriving)
+        return false;
+    known = std::move(wanted);
+    return true;
+}
+
+std::optional<StickerExchange::Wanted> StickerExchange::wanted(const std::string& set) const {
+    std::lock_guard lock(m_lock);
+    const auto found = m_wanted.find(set);
+    return found == m_wanted.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::vector<std::string> StickerExchange::sought() const {
+    std::lock_guard lock(m_lock);
+    std::vector<std::string> sets;
+    for (const auto& [set, wanted] : m_wanted)
+        if (!wanted.arriving)
+            sets.push_back(set);
+    return sets;
+}
+
+void StickerExchange::note_asked(const std::string& set) {
+    std::lock_guard lock(m_lock);
+    if (const auto found = m_wanted.find(set); found != m_wanted.end())
+        found->second.asked = Clock::now();
+}
+
+bool StickerExchange::accept(const std::string& set) {
+    std::lock_guard lock(m_lock);
+    const auto found = m_wanted.find(set);
+    return found != m_wanted.end() && !std::exchange(found->second.arriving, true);
+}
+
+void StickerExchange::end(const std::string& set) {
+    std::lock_guard lock(m_lock);
+    m_wanted.erase(set);
+}
+
+void StickerExchange::give_up(const std::string& set) {
+    std::lock_guard lock(m_lock);
+    if (const auto found = m_wanted.find(set); found != m_wanted.end() && !found->second.arriving)
+        m_wanted.erase(found);
+}
+
+bool StickerExchange::may_answer(const std::string& set, const AccountId& asker) {
+    std::lock_guard lock(m_lock);
+    const auto now = Clock::now();
+    std::erase_if(m_answers, [&](const auto& answer) { return now - answer.second >= between_answers; });
+    return m_answers.emplace(std::pair(set, asker), now).second;
+}
+
+void StickerExchange::offer(const std::string& file, std::shared_ptr<const Bytes> pack,
+                            const AccountId& account) {
+    std::lock_guard lock(m_lock);
+    const auto now = Clock::now();
+    std::erase_if(m_offers, [&](const Offer& offer) { return offer.until < now; });
+    if (m_offers.size() == most_offers)
+        m_offers.erase(m_offers.begin());
+    m_offers.push_back(
+        {.file = file, .account = account, .pack = std::move(pack), .until = now + offer_lasts});
+}
+
+std::shared_ptr<const Bytes> StickerExchange::offered(std::string_view file, const AccountId& account) const {
+    std::lock_guard lock(m_lock);
+    const auto found = std::ranges::find_if(m_offers, [&](const Offer& offer) {
+        return offer.file == file && offer.account == account && offer.until >= Clock::now();
+    });
+    return found == m_offers.end() ? nullptr : found->pack;
+}
+
+namespace stickers {
+namespace {
+
+using State = events::StickerFetch::State;
+
+awaitable<void> give_up_waiting(std::shared_ptr<MessengerState> state, std::string set,
+                                std::chrono::steady_clock::time_point asked) {
+    asio::steady_timer timer(co_await asio::this_coro::executor, answer_comes_within);
+    co_await timer.async_wait(use_awaitable);
+    const auto wanted = state->sticker_exchange.wanted(set);
+    if (wanted && !wanted->arriving && wanted->asked == asked)
+        state->emit(events::StickerFetch{set, State::NoAnswer, 0});
+}
+
+std::vector<AccountId> who_may_have_it(MessengerState& state, const StickerExchange::Wanted& wanted) {
+    std::vector<AccountId> people{wanted.author};
+    if (conversation_kind(wanted.conversation) == ChatKind::Group) {
+        const auto members = state.store->read([&](sqlite::Connection& db) {
+            return db.all<std::string>("SELECT account FROM member WHERE conv = ? AND account <> ?",
+                                       wanted.conversation, wanted.author);
+        });
+        if (members)
+            people.insert(people.end(), members->begin(), members->end());
+    }
+    std::erase_if(people, [&](const AccountId& account) {
+        return account.empty() || account == state.account() || !state.presence.is_online(account);
+    });
+    return people;
+}
+
+/// The whole set, and the name that it has as a file.
+std::optional<std::pair<std::string, Bytes>> pack_set(MessengerState& state, const std::string& id) {
+    auto pack = state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::optional<Pack>> {
+        const auto set = TRY(find(db, id));
+        if (!set || set->count == 0)
+            return std::nullopt;
+        Pack pack{.id = id, .title = set->title, .stickers = {}};
+        TRY((db.each<std::tuple<Bytes, std::optional<std::string>>>(
+            [&](auto&& row) {
+                pack.stickers.push_back(
+                    {.picture = std::move(std::get<0>(row)), .emoji = std::move(std::get<1>(row))});
+            },
+            "SELECT data, emoji FROM sticker WHERE \"set\" = ? ORDER BY position", id)));
+        return pack;
+    });
+    if (!pack || !*pack)
+        return std::nullopt;
+    auto file = write_pack(**pack);
+    auto name = "stk" + b64url(sha256(bytes_of(id + "|" + b64url(sha256(file))))).substr(0, 24);
+    return std::pair(std::move(name), std::move(file));
+}
+
+awaitable<void> offer_set(std::shared_ptr<MessengerState> state, std::string set, std::string conversation,
+                          AccountId asker) {
+    auto packed = co_await on(state->workers, [&] { return pack_set(*state, set); });
+    if (!packed)
+        co_return;
+    auto& [name, bytes] = *packed;
+    const auto title = state->store->read([&](sqlite::Connection& db) { return find(db, set); })
+                           .value_or(std::nullopt)
+                           .value_or(StickerSet())
+                           .title;
+    auto offer = state->envelope(EnvelopeType::StickerHave);
+    offer.conv = std::move(conversation);
+    offer.target = set;
+    offer.file = FileRef{};
+    offer.file->id = name;
+    offer.file->name = title + ".stickers";
+    offer.file->mime = pack_type;
+    offer.file->kind = "stickers";
+    offer.file->size = static_cast<std::int64_t>(bytes.size());
+    offer.file->sha256 = b64url(sha256(bytes));
+    offer.file->sticker = StickerRef{.set = set, .title = title, .emoji = {}};
+    state->sticker_exchange.offer(name, std::make_shared<const Bytes>(std::move(bytes)), asker);
+    send_now(*state, asker, offer);
+}
+
+/// Keeps a pack in memory while it comes: it is worth nothing before it is whole.
+class PackSink final : public rtc::BlockSink {
+public:
+    PackSink(std::shared_ptr<MessengerState> state, std::string set, std::int64_t size)
+        : m_state(std::move(state)), m_set(std::move(set)), m_pack(static_cast<std::size_t>(size)) {}
+
+    awaitable<bool> store(std::vector<rtc::Block> arrived) override {
+        for (const auto& block : arrived) {
+            const auto place = std::size_t(block.index) * blocks::block_size;
+            if (place > m_pack.size() || block.content.size() > m_pack.size() - place)
+                co_return false;
+            std::ranges::copy(block.content, m_pack.begin() + static_cast<std::ptrdiff_t>(place));
+            m_stored += block.content.size();
+        }
+        m_state->emit(events::StickerFetch{
+            m_set, State::Downloading, static_cast<double>(m_stored) / static_cast<double>(m_pack.size())});
+        co_return true;
+    }
+    const Bytes& pack() const { return m_pack; }
+
+private:
+    const std::shared_ptr<MessengerState> m_state;
+    const std::string m_set;
+    Bytes m_pack;
+    std::size_t m_stored = 0;
+};
+
+awaitable<bool> fetch_set(std::shared_ptr<MessengerState> state, std::string set, FileRef file,
+                          AccountId holder) {
+    const auto room = Room::generate(false);
+    auto invitation = state->envelope(EnvelopeType::Xfer);
+    invitation.target = file.id;
+    invitation.have = 0;
+    invitation.room = room.link();
+    send_now(*state, holder, invitation);
+    const auto sink = std::make_shared<PackSink>(state, set, file.size);
+    std::vector<std::uint32_t> all(static_cast<std::size_t>(blocks::count_for(file.size)));
+    std::iota(all.begin(), all.end(), 0U);
+    if (!co_await rtc::fetch_blocks({.server = state->server, .room = room},
+                                    {.file = file.id, .size = file.size, .missing = std::move(all)}, sink))
+        co_return false;
+    co_return co_await on(state->workers, [&] {
+        auto pack = b64url(sha256(sink->pack())) == file.sha256 ? read_pack(sink->pack()) : std::nullopt;
+        return pack && pack->id == set &&
+               store(*state, set, pack->title, std::move(pack->stickers), Origin::Peer).has_value();
+    });
+}
+
+awaitable<void> fetch_and_tell(std::shared_ptr<MessengerState> state, std::string set, FileRef file,
+                               AccountId holder) {
+    const bool stored = co_await fetch_set(state, set, std::move(file), std::move(holder));
+    state->sticker_exchange.end(set);
+    state->emit(events::StickerFetch{set, stored ? State::Stored : State::Failed, stored ? 1.0 : 0.0});
+}
+
+class PackSource final : public rtc::BlockSource {
+public:
+    explicit PackSource(std::shared_ptr<const Bytes> pack) : m_pack(std::move(pack)) {}
+
+    awaitable<std::optional<Bytes>> read(std::uint32_t index) override {
+        const auto place = std::size_t(index) * blocks::block_size;
+        if (place >= m_pack->size())
+            co_return std::nullopt;
+        const auto block = ByteView(*m_pack).subspan(place);
+        const auto part = block.first(std::min<std::size_t>(block.size(), blocks::block_size));
+        co_return Bytes(part.begin(), part.end());
+    }
+
+private:
+    const std::shared_ptr<const Bytes> m_pack;
+};
+
+struct Seen {
+    std::string set;
+    StickerExchange::Wanted wanted;
+};
+/// The set of a received sticker.
+Result<Seen> set_of_message(MessengerState& state, const std::string& id) {
+    return state.store->read([&](sqlite::Connection& db) -> Result<Seen> {
+        const auto message = TRY(MessageRow::get(db, id));
+        const auto file =
+            message && message->file_id ? TRY(FileRow::get(db, *message->file_id)) : std::nullopt;
+        if (!file)
+            return std::unexpected(MessengerError::UnknownMessage);
+        if (file->kind != FileKind::Sticker || !file->sticker_set || !sticker_set_id_ok(*file->sticker_set))
+            return std::unexpected(MessengerError::NotHere);
+        return Seen{.set = *file->sticker_set,
+                    .wanted = {.conversation = message->conv, .author = message->author}};
+    });
+}
+
+Result<std::string> request(MessengerState& state, const std::string& message) {
+    auto seen = TRY(set_of_message(state, message));
+    if (state.sticker_exchange.want(seen.set, std::move(seen.wanted)))
+        ask(state, seen.set);
+    return seen.set;
+}
+
+Result<> give_up(MessengerState& state, const std::string& set) {
+    state.sticker_exchange.give_up(set);
+    return {};
+}
+
+} // namespace
+
+void ask(MessengerState& state, const std::string& set, const std::optional<AccountId>& account) {
+    const auto wanted = state.sticker_exchange.wanted(set);
+    if (!wanted)
+        return;
+    auto people = who_may_have_it(state, *wanted);
+    if (account)
+        std::erase_if(people, [&](const AccountId& other) { return other != *account; });
+    if (people.empty()) {
+        if (!account)
+            state.emit(events::StickerFetch{set, State::NoAnswer, 0});
+        return;
+    }
+    state.sticker_exchange.note_asked(set);
+    auto question = state.envelope(EnvelopeType::StickerAsk);
+    question.conv = wanted->conversation;
+    question.target = set;
+    for (const auto& person : people)
+        send_now(state, person, question);
+    state.emit(events::StickerFetch{set, State::Asked, 0});
+    if (const auto now = state.sticker_exchange.wanted(set))
+        state.spawn(give_up_waiting(state.shared_from_this(), set, now->asked));
+}
+
+void ask_for_all(MessengerState& state, const AccountId& account) {
+    for (const auto& set : state.sticker_exchange.sought())
+        ask(state, set, account);
+}
+
+void answer(MessengerState& state, const std::string& set, const std::string& conversation,
+            const AccountId& asker) {
+    if (state.sticker_exchange.may_answer(set, asker))
+        state.spawn(offer_set(state.shared_from_this(), set, conversation, asker));
+}
+
+void fetch(MessengerState& state, const std::string& set, const FileRef& file, const AccountId& holder) {
+    if (!state.sticker_exchange.accept(set))
+        return;
+    state.emit(events::StickerFetch{set, State::Downloading, 0});
+    state.spawn(fetch_and_tell(state.shared_from_this(), set, file, holder));
+}
+
+void serve(MessengerState& state, std::shared_ptr<const Bytes> pack, const std::string& file, Room room) {
+    state.spawn(rtc::serve_blocks({.server = state.server, .room = std::move(room)}, file,
+                                  std::make_shared<PackSource>(std::move(pack))));
+}
+
+} // namespace stickers
+
+Operation<std::string> operations::request_sticker_set(Messenger& messenger, std::string message) {
+    return at_once(messenger.state(), stickers::request, std::move(message));
+}
+Operation<> operations::give_up_sticker_set(Messenger& messenger, std::string set) {
+    return at_once(messenger.state(), stickers::give_up, std::move(set));
+}
+
+} // namespace velmo

@@ -1,0 +1,43 @@
+#include "messenger/stickers/fitting.h"
+
+#include "messenger/desktop.h"
+#include "messenger/stickers/sets.h"
+
+#include <algorithm>
+
+namespace velmo::stickers {
+namespace {
+
+constexpr int longest_side = 512;
+constexpr int side_of_gifs = 360;
+
+} // namespace
+
+std::optional<Bytes> fit(Desktop* desktop, Bytes picture) {
+    const auto info = look_at(picture);
+    if (!info)
+        return std::nullopt;
+    if (picture.size() <= largest_sticker && std::max(info->width, info->height) <= longest_side)
+        return picture;
+    if (!desktop)
+        return std::nullopt;
+    for (const int side : {longest_side, 384, 256, 192}) {
+        auto smaller =
+            info->animated ? desktop->moving_picture(picture, side) : desktop->still_picture(picture, side);
+        if (smaller.empty())
+            return std::nullopt;
+        if (smaller.size() <= largest_sticker && look_at(smaller))
+            return smaller;
+    }
+    return std::nullopt;
+}
+
+Bytes as_kept_gif(Desktop* desktop, Bytes picture) {
+    const auto info = look_at(picture);
+    if (!desktop || !info || !info->animated || info->mime == "image/gif")
+        return picture;
+    auto gif = desktop->moving_picture(picture, side_of_gifs);
+    return gif.empty() ? picture : gif;
+}
+
+} // namespace velmo::stickers

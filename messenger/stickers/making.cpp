@@ -1,0 +1,107 @@
+#include "core/base64url.h"
+#include "core/secret.h"
+#include "core/text.h"
+#include "messenger/engine/operate.h"
+#include "messenger/stickers.h"
+#include "messenger/stickers/fitting.h"
+#include "messenger/stickers/gifs.h"
+#include "messenger/stickers/sets.h"
+#include "messenger/transfers/new_content.h"
+
+#include <algorithm>
+
+/// What the user makes out of picture files.
+namespace velmo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::int64_t largest_picture_file = 64 << 20;
+
+/// The files in a folder, by name. Those that a system hides, links and further folders don't count.
+std::vector<fs::path> files_in(const fs::path& folder) {
+    std::vector<fs::path> files;
+    std::error_code error;
+    for (const auto& entry :
+         fs::directory_iterator(folder, fs::directory_options::skip_permission_denied, error))
+        if (entry.symlink_status(error).type() == fs::file_type::regular &&
+            !entry.path().filename().string().starts_with('.'))
+            files.push_back(entry.path());
+    std::ranges::sort(files, {}, [](const fs::path& file) {
+        return std::pair(text::lower(file.filename().string()), file);
+    });
+    return files;
+}
+
+/// At most as many as a set takes, before anybody looks whether they are pictures.
+std::vector<fs::path> chosen(const std::vector<fs::path>& paths) {
+    std::vector<fs::path> files;
+    std::error_code error;
+    for (const auto& path : paths) {
+        if (fs::is_directory(path, error))
+            std::ranges::copy(files_in(path), std::back_inserter(files));
+        else
+            files.push_back(path);
+    }
+    if (files.size() > stickers::most_stickers)
+        files.resize(stickers::most_stickers);
+    return files;
+}
+
+Result<Bytes> read(const fs::path& file, std::int64_t largest) {
+    const auto content = TRY(NewContent::open(file));
+    if (content.size() > largest)
+        return std::unexpected(MessengerError::TooBig);
+    return content.read(0, static_cast<std::size_t>(content.size()));
+}
+
+awaitable<Result<StickerSet>> make_set(std::shared_ptr<MessengerState> state, std::string title,
+                                       std::vector<fs::path> paths) {
+    std::vector<stickers::NewSticker> pictures;
+    for (const auto& file : co_await on(state->workers, [&] { return chosen(paths); })) {
+        auto picture = co_await on(state->workers, [&]() -> std::optional<Bytes> {
+            auto bytes = read(file, largest_picture_file);
+            return bytes ? stickers::fit(state->transfers.desktop.get(), std::move(*bytes)) : std::nullopt;
+        });
+        if (picture)
+            pictures.push_back({.picture = std::move(*picture)});
+    }
+    co_return co_await on(state->workers, [&] {
+        return stickers::store(*state, "x:" + b64url(random_bytes<16>()), title, std::move(pictures),
+                               stickers::Origin::User);
+    });
+}
+
+Result<bool> keep(MessengerState& state, const Bytes& picture) {
+    return TRY(state.store->write([&](sqlite::Connection& db) { return gifs::save(db, picture); }));
+}
+
+awaitable<Result<bool>> add_gif(std::shared_ptr<MessengerState> state, fs::path file) {
+    co_return co_await on(state->workers, [&]() -> Result<bool> {
+        auto picture = read(file, gifs::largest);
+        if (!picture)
+            return picture.error() == MessengerError::TooBig ? Result<bool>(false)
+                                                             : std::unexpected(picture.error());
+        return keep(*state, stickers::as_kept_gif(state->transfers.desktop.get(), std::move(*picture)));
+    });
+}
+
+awaitable<Result<bool>> keep_gif(std::shared_ptr<MessengerState> state, Bytes picture) {
+    co_return co_await on(state->workers, [&] { return keep(*state, picture); });
+}
+
+} // namespace
+
+Operation<StickerSet> operations::make_sticker_set(Messenger& messenger, std::string title,
+                                                   std::vector<fs::path> files) {
+    return in_own_time(messenger.state(), make_set, std::move(title), std::move(files));
+}
+Operation<bool> operations::add_gif(Messenger& messenger, fs::path file) {
+    return in_own_time(messenger.state(), velmo::add_gif, std::move(file));
+}
+Operation<bool> operations::keep_gif(Messenger& messenger, Bytes picture) {
+    return in_own_time(messenger.state(), velmo::keep_gif, std::move(picture));
+}
+
+} // namespace velmo
