@@ -9,7 +9,7 @@ set(icons
   circle-play circle-x clock copy delete download ellipsis eye-off face-slightly-smiling face-slightly-smiling-plus file
   file-archive file-spreadsheet file-up film fingerprint forward headphones image images inbox info key-round link list-checks
   list-todo loader lock lock-open maximize-2 message-circle message-square-text messages-square mic mic-off minimize-2
-  monitor moon music notebook-pen paperclip pencil phone phone-call phone-incoming phone-missed phone-off plus qr-code radio
+  monitor moon music notebook-pen paperclip pencil phone phone-call phone-incoming phone-missed phone-off plus qr-code radio refresh-cw
   reply screen-share screen-share-off search server settings settings-2 shield-check square square-check
   square-pen square-plus square-x sticker timer trash user-plus user-round-search user-round-x users video video-off
   volume-2 wifi-off x)

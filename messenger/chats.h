@@ -27,6 +27,7 @@ struct ChatEntry {
     std::int64_t timer = 0;    ///< seconds until messages disappear, 0 for never
     bool online = false;
     bool muted = false;
+    bool invite = false; ///< to a group that the user hasn't joined: then it belongs into no list of chats
 };
 
 /// What the user has begun to write, by conversation.

@@ -27,12 +27,24 @@ Rectangle {
         Accessible.description: header.heading.status
 
         contentItem: Item {
-            implicitWidth: Math.max(name.implicitWidth, status.implicitWidth)
-            implicitHeight: name.height + (status.visible ? status.height : 0)
+            implicitWidth: Math.max(caption.implicitWidth + 2 * lock.room, status.implicitWidth)
+            implicitHeight: caption.height + (status.visible ? status.height : 0)
 
+            Icon {
+                id: lock
+
+                readonly property real room: visible ? width + 4 : 0
+
+                visible: header.view.secret
+                x: caption.x + (caption.width - caption.paintedWidth) / 2 - room
+                anchors.verticalCenter: caption.verticalCenter
+                name: "lock"
+                size: 11
+            }
             Label {
-                id: name
-                width: parent.width
+                id: caption
+                x: lock.room
+                width: parent.width - 2 * x
                 text: header.heading.title
                 font.weight: Font.DemiBold
                 horizontalAlignment: Text.AlignHCenter
@@ -41,7 +53,7 @@ Rectangle {
                 id: status
                 objectName: "chat-status"
                 visible: text !== ""
-                y: name.height
+                y: caption.height
                 width: parent.width
                 text: header.heading.status
                 color: Theme.textSecondary

@@ -12,6 +12,9 @@ FocusScope {
         list: messages.list
     }
 
+    readonly property GroupSync sync: GroupSync {
+        group: pane.view.group
+    }
     readonly property bool selecting: view.selection.active
 
     function findNext(older) {
@@ -58,11 +61,21 @@ FocusScope {
         y: header.height + todoBar.height
         width: parent.width
     }
+    Loader {
+        id: progress
+        active: pane.sync.line !== ""
+        y: findBar.y + (findBar.visible ? findBar.height : 0)
+        width: parent.width
+        height: active ? 30 : 0
+        sourceComponent: GroupSyncLine {
+            sync: pane.sync
+        }
+    }
     Row {
         id: lifetime
         visible: pane.view.lifetime !== ""
         anchors.horizontalCenter: parent.horizontalCenter
-        y: findBar.y + (findBar.visible ? findBar.height : 0)
+        y: progress.y + progress.height
         height: visible ? 28 : 0
         spacing: 5
 

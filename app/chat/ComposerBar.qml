@@ -17,7 +17,7 @@ FocusScope {
         composer.send();
     }
 
-    implicitHeight: column.height + 20
+    implicitHeight: view.group.left ? 48 : column.height + 20
 
     Connections {
         target: bar.view
@@ -30,8 +30,27 @@ FocusScope {
     Divider {
         width: parent.width
     }
+    Row {
+        visible: bar.view.group.left
+        anchors.centerIn: parent
+        spacing: 8
+
+        Icon {
+            anchors.verticalCenter: parent.verticalCenter
+            name: "user-round-x"
+            size: 15
+            color: Theme.textSecondary
+        }
+        Label {
+            objectName: "not-a-member"
+            text: "You're not in this group any more."
+            color: Theme.textSecondary
+            Accessible.role: Accessible.StaticText
+        }
+    }
     Column {
         id: column
+        visible: !bar.view.group.left
         y: 8
         width: parent.width
         spacing: 6

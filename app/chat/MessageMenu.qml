@@ -10,6 +10,8 @@ Menu {
     property var item
     // The part of its text that is selected.
     property string selectedText
+    // Nobody hears of what somebody does who has left the group.
+    readonly property bool isHeard: !view.group.left
 
     objectName: "context-menu-msg-" + (item?.id ?? "")
     implicitWidth: 230
@@ -35,14 +37,14 @@ Menu {
     MenuSeparator {}
     MenuItem {
         objectName: "menu-reply"
-        visible: menu.item?.canReply ?? false
+        visible: menu.isHeard && (menu.item?.canReply ?? false)
         text: "Reply"
         symbol: "reply"
         onTriggered: menu.view.composer.reply(menu.item)
     }
     MenuItem {
         objectName: "menu-edit"
-        visible: menu.item?.canEdit ?? false
+        visible: menu.isHeard && !menu.view.secret && (menu.item?.canEdit ?? false)
         text: "Edit"
         symbol: "pencil"
         onTriggered: menu.view.composer.edit(menu.item)
@@ -76,7 +78,7 @@ Menu {
     }
     MenuItem {
         objectName: "menu-delete-for-everyone"
-        visible: menu.item?.mine ?? false
+        visible: menu.isHeard && (menu.item?.mine ?? false)
         text: "Delete for Everyone"
         symbol: "trash"
         destructive: true

@@ -36,7 +36,7 @@ Rectangle {
             symbol: "reply"
             text: "Reply"
             size: 22
-            enabled: bar.row?.item.canReply ?? false
+            enabled: (bar.row?.item.canReply ?? false) && !bar.row.view.group.left
             onClicked: bar.row.view.composer.reply(bar.row.item)
         }
     }

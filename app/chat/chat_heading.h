@@ -13,7 +13,8 @@ class ChatHeading : public QObject {
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has one")
     Q_PROPERTY(QString title READ title NOTIFY changed)
-    /// Whether they are typing, or else there; empty when they are neither, or don't want to be seen.
+    /// Whether they are typing, or else there; empty when they are neither, or don't want to be seen. Of a
+    /// group, how many there are.
     Q_PROPERTY(QString status READ status NOTIFY changed)
 
 public:

@@ -16,9 +16,10 @@
 namespace velmo {
 
 ChatView::ChatView()
-    : m_heading(std::make_unique<ChatHeading>(*this)), m_messages(std::make_unique<ChatHistory>(*this)),
-      m_composer(std::make_unique<Composer>(*this)), m_find(std::make_unique<ChatFind>(*this)),
-      m_selection(std::make_unique<Selection>(*this)), m_actions(std::make_unique<MessageActions>(*this)) {
+    : m_group(std::make_unique<Group>()), m_heading(std::make_unique<ChatHeading>(*this)),
+      m_messages(std::make_unique<ChatHistory>(*this)), m_composer(std::make_unique<Composer>(*this)),
+      m_find(std::make_unique<ChatFind>(*this)), m_selection(std::make_unique<Selection>(*this)),
+      m_actions(std::make_unique<MessageActions>(*this)) {
     m_notice_time.setSingleShot(true);
     connect(&m_notice_time, &QTimer::timeout, this, [this] { set_notice({}, false); });
     m_sought_time.setSingleShot(true);
@@ -57,6 +58,7 @@ void ChatView::componentComplete() {
     connect(m_list, &MessageList::moved, this, &ChatView::load_more);
     connect(m_list, &MessageList::newestWanted, this, [this] { m_messages->reload({}); });
     connect(m_messages.get(), &ChatHistory::completeChanged, this, &ChatView::mark_read);
+    m_group->set_app(&app());
     m_heading->follow();
     open(m_home->chat());
 }
@@ -66,10 +68,16 @@ const ChatEntry* ChatView::entry() const {
     return m_chat.isEmpty() ? nullptr : app().chat(m_chat.toStdString());
 }
 
+bool ChatView::is_secret() const {
+    const ChatEntry* chat = entry();
+    return chat && chat->kind == ChatKind::Secret;
+}
+
 void ChatView::open(const QString& chat) {
     if (chat == m_chat)
         return;
     m_chat = chat;
+    m_group->set_chat(chat);
     set_notice({}, false);
     set_sought({});
     m_selection->stop();

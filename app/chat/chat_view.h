@@ -1,4 +1,5 @@
 #pragma once
+#include "app/groups/group.h"
 #include "app/home/home.h"
 
 #include <QDate>
@@ -35,6 +36,9 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
     /// After which messages disappear, in words; empty when they stay.
     Q_PROPERTY(QString lifetime READ lifetime NOTIFY entryChanged)
+    /// Without content while a chat of another kind is open.
+    Q_PROPERTY(Group* group READ group CONSTANT)
+    Q_PROPERTY(bool secret READ is_secret NOTIFY entryChanged)
     Q_PROPERTY(ChatHeading* heading READ heading CONSTANT)
     Q_PROPERTY(ChatHistory* messages READ messages CONSTANT)
     Q_PROPERTY(Composer* composer READ composer CONSTANT)
@@ -59,6 +63,8 @@ public:
     /// As the chat list has it; null without an open chat.
     const ChatEntry* entry() const;
     QString lifetime() const;
+    Group* group() const { return m_group.get(); }
+    bool is_secret() const;
     ChatHeading* heading() const { return m_heading.get(); }
     ChatHistory* messages() const { return m_messages.get(); }
     Composer* composer() const { return m_composer.get(); }
@@ -113,6 +119,7 @@ private:
     Home* m_home = nullptr;
     MessageList* m_list = nullptr;
     QString m_chat;
+    std::unique_ptr<Group> m_group;
     std::unique_ptr<ChatHeading> m_heading;
     std::unique_ptr<ChatHistory> m_messages;
     std::unique_ptr<Composer> m_composer;

@@ -120,7 +120,7 @@ void Composer::edit(const ChatItem& message) {
 }
 
 bool Composer::editNewest() {
-    if (!m_text.isEmpty() || m_task == Editing)
+    if (!m_text.isEmpty() || m_task == Editing || m_view->is_secret())
         return false;
     const auto newest_first = m_view->messages()->items() | std::views::reverse;
     const auto newest = std::ranges::find_if(newest_first, &ChatItem::can_edit);

@@ -25,7 +25,8 @@ QStringList Selection::messages() const {
 }
 
 bool Selection::can_delete_for_everyone() const {
-    return !m_items.empty() && std::ranges::all_of(m_items, [](const ChatItem& item) { return item.mine(); });
+    return !m_items.empty() && !m_view->group()->left() &&
+           std::ranges::all_of(m_items, [](const ChatItem& item) { return item.mine(); });
 }
 
 void Selection::start(const ChatItem& item) {

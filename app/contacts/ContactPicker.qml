@@ -2,20 +2,47 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// A page on which the user chooses one of their contacts.
+// A page on which the user chooses one of their contacts, or several.
 ListPage {
     id: picker
     objectName: "picker-page"
 
     required property AppModel app
 
+    property bool several: false
+    // How many of them at most; -1: any number.
+    property int most: -1
+    // Accounts that aren't offered.
+    property var without: []
+
     signal picked(string account)
+    signal pickedSeveral(var accounts)
     signal cancelled()
 
     besideTitle: TextButton {
         objectName: "picker-cancel"
         text: "Cancel"
         onClicked: picker.cancelled()
+    }
+    buttons: TextButton {
+        objectName: "picker-done"
+        visible: picker.several
+        text: "Done"
+        enabled: picks.accounts.length > 0
+        onClicked: picker.pickedSeveral(picks.accounts)
+    }
+    list.footer: Item {
+        width: ListView.view.width
+        height: full.visible ? full.height + Theme.SectionGap : 0
+
+        Hint {
+            id: full
+            objectName: "picker-full"
+            visible: picker.several && picks.full
+            x: (parent.width - width) / 2
+            width: Math.min(parent.width - 2 * Theme.PagePadding, Theme.ColumnWidth) - 20
+            text: "That's as many as fit (up to 50 in a group)."
+        }
     }
     model: people.rows
     delegate: CardRow {
@@ -28,7 +55,14 @@ ListPage {
             text: row.item.name
             focus: true
             focusPolicy: row.tabFocus
-            onClicked: picker.picked(row.item.account)
+            onClicked: {
+                if (picker.several)
+                    picks.toggle(row.item.account);
+                else
+                    picker.picked(row.item.account);
+            }
+            Accessible.checkable: picker.several
+            Accessible.checked: chosen.visible
 
             contentItem: RowLayout {
                 spacing: 10
@@ -55,6 +89,13 @@ ListPage {
                         Layout.fillWidth: true
                     }
                 }
+                Icon {
+                    id: chosen
+                    visible: picker.several && picks.accounts.includes(row.item.account)
+                    name: "check"
+                    size: 16
+                    color: Theme.accent
+                }
             }
         }
     }
@@ -62,7 +103,7 @@ ListPage {
     Section {
         SectionRow {
             contentItem: Label {
-                text: "No contacts yet. Add one with their link or QR code."
+                text: people.leavesOut ? "Everyone you know is in already." : "No contacts yet. Add one with their link or QR code."
                 color: Theme.textSecondary
                 wrap: true
             }
@@ -73,5 +114,10 @@ ListPage {
         id: people
         app: picker.app
         who: People.Contacts
+        without: picker.without
+    }
+    readonly property Picks picks: Picks {
+        id: picks
+        most: picker.most
     }
 }

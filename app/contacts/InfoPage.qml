@@ -56,7 +56,23 @@ Page {
                     horizontalAlignment: Text.AlignHCenter
                     Layout.fillWidth: true
                 }
+                Hint {
+                    objectName: "info-secret"
+                    visible: info.secret
+                    text: "Secret chat"
+                    Layout.alignment: Qt.AlignHCenter
+                }
             }
+        }
+    }
+    Section {
+        visible: info.secret
+        footnote: "Applies to new messages on both sides."
+
+        TimerRow {
+            names: "secret-timer"
+            seconds: info.timer
+            onChosen: seconds => info.setTimer(seconds)
         }
     }
     Section {

@@ -19,6 +19,9 @@ ListPage {
     delegate: CardRow {
         id: row
 
+        // Somebody waits for the user's answer.
+        readonly property bool asks: item.request || item.invitation
+
         SectionRow {
             width: parent.width
             contentItem: RowLayout {
@@ -31,7 +34,7 @@ ListPage {
                     Layout.alignment: Qt.AlignTop
                 }
                 ColumnLayout {
-                    spacing: row.item.request ? 10 : 6
+                    spacing: row.asks ? 10 : 6
 
                     PersonLines {
                         item: row.item
@@ -42,30 +45,40 @@ ListPage {
                         spacing: 2
                     }
                     RowLayout {
-                        visible: row.item.request
+                        visible: row.asks
                         spacing: 10
 
                         Button {
-                            objectName: "accept-" + row.item.account
-                            text: "Accept"
+                            objectName: (row.item.invitation ? "join-" : "accept-") + row.item.account
+                            text: row.item.invitation ? "Join" : "Accept"
                             small: true
                             primary: true
-                            focus: row.item.request
+                            focus: row.asks
                             focusPolicy: row.tabFocus
-                            onClicked: actions.accept(row.item.account)
+                            onClicked: {
+                                if (row.item.invitation)
+                                    actions.join(row.item.account);
+                                else
+                                    actions.accept(row.item.account);
+                            }
                             Accessible.description: row.item.name
                         }
                         Button {
-                            objectName: "decline-" + row.item.account
+                            objectName: (row.item.invitation ? "gdecline-" : "decline-") + row.item.account
                             text: "Decline"
                             small: true
                             focusPolicy: row.tabFocus
-                            onClicked: actions.decline(row.item.account)
+                            onClicked: {
+                                if (row.item.invitation)
+                                    actions.declineInvitation(row.item.account);
+                                else
+                                    actions.decline(row.item.account);
+                            }
                             Accessible.description: row.item.name
                         }
                     }
                     RowLayout {
-                        visible: !row.item.request
+                        visible: !row.asks
                         spacing: 8
 
                         Button {
@@ -73,7 +86,7 @@ ListPage {
                             objectName: "name-" + row.item.account
                             text: row.item.named ? "Rename…" : "Name…"
                             small: true
-                            focus: !row.item.request
+                            focus: !row.asks
                             focusPolicy: row.tabFocus
                             onClicked: {
                                 row.ListView.view.currentIndex = row.index;
@@ -92,12 +105,17 @@ ListPage {
                     }
                 }
                 TextButton {
-                    objectName: "block-" + row.item.account
-                    visible: row.item.request
+                    objectName: (row.item.invitation ? "gblock-" : "block-") + row.item.account
+                    visible: row.asks
                     text: "Block"
                     textColor: Theme.red
                     focusPolicy: row.tabFocus
-                    onClicked: actions.block(row.item.account)
+                    onClicked: {
+                        if (row.item.invitation)
+                            actions.blockInviter(row.item.inviter, row.item.account);
+                        else
+                            actions.block(row.item.account);
+                    }
                     Accessible.description: row.item.name
                     Layout.alignment: Qt.AlignTop
                 }

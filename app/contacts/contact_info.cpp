@@ -1,6 +1,7 @@
 #include "app/contacts/contact_info.h"
 
 #include "app/locale/texts.h"
+#include "app/model/window_thread.h"
 #include "messenger/contacts.h"
 
 namespace velmo {
@@ -25,6 +26,8 @@ void ContactInfo::read() {
     if (const ChatEntry* entry = m_home->app()->chat(m_chat.toStdString())) {
         m_title = one_line(entry->title);
         m_muted = entry->muted;
+        m_secret = entry->kind == ChatKind::Secret;
+        m_timer = static_cast<int>(entry->timer);
     }
     m_person = views::person(m_home->app()->messenger(), m_account.toStdString());
     Q_EMIT changed();
@@ -36,6 +39,14 @@ int ContactInfo::presence() const { return m_home->app()->presence_of(m_account.
 
 QString ContactInfo::alias() const {
     return m_person ? QString::fromStdString(m_person->alias.value_or("")) : QString();
+}
+
+void ContactInfo::setTimer(int seconds) {
+    when_done(operations::set_timer(m_home->app()->messenger(), m_chat.toStdString(), seconds), m_home,
+              [home = m_home](const Result<>& set) {
+                  if (!set)
+                      home->showNotice("Couldn't change that.");
+              });
 }
 
 void ContactInfo::showSafetyNumber() {

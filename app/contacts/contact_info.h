@@ -15,6 +15,9 @@ class ContactInfo : public QObject, public QQmlParserStatus {
     /// As the list of chats shows it.
     Q_PROPERTY(QString title READ title NOTIFY changed)
     Q_PROPERTY(bool muted READ muted NOTIFY changed)
+    Q_PROPERTY(bool secret READ secret NOTIFY changed)
+    /// Seconds until messages disappear, 0 for never.
+    Q_PROPERTY(int timer READ timer NOTIFY changed)
 
     /// The other person; empty when nobody is known.
     Q_PROPERTY(QString account READ account NOTIFY changed)
@@ -32,6 +35,8 @@ public:
     const QString& chat() const { return m_chat; }
     QString title() const { return m_title; }
     bool muted() const { return m_muted; }
+    bool secret() const { return m_secret; }
+    int timer() const { return m_timer; }
     const QString& account() const { return m_account; }
     QString their_name() const;
     int presence() const;
@@ -44,6 +49,8 @@ public:
     /// Whether that would give them another one.
     Q_INVOKABLE bool isNewAlias(const QString& typed) const { return typed.trimmed() != alias(); }
     Q_INVOKABLE void showSafetyNumber();
+    /// For what both sides write from now on.
+    Q_INVOKABLE void setTimer(int seconds);
 
 Q_SIGNALS:
     void changed();
@@ -58,6 +65,8 @@ private:
     QString m_account;
     QString m_title;
     bool m_muted = false;
+    bool m_secret = false;
+    int m_timer = 0;
     std::optional<Person> m_person;
     QString m_safety_number;
 };

@@ -33,7 +33,7 @@ PersonRow contact_row(const Person& person, const AppModel& app, People::Who who
     row.presence = app.presence_of(person.account);
     if (const QString presence = app.presenceLine(row.account); !presence.isEmpty())
         row.lines += presence;
-    if (who == People::Contacts)
+    if (who != People::Everybody)
         return row;
     if (person.alias && !person.name.empty() && person.name != person.display_name)
         row.lines += "Calls themselves " + in_its_own_direction(one_line(person.name));
@@ -58,6 +58,18 @@ PersonRow pending_row(const Person& person) {
     return row;
 }
 
+PersonRow invitation_row(const GroupSummary& group) {
+    PersonRow row;
+    row.account = QString::fromStdString(group.id);
+    row.name = one_line(group.title);
+    row.lines = {QString("%1 added you · %2 people")
+                     .arg(in_its_own_direction(name_or(group.inviter_name, "Someone")))
+                     .arg(group.member_count)};
+    row.invitation = true;
+    row.inviter = QString::fromStdString(group.invited_by.value_or(""));
+    return row;
+}
+
 /// Puts all rows on one card.
 std::vector<PersonRow> card(std::vector<PersonRow> rows, const QString& heading = {},
                             const QString& footnote = {}) {
@@ -75,6 +87,8 @@ std::vector<PersonRow> card(std::vector<PersonRow> rows, const QString& heading 
 void People::componentComplete() {
     connect(m_app, &AppModel::contactsChanged, this, &People::read);
     connect(m_app, &AppModel::refreshed, this, &People::read);
+    if (m_who == Waiting)
+        connect(m_app, &AppModel::chatsChanged, this, &People::show);
     connect(m_app, &AppModel::presenceChanged, this, &People::show_presence);
     connect(m_app, &AppModel::minutePassed, this, &People::show);
     read();
@@ -86,13 +100,17 @@ void People::read() {
         return show();
     std::vector<Person> people;
     for (const auto state : {ContactState::Active, ContactState::Pending, ContactState::Blocked}) {
-        if (m_who == Contacts && state != ContactState::Active)
+        if (m_who != Everybody && state != ContactState::Active)
             continue;
         auto some = views::contacts_in_state(m_app->messenger(), state);
         if (!some)
             return;
         std::ranges::move(*some, std::back_inserter(people));
     }
+    m_leaves_out = std::erase_if(people, [this](const Person& person) {
+                       return m_without.contains(QString::fromStdString(person.account));
+                   }) > 0;
+    Q_EMIT leavesOutChanged();
     std::multimap<std::string, Person> by_name;
     for (Person& person : people)
         by_name.emplace(text::lower(person.display_name), std::move(person));
@@ -122,6 +140,9 @@ std::vector<PersonRow> People::rows_of_contacts() const {
     for (const Person& person : m_people)
         rows.push_back(contact_row(person, *m_app, m_who));
     const QString count = QString("%1 contact%2").arg(rows.size()).arg(rows.size() == 1 ? "" : "s");
+    if (m_who == Members)
+        return card(std::move(rows), "Members",
+                    "Up to 50 people. You own the group: you, and admins you choose, add and remove people.");
     return card(std::move(rows), m_who == Everybody ? count : QString());
 }
 
@@ -131,6 +152,11 @@ std::vector<PersonRow> People::rows_of_requests() const {
     requests = card(std::move(requests), "Want to add you",
                     "Names are what people call themselves. Once you accept, they can message you and see "
                     "when you're online.");
+    std::vector<PersonRow> invitations;
+    std::ranges::transform(m_app->invites(), std::back_inserter(invitations), invitation_row);
+    invitations = card(std::move(invitations), "Groups",
+                       "Join to see the group and its messages. Declining tells the group you left.");
+    std::ranges::move(invitations, std::back_inserter(requests));
     std::vector<PersonRow> pending;
     std::ranges::transform(m_app->pending(), std::back_inserter(pending), pending_row);
     pending = card(std::move(pending), "Sent",

@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-/// Somebody in a list of people.
+/// Somebody in a list of people, or a group to which they invite the user.
 struct PersonRow {
     Q_GADGET
     Q_PROPERTY(QString account MEMBER account)
@@ -16,6 +16,8 @@ struct PersonRow {
     Q_PROPERTY(bool named MEMBER named)
     Q_PROPERTY(bool blocked MEMBER blocked)
     Q_PROPERTY(bool request MEMBER request)
+    Q_PROPERTY(bool invitation MEMBER invitation)
+    Q_PROPERTY(QString inviter MEMBER inviter)
     Q_PROPERTY(int presence MEMBER presence)
     Q_PROPERTY(QString heading MEMBER heading)
     Q_PROPERTY(QString footnote MEMBER footnote)
@@ -23,12 +25,14 @@ struct PersonRow {
     Q_PROPERTY(bool endsCard MEMBER ends_card)
 
 public:
-    QString account;
+    QString account;    ///< or the group's id
     QString name;       ///< never empty
     QStringList lines;  ///< what else is to say, each on a line of its own
     bool named = false; ///< the user has given them a name
     bool blocked = false;
     bool request = false; ///< they asked, and wait for the user's answer
+    bool invitation = false;
+    QString inviter; ///< their account
     int presence = PresenceDot::None;
 
     // Where the row stands in its card: see CardRow.qml.
@@ -48,6 +52,10 @@ class People : public QObject, public QQmlParserStatus {
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
     Q_PROPERTY(Who who MEMBER m_who REQUIRED)
+    /// Accounts that aren't listed.
+    Q_PROPERTY(QStringList without MEMBER m_without)
+    /// There are people who aren't listed for that.
+    Q_PROPERTY(bool leavesOut MEMBER m_leaves_out NOTIFY leavesOutChanged)
     /// Of PersonRow.
     Q_PROPERTY(QAbstractItemModel* rows READ rows CONSTANT)
 
@@ -55,11 +63,15 @@ public:
     enum Who {
         Everybody, ///< contacts, whom the user has asked, and whom they have blocked
         Contacts,  ///< with nothing but their presence
+        Members,   ///< the same, for a new group
         Waiting,   ///< for the user's answer, or the user for theirs
     };
     Q_ENUM(Who)
 
     QAbstractItemModel* rows() { return &m_rows; }
+
+Q_SIGNALS:
+    void leavesOutChanged();
 
 private:
     void classBegin() override {}
@@ -73,6 +85,8 @@ private:
 
     AppModel* m_app = nullptr;
     Who m_who = Everybody;
+    QStringList m_without;
+    bool m_leaves_out = false;
     std::vector<Person> m_people;
     RowList<PersonRow> m_rows;
 };

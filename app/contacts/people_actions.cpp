@@ -2,6 +2,7 @@
 
 #include "app/model/window_thread.h"
 #include "messenger/contacts.h"
+#include "messenger/groups.h"
 
 namespace velmo {
 
@@ -30,6 +31,22 @@ void PeopleActions::unblock(const QString& account) {
 void PeopleActions::setAlias(const QString& account, const QString& alias) {
     run(operations::set_alias(messenger(), account.toStdString(), alias.toStdString()),
         "Couldn't save that name.");
+}
+
+void PeopleActions::join(const QString& group) {
+    run(operations::join_group(messenger(), group.toStdString()), "Couldn't join the group.",
+        [this, group] { m_home->openChat(group); });
+}
+
+void PeopleActions::declineInvitation(const QString& group) {
+    run(operations::decline_invite(messenger(), group.toStdString()), "Couldn't decline the invitation.");
+}
+
+void PeopleActions::blockInviter(const QString& inviter, const QString& group) {
+    if (inviter.isEmpty())
+        return declineInvitation(group);
+    run(operations::block(messenger(), inviter.toStdString()), "Couldn't block them.",
+        [this, group] { declineInvitation(group); });
 }
 
 void PeopleActions::run(Operation<> operation, const QString& failure, std::function<void()> next) {

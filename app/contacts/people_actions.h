@@ -25,6 +25,13 @@ public:
     /// The user's own name for somebody; a blank one brings back theirs.
     Q_INVOKABLE void setAlias(const QString& account, const QString& alias);
 
+    // An invitation to a group.
+    /// Opens its chat then, as accept() does.
+    Q_INVOKABLE void join(const QString& group);
+    Q_INVOKABLE void declineInvitation(const QString& group);
+    /// Blocks who sent it, and declines it.
+    Q_INVOKABLE void blockInviter(const QString& inviter, const QString& group);
+
 Q_SIGNALS:
     void blocked(const QString& account);
 

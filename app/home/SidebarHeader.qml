@@ -82,6 +82,18 @@ Item {
             symbol: "message-circle"
             onTriggered: header.home.openPage(Home.NewChat)
         }
+        MenuItem {
+            objectName: "new-secret-chat"
+            text: "New Secret Chat"
+            symbol: "lock"
+            onTriggered: header.home.openPage(Home.NewSecretChat)
+        }
+        MenuItem {
+            objectName: "new-group"
+            text: "New Group"
+            symbol: "users"
+            onTriggered: header.home.openPage(Home.NewGroup)
+        }
         MenuSeparator {}
         MenuItem {
             objectName: "add-contact"

@@ -42,7 +42,7 @@ bool Alerts::is_seen(const QString& chat) const {
 
 bool Alerts::is_done(const QString& place) const {
     if (place == requests)
-        return m_home->app()->requests().empty();
+        return m_home->app()->requests().empty() && m_home->app()->invites().empty();
     const ChatEntry* chat = m_home->app()->chat(place.toStdString());
     return !chat || chat->unread == 0;
 }

@@ -12,14 +12,17 @@ namespace {
 bool is_secret(const ChatEntry& chat) { return chat.kind == ChatKind::Secret; }
 
 /// The people who wait for an answer, or how many the user waits for.
-QString summary_of(const std::vector<Person>& requests, std::size_t pending) {
-    if (requests.empty())
+QString summary_of(const std::vector<Person>& requests, const std::vector<GroupSummary>& invites,
+                   std::size_t pending) {
+    if (requests.empty() && invites.empty())
         return QString("%1 sent, waiting for %2 to accept")
             .arg(pending)
             .arg(pending == 1 ? "them" : "people");
     QStringList names;
     for (const Person& person : requests | std::views::take(3))
         names += person.name.empty() ? "Someone" : in_its_own_direction(QString::fromStdString(person.name));
+    for (const GroupSummary& group : invites | std::views::take(3 - names.size()))
+        names += in_its_own_direction(one_line(group.title));
     return names.join(", ");
 }
 
@@ -40,7 +43,7 @@ ChatRows::ChatRows(AppModel& app) : m_app(&app) {
 
 void ChatRows::read_all() {
     std::vector<ChatRow> shown;
-    if (!m_app->requests().empty() || !m_app->pending().empty())
+    if (!m_app->requests().empty() || !m_app->invites().empty() || !m_app->pending().empty())
         shown.push_back(requests_row());
     const auto& chats = m_app->chats();
     const bool has_secret = std::ranges::any_of(chats, is_secret);
@@ -70,8 +73,8 @@ void ChatRows::read_if(const std::function<bool(const ChatEntry&)>& changed) {
 ChatRow ChatRows::requests_row() const {
     ChatRow row;
     row.title = "Requests";
-    row.line = summary_of(m_app->requests(), m_app->pending().size());
-    row.unread = static_cast<int>(m_app->requests().size());
+    row.line = summary_of(m_app->requests(), m_app->invites(), m_app->pending().size());
+    row.unread = static_cast<int>(m_app->requests().size() + m_app->invites().size());
     return row;
 }
 

@@ -50,8 +50,12 @@ Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroun
 Home::~Home() = default;
 
 QString Home::page_file() const {
-    return m_page == NoPage ? QString()
-                            : QMetaEnum::fromType<Page>().valueToKey(m_page) + QString("Page.qml");
+    if (m_page == NoPage)
+        return {};
+    const ChatEntry* chat = m_app->chat(m_chat.toStdString());
+    if (m_page == Info && chat && chat->kind == ChatKind::Group)
+        return "GroupInfoPage.qml";
+    return QMetaEnum::fromType<Page>().valueToKey(m_page) + QString("Page.qml");
 }
 
 QString Home::title() const {
@@ -106,13 +110,20 @@ int Home::rowOfChat(const QString& chat) const {
 }
 
 void Home::openChatWith(const QString& account) {
-    when_done(operations::direct_chat(m_app->messenger(), account.toStdString()), this,
-              [this](Result<std::string> chat) {
-                  if (chat)
-                      openChat(QString::fromStdString(*chat));
-                  else
-                      showNotice("Couldn't start that chat.");
-              });
+    open_when_made(operations::direct_chat(m_app->messenger(), account.toStdString()));
+}
+
+void Home::startSecretChat(const QString& account) {
+    open_when_made(operations::start_secret_chat(m_app->messenger(), account.toStdString(), 0));
+}
+
+void Home::open_when_made(Operation<std::string> chat) {
+    when_done(std::move(chat), this, [this](const Result<std::string>& made) {
+        if (made)
+            openChat(QString::fromStdString(*made));
+        else
+            showNotice("Couldn't start that chat.");
+    });
 }
 
 void Home::toggleSwitcher() {

@@ -61,8 +61,20 @@ class Home : public QObject {
     Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
 
 public:
-    /// Each page is the file of its name, with "Page" after it: Requests is RequestsPage.qml.
-    enum Page { NoPage, AddContact, Requests, NewChat, Contacts, Settings, Info, Todos };
+    /// Each page is the file of its name, with "Page" after it: Requests is RequestsPage.qml. Info about a
+    /// group is GroupInfoPage.qml.
+    enum Page {
+        NoPage,
+        AddContact,
+        Requests,
+        NewChat,
+        NewSecretChat,
+        NewGroup,
+        Contacts,
+        Settings,
+        Info,
+        Todos,
+    };
     Q_ENUM(Page)
 
     Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroundings);
@@ -100,6 +112,8 @@ public:
     Q_INVOKABLE int rowOfChat(const QString& chat) const;
     /// Opens the chat with a contact, which is made when there is none yet.
     Q_INVOKABLE void openChatWith(const QString& account);
+    /// Opens a new secret chat with a contact, beside all others with them.
+    Q_INVOKABLE void startSecretChat(const QString& account);
     /// Opens the quick switcher, or closes it.
     Q_INVOKABLE void toggleSwitcher();
     /// Makes the sidebar as wide as that, within what a window of that width allows.
@@ -129,6 +143,7 @@ private:
     void set_page(Page page, const QString& text);
     void set_chat(const QString& chat);
     void leave_chat();
+    void open_when_made(Operation<std::string> chat);
     void ask_for_a_name();
     void open_last_chat();
     void close_switcher();

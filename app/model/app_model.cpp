@@ -107,6 +107,11 @@ int AppModel::unread() const {
     return static_cast<int>(unread);
 }
 
+const events::SyncProgressChanged* AppModel::sync_of(const std::string& group) const {
+    const auto found = m_syncs.find(group);
+    return found == m_syncs.end() ? nullptr : &found->second;
+}
+
 QString AppModel::draft(const QString& chat) const {
     const auto found = m_drafts.find(chat.toStdString());
     return found == m_drafts.end() ? QString() : QString::fromStdString(found->second);
@@ -193,6 +198,8 @@ void AppModel::take(const events::ConversationChanged& event) { m_changed_chats.
 void AppModel::take(const events::ConversationRemoved& event) {
     m_changed_chats.erase(event.conversation);
     m_chats_changed |= std::erase_if(m_chats, [&](auto& chat) { return chat.id == event.conversation; }) > 0;
+    m_invites_changed |= is_invitation(event.conversation);
+    m_syncs.erase(event.conversation);
     Q_EMIT chatRemoved(QString::fromStdString(event.conversation));
     m_drafts.erase(event.conversation); // after whoever had it open has put it back
 }
@@ -228,6 +235,11 @@ void AppModel::take(const events::PassRedeemed& event) {
     Q_EMIT passRedeemed(QString::fromStdString(event.account));
 }
 
+void AppModel::take(const events::SyncProgressChanged& event) {
+    m_syncs.insert_or_assign(event.conversation, event);
+    Q_EMIT syncChanged(QString::fromStdString(event.conversation));
+}
+
 void AppModel::take(const events::Refresh&) {
     read_everything();
     Q_EMIT myNameChanged();
@@ -245,6 +257,7 @@ void AppModel::read_everything() {
     m_link = static_cast<Link>(m_messenger->link_state());
     read_chats();
     read_people();
+    read_invites();
 }
 
 /// A list that can't be read leaves the one on screen as it is.
@@ -260,11 +273,24 @@ void AppModel::read_people() {
         m_pending = std::move(*pending);
 }
 
+void AppModel::read_invites() {
+    m_invites_changed = false;
+    if (auto invites = views::group_invites(*m_messenger))
+        m_invites = std::move(*invites);
+}
+
+bool AppModel::is_invitation(std::string_view chat) const {
+    return std::ranges::find(m_invites, chat, &GroupSummary::id) != m_invites.end();
+}
+
 void AppModel::read_chat(const std::string& id) {
     auto entry = views::chat_entry(*m_messenger, id);
     if (!entry)
         return;
     std::erase_if(m_chats, [&](const ChatEntry& chat) { return chat.id == id; });
+    m_invites_changed |= entry->invite || is_invitation(id);
+    if (entry->invite)
+        return;
     m_chats.insert(std::ranges::upper_bound(m_chats, *entry, comes_before), std::move(*entry));
 }
 
@@ -277,6 +303,10 @@ void AppModel::read_changes() {
         read_chats();
     else
         std::ranges::for_each(chats, [this](const auto& id) { read_chat(id); });
+    if (m_invites_changed || chats.size() > few_chats) {
+        read_invites();
+        m_chats_changed = true;
+    }
     if (std::exchange(m_chats_changed, false) || !chats.empty())
         Q_EMIT chatsChanged();
     for (const AccountId& account : people)

@@ -3,6 +3,7 @@
 #include "app/ui/presence_dot.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
+#include "messenger/groups.h"
 #include "messenger/messenger.h"
 #include "messenger/subscription.h"
 
@@ -12,6 +13,7 @@
 #include <QtQml/qqmlregistration.h>
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <vector>
@@ -82,6 +84,10 @@ public:
     const std::vector<Person>& requests() const { return m_requests; }
     /// Whom the user asked, the oldest first.
     const std::vector<Person>& pending() const { return m_pending; }
+    /// The groups to which the user was invited, the newest first.
+    const std::vector<GroupSummary>& invites() const { return m_invites; }
+    /// How far a group has got with what was said without the user; null when nothing was heard of that.
+    const events::SyncProgressChanged* sync_of(const std::string& group) const;
 
     /// What the user has written in a chat and not sent; empty without anything. A blank text isn't kept.
     QString draft(const QString& chat) const;
@@ -131,6 +137,7 @@ Q_SIGNALS:
     /// Somebody came or went, or has another status.
     void presenceChanged(const QString& account);
     void typingChanged(const QString& chat);
+    void syncChanged(const QString& group);
     /// Messages of a chat came, went or changed.
     void messagesChanged(const QString& chat);
     /// Events were lost: everything shown must be read anew.
@@ -159,6 +166,7 @@ private:
     void take(const events::PassRedeemed& event);
     void take(const events::CallStarted&) { m_in_call = true; }
     void take(const events::CallEnded&) { m_in_call = false; }
+    void take(const events::SyncProgressChanged& event);
     void take(const events::Refresh& event);
     /// What belongs to parts of the window that this version doesn't have.
     void take(const auto& /*event*/) {}
@@ -167,6 +175,8 @@ private:
     void read_chats();
     void read_chat(const std::string& id);
     void read_people();
+    void read_invites();
+    bool is_invitation(std::string_view chat) const;
     void read_changes();
 
     std::unique_ptr<Messenger> m_messenger;
@@ -179,12 +189,15 @@ private:
     std::vector<ChatEntry> m_chats;
     std::vector<Person> m_requests;
     std::vector<Person> m_pending;
+    std::vector<GroupSummary> m_invites;
+    std::map<std::string, events::SyncProgressChanged> m_syncs; ///< by group
 
     /// What the events of one pass touched: each is read once, after the last of them. Notifications wait for
     /// that.
     std::set<std::string> m_changed_chats;
     std::set<AccountId> m_changed_people;
     bool m_chats_changed = false;
+    bool m_invites_changed = false;
     std::vector<events::MessageArrived> m_arrived;
 
     StorageWatch m_storage;

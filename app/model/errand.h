@@ -48,6 +48,18 @@ protected:
                 Q_EMIT done();
         });
     }
+    /// The same where something is done with the result.
+    template <class T>
+    void run(Operation<T> operation, const QString& failure,
+             std::type_identity_t<std::function<void(const T&)>> next) {
+        set(true, {});
+        when_done(std::move(operation), this,
+                  [this, failure, next = std::move(next)](const Result<T>& result) {
+                      set(false, result ? QString() : failure);
+                      if (result)
+                          next(*result);
+                  });
+    }
 
 private:
     void set(bool busy, const QString& failure) {

@@ -46,6 +46,10 @@ QStringList way_to(Home::Page page) {
         return {"new", "add-contact"};
     case Home::NewChat:
         return {"new", "new-chat"};
+    case Home::NewSecretChat:
+        return {"new", "new-secret-chat"};
+    case Home::NewGroup:
+        return {"new", "new-group"};
     case Home::Contacts:
         return {"settings", "manage-contacts"};
     case Home::Requests:
@@ -135,7 +139,7 @@ Routine<bool> Actor::open_page(Home::Page page) {
     co_await clear_the_way();
     // Some of the buttons close the page that they have opened.
     co_await close_page();
-    const bool nobody_waits = app().requests().empty() && app().pending().empty();
+    const bool nobody_waits = app().requests().empty() && app().invites().empty() && app().pending().empty();
     if (page == Home::Requests && nobody_waits)
         home().openPage(page); // as a click on a notification does
     else if (page != Home::Requests || co_await reveal_row("chats", "requests-row"))

@@ -1,3 +1,4 @@
+#include "app/contacts/picks.h"
 #include "app/home/quick_switcher.h"
 #include "app/script/step.h"
 
@@ -16,8 +17,10 @@ const ChatEntry* chat_called(const Actor& actor, std::string_view title) {
 namespace {
 
 constexpr std::pair<std::string_view, Home::Page> pages[] = {
-    {"settings", Home::Settings}, {"contacts", Home::Contacts}, {"requests", Home::Requests},
-    {"new-chat", Home::NewChat},  {"info", Home::Info},         {"add-contact", Home::AddContact},
+    {"settings", Home::Settings},  {"contacts", Home::Contacts},
+    {"requests", Home::Requests},  {"new-chat", Home::NewChat},
+    {"info", Home::Info},          {"add-contact", Home::AddContact},
+    {"new-group", Home::NewGroup}, {"new-secret", Home::NewSecretChat},
     {"todos", Home::Todos},
 };
 
@@ -35,6 +38,11 @@ Routine<StepResult> open_chat(Actor& actor, std::string title) {
 Routine<StepResult> open(Actor& actor, std::string target) {
     if (target == "info" && actor.home().chat().isEmpty())
         co_return {};
+    if (target == "add-members") {
+        if (!find_element(actor.window(), "group-info") || !co_await actor.click("add-members"))
+            co_return std::unexpected("no group Info");
+        co_return {};
+    }
     const auto* page = std::ranges::find(pages, target, &std::pair<std::string_view, Home::Page>::first);
     if (page == std::end(pages) || !co_await actor.open_page(page->second))
         co_return std::unexpected("open what?");
@@ -56,15 +64,28 @@ Routine<StepResult> add(Actor& actor, std::string link) {
     co_return {};
 }
 
-/// Chooses somebody on the page for a new chat. Nobody by that name: nothing happens.
+/// Chooses somebody on the page for a new chat or for more people in a group. Nobody by that name: nothing
+/// happens.
 Routine<StepResult> pick(Actor& actor, std::string name) {
-    if (actor.home().page() != Home::NewChat)
+    const QQuickItem* picker = find_element(actor.window(), "picker-page");
+    if (!picker)
         co_return std::unexpected("no contact picker");
+    const bool several = picker->property("several").toBool();
+    const auto* picks = picker->property("picks").value<Picks*>();
     if (const auto person = contact_called(actor, name)) {
         const auto row = "pick-" + QString::fromStdString(person->account);
-        co_await actor.reveal_row("picker-page-list", row);
-        co_await actor.click(row);
+        if (co_await actor.reveal_row("picker-page-list", row))
+            co_await actor.click(row);
     }
+    if (several && picks->accounts().isEmpty())
+        co_return std::unexpected("nobody by that name");
+    co_return {};
+}
+
+Routine<StepResult> finish_picking(Actor& actor, std::string) {
+    if (!find_element(actor.window(), "picker-done"))
+        co_return std::unexpected("no picker");
+    co_await actor.click("picker-done");
     co_return {};
 }
 
@@ -111,6 +132,7 @@ std::span<const Step> page_steps() {
         {"close", close},
         {"add", add},
         {"pick", pick},
+        {"pick-done", finish_picking},
         {"switcher-type", type_in_switcher},
         {"switcher-move", move_in_switcher},
         {"switcher-open", open_in_switcher},

@@ -18,37 +18,52 @@ std::optional<Person> contact_called(const Actor& actor, std::string_view name) 
 
 namespace {
 
-/// Says on standard error when the window says that something went wrong. Until then, or until that person's
-/// contact has changed, it goes on beside the script.
-void report_failure(Actor& actor, std::string what, const AccountId& account) {
+/// Says on standard error when the window says that something went wrong. Until then, or until that person
+/// or group waits no more, it goes on beside the script.
+void report_failure(Actor& actor, std::string what, const std::string& id) {
     auto* watch = new QObject(&actor);
     QObject::connect(&actor.home(), &Home::noticeChanged, watch, [&home = actor.home(), watch, what] {
         print(stderr, "{}: {}\n", what, home.notice().toStdString());
         watch->deleteLater();
     });
-    QObject::connect(&actor.app(), &AppModel::contactsChanged, watch,
-                     [watch, id = QString::fromStdString(account)](const QString& changed) {
-                         if (changed == id)
-                             watch->deleteLater();
-                     });
+    QObject::connect(&actor.app(), &AppModel::contactsChanged, watch, [watch, id](const QString& changed) {
+        if (changed.toStdString() == id)
+            watch->deleteLater();
+    });
+    actor.app().follow(watch, [watch, id](const events::GroupJoined& joined) {
+        if (joined.conversation == id)
+            watch->deleteLater();
+    });
 }
 
-/// Answers the first request, and goes back to where the script was.
-Routine<StepResult> accept(Actor& actor, std::string) {
-    if (actor.app().requests().empty())
-        co_return std::unexpected("no requests");
-    const AccountId account = actor.app().requests().front().account;
-    const auto button = "accept-" + QString::fromStdString(account);
+/// Answers one of the requests by its button, and goes back to where the script was.
+Routine<bool> answer(Actor& actor, std::string step, QString button, std::string id) {
     const bool was_there = actor.home().page() == Home::Requests;
+    button += QString::fromStdString(id);
     co_await actor.clear_the_way();
     if (!was_there && co_await actor.reveal_row("chats", "requests-row"))
         co_await actor.click("requests-row");
     if (!co_await actor.reveal_row("requests-page-list", button))
-        co_return std::unexpected("no requests");
-    report_failure(actor, "accept", account);
+        co_return false;
+    report_failure(actor, step, id);
     co_await actor.click(button);
     if (!was_there)
         co_await actor.close_page();
+    co_return true;
+}
+
+Routine<StepResult> accept(Actor& actor, std::string) {
+    const auto& requests = actor.app().requests();
+    if (requests.empty() || !co_await answer(actor, "accept", "accept-", requests.front().account))
+        co_return std::unexpected("no requests");
+    co_return {};
+}
+
+/// Accepts the newest invitation to a group.
+Routine<StepResult> join(Actor& actor, std::string) {
+    const auto& invites = actor.app().invites();
+    if (invites.empty() || !co_await answer(actor, "join", "join-", invites.front().id))
+        co_return std::unexpected("no invites");
     co_return {};
 }
 
@@ -158,10 +173,15 @@ Routine<StepResult> print_pass(Actor& actor, std::string) {
 
 std::span<const Step> people_steps() {
     static constexpr Step steps[] = {
-        {"accept", accept},          {"mute", mute},
-        {"status", choose_status},   {"delete-contact", delete_contact},
-        {"contacts-rename", rename}, {"contacts-rename-save", save_name},
-        {"print-link", print_link},  {"print-pass", print_pass},
+        {"accept", accept},
+        {"mute", mute},
+        {"status", choose_status},
+        {"delete-contact", delete_contact},
+        {"contacts-rename", rename},
+        {"contacts-rename-save", save_name},
+        {"print-link", print_link},
+        {"print-pass", print_pass},
+        {"join", join},
     };
     return steps;
 }

@@ -32,6 +32,7 @@ std::span<const Step> window_steps();
 std::span<const Step> lock_steps();
 std::span<const Step> page_steps();
 std::span<const Step> people_steps();
+std::span<const Step> group_steps();
 std::span<const Step> chat_steps();
 std::span<const Step> measuring_steps();
 std::span<const Step> notes_steps();

@@ -20,19 +20,8 @@ Clickable {
     Accessible.checked: on
     onClicked: toggled(!on)
 
-    contentItem: Item {
-        Rectangle {
-            x: control.on ? parent.width - width - 2 : 2
-            anchors.verticalCenter: parent.verticalCenter
-            width: 18
-            height: 18
-            radius: 9
-            color: "white"
-
-            Behavior on x {
-                enabled: control.hovered || control.visualFocus
-                NumberAnimation { duration: 100 }
-            }
-        }
+    contentItem: SwitchKnob {
+        on: control.on
+        glides: control.hovered || control.visualFocus
     }
 }

@@ -22,6 +22,8 @@ WheelHandler {
         glide.start();
     }
 
+    // Over what is all in view, the wheel belongs to what lies around it.
+    enabled: highest > lowest
     target: null
     acceptedDevices: PointerDevice.Mouse | PointerDevice.TouchPad
     onWheel: event => {

@@ -46,7 +46,8 @@ sqlite::Result<std::vector<ChatEntry>> entries(MessengerState& state, sqlite::Co
                            .mentions = mentions,
                            .timer = chat.timer,
                            .online = chat.peer && state.presence.is_online(*chat.peer),
-                           .muted = chat.muted});
+                           .muted = chat.muted,
+                           .invite = chat.invite});
     }
     return entries;
 }

@@ -1,0 +1,261 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// The group in the open chat: who is in it, and what can be set for it.
+FocusScope {
+    id: info
+    objectName: "group-info"
+
+    required property Home home
+    property bool adding: false
+
+    function stopAdding() {
+        adding = false;
+        page.forceActiveFocus();
+    }
+
+    Page {
+        id: page
+        objectName: "group-info-page"
+        visible: !info.adding
+        focus: !info.adding
+        anchors.fill: parent
+        title: "Info"
+        buttons: TextButton {
+            objectName: "group-info-done"
+            text: "Done"
+            onClicked: {
+                change.rename(name.text);
+                info.home.closePage();
+            }
+        }
+
+        Section {
+            SectionRow {
+                verticalPadding: 15
+                contentItem: ColumnLayout {
+                    spacing: 8
+
+                    Avatar {
+                        identity: group.chat
+                        name: group.title
+                        size: 72
+                        Layout.alignment: Qt.AlignHCenter
+                    }
+                    Label {
+                        objectName: "group-title"
+                        text: group.title
+                        font.pixelSize: Theme.Title
+                        font.weight: Font.DemiBold
+                        horizontalAlignment: Text.AlignHCenter
+                        wrap: true
+                        Accessible.role: Accessible.Heading
+                        Layout.fillWidth: true
+                    }
+                    Hint {
+                        visible: text !== ""
+                        text: group.myRole
+                        Layout.alignment: Qt.AlignHCenter
+                    }
+                }
+            }
+        }
+        Section {
+            visible: group.left
+
+            SectionRow {
+                contentItem: Hint {
+                    text: "You're not in this group any more. Its messages stay here until you delete the chat."
+                    font.pixelSize: Theme.Body
+                }
+            }
+        }
+        Section {
+            visible: group.canManage
+            heading: "Group name"
+
+            SectionRow {
+                contentItem: TextField {
+                    id: name
+                    objectName: "group-name"
+                    placeholderText: "Group name"
+                    onAccepted: change.rename(text)
+                    Component.onCompleted: text = group.title
+                }
+            }
+        }
+        GroupMembersSection {
+            group: info.group
+            onAddingWanted: info.adding = true
+            onAdminWanted: (account, admin) => change.setAdmin(account, admin)
+            onRemovalWanted: (account, name) => {
+                removal.account = account;
+                removal.name = name;
+                removal.open();
+            }
+        }
+        Section {
+            visible: !group.left
+            heading: "Catching up"
+            footnote: "Messages you missed, and earlier ones, come from the members who are online, signed by whoever wrote them."
+
+            SettingRow {
+                label: sync.status
+
+                Button {
+                    objectName: "catch-up"
+                    text: "Catch Up Now"
+                    small: true
+                    enabled: sync.canCatchUp
+                    onClicked: sync.catchUp()
+                }
+            }
+        }
+        Section {
+            heading: "Settings"
+            footnote: group.canManage ? "Applies for everyone in the group." : "The owner and admins change these."
+
+            SettingRow {
+                label: "New members see earlier messages"
+
+                Switch {
+                    objectName: "group-history"
+                    text: "New members see earlier messages"
+                    on: group.history
+                    enabled: group.canManage
+                    onToggled: on => change.setHistory(on)
+                }
+            }
+            TimerRow {
+                names: "group-timer"
+                seconds: group.timer
+                enabled: group.canManage
+                onChosen: seconds => change.setTimer(seconds)
+            }
+        }
+        Section {
+            visible: !group.left
+            footnote: group.isMine ? "You own this group. If you leave, the admin who's been in longest owns it, or else the member who has." : ""
+
+            SectionRow {
+                contentItem: Row {
+                    TextButton {
+                        objectName: "leave-group"
+                        text: "Leave Group"
+                        textColor: Theme.red
+                        onClicked: leaving.open()
+                    }
+                }
+            }
+        }
+        Section {
+            footnote: "No alerts for this chat on this device, and its messages aren't in the count."
+
+            SettingRow {
+                label: "Mute"
+
+                Switch {
+                    objectName: "mute"
+                    text: "Mute"
+                    on: chat.muted
+                    onToggled: on => info.home.app.setMuted(group.chat, on)
+                }
+            }
+        }
+        Section {
+            SectionRow {
+                contentItem: Row {
+                    TextButton {
+                        objectName: "delete-chat"
+                        text: "Delete Chat"
+                        textColor: Theme.red
+                        onClicked: deleteChat.open()
+                    }
+                }
+            }
+        }
+        Hint {
+            id: failure
+            objectName: "group-failure"
+            x: 10
+            width: parent.width - 20
+            visible: text !== ""
+            text: change.failure
+            color: Theme.red
+            Accessible.role: Accessible.AlertMessage
+            onTextChanged: {
+                if (text !== "")
+                    Qt.callLater(page.show, failure);
+            }
+        }
+    }
+    Loader {
+        active: info.adding
+        anchors.fill: parent
+        focus: active
+        Keys.onEscapePressed: info.stopAdding()
+        onLoaded: item.forceActiveFocus()
+        sourceComponent: ContactPicker {
+            app: info.home.app
+            title: "Add Members"
+            several: true
+            most: group.room
+            without: group.accounts
+            onCancelled: info.stopAdding()
+            onPickedSeveral: accounts => {
+                change.add(accounts);
+                info.stopAdding();
+            }
+        }
+    }
+
+    readonly property Group group: Group {
+        id: group
+        app: info.home.app
+        chat: info.home.chat
+    }
+    readonly property ContactInfo chat: ContactInfo {
+        id: chat
+        home: info.home
+    }
+    readonly property GroupSync sync: GroupSync {
+        id: sync
+        group: info.group
+    }
+    readonly property GroupChange change: GroupChange {
+        id: change
+        group: info.group
+    }
+    // Of the dialogs, which say themselves why something didn't work.
+    readonly property GroupChange decision: GroupChange {
+        id: decision
+        group: info.group
+    }
+    ConfirmDialog {
+        id: removal
+
+        property string account
+        property string name
+
+        errand: decision
+        title: `Remove ${Texts.inSentence(name)}?`
+        message: "They keep what they have; new messages and files don't reach them."
+        confirmText: "Remove from Group"
+        onConfirmed: decision.remove(account)
+    }
+    ConfirmDialog {
+        id: leaving
+        errand: decision
+        title: `Leave ${Texts.inSentence(group.title)}?`
+        message: "The others are told. You keep what's here, read only."
+        confirmText: "Leave Group"
+        onConfirmed: decision.leave()
+    }
+    DeleteChatDialog {
+        id: deleteChat
+        app: info.home.app
+        chat: group.chat
+        onDone: info.home.closePage()
+    }
+}

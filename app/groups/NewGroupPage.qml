@@ -1,0 +1,142 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// Makes a group: its name, who is in it, and what people see who come later.
+ListPage {
+    id: page
+    objectName: "new-group-page"
+
+    required property Home home
+
+    title: "New Group"
+    besideTitle: TextButton {
+        objectName: "group-cancel"
+        text: "Cancel"
+        onClicked: page.home.closePage()
+    }
+    buttons: TextButton {
+        objectName: "group-create"
+        text: "Create"
+        enabled: group.canCreate
+        onClicked: group.create()
+    }
+    model: people.rows
+    list.header: Column {
+        x: Math.max(Theme.PagePadding, (ListView.view.width - Theme.ColumnWidth) / 2)
+        width: ListView.view.width - 2 * x
+        bottomPadding: Theme.SectionGap
+        spacing: Theme.SectionGap
+
+        Section {
+            heading: "Group name"
+
+            SectionRow {
+                contentItem: TextField {
+                    objectName: "group-name"
+                    placeholderText: "Group name"
+                    onTextEdited: group.title = text
+                    onAccepted: group.create()
+                    // After the list, which takes the keyboard to its first row.
+                    Component.onCompleted: Qt.callLater(forceActiveFocus)
+                }
+            }
+        }
+        Section {
+            visible: page.list.count === 0
+            heading: "Members"
+
+            SectionRow {
+                contentItem: Label {
+                    text: "Add contacts first."
+                    color: Theme.textSecondary
+                }
+            }
+        }
+    }
+    list.footer: Column {
+        x: Math.max(Theme.PagePadding, (ListView.view.width - Theme.ColumnWidth) / 2)
+        width: ListView.view.width - 2 * x
+        bottomPadding: Theme.PagePadding
+        spacing: Theme.SectionGap
+
+        Section {
+            footnote: "Someone added later catches up on the group's messages and files from the members who are online. "
+                + "Change it any time in the group's Info."
+
+            SettingRow {
+                label: "New members see earlier messages"
+
+                Switch {
+                    objectName: "history"
+                    text: "New members see earlier messages"
+                    on: group.history
+                    onToggled: on => group.history = on
+                }
+            }
+        }
+        Hint {
+            objectName: "group-failure"
+            x: 10
+            width: parent.width - 20
+            visible: text !== ""
+            text: group.failure
+            color: Theme.red
+            Accessible.role: Accessible.AlertMessage
+        }
+    }
+    delegate: CardRow {
+        id: row
+
+        readonly property bool chosen: group.members.accounts.includes(item.account)
+
+        ListRow {
+            objectName: "member-" + row.item.account
+            width: parent.width
+            inCard: true
+            text: row.item.name
+            focus: true
+            focusPolicy: row.tabFocus
+            onClicked: group.members.toggle(row.item.account)
+            Accessible.role: Accessible.CheckBox
+            Accessible.checkable: true
+            Accessible.checked: row.chosen
+
+            contentItem: RowLayout {
+                spacing: 10
+
+                Avatar {
+                    identity: row.item.account
+                    name: row.item.name
+                    size: 28
+                }
+                Label {
+                    text: row.item.name
+                    Layout.fillWidth: true
+                }
+                Rectangle {
+                    implicitWidth: 36
+                    implicitHeight: 22
+                    radius: 11
+                    color: row.chosen ? Theme.accent : Theme.textFaint
+
+                    SwitchKnob {
+                        anchors.fill: parent
+                        on: row.chosen
+                        glides: true
+                    }
+                }
+            }
+        }
+    }
+
+    readonly property People people: People {
+        id: people
+        app: page.home.app
+        who: People.Members
+    }
+    readonly property NewGroup group: NewGroup {
+        id: group
+        home: page.home
+    }
+}

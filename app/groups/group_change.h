@@ -1,0 +1,33 @@
+#pragma once
+#include "app/groups/group.h"
+#include "app/model/errand.h"
+
+namespace velmo {
+
+/// What the user changes in a group, and why that didn't work.
+class GroupChange : public Errand {
+    Q_OBJECT
+    QML_ELEMENT
+    Q_PROPERTY(Group* group MEMBER m_group REQUIRED)
+
+public:
+    using Errand::Errand;
+
+    /// Does nothing when the name stays the same, is blank, or isn't the user's to change.
+    Q_INVOKABLE void rename(const QString& typed);
+    Q_INVOKABLE void add(const QStringList& accounts);
+    Q_INVOKABLE void remove(const QString& account);
+    Q_INVOKABLE void setAdmin(const QString& account, bool admin);
+    Q_INVOKABLE void setHistory(bool history);
+    Q_INVOKABLE void setTimer(int seconds);
+    Q_INVOKABLE void leave();
+
+private:
+    void start(Operation<> operation);
+    std::string id() const { return m_group->chat().toStdString(); }
+    Messenger& messenger() const { return m_group->app()->messenger(); }
+
+    Group* m_group = nullptr;
+};
+
+} // namespace velmo

@@ -1,0 +1,125 @@
+#include "app/tests/group_meeting.h"
+#include "app/ui/theme.h"
+
+namespace velmo {
+namespace {
+
+struct GroupPages : GroupMeeting {
+    static QString id(const char* element, const User& user) {
+        return element + QString::fromStdString(user.account());
+    }
+    static void press(Stage& stage, std::initializer_list<Qt::Key> keys) {
+        for (const auto key : keys) {
+            stage.hand().press_key(key);
+            stage.picture();
+        }
+    }
+};
+
+} // namespace
+
+TEST_F(GroupPages, AGroupIsMadeByKeyboardAlone) {
+    Stage stage = show();
+    ada.home().openPage(Home::NewGroup);
+    stage.picture();
+    ASSERT_EQ(stage.focus(), "group-name");
+    stage.hand().type(" Club ");
+    press(stage, {Qt::Key_Return});
+    EXPECT_EQ(ada.home().page(), Home::NewGroup) << "nobody is in it yet";
+
+    press(stage, {Qt::Key_Tab});
+    ASSERT_EQ(stage.focus(), id("member-", ben));
+    press(stage, {Qt::Key_Return, Qt::Key_Down, Qt::Key_Return});
+    stage.picture("new-group");
+    stage.expect_accessible();
+    stage.click("group-create");
+    stage.wait_until([&] { return ada.home().page() == Home::NoPage && !ada.home().chat().isEmpty(); });
+
+    const auto group = views::group_summary(here(), ada.home().chat().toStdString());
+    ASSERT_TRUE(group);
+    EXPECT_EQ(group->title, "Club");
+    EXPECT_EQ(group->member_count, 3);
+    stage.wait_until([&] { return stage.value("chat-status", "text") == "3 members · 3 online"; });
+}
+
+TEST_F(GroupPages, TheOwnerChangesTheGroupOnItsPage) {
+    const auto group = form_group();
+    Stage stage = show();
+    stage.window().resize(1000, 1300); // all in view
+    const auto now = [&] { return views::group_summary(here(), group).value(); };
+    const auto role_of = [&](const User& user) {
+        for (const GroupMember& member : views::group_members(here(), group).value())
+            if (member.account == user.account())
+                return member.role;
+        return GroupRole::Member;
+    };
+    stage.click("chat-title");
+    ASSERT_TRUE(stage.shows("group-info-page"));
+    stage.expect_accessible();
+    stage.picture("group-info");
+
+    stage.click(id("member-menu-", ben));
+    stage.click("member-admin");
+    stage.wait_until([&] { return role_of(ben) == GroupRole::Admin; });
+    stage.click(id("member-menu-", cleo));
+    stage.click("member-remove");
+    stage.click("dialog-confirm");
+    stage.wait_until([&] { return now().member_count == 2 && !stage.shows("dialog-confirm"); });
+
+    stage.click("add-members");
+    stage.wait_until([&] { return stage.shows(id("pick-", cleo)); });
+    EXPECT_FALSE(stage.shows(id("pick-", ben))) << "he is there already";
+    stage.click(id("pick-", cleo));
+    stage.picture("add-members");
+    stage.expect_accessible();
+    stage.click("picker-done");
+    stage.wait_until([&] { return now().member_count == 3; });
+
+    stage.click("group-history");
+    stage.click("group-timer-1");
+    stage.wait_until([&] { return !now().history && now().timer == 3600; });
+
+    stage.click("group-name");
+    stage.hand().press_key(Qt::Key_A, Qt::ControlModifier);
+    stage.hand().type("Choir ");
+    stage.click("group-info-done");
+    EXPECT_EQ(ada.home().page(), Home::NoPage);
+    stage.wait_until([&] { return stage.value("chat-title", "text") == "Choir"; });
+    stage.picture("group-chat");
+}
+
+TEST_F(GroupPages, WhoeverLeavesCanOnlyRead) {
+    const auto group = form_group();
+    Stage stage = show();
+    stage.window().resize(1000, 1300);
+    stage.click("chat-title");
+    stage.click("leave-group");
+    stage.click("dialog-confirm");
+    stage.wait_until([&] { return !stage.shows("dialog-confirm") && !stage.shows("leave-group"); });
+    stage.picture("left-group-info");
+    stage.click("group-info-done");
+    EXPECT_TRUE(stage.shows("not-a-member"));
+    EXPECT_FALSE(stage.shows("composer"));
+    EXPECT_EQ(stage.value("chat-status", "text"), "You're not in it any more");
+    stage.picture("left-group");
+}
+
+/// Somebody whom Ada doesn't know invites her: she is asked, and the group is in no list of chats before.
+TEST_F(GroupPages, AnInvitationIsAnsweredAmongTheRequests) {
+    ASSERT_TRUE(operations::delete_contact(here(), ben.account()).wait());
+    const auto group = operations::create_group(ben, "Band", {ada_account()}).wait().value();
+    Stage stage = show();
+    stage.wait_until([&] { return !ada.app().invites().empty(); });
+    EXPECT_EQ(ada.app().chat(group), nullptr);
+    stage.click("requests-row");
+    const auto join = "join-" + QString::fromStdString(group);
+    stage.wait_until([&] { return stage.shows(join); });
+    stage.picture("invitation");
+    stage.expect_accessible();
+    stage.click(join);
+    stage.wait_until([&] { return ada.home().chat().toStdString() == group; });
+    EXPECT_EQ(ada.home().page(), Home::NoPage);
+    EXPECT_TRUE(ada.app().invites().empty());
+}
+
+} // namespace velmo

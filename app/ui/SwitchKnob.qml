@@ -1,0 +1,24 @@
+import QtQuick
+
+// What moves in a Switch.
+Item {
+    id: place
+
+    required property bool on
+    // Somebody has just switched it.
+    property bool glides: false
+
+    Rectangle {
+        x: place.on ? parent.width - width - 2 : 2
+        anchors.verticalCenter: parent.verticalCenter
+        width: 18
+        height: 18
+        radius: 9
+        color: "white"
+
+        Behavior on x {
+            enabled: place.glides
+            NumberAnimation { duration: 100 }
+        }
+    }
+}
