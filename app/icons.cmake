@@ -11,7 +11,7 @@ set(icons
   list-todo loader lock lock-open maximize-2 message-circle message-square-text messages-square mic mic-off minimize-2
   monitor moon music notebook-pen paperclip pencil phone phone-call phone-incoming phone-missed phone-off plus qr-code radio refresh-cw
   reply screen-share screen-share-off search server settings settings-2 shield-check square square-check
-  square-pen square-plus square-x sticker timer trash user-plus user-round-search user-round-x users video video-off
+  square-pen square-plus square-x sticker timer trash undo-2 user-plus user-round-search user-round-x users video video-off
   volume-2 wifi-off x)
 
 function(velmo_icons target)

@@ -105,6 +105,15 @@ FocusScope {
         anchors.bottom: parent.bottom
         width: parent.width
     }
+    Loader {
+        active: pane.view.pollForm !== null
+        anchors.fill: parent
+        focus: active
+        sourceComponent: PollComposer {
+            form: pane.view.pollForm
+            onCancelled: pane.view.closePollForm()
+        }
+    }
     SelectionBar {
         id: selectionBar
         selection: pane.view.selection

@@ -17,6 +17,12 @@ FocusScope {
         composer.send();
     }
 
+    // Enter takes the suggested name before it sends anything.
+    function accept() {
+        if (!composer.pickMention())
+            send();
+    }
+
     implicitHeight: view.group.left ? 48 : column.height + 20
 
     Connections {
@@ -66,6 +72,16 @@ FocusScope {
             wrap: true
             Accessible.role: Accessible.AlertMessage
         }
+        Loader {
+            active: bar.composer.mentions.suggestions.length > 0
+            visible: active
+            x: 10
+            width: parent.width - 20
+            sourceComponent: MentionPicker {
+                mentions: bar.composer.mentions
+                onPicked: place => bar.composer.pickMention(place)
+            }
+        }
         ComposerSubject {
             visible: bar.composer.task !== Composer.Writing
             composer: bar.composer
@@ -77,6 +93,18 @@ FocusScope {
             width: parent.width - 24
             spacing: 10
 
+            IconButton {
+                objectName: "attach"
+                visible: !bar.view.secret
+                text: "Poll"
+                symbol: "plus"
+                size: 40
+                iconSize: 20
+                color: Theme.fill
+                hoverColor: Qt.alpha(Theme.text, 0.12)
+                onClicked: bar.view.openPollForm()
+                Layout.alignment: Qt.AlignBottom
+            }
             Rectangle {
                 implicitHeight: Math.max(40, input.implicitHeight)
                 radius: 20
@@ -92,8 +120,12 @@ FocusScope {
                     placeholderText: "Message"
                     value: bar.composer.text
                     onEdited: text => bar.composer.text = text
-                    onAccepted: bar.send()
-                    Keys.onUpPressed: event => event.accepted = bar.composer.editNewest()
+                    onAccepted: bar.accept()
+                    Keys.onUpPressed: event => {
+                        event.accepted = bar.composer.mentions.step(-1) || bar.composer.editNewest();
+                    }
+                    Keys.onDownPressed: event => event.accepted = bar.composer.mentions.step(1)
+                    Keys.onTabPressed: event => event.accepted = bar.composer.pickMention()
                 }
             }
             IconButton {

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Under a message: the reactions to it, and why it wasn't sent.
+// Under a message: the reactions to it, why it wasn't sent, and who has read it.
 Column {
     id: followUp
 
@@ -52,6 +52,15 @@ Column {
             text: "Retry"
             focusPolicy: followUp.row.buttonFocus
             onClicked: followUp.row.view.actions.retry(followUp.row.item)
+        }
+    }
+    Repeater {
+        model: followUp.row.showsReaders ? followUp.row.item.readers?.lines ?? [] : []
+        delegate: Hint {
+            required property string modelData
+
+            width: Math.min(followUp.width, 420)
+            text: modelData
         }
     }
 }

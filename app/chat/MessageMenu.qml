@@ -50,6 +50,20 @@ Menu {
         onTriggered: menu.view.composer.edit(menu.item)
     }
     MenuItem {
+        objectName: "menu-retract-vote"
+        visible: menu.isHeard && (menu.item?.poll?.canRetract ?? false)
+        text: "Retract Vote"
+        symbol: "undo-2"
+        onTriggered: menu.view.actions.retractVote(menu.item)
+    }
+    MenuItem {
+        objectName: "menu-end-poll"
+        visible: menu.isHeard && (menu.item?.poll?.canEnd ?? false)
+        text: "End Poll"
+        symbol: "circle-x"
+        onTriggered: menu.view.actions.pollEndWanted(menu.item)
+    }
+    MenuItem {
         objectName: "menu-copy"
         visible: menu.item?.canCopy ?? false
         text: "Copy"

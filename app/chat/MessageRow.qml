@@ -17,6 +17,7 @@ Item {
     // Its buttons are in the Tab key's way only here.
     readonly property bool current: list.current === message
     readonly property int buttonFocus: current ? Qt.TabFocus : Qt.NoFocus
+    readonly property bool showsReaders: view.unfolded.includes("faces-" + item.id)
     readonly property bool marked: hasMenu || item.id === view.sought || item.id === view.find.current
 
     // Where the message itself begins.
@@ -25,7 +26,10 @@ Item {
     readonly property real contentLeft: selecting ? 48 : 16
 
     objectName: "msg-" + item.id
-    implicitHeight: item.isNote ? day.height + 26 : contentTop + Math.max(content.height, item.startsGroup ? 35 : 0) + 3
+    // With room for the faces of readers, who come later.
+    readonly property real leastHeight: item.readers ? 38 : item.startsGroup ? 35 : 0
+
+    implicitHeight: item.isNote ? day.height + 26 : contentTop + Math.max(content.height, leastHeight) + 3
     Accessible.role: Accessible.ListItem
     Accessible.name: item.isNote ? item.note : item.authorName + ", " + item.time + ": " + item.text
 
@@ -93,7 +97,7 @@ Item {
         }
         Loader {
             visible: active
-            active: message.item.reactions.length > 0 || message.item.failed
+            active: message.item.reactions.length > 0 || message.item.failed || message.showsReaders
             sourceComponent: MessageFollowUp {
                 row: message
                 width: content.width
@@ -101,6 +105,7 @@ Item {
         }
     }
     MessageState {
+        id: state
         visible: !message.item.isNote
         anchors.right: parent.right
         anchors.rightMargin: 16
@@ -108,6 +113,14 @@ Item {
         y: message.contentTop + (message.item.startsGroup ? 1 : 3)
         item: message.item
         tip: message.item.failed ? message.view.failureText(message.item.error) : message.item.edited
+    }
+    Loader {
+        active: !message.selecting && (message.item.readers?.faces.length ?? 0) > 0
+        anchors.right: state.right
+        y: state.y + state.height + 2
+        sourceComponent: ReaderFaces {
+            row: message
+        }
     }
     Loader {
         active: message.selecting && !message.item.isNote

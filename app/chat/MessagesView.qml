@@ -97,6 +97,26 @@ Item {
         enabled: (rows.marked?.selectedText ?? "") !== "" && !messages.Window.activeFocusItem?.selectedText
         onTriggered: messages.view.actions.copyText(rows.marked.selectedText)
     }
+    ConfirmDialog {
+        id: endPoll
+
+        property var item
+
+        title: "End this poll?"
+        message: "No one can vote after this, and everyone sees the final results."
+        confirmText: "End Poll"
+        onConfirmed: {
+            messages.view.actions.endPoll(item);
+            close();
+        }
+    }
+    Connections {
+        target: messages.view.actions
+        function onPollEndWanted(item) {
+            endPoll.item = item;
+            endPoll.open();
+        }
+    }
     MessageMenu {
         id: menu
         view: messages.view

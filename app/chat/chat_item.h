@@ -1,5 +1,7 @@
 #pragma once
 #include "app/content/chat_file.h"
+#include "app/content/chat_poll.h"
+#include "app/content/chat_readers.h"
 #include "app/content/content_kind.h"
 #include "messenger/messages.h"
 
@@ -37,6 +39,9 @@ struct ChatItem {
     /// What it holds beside the text, and the file that came with it, if any.
     Q_PROPERTY(Content::Kind content READ content)
     Q_PROPERTY(QVariant file READ file)
+    Q_PROPERTY(QVariant poll READ poll)
+    /// Of an own message in a group.
+    Q_PROPERTY(QVariant readers READ readers)
     /// It only tells what happened in the chat.
     Q_PROPERTY(bool isNote READ is_note)
     Q_PROPERTY(QString note READ note)
@@ -80,6 +85,12 @@ public:
     Content::Kind content() const { return Content::of(*message); }
     /// A ChatFile.
     QVariant file() const { return message->file ? QVariant::fromValue(ChatFile{message}) : QVariant(); }
+    /// A ChatPoll.
+    QVariant poll() const { return message->poll ? QVariant::fromValue(ChatPoll{message}) : QVariant(); }
+    /// ChatReaders.
+    QVariant readers() const {
+        return message->receipts ? QVariant::fromValue(ChatReaders{message}) : QVariant();
+    }
     bool is_note() const;
     QString note() const;
 

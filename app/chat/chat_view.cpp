@@ -6,6 +6,7 @@
 #include "app/chat/composer.h"
 #include "app/chat/message_actions.h"
 #include "app/chat/message_list.h"
+#include "app/chat/poll_form.h"
 #include "app/chat/selection.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
@@ -82,6 +83,9 @@ void ChatView::open(const QString& chat) {
     set_sought({});
     m_selection->stop();
     m_find->close();
+    closePollForm();
+    m_unfolded.clear();
+    Q_EMIT unfoldedChanged();
     m_composer->open(chat);
     m_messages->open();
     Q_EMIT chatChanged();
@@ -169,7 +173,47 @@ std::optional<QPointF> ChatView::place_of_newest(bool mine) const {
     return row->mapToScene({0.4 * row->width(), row->property("messageTop").toReal() + 14});
 }
 
-bool ChatView::escape() { return m_find->close() || m_selection->stop() || m_composer->escape(); }
+bool ChatView::escape() {
+    return closePollForm() || m_find->close() || m_selection->stop() || m_composer->escape();
+}
+
+QString ChatView::nameOf(const QString& account) const {
+    if (account == app().account())
+        return app().my_name();
+    if (const GroupMember* member = m_group->member(account.toStdString()))
+        return one_line(member->name);
+    const ChatEntry* chat = entry();
+    return chat && chat->peer == account.toStdString() ? one_line(chat->title) : QString();
+}
+
+QStringList ChatView::mentionedNames(const ChatItem& item) const {
+    return mentioned_names(*m_group, *item.message);
+}
+
+void ChatView::unfold(const QString& button) {
+    if (!m_unfolded.removeOne(button))
+        m_unfolded += button;
+    Q_EMIT unfoldedChanged();
+}
+
+void ChatView::openPollForm() {
+    m_poll_form = std::make_unique<PollForm>(*this);
+    connect(m_poll_form.get(), &Errand::done, this, [this] {
+        closePollForm();
+        scroll_to_end();
+    });
+    Q_EMIT pollFormChanged();
+}
+
+/// Its button may still be in the middle of a click.
+bool ChatView::closePollForm() {
+    if (!m_poll_form)
+        return false;
+    m_poll_form.release()->deleteLater();
+    Q_EMIT pollFormChanged();
+    Q_EMIT composerWanted();
+    return true;
+}
 
 QString ChatView::failureText(const QString& reason) const {
     const ChatEntry* chat = entry();

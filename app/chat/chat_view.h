@@ -1,4 +1,5 @@
 #pragma once
+#include "app/chat/chat_item.h"
 #include "app/groups/group.h"
 #include "app/home/home.h"
 
@@ -12,6 +13,7 @@ Q_MOC_INCLUDE("app/chat/chat_history.h")
 Q_MOC_INCLUDE("app/chat/composer.h")
 Q_MOC_INCLUDE("app/chat/message_actions.h")
 Q_MOC_INCLUDE("app/chat/message_list.h")
+Q_MOC_INCLUDE("app/chat/poll_form.h")
 Q_MOC_INCLUDE("app/chat/selection.h")
 
 namespace velmo {
@@ -22,6 +24,7 @@ class ChatHistory;
 class Composer;
 class MessageActions;
 class MessageList;
+class PollForm;
 class Selection;
 
 /// The open chat, for as long as the home lives. Its parts have objects of their own, and this one brings
@@ -45,6 +48,10 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_PROPERTY(ChatFind* find READ find CONSTANT)
     Q_PROPERTY(Selection* selection READ selection CONSTANT)
     Q_PROPERTY(MessageActions* actions READ actions CONSTANT)
+    /// The poll that the user is writing; null without one.
+    Q_PROPERTY(PollForm* pollForm READ poll_form NOTIFY pollFormChanged)
+    /// What is listed in full under messages, such as the voters of a poll: the names of the buttons for it.
+    Q_PROPERTY(QStringList unfolded MEMBER m_unfolded NOTIFY unfoldedChanged)
     /// The message that somebody has just gone to; empty a moment later.
     Q_PROPERTY(QString sought READ sought NOTIFY soughtChanged)
     /// One short line over the composer, which goes by itself. Empty without one.
@@ -72,6 +79,18 @@ public:
     Selection* selection() const { return m_selection.get(); }
     MessageActions* actions() const { return m_actions.get(); }
     const QString& sought() const { return m_sought; }
+    PollForm* poll_form() const { return m_poll_form.get(); }
+
+    /// How somebody in the open chat is called; empty for those who aren't there any more.
+    Q_INVOKABLE QString nameOf(const QString& account) const;
+    /// The names that stand out in a message after an "@".
+    Q_INVOKABLE QStringList mentionedNames(const velmo::ChatItem& item) const;
+    /// Lists something in full, or no more.
+    Q_INVOKABLE void unfold(const QString& button);
+    /// Begins a new poll.
+    Q_INVOKABLE void openPollForm();
+    /// False when none is open.
+    Q_INVOKABLE bool closePollForm();
 
     const QString& notice() const { return m_notice; }
     bool notice_is_error() const { return m_notice_is_error; }
@@ -101,6 +120,8 @@ Q_SIGNALS:
     void entryChanged();
     void noticeChanged();
     void soughtChanged();
+    void pollFormChanged();
+    void unfoldedChanged();
     /// The caret belongs into the composer.
     void composerWanted();
 
@@ -126,6 +147,8 @@ private:
     std::unique_ptr<ChatFind> m_find;
     std::unique_ptr<Selection> m_selection;
     std::unique_ptr<MessageActions> m_actions;
+    std::unique_ptr<PollForm> m_poll_form;
+    QStringList m_unfolded;
 
     QString m_notice;
     bool m_notice_is_error = false;

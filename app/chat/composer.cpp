@@ -13,6 +13,8 @@
 
 namespace velmo {
 
+Composer::Composer(ChatView& view) : m_view(&view), m_mentions(*view.group()) {}
+
 void Composer::set_text(const QString& text) {
     if (text == m_text)
         return;
@@ -30,6 +32,7 @@ void Composer::open(const QString& chat) {
     end_edit();
     put_aside();
     m_chat = chat;
+    m_mentions.open();
     m_told_typing.invalidate();
     set_task(Writing);
     replace_text(m_view->app().draft(chat));
@@ -60,16 +63,17 @@ void Composer::send_message(const QString& text) {
     const ChatItem answered = std::exchange(m_subject, {});
     if (answered.message)
         draft.reply = answered.message->id;
+    const auto picks = m_mentions.move_to(draft);
     set_task(Writing);
     replace_text({});
     m_told_typing.invalidate();
     when_done(operations::send_text(m_view->messenger(), m_chat.toStdString(), std::move(draft)), this,
-              [this, chat = m_chat, text, answered](const Result<std::string>& sent) {
+              [this, chat = m_chat, text, answered, picks](const Result<std::string>& sent) {
                   if (sent)
                       return;
                   m_view->show_error("Couldn't send: " + QString::fromStdString(sent.error().message()) +
                                      ".");
-                  give_back(chat, text);
+                  give_back(chat, text, picks);
                   if (answered.message && chat == m_chat && m_task == Writing)
                       set_task(Answering, answered);
               });
@@ -78,25 +82,26 @@ void Composer::send_message(const QString& text) {
 
 void Composer::save_edit(const QString& text) {
     const ChatItem message = m_subject;
+    Draft draft{.text = text.toStdString()};
+    const auto picks = m_mentions.move_to(draft);
     end_edit();
-    if (message.message->text == text.toStdString())
+    if (message.message->text == draft.text)
         return;
-    when_done(
-        operations::edit_message(m_view->messenger(), message.message->id, {.text = text.toStdString()}),
-        this, [this, chat = m_chat, message, text](const Result<>& edited) {
-            if (edited)
-                return;
-            m_view->show_error("Couldn't edit that message.");
-            // As a plain text it would go out as a new message.
-            if (chat == m_chat && m_task != Editing)
-                start_edit(message, text);
-            else
-                give_back(chat, text);
-        });
+    when_done(operations::edit_message(m_view->messenger(), message.message->id, std::move(draft)), this,
+              [this, chat = m_chat, message, text, picks](const Result<>& edited) {
+                  if (edited)
+                      return;
+                  m_view->show_error("Couldn't edit that message.");
+                  // As a plain text it would go out as a new message.
+                  if (chat != m_chat || m_task == Editing)
+                      return give_back(chat, text, picks);
+                  start_edit(message, text);
+                  m_mentions.restore(picks);
+              });
 }
 
 /// What couldn't be sent stands in front of what was written since.
-void Composer::give_back(const QString& chat, const QString& text) {
+void Composer::give_back(const QString& chat, const QString& text, const Mentions::Picks& picks) {
     const auto before = [&text](const QString& rest) { return rest.isEmpty() ? text : text + "\n" + rest; };
     if (chat != m_chat)
         m_view->app().set_draft(chat, before(m_view->app().draft(chat)));
@@ -104,6 +109,8 @@ void Composer::give_back(const QString& chat, const QString& text) {
         m_put_aside = before(m_put_aside);
     else
         replace_text(before(m_text));
+    if (chat == m_chat)
+        m_mentions.restore(picks);
 }
 
 void Composer::reply(const ChatItem& message) {
@@ -130,7 +137,16 @@ bool Composer::editNewest() {
     return true;
 }
 
+bool Composer::pickMention(int place) {
+    const auto text = m_mentions.pick(place < 0 ? std::nullopt : std::optional(place));
+    if (text)
+        replace_text(*text);
+    return text.has_value();
+}
+
 bool Composer::escape() {
+    if (m_mentions.dismiss())
+        return true;
     if (m_task == Writing)
         return false;
     end_edit();
@@ -140,9 +156,12 @@ bool Composer::escape() {
 
 /// Going from one edit to another keeps what was written before the first.
 void Composer::start_edit(const ChatItem& message, const QString& text) {
-    if (m_task != Editing)
+    if (m_task != Editing) {
         m_put_aside = m_text;
+        m_put_aside_picks = m_mentions.put_aside();
+    }
     set_task(Editing, message);
+    m_mentions.restore(*message.message);
     replace_text(text);
 }
 
@@ -150,11 +169,14 @@ void Composer::end_edit() {
     if (m_task != Editing)
         return;
     set_task(Writing);
+    m_mentions.put_aside();
+    m_mentions.restore(std::exchange(m_put_aside_picks, {}));
     replace_text(std::exchange(m_put_aside, {}));
 }
 
 void Composer::replace_text(const QString& text) {
     m_text = text;
+    m_mentions.follow(text);
     Q_EMIT textChanged();
 }
 

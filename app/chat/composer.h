@@ -1,5 +1,6 @@
 #pragma once
 #include "app/chat/chat_item.h"
+#include "app/chat/mentions.h"
 
 #include <QElapsedTimer>
 #include <QObject>
@@ -21,12 +22,13 @@ class Composer : public QObject {
     Q_PROPERTY(Task task READ task NOTIFY taskChanged)
     /// The message that is answered or edited, on one line.
     Q_PROPERTY(QString subject READ subject NOTIFY taskChanged)
+    Q_PROPERTY(Mentions* mentions READ mentions CONSTANT)
 
 public:
     enum Task { Writing, Answering, Editing };
     Q_ENUM(Task)
 
-    explicit Composer(ChatView& view) : m_view(&view) {}
+    explicit Composer(ChatView& view);
 
     const QString& text() const { return m_text; }
     /// What the user has written. The other person sees that they are typing.
@@ -34,6 +36,7 @@ public:
     bool is_blank() const { return m_text.trimmed().isEmpty(); }
     Task task() const { return m_task; }
     QString subject() const;
+    Mentions* mentions() { return &m_mentions; }
 
     /// Puts the text aside as the draft of the chat that was open, and takes up the draft of this one. Empty:
     /// none is open any more.
@@ -49,7 +52,10 @@ public:
     Q_INVOKABLE void edit(const velmo::ChatItem& message);
     /// Does so for the newest one. False when something is written already, or there is none.
     Q_INVOKABLE bool editNewest();
-    /// Gives up the edit or the answer. False when there is none.
+    /// Writes the name of somebody who is suggested: the current one, or the one at that place. False when
+    /// nobody is.
+    Q_INVOKABLE bool pickMention(int place = -1);
+    /// Gives up the suggestions, the edit or the answer. False when there is none.
     Q_INVOKABLE bool escape();
 
 Q_SIGNALS:
@@ -61,18 +67,20 @@ private:
     void save_edit(const QString& text);
     void start_edit(const ChatItem& message, const QString& text);
     void end_edit();
-    void give_back(const QString& chat, const QString& text);
+    void give_back(const QString& chat, const QString& text, const Mentions::Picks& picks);
 
     void replace_text(const QString& text);
     void set_task(Task task, const ChatItem& subject = {});
     void tell_typing();
 
     ChatView* m_view;
+    Mentions m_mentions;
     QString m_chat;
     QString m_text;
     Task m_task = Writing;
     ChatItem m_subject;  ///< while answering or editing
     QString m_put_aside; ///< what was written before the edit began
+    Mentions::Picks m_put_aside_picks;
     QElapsedTimer m_told_typing;
 };
 

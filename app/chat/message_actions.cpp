@@ -31,6 +31,8 @@ void MessageActions::react(const ChatItem& item, const QString& emoji) {
 }
 
 void MessageActions::copy(const ChatItem& item) {
+    if (item.message->poll)
+        return copyText(ChatPoll{item.message}.as_text());
     copyText(QString::fromStdString(item.message->text.value_or("")));
 }
 
@@ -54,7 +56,8 @@ void MessageActions::addAsTodo(const ChatItem& item) {
                   if (added)
                       m_view->home().notes()->showTodos();
                   else
-                      m_view->show_error("Couldn't add it: " + QString::fromStdString(added.error().message()));
+                      m_view->show_error("Couldn't add it: " +
+                                         QString::fromStdString(added.error().message()));
               });
 }
 
@@ -84,6 +87,28 @@ void MessageActions::send_anew(const ChatItem& item) {
                       remove(item);
                   else
                       m_view->show_error(retry_failure(sent.error()));
+              });
+}
+
+void MessageActions::vote(const ChatItem& item, int option) {
+    vote_for(item, choices_after_click(*item.message->poll, option));
+}
+
+void MessageActions::retractVote(const ChatItem& item) { vote_for(item, {}); }
+
+void MessageActions::vote_for(const ChatItem& item, std::vector<std::int64_t> choices) {
+    when_done(operations::vote(m_view->messenger(), item.message->id, std::move(choices)), m_view,
+              [view = m_view](const Result<>& voted) {
+                  if (!voted)
+                      view->show_error("Couldn't vote.");
+              });
+}
+
+void MessageActions::endPoll(const ChatItem& item) {
+    when_done(operations::end_poll(m_view->messenger(), item.message->id), m_view,
+              [view = m_view](const Result<>& ended) {
+                  if (!ended)
+                      view->show_error("Couldn't end the poll.");
               });
 }
 

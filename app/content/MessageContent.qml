@@ -19,6 +19,8 @@ Column {
         active: sourceComponent !== null
         sourceComponent: {
             switch (content.item.content) {
+            case Content.Poll:
+                return poll;
             case Content.Unknown:
                 return unknown;
             default:
@@ -28,10 +30,11 @@ Column {
     }
     MessageText {
         objectName: "text-" + content.item.id
-        visible: content.item.content !== Content.Unknown
+        visible: content.item.content !== Content.Unknown && content.item.content !== Content.Poll
         width: Math.min(implicitWidth, parent.width)
         text: content.item.text
         query: content.row.view.find.query !== "" && content.row.view.find.finds(content.item) ? content.row.view.find.query : ""
+        mentions: content.row.view.mentionedNames(content.item)
         linkFocus: content.row.buttonFocus
         onLinkOpened: address => content.row.view.actions.openLink(address)
         onSelectedTextChanged: {
@@ -40,6 +43,14 @@ Column {
         }
     }
 
+    Component {
+        id: poll
+
+        PollCard {
+            row: content.row
+            width: Math.min(420, content.width)
+        }
+    }
     Component {
         id: unknown
 

@@ -7,6 +7,8 @@ Item {
 
     required property string text
     property string query
+    // The names that stand out after an "@".
+    property var mentions: []
     // How the keyboard gets to the links.
     property int linkFocus: Qt.TabFocus
 
@@ -38,6 +40,7 @@ Item {
             document: editor.textDocument
             text: view.text
             query: view.query
+            mentions: view.mentions
         }
     }
     Repeater {

@@ -4,8 +4,9 @@ namespace velmo {
 
 Content::Kind Content::of(const MessageEntry& message) {
     switch (message.kind) {
-    case MessageKind::Text:
     case MessageKind::Poll:
+        return message.poll ? Poll : Text;
+    case MessageKind::Text:
     case MessageKind::System:
     case MessageKind::Call:
         return Text;

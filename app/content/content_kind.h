@@ -14,7 +14,8 @@ class Content : public QObject {
 
 public:
     enum Kind {
-        Text,    ///< nothing else
+        Text, ///< nothing else
+        Poll,
         Unknown, ///< this version can't show it
     };
     Q_ENUM(Kind)

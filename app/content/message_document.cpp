@@ -23,6 +23,12 @@ QTextCharFormat link_format() {
     return format;
 }
 
+QTextCharFormat mention_format() {
+    QTextCharFormat format = link_format();
+    format.setFontWeight(QFont::DemiBold);
+    return format;
+}
+
 /// What a search has found.
 QTextCharFormat match_format() {
     QTextCharFormat format;
@@ -63,6 +69,8 @@ void MessageDocument::write() {
         set_format({emoji.start, emoji.length}, emoji.format);
     for (const TextPart& link : m_links)
         set_format(link, link_format());
+    for (const TextPart& mention : find_mentions(text, m_mentions, m_links))
+        set_format(mention, mention_format());
     for (const TextPart& match : find_matches(text, m_query))
         set_format(match, match_format());
     cursor.endEditBlock();

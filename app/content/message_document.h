@@ -30,6 +30,8 @@ class MessageDocument : public QObject {
     Q_PROPERTY(QString text MEMBER m_text NOTIFY changed REQUIRED)
     /// Marked wherever it stands in the text.
     Q_PROPERTY(QString query MEMBER m_query NOTIFY changed)
+    /// The names that stand out after an "@".
+    Q_PROPERTY(QStringList mentions MEMBER m_mentions NOTIFY changed)
     /// A ShownLink for each line of each link, to be underlined and clicked there. Qt's own underlines go
     /// astray in long texts.
     Q_PROPERTY(QVariantList links READ links NOTIFY linksChanged)
@@ -54,6 +56,7 @@ private:
     QQuickTextDocument* m_document = nullptr;
     QString m_text;
     QString m_query;
+    QStringList m_mentions;
     std::vector<TextPart> m_links;
     std::vector<ShownLink> m_shown_links;
 };

@@ -43,6 +43,25 @@ std::vector<TextPart> find_links(QStringView text) {
     return links;
 }
 
+std::vector<TextPart> find_mentions(const QString& text, const QStringList& names,
+                                    const std::vector<TextPart>& links) {
+    std::vector<TextPart> mentions;
+    for (auto at = text.indexOf('@'); !names.isEmpty() && at >= 0; at = text.indexOf('@', at + 1)) {
+        const auto is_around = [at](const TextPart& link) {
+            return link.start <= at && at < link.start + link.length;
+        };
+        // Somebody's whole name rather than their first.
+        qsizetype longest = 0;
+        for (const QString& name : names) {
+            if (name.size() > longest && text.sliced(at + 1).startsWith(name, Qt::CaseInsensitive))
+                longest = name.size();
+        }
+        if (longest > 0 && std::ranges::none_of(links, is_around))
+            mentions.push_back({at, longest + 1});
+    }
+    return mentions;
+}
+
 std::vector<TextPart> find_matches(const QString& text, const QString& query) {
     std::vector<TextPart> matches;
     if (query.isEmpty())

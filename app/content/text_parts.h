@@ -1,5 +1,6 @@
 #pragma once
 #include <QString>
+#include <QStringList>
 
 #include <vector>
 
@@ -14,6 +15,9 @@ struct TextPart {
 
 /// The web addresses, those that begin with "www." included.
 std::vector<TextPart> find_links(QStringView text);
+/// Those of these names that stand right after an "@", with it. None within a link.
+std::vector<TextPart> find_mentions(const QString& text, const QStringList& names,
+                                    const std::vector<TextPart>& links);
 /// Where the text fits what somebody searches for.
 std::vector<TextPart> find_matches(const QString& text, const QString& query);
 

@@ -33,6 +33,10 @@ Routine<bool> go_to_chat(Actor& actor) {
     co_return actor.chat() != nullptr;
 }
 
+Routine<bool> open_poll_form(Actor& actor) {
+    co_return co_await actor.click("attach") && co_await actor.reveal("poll-question");
+}
+
 /// The newest loaded message of that kind.
 Routine<std::optional<ChatItem>> find_newest(Actor& actor, Condition fits) {
     if (!co_await go_to_chat(actor))
@@ -195,6 +199,74 @@ Routine<StepResult> retry(Actor& actor, std::string) {
     co_return {};
 }
 
+/// Fills in a new poll and sends it: "Lunch?|Pizza|Soup", and "|multi" when one may choose several answers.
+Routine<StepResult> ask(Actor& actor, std::string argument) {
+    QStringList options = QString::fromStdString(argument).split('|');
+    const QString question = options.takeFirst();
+    const bool several = !options.isEmpty() && options.back() == "multi";
+    if (several)
+        options.removeLast();
+    if (!co_await go_to_chat(actor) || !co_await open_poll_form(actor))
+        co_return std::unexpected("no poll card");
+    co_await actor.write("poll-question", question);
+    for (qsizetype place = 0; place < options.size(); ++place)
+        co_await actor.write(QString("poll-option-%1").arg(place), options[place]);
+    if (several)
+        co_await actor.click("poll-multi");
+    co_await actor.click("poll-send");
+    co_return {};
+}
+
+bool is_poll(const ChatItem& item) { return item.message->poll.has_value(); }
+
+/// Clicks a button of the newest poll, if that has it.
+Routine<StepResult> click_in_poll(Actor& actor, QString button) {
+    const auto poll = co_await find_newest(actor, is_poll);
+    if (!poll)
+        co_return std::unexpected("no poll");
+    if (co_await reveal(actor, *poll) && find_element(actor.window(), button + poll->id()))
+        co_await actor.click(button + poll->id());
+    co_return {};
+}
+
+Routine<StepResult> vote(Actor& actor, std::string argument) {
+    const auto poll = co_await find_newest(actor, is_poll);
+    if (!poll)
+        co_return std::unexpected("no poll");
+    const auto& options = poll->message->poll->options;
+    const auto place = read_integer(argument);
+    if (!place || *place < 0 || *place >= std::ssize(options))
+        co_return std::unexpected("vote:N");
+    // Another click would take it back.
+    if (!poll->message->poll->multi && options[*place].mine)
+        co_return {};
+    co_await reveal(actor, *poll);
+    co_await actor.click(QString("opt-%1-%2").arg(poll->id()).arg(*place));
+    co_return {};
+}
+
+Routine<StepResult> show_votes(Actor& actor, std::string) { return click_in_poll(actor, "voters-"); }
+
+Routine<StepResult> end_poll(Actor& actor, std::string) {
+    const auto clicked = co_await click_in_poll(actor, "end-");
+    if (clicked)
+        co_await actor.click("dialog-confirm");
+    co_return clicked;
+}
+
+/// Lists who has read the newest message of which that is known.
+Routine<StepResult> show_readers(Actor& actor, std::string) {
+    const auto message =
+        co_await find_newest(actor, [](const ChatItem& item) { return item.message->receipts.has_value(); });
+    if (!message)
+        co_return std::unexpected("no receipts");
+    const auto faces = "faces-" + message->id();
+    if (!actor.chat()->property("unfolded").toStringList().contains(faces) &&
+        co_await reveal(actor, *message) && find_element(actor.window(), faces))
+        co_await actor.click(faces);
+    co_return {};
+}
+
 /// Clicks the message that the newest reply answers.
 Routine<StepResult> jump_to_answered(Actor& actor, std::string) {
     const auto message =
@@ -252,6 +324,11 @@ std::span<const Step> chat_steps() {
         {"retry-last", retry},
         {"reply-jump", jump_to_answered},
         {"select-last", select_newest},
+        {"poll", ask},
+        {"vote", vote},
+        {"votes", show_votes},
+        {"end-poll", end_poll},
+        {"receipts", show_readers},
         {"select", drag_over_text},
     };
     return steps;

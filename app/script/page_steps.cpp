@@ -38,6 +38,12 @@ Routine<StepResult> open_chat(Actor& actor, std::string title) {
 Routine<StepResult> open(Actor& actor, std::string target) {
     if (target == "info" && actor.home().chat().isEmpty())
         co_return {};
+    if (target == "poll") {
+        co_await actor.clear_the_way();
+        co_await actor.close_page();
+        co_await actor.click("attach");
+        co_return {};
+    }
     if (target == "add-members") {
         if (!find_element(actor.window(), "group-info") || !co_await actor.click("add-members"))
             co_return std::unexpected("no group Info");

@@ -76,6 +76,7 @@ TEST_F(GroupPages, TheOwnerChangesTheGroupOnItsPage) {
     stage.wait_until([&] { return now().member_count == 3; });
 
     stage.click("group-history");
+    stage.wait_until([&] { return !now().history; });
     stage.click("group-timer-1");
     stage.wait_until([&] { return !now().history && now().timer == 3600; });
 

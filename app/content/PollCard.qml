@@ -1,0 +1,99 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// A question to everybody in the chat: how they answered shows once the user has.
+Rectangle {
+    id: card
+
+    // A MessageRow.
+    required property Item row
+
+    readonly property var item: row.item
+    readonly property var poll: item.poll
+    readonly property var options: poll.options
+    // Whoever has left the group can't vote.
+    readonly property bool open: !poll.closed && !row.view.group.left
+    readonly property bool unfolded: poll.showsVotes && row.view.unfolded.includes(votes.objectName)
+
+    implicitHeight: column.height + 24
+    radius: 12
+    color: Theme.fillFaint
+    border.color: Theme.border
+
+    ColumnLayout {
+        id: column
+        x: 12
+        y: 12
+        width: parent.width - 24
+        spacing: 10
+
+        ColumnLayout {
+            spacing: 2
+
+            Label {
+                objectName: "question-" + card.item.id
+                text: card.poll.question
+                font.weight: Font.DemiBold
+                wrap: true
+                Accessible.role: Accessible.StaticText
+                Layout.fillWidth: true
+            }
+            RowLayout {
+                spacing: 4
+
+                Icon {
+                    name: card.poll.closed ? "badge-check" : "chart-bar"
+                    size: 11
+                    color: Theme.textSecondary
+                }
+                Hint {
+                    text: card.poll.closed ? "Final results" : card.poll.several ? "Poll · pick any" : "Poll · pick one"
+                }
+            }
+        }
+        Repeater {
+            model: card.options
+            delegate: PollOption {
+                required property int index
+
+                objectName: "opt-" + card.item.id + "-" + index
+                poll: card.poll
+                enabled: card.open
+                focusPolicy: card.row.buttonFocus
+                onClicked: card.row.view.actions.vote(card.item, index)
+                Layout.fillWidth: true
+            }
+        }
+        RowLayout {
+            spacing: 2
+
+            Hint {
+                text: card.poll.voters === 0 ? "No votes yet" : card.poll.voters === 1 ? "1 vote" : card.poll.voters + " votes"
+                Layout.fillWidth: true
+            }
+            SmallTextButton {
+                id: votes
+                objectName: "voters-" + card.item.id
+                visible: card.poll.showsVotes && card.poll.voters > 0
+                text: card.unfolded ? "Hide Votes" : "View Votes"
+                focusPolicy: card.row.buttonFocus
+                onClicked: card.row.view.unfold(objectName)
+            }
+            SmallTextButton {
+                objectName: "end-" + card.item.id
+                visible: card.poll.canEnd && card.open
+                text: "End Poll"
+                focusPolicy: card.row.buttonFocus
+                onClicked: card.row.view.actions.pollEndWanted(card.item)
+            }
+        }
+        Repeater {
+            model: card.unfolded ? card.options.filter(option => option.voters.length > 0) : []
+            delegate: PollVoters {
+                view: card.row.view
+                Layout.fillWidth: true
+            }
+        }
+    }
+}
