@@ -53,10 +53,22 @@ Item {
         y: day.height
         width: parent.width
         height: 26
-        sourceComponent: Hint {
-            text: message.item.note
-            horizontalAlignment: Text.AlignHCenter
-            verticalAlignment: Text.AlignVCenter
+        sourceComponent: Item {
+            Icon {
+                x: note.x - 16
+                anchors.verticalCenter: parent.verticalCenter
+                name: message.item.noteSymbol
+                size: 11
+                color: Theme.textSecondary
+            }
+            Hint {
+                id: note
+                x: (parent.width - width + 16) / 2
+                width: Math.min(implicitWidth, parent.width - 48)
+                anchors.verticalCenter: parent.verticalCenter
+                text: message.item.note
+                wrap: false
+            }
         }
     }
     Avatar {

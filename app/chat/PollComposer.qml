@@ -54,6 +54,7 @@ Rectangle {
             y: title.height
             width: parent.width
             height: parent.height - title.height - footer.height
+            contentHeight: content.implicitHeight
 
             Column {
                 id: content

@@ -65,10 +65,9 @@ QString ChatItem::text() const {
 
 bool ChatItem::is_note() const { return velmo::is_note(*message); }
 
-QString ChatItem::note() const {
-    const QString text = QString::fromStdString(message->text.value_or(""));
-    return (message->kind == MessageKind::Call ? "☎︎ " : "ⓘ ") + text;
-}
+QString ChatItem::note() const { return QString::fromStdString(message->text.value_or("")); }
+
+QString ChatItem::note_symbol() const { return message->kind == MessageKind::Call ? "phone" : "info"; }
 
 QString ChatItem::author_name() const {
     return name_or(message->author_name, message->mine ? "You" : "Unknown");

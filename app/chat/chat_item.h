@@ -45,6 +45,7 @@ struct ChatItem {
     /// It only tells what happened in the chat.
     Q_PROPERTY(bool isNote READ is_note)
     Q_PROPERTY(QString note READ note)
+    Q_PROPERTY(QString noteSymbol READ note_symbol)
 
     Q_PROPERTY(QString author READ author)
     Q_PROPERTY(QString authorName READ author_name)
@@ -93,6 +94,7 @@ public:
     }
     bool is_note() const;
     QString note() const;
+    QString note_symbol() const;
 
     QString author() const { return QString::fromStdString(message->author); }
     QString author_name() const;

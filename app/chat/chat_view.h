@@ -33,7 +33,7 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
-    Q_PROPERTY(Home* home MEMBER m_home REQUIRED)
+    Q_PROPERTY(Home* home MEMBER m_home NOTIFY homeChanged REQUIRED)
     Q_PROPERTY(MessageList* list MEMBER m_list REQUIRED)
     /// Empty while no chat is open.
     Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
@@ -115,6 +115,7 @@ public:
     Q_INVOKABLE bool escape();
 
 Q_SIGNALS:
+    void homeChanged();
     void chatChanged();
     /// Another chat is open, or the chat list has something new about this one.
     void entryChanged();

@@ -49,7 +49,7 @@ public:
     /// The user has written something.
     void follow(const QString& text);
     /// Goes that many suggestions down. False when there are none.
-    bool step(int down);
+    Q_INVOKABLE bool step(int down);
     /// Hides the suggestions until another name is begun. False when there are none.
     bool dismiss();
     /// The text with the name of a suggestion in the place of what was typed of it; none without suggestions.

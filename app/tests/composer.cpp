@@ -70,10 +70,12 @@ TEST_F(ComposerTest, SendsWhatIsWritten) {
     EXPECT_FALSE(stage().element("send").isEnabled());
 
     stage().wait_until([&] { return list().last_visible() == 1; });
-    hand().press_key(Qt::Key_Backtab, Qt::ShiftModifier);
-    EXPECT_EQ(stage().focus(), "messages");
+    for (const char* before : {"attach", "messages"}) {
+        hand().press_key(Qt::Key_Backtab, Qt::ShiftModifier);
+        EXPECT_EQ(stage().focus(), before);
+    }
     // Past what can be done with the message there.
-    for (const char* button : {"hr-", "hp-"}) {
+    for (const char* button : {"hr-", "hp-", "attach"}) {
         hand().press_key(Qt::Key_Tab, {}, "\t");
         EXPECT_TRUE(stage().focus().startsWith(button));
     }

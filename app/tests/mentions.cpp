@@ -80,8 +80,9 @@ TEST_F(MentionsInGroup, ReachWhoWasPickedByKeyboard) {
     // An edit keeps them, and what was begun before comes back with its own.
     stage->hand().type("@cl");
     stage->hand().press_key(Qt::Key_Tab);
-    chat_of(*stage).composer()->edit(
-        {.message = std::make_shared<MessageEntry>(views::message(here(), message.id).value())});
+    ChatItem sent;
+    sent.message = std::make_shared<MessageEntry>(views::message(here(), message.id).value());
+    chat_of(*stage).composer()->edit(sent);
     stage->hand().type("!");
     stage->hand().press_key(Qt::Key_Return);
     ASSERT_TRUE(eventually_here([&] { return newest_of_ben().text == "Hi @Ben and @Cleo!"; }));

@@ -8,7 +8,9 @@ namespace {
 using Choices = std::vector<std::int64_t>;
 
 PollView poll_with(bool multi, const Choices& mine) {
-    PollView poll{.options = std::vector<PollView::Option>(4), .multi = multi};
+    PollView poll;
+    poll.options.resize(4);
+    poll.multi = multi;
     for (const auto place : mine)
         poll.options.at(place).mine = true;
     return poll;

@@ -2,7 +2,7 @@
 
 #include "app/chat/chat_find.h"
 #include "app/script/keystroke.h"
-#include "app/tests/meeting.h"
+#include "app/tests/group_meeting.h"
 #include "messenger/chats.h"
 #include "messenger/messages.h"
 
@@ -21,20 +21,20 @@ using testing::internal::GetCapturedStdout;
 
 namespace {
 
-struct ScriptTest : Meeting {
+template <class Place> struct ScriptIn : Place {
     std::unique_ptr<Stage> stage;
 
     void SetUp() override {
-        Meeting::SetUp();
-        stage.reset(new Stage(show()));
+        Place::SetUp();
+        stage.reset(new Stage(this->show()));
     }
-    /// What the steps print until they are done, and perhaps something else, but for what the tray would show:
-    /// first the answers, and then what went wrong.
+    /// What the steps print until they are done, and perhaps something else, but for what the tray would
+    /// show: first the answers, and then what went wrong.
     std::string
     run(std::vector<std::string> steps, const std::function<bool()>& condition = [] { return true; }) {
         CaptureStdout();
         CaptureStderr();
-        MainWindow window(stage->window(), ada.shell(), ada.settings(), true);
+        MainWindow window(stage->window(), this->ada.shell(), this->ada.settings(), true);
         Script script(window, std::move(steps), std::chrono::milliseconds(10));
         script.start();
         EXPECT_TRUE(eventually([&] {
@@ -46,6 +46,8 @@ struct ScriptTest : Meeting {
         return QString(answers).remove(tray_lines).toStdString() + GetCapturedStderr();
     }
 };
+struct ScriptTest : ScriptIn<Meeting> {};
+struct GroupScript : ScriptIn<GroupMeeting> {};
 
 } // namespace
 
@@ -108,6 +110,15 @@ TEST_F(ScriptTest, RefusesWhatCannotBeDone) {
         {"retry-last", "nothing failed"},
         {"accept", "no requests"},
         {"pick:ann", "no contact picker"},
+        {"pick-done", "no picker"},
+        {"open:add-members", "no group Info"},
+        {"join", "no invites"},
+        {"timer:60", "no chat"},
+        {"poll:Lunch?|Pizza|Soup", "no poll card"},
+        {"vote:1", "no poll"},
+        {"votes", "no poll"},
+        {"end-poll", "no poll"},
+        {"receipts", "no receipts"},
         {"delete-contact:zz", "nobody by that name"},
         {"contacts-rename:Ann", "contacts-rename:WHO|NAME"},
         {"contacts-rename:Ann|B", "no contacts screen"},
@@ -136,8 +147,9 @@ TEST_F(ScriptTest, AnswersInTheGivenForm) {
 
 TEST_F(ScriptTest, FindsItsWayToEveryPage) {
     const std::pair<const char*, Home::Page> pages[] = {
-        {"settings", Home::Settings}, {"contacts", Home::Contacts},      {"requests", Home::Requests},
-        {"new-chat", Home::NewChat},  {"add-contact", Home::AddContact},
+        {"settings", Home::Settings},        {"contacts", Home::Contacts},      {"requests", Home::Requests},
+        {"new-chat", Home::NewChat},         {"add-contact", Home::AddContact}, {"new-group", Home::NewGroup},
+        {"new-secret", Home::NewSecretChat},
     };
     for (const auto& [name, page] : pages) {
         // From wherever it is, also from the page itself.
@@ -193,6 +205,32 @@ TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
     stage->wait_until([&] { return ada.app().chats().front().title == "Benny"; });
     EXPECT_EQ(run({"delete-contact:BEN"}), "");
     stage->wait_until([&] { return ada.app().chats().empty(); });
+}
+
+TEST_F(GroupScript, MakesAGroupAndAsksIt) {
+    EXPECT_EQ(run({"new-group:Club:ben,nobody,ben"}), "");
+    stage->wait_until(
+        [&] { return ada.app().chats().front().title == "Club" && !ada.home().chat().isEmpty(); });
+    const std::string group = ada.home().chat().toStdString();
+    const auto summary = [&] { return views::group_summary(here(), group).value(); };
+    EXPECT_EQ(summary().member_count, 2);
+    EXPECT_EQ(run({"open:info", "open:add-members", "pick:cleo", "pick-done"}), "");
+    stage->wait_until([&] { return summary().member_count == 3; });
+    EXPECT_EQ(run({"timer:3600"}), "");
+    stage->wait_until([&] { return summary().timer == 3600; });
+    EXPECT_EQ(run({"timer:60"}), "");
+    stage->wait_until([&] { return summary().timer == 60; });
+    EXPECT_EQ(run({"timer:soon"}), "step timer:soon: timer:SECONDS\n");
+
+    EXPECT_EQ(run({"poll:Lunch?|Pizza|Soup|multi"}), "");
+    const auto newest = [&] { return views::message_page(here(), group, 1).value().at(0); };
+    stage->wait_until([&] { return newest().poll.has_value(); });
+    EXPECT_TRUE(newest().poll->multi);
+    stage->wait_until([&] { return stage->shows("opt-" + QString::fromStdString(newest().id) + "-1"); });
+    EXPECT_EQ(run({"vote:+1"}), "");
+    stage->wait_until([&] { return newest().poll->options[1].mine; });
+    EXPECT_EQ(run({"vote:x", "votes", "receipts", "end-poll"}), "step vote:x: vote:N\n");
+    stage->wait_until([&] { return newest().poll->closed_at.has_value(); });
 }
 
 } // namespace velmo
