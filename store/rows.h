@@ -149,17 +149,18 @@ struct GroupPersonRow : Record<GroupPersonRow> {
     std::string conv;
     std::string account;
     Bytes ik;
-    std::optional<std::int64_t> told_at =
-        {};                    ///< when they heard that they may not make the change that they made
-    std::int64_t refusals = 0; ///< of their changes
+    std::optional<std::int64_t> refused_at = {};  ///< since when they make changes that they may not make
+    std::optional<std::int64_t> answered_at = {}; ///< when they last heard so
+    std::int64_t answers = 0;                     ///< how often they did
 
     static constexpr std::string_view table = "groupPerson";
     static constexpr std::tuple columns{
         key_column("conv", &GroupPersonRow::conv),
         key_column("account", &GroupPersonRow::account),
         column("ik", &GroupPersonRow::ik),
-        column("toldAt", &GroupPersonRow::told_at),
-        column("refusals", &GroupPersonRow::refusals),
+        column("refusedAt", &GroupPersonRow::refused_at),
+        column("answeredAt", &GroupPersonRow::answered_at),
+        column("answers", &GroupPersonRow::answers),
     };
 };
 

@@ -361,8 +361,9 @@ CREATE TABLE groupPerson (
     conv TEXT NOT NULL,
     account TEXT NOT NULL,
     ik BLOB NOT NULL,
-    toldAt INTEGER,
-    refusals INTEGER NOT NULL DEFAULT 0,
+    refusedAt INTEGER,
+    answeredAt INTEGER,
+    answers INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (conv, account)
 );
 

@@ -21,8 +21,10 @@ constexpr std::int64_t hour = 3600 * second;
 /// Changes come in bursts: one answer is enough for several.
 constexpr std::int64_t settling = 3 * second;
 constexpr std::int64_t most_outsiders = 50;
-/// So many changes of somebody can have been under way when they heard that they may not make them.
-constexpr std::int64_t most_under_way = 10;
+/// Who hears for the first time that they may not make a change can have others under way, and be cut off for
+/// some minutes.
+constexpr std::int64_t first_answers = 5;
+constexpr std::int64_t first_minutes = 5 * 60 * second;
 
 constexpr std::string_view of_person = " WHERE conv = ? AND account = ?";
 
@@ -31,22 +33,25 @@ bool is_owner(const MessengerState& state, const Roster& members) {
     return owner && owner->account == state.account();
 }
 
-/// Who has been told that they may not change the group, and goes on, causes one answer an hour.
+/// Who goes on making changes that they may not make causes one answer an hour.
 sqlite::Result<std::int64_t> due_after_refusal(sqlite::Connection& db, const ConversationRow& group,
-                                               const Heard& heard) {
+                                               const AccountId& author) {
     const auto now = now_ms();
+    const auto soon = now + settling;
+    if (group.answer_at && *group.answer_at <= soon) // that one does for this change too
+        return *group.answer_at;
     static const auto sql = GroupPersonRow::select_sql() + std::string(of_person);
-    auto person = TRY(db.first<GroupPersonRow>(sql, group.id, heard.author));
+    auto person = TRY(db.first<GroupPersonRow>(sql, group.id, author));
     if (!person)
         return now + hour;
-    ++person->refusals;
+    person->refused_at = person->refused_at.value_or(now);
+    const bool may_not_know = ++person->answers <= first_answers && now < *person->refused_at + first_minutes;
+    if (!may_not_know && group.answer_at)
+        return *group.answer_at;
+    const auto due = may_not_know ? soon : std::max(soon, person->answered_at.value_or(now) + hour);
+    person->answered_at = due;
     TRY(person->upsert(db));
-    if (!person->told_at)
-        return now + settling;
-    const bool may_not_know = heard.record.ts <= group.roster_ts || now < *person->told_at + 10 * second;
-    if (may_not_know && person->refusals <= most_under_way)
-        return now + settling;
-    return std::max(now + settling, *person->told_at + hour);
+    return due;
 }
 
 sqlite::Result<void> add_news(sqlite::Connection& db, std::string_view group, std::string_view account,
@@ -159,8 +164,6 @@ sqlite::Result<std::optional<Letter>> next_letter(MessengerState& state, sqlite:
 sqlite::Result<void> note_told(sqlite::Connection& db, const GroupNewsRow& news) {
     TRY(db.run("DELETE FROM groupNews WHERE conv = ? AND account = ? AND ts = ?", news.conv, news.account,
                news.ts));
-    TRY(db.run("UPDATE groupPerson SET toldAt = ? WHERE conv = ? AND account = ? AND refusals > 0", now_ms(),
-               news.conv, news.account));
     return {};
 }
 
@@ -192,7 +195,7 @@ awaitable<void> tell_those_online(std::shared_ptr<MessengerState> state) {
 
 sqlite::Result<void> remember(sqlite::Connection& db, const MemberRow& member) {
     TRY(db.run("INSERT INTO groupPerson(conv, account, ik) VALUES (?, ?, ?) ON CONFLICT (conv, account) "
-               "DO UPDATE SET ik = excluded.ik, toldAt = NULL, refusals = 0",
+               "DO UPDATE SET ik = excluded.ik, refusedAt = NULL, answeredAt = NULL, answers = 0",
                member.conv, member.account, member.ik));
     return {};
 }
@@ -209,7 +212,7 @@ sqlite::Result<void> answer_later(MessengerState& state, sqlite::Connection& db,
     const auto* author = find(named, heard.author);
     if (!is_owner(state, members) || (author && role_of(*author) == GroupRole::Owner))
         return {};
-    const auto due = heard.allowed ? now_ms() + settling : TRY(due_after_refusal(db, group, heard));
+    const auto due = heard.allowed ? now_ms() + settling : TRY(due_after_refusal(db, group, heard.author));
     group.answer_at = std::min(group.answer_at.value_or(due), due);
     TRY(group.upsert(db));
 

@@ -118,10 +118,10 @@ TEST_F(OwnerTest, IsNoToolAgainstThem) {
     EXPECT_EQ(conversation(group)->title, "Club");
 
     // She has been told, and goes on.
-    run("UPDATE conversation SET answerAt = NULL");
-    run("UPDATE groupPerson SET toldAt = " + std::to_string(now_ms() - 20'000) + " WHERE refusals > 0");
-    for (int i = 0; i < 30; ++i)
+    for (int i = 0; i < 30; ++i) {
+        run("UPDATE conversation SET answerAt = NULL");
         take(eve, record({&eve}));
+    }
     EXPECT_GT(answers_in(), 3'000'000);
 
     std::vector<Person> crowd(80);

@@ -1,3 +1,4 @@
+#include "core/ids.h"
 #include "messenger/contacts.h"
 #include "messenger/polls.h"
 #include "messenger/tests/group_test.h"
@@ -111,25 +112,29 @@ struct GroupStormTest : testing::Test {
             WHERE who IN (?2, ?3, ?4) ORDER BY line)",
                                       user.account(), ada.account(), ben.account(), cleo.account(), group);
     }
-    /// Whether nothing is under way any more.
-    bool is_calm() const {
-        return server->hooks().stored().empty() && std::ranges::all_of(people, [](const auto& person) {
-                   return person.first
-                       ->template find<int>("SELECT 1 FROM outbox UNION SELECT 1 FROM groupNews UNION "
-                                            "SELECT 1 FROM conversation WHERE answerAt IS NOT NULL")
-                       .empty();
-               });
+    /// What is still to be sent, by whom.
+    std::vector<std::string> under_way() const {
+        std::vector<std::string> all;
+        for (const auto& [user, name] : people)
+            for (const auto& what : user->find<std::string>(
+                     "SELECT 'sends ' || CAST(envelope AS TEXT) FROM outbox UNION ALL "
+                     "SELECT 'tells ' || account || ' ' || coalesce(ts, 'later') FROM groupNews UNION ALL "
+                     "SELECT 'answers in ' || (answerAt - ?) FROM conversation WHERE answerAt IS NOT NULL",
+                     now_ms()))
+                all.push_back(fmt::format("{} {}", name, what));
+        return all;
     }
     void calm_down(std::chrono::seconds patience) {
         for (const auto end = std::chrono::steady_clock::now() + patience;
-             !is_calm() && std::chrono::steady_clock::now() < end;) {
+             !(server->hooks().stored().empty() && under_way().empty()) &&
+             std::chrono::steady_clock::now() < end;) {
             for (const auto& [user, name] : people)
                 for (const auto& message :
                      user->find<std::string>("SELECT id FROM message WHERE status = 'failed'"))
                     attempt(operations::retry_message(*user, message));
             std::this_thread::sleep_for(100ms);
         }
-        EXPECT_TRUE(is_calm());
+        EXPECT_THAT(under_way(), IsEmpty());
     }
     static std::vector<std::string> differences(const std::vector<std::string>& one,
                                                 const std::vector<std::string>& other) {
