@@ -212,7 +212,7 @@ sqlite::Result<void> answer_later(MessengerState& state, sqlite::Connection& db,
     const auto* author = find(named, heard.author);
     if (!is_owner(state, members) || (author && role_of(*author) == GroupRole::Owner))
         return {};
-    const auto due = heard.allowed ? now_ms() + settling : TRY(due_after_refusal(db, group, heard.author));
+    const auto due = heard.may_manage ? now_ms() + settling : TRY(due_after_refusal(db, group, heard.author));
     group.answer_at = std::min(group.answer_at.value_or(due), due);
     TRY(group.upsert(db));
 

@@ -24,7 +24,7 @@ struct Heard {
     const AccountId& author;
     const Envelope& record;
     const Roster& before;
-    bool allowed = true;
+    bool may_manage = true; ///< they only hadn't heard of another change
     bool new_photo = false; ///< it named another photo than the group had
 };
 /// Lets the user answer, if they own the group. Runs after the change was taken in or refused.

@@ -191,7 +191,7 @@ bool History::awaits(const std::string& group, const AccountId& sender,
 void History::answer(MessengerState& state, const AccountId& sender, const Envelope& request) {
     if (!request.conv || !request.target)
         return;
-    auto found = state.store->read([&](sqlite::Connection& db) {
+    auto found = state.store->read_aside([&](sqlite::Connection& db) {
         return groups::history_page(db, *request.conv, sender, groups::HistoryPlace::from(request.cursor));
     });
     if (!found || !*found)

@@ -144,7 +144,7 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
                              {.author = in.sender,
                               .record = record,
                               .before = before,
-                              .allowed = allowed,
+                              .may_manage = author && groups::may_manage(before, *author),
                               .new_photo = names_new_photo}));
     tell(in, group.id, new_photo);
     if (counts)

@@ -1,0 +1,120 @@
+#include "core/base64url.h"
+#include "messenger/engine/expiry.h"
+#include "messenger/engine/sending.h"
+#include "messenger/records/contacts.h"
+#include "messenger/records/photos.h"
+#include "messenger/tests/intake.h"
+
+namespace velmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// Ada is in a group that Ben owns. What somebody says about it lists these people, with their keys.
+struct GroupIntakeTest : IntakeTest {
+    const std::string group = "g:club";
+
+    GroupIntakeTest() {
+        know(ben, ContactState::Active);
+        take(ben, record({&ben}));
+    }
+
+    Member member(const Person& person, std::optional<std::string> role = {}) const {
+        return {.account = person.account,
+                .ik = b64url(person.identity.x25519_public()),
+                .name = "Name",
+                .role = std::move(role),
+                .added_at = 1};
+    }
+    /// The first of them owns the group.
+    Envelope record(const std::vector<const Person*>& people) const {
+        auto record = Envelope::make(EnvelopeType::Conv);
+        record.ts = now_ms() + m_records++;
+        record.conv = group;
+        record.members = {{.account = ada.account(), .ik = {}, .name = {}, .role = {}, .added_at = {}}};
+        for (const auto* person : people)
+            record.members->push_back(
+                member(*person, person == people.front() ? std::optional("owner") : std::nullopt));
+        return record;
+    }
+    std::vector<std::string> texts() {
+        return ada.find<std::string>("SELECT text FROM message WHERE type = 'text' ORDER BY text");
+    }
+
+private:
+    mutable int m_records = 0;
+};
+
+TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
+    Person stranger;
+    take(eve, text(group, "Hello"));
+    for (int i = 0; i < 30; ++i)
+        take(stranger, text(group, "Spam"));
+    EXPECT_THAT(texts(), IsEmpty());
+    EXPECT_EQ(count("deferred"), 21);
+    take_kept(); // as at the next start
+    EXPECT_EQ(count("deferred"), 21);
+    take(ben, record({&ben, &eve}));
+    EXPECT_THAT(texts(), ElementsAre("Hello"));
+    EXPECT_EQ(count("deferred"), 0);
+}
+
+TEST_F(GroupIntakeTest, AnInvitationVouchesForNobody) {
+    take(ben, record({&ben, &eve}));
+    const Person impostor; // in Eve's name
+    Person stranger;
+    auto invitation = record({&stranger, &eve});
+    invitation.conv = "g:trap";
+    invitation.members->back().ik = b64url(impostor.identity.x25519_public());
+    invitation.members->back().name = "Mallory";
+    take(stranger, invitation);
+    ASSERT_TRUE(conversation("g:trap")->invite);
+
+    const auto key_of_eve = eve.identity.x25519_public();
+    const Bytes key(key_of_eve.begin(), key_of_eve.end());
+    read([&](sqlite::Connection& db) -> Result<> {
+        EXPECT_EQ(identity_key(db, eve.account), key);
+        EXPECT_EQ(identity_key(db, eve.account, group), key);
+        EXPECT_NE(identity_key(db, eve.account, "g:trap"), key); // for the answer to it alone
+        EXPECT_EQ(names::display_name(db, eve.account), "Name");
+        return {};
+    });
+    take(eve, text(group, "It's me"));
+    EXPECT_THAT(texts(), ElementsAre("It's me"));
+}
+
+TEST_F(GroupIntakeTest, AnEditOfWhatHasDisappearedGoesToo) {
+    auto timer = record({&ben});
+    timer.timer = 60;
+    take(ben, timer);
+    auto edit = Envelope::make(EnvelopeType::Edit);
+    edit.conv = group;
+    edit.target = "gone";
+    edit.text = "secret";
+    sign(edit, ben);
+    take(ben, edit);
+    EXPECT_EQ(count("messageEdit WHERE expiresAt > 0"), 1);
+    write([](sqlite::Connection& db) { return db.run("UPDATE messageEdit SET expiresAt = 1"); });
+    write(remove_expired);
+    EXPECT_EQ(count("messageEdit"), 0);
+}
+
+TEST_F(GroupIntakeTest, APhotoMayComeAfterItsName) {
+    Bytes photo{0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n', 0, 0, 0, 13, 'I', 'H', 'D', 'R'};
+    photo.insert(photo.end(), {0, 0, 0, 1, 0, 0, 0, 1});
+    auto named = record({&ben});
+    named.photo_id = photos::id_of(photo);
+    take(ben, named);
+    EXPECT_EQ(count("profilePhoto"), 0);
+    take(ben, record({&ben}));
+    named.photo = b64url(Bytes(100)); // another one
+    take(ben, named);
+    EXPECT_EQ(count("profilePhoto"), 0);
+    named.photo = b64url(photo);
+    take(ben, named);
+    EXPECT_EQ(count("profilePhoto"), 1);
+}
+
+} // namespace
+} // namespace velmo
