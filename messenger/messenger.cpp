@@ -3,6 +3,7 @@
 #include "core/log.h"
 #include "messenger/engine/account.h"
 #include "messenger/engine/state.h"
+#include "messenger/voice.h"
 
 #include <boost/asio/thread_pool.hpp>
 
@@ -45,6 +46,7 @@ Messenger::Messenger(std::unique_ptr<Threads> threads, std::shared_ptr<Messenger
 
 Messenger::~Messenger() {
     stop();
+    operations::discard_voice_note(*this);
     const bool on_own_thread = m_threads->pool.get_executor().running_in_this_thread() ||
                                m_threads->workers.get_executor().running_in_this_thread();
     std::promise<void> closed;

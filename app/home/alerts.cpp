@@ -31,8 +31,8 @@ void Alerts::take(const events::MessageArrived& message) {
     const QString body = QString::fromStdString(message.body);
     m_alerts[tag] = {.place = place, .line = in_its_own_direction(title) + ": " + body.simplified()};
     m_desktop->show({.tag = tag, .title = title, .body = body});
-    sound_player().play(OwnSound::Message);
     Q_EMIT shown(place, title, body);
+    sound_player().play(OwnSound::Message);
 }
 
 /// The user looks at that chat.

@@ -11,6 +11,7 @@
 #include "messenger/notes/live_note.h"
 #include "messenger/stickers/exchange.h"
 #include "messenger/transfers/transfers.h"
+#include "messenger/voice/recording.h"
 #include "net/net_client.h"
 #include "store/store.h"
 
@@ -57,6 +58,7 @@ public:
     History history;
     notes::LiveNotes notes;
     StickerExchange sticker_exchange;
+    Recording recording;
     Transfers transfers;
 
     const AccountId& account() const { return identity.account(); }
