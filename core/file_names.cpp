@@ -21,6 +21,12 @@ bool is_forbidden(char32_t character) {
     return is_control(character) || std::u32string_view(U"\"*/:<>?\\|").contains(character);
 }
 
+/// Decides in which direction others are read.
+bool turns_text(char32_t character) {
+    return character == 0x061C || character == 0x200E || character == 0x200F ||
+           (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
+}
+
 std::string replace_forbidden(std::string_view name) {
     std::string result;
     result.reserve(name.size());
@@ -113,6 +119,24 @@ std::string folder_name(std::string_view person) {
     replace_each(name, "<>\"*?|");
     name.erase(name.find_last_not_of(". ") + 1);
     return guard_reserved_name(std::move(name));
+}
+
+std::string shown_file_name(std::string_view name) {
+    std::string shown;
+    bool is_after_space = false;
+    for (std::size_t position = 0; position < name.size();) {
+        const auto character = utf8::take(name, position);
+        if (turns_text(character))
+            continue;
+        if (text::is_space(character)) {
+            is_after_space = !shown.empty();
+            continue;
+        }
+        if (std::exchange(is_after_space, false))
+            shown += ' ';
+        utf8::append(shown, character);
+    }
+    return shown;
 }
 
 std::string guard_reserved_name(std::string name) {

@@ -12,6 +12,10 @@ std::string sanitize_file_name(std::string_view name);
 /// Whoever writes the file also makes it safe, by the function above.
 std::string received_file_name(std::string_view name);
 
+/// The name as it may be shown, on one line. Somebody may have put marks into it that turn its end around, so
+/// that a program looks like a picture: those are left out.
+std::string shown_file_name(std::string_view name);
+
 /// A folder's name made from that of a person; empty when nothing of it can stand in one.
 std::string folder_name(std::string_view person);
 

@@ -1,5 +1,6 @@
 #include "core/notification_text.h"
 
+#include "core/file_names.h"
 #include "core/kinds.h"
 
 namespace velmo {
@@ -22,7 +23,7 @@ std::string label_of(const FileRef& file) {
     }
     if (file.mime.starts_with("video/"))
         return "🎥 Video";
-    return "📎 " + file.name;
+    return "📎 " + shown_file_name(file.name);
 }
 
 } // namespace

@@ -74,4 +74,10 @@ TEST(FileNames, FoldersAreNamedAfterPeople) {
         EXPECT_EQ(folder_name(person), folder) << person;
 }
 
+TEST(FileNames, ShowWithoutMarksThatHideTheirEnd) {
+    EXPECT_EQ(shown_file_name("holiday\u202Egpj.exe"), "holidaygpj.exe");
+    EXPECT_EQ(shown_file_name(" \u2067photo.jpg\u2069    \u00A0 \n .exe "), "photo.jpg .exe");
+    EXPECT_EQ(shown_file_name("תמונה.png"), "תמונה.png");
+}
+
 } // namespace velmo

@@ -1,3 +1,4 @@
+#include "core/file_names.h"
 #include "core/text.h"
 #include "messenger/records/messages.h"
 
@@ -21,7 +22,7 @@ std::string preview_of_file(const FileRow& file) {
     case FileKind::StickerSet:
         break;
     }
-    return file.name;
+    return shown_file_name(file.name);
 }
 
 } // namespace
