@@ -69,6 +69,8 @@ Operation<Bytes> file_content(const Messenger& messenger, std::string id);
 bool saves_files(const Messenger& messenger);
 /// Where received files go.
 std::filesystem::path downloads_folder(const Messenger& messenger);
+/// The folder in it that the account has for itself. It may be missing.
+std::filesystem::path account_folder(const Messenger& messenger);
 
 } // namespace views
 
@@ -97,6 +99,9 @@ Operation<std::filesystem::path> export_file(Messenger& messenger, std::string i
                                              std::optional<std::filesystem::path> folder = {});
 /// Writes a copy to exactly this path. What stood there is replaced whole, or not at all.
 Operation<> save_file_as(Messenger& messenger, std::string id, std::filesystem::path target);
+
+/// The folder into which somebody's files are saved, made when it is missing.
+Operation<std::filesystem::path> folder_of(Messenger& messenger, AccountId account);
 
 /// Whether received files are saved into a folder: those of everybody for whom nothing else is chosen, ...
 Operation<> set_saves_files(Messenger& messenger, bool on);

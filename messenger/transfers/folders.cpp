@@ -143,9 +143,13 @@ Result<> choose_downloads(MessengerState& state, const fs::path& folder) {
     });
 }
 
+std::string name_of_account(MessengerState& state) {
+    const auto name = folder_name(settings::text(state, "name"));
+    return name.empty() ? "velmo" : "velmo-" + name;
+}
+
 awaitable<Result<fs::path>> of_account(std::shared_ptr<MessengerState> state) {
-    const auto name = folder_name(settings::text(*state, "name"));
-    const auto wanted = name.empty() ? std::string("velmo") : "velmo-" + name;
+    const auto wanted = name_of_account(*state);
     const auto last = settings::text(*state, account_folder);
     const auto parent = downloads(*state);
     if (last != wanted) {

@@ -21,6 +21,8 @@ std::filesystem::path downloads(MessengerState& state);
 /// An empty path takes the choice back.
 Result<> choose_downloads(MessengerState& state, const std::filesystem::path& folder);
 
+/// What the account's folder there should be called.
+std::string name_of_account(MessengerState& state);
 /// The account's folder there, with its present name. It may be missing.
 awaitable<Result<std::filesystem::path>> of_account(std::shared_ptr<MessengerState> state);
 /// The folder for somebody's files, made when it is missing. Both functions are for one caller at a time, who

@@ -66,6 +66,11 @@ awaitable<Result<>> save_file_as(std::shared_ptr<MessengerState> state, std::str
     co_return co_await copies::put_at(state, *source, std::move(target));
 }
 
+awaitable<Result<fs::path>> folder_of(std::shared_ptr<MessengerState> state, AccountId account) {
+    const auto turn = co_await state->transfers.saving.lock();
+    co_return co_await folders::of_person(state, std::move(account));
+}
+
 Result<> set_saves_files(MessengerState& state, bool on) {
     return state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(Store::set_meta(db, saving::saves_by_default, bytes_of(on ? "1" : "0")));
@@ -111,6 +116,9 @@ Operation<fs::path> export_file(Messenger& messenger, std::string id, std::optio
 }
 Operation<> save_file_as(Messenger& messenger, std::string id, fs::path target) {
     return in_own_time(messenger.state(), velmo::save_file_as, std::move(id), std::move(target));
+}
+Operation<fs::path> folder_of(Messenger& messenger, AccountId account) {
+    return in_own_time(messenger.state(), velmo::folder_of, std::move(account));
 }
 Operation<> set_saves_files(Messenger& messenger, bool on) {
     return in_turn(messenger.state(), velmo::set_saves_files, on);

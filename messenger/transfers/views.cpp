@@ -175,5 +175,10 @@ std::filesystem::path downloads_folder(const Messenger& messenger) {
     return folders::downloads(messenger.state());
 }
 
+std::filesystem::path account_folder(const Messenger& messenger) {
+    auto& state = messenger.state();
+    return folders::downloads(state) / folders::name_of_account(state);
+}
+
 } // namespace views
 } // namespace velmo
