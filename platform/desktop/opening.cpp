@@ -23,6 +23,8 @@ bool open_link(const QUrl& link) {
     return known && QDesktopServices::openUrl(link);
 }
 
+bool open_file(const fs::path& path) { return QDesktopServices::openUrl(url_of(path)); }
+
 void show_in_folder(fs::path path) {
     std::error_code unreadable;
     path = fs::absolute(path, unreadable);

@@ -11,6 +11,10 @@ namespace velmo {
 /// from other people.
 bool open_link(const QUrl& link);
 
+/// Opens a file in the program that the user has chosen for its kind. False when nothing was opened. Some
+/// kinds run something: ask first.
+bool open_file(const std::filesystem::path& path);
+
 /// Shows a file or folder in the file manager, selected in the folder that holds it. What doesn't exist is
 /// replaced by the nearest folder above it.
 void show_in_folder(std::filesystem::path path);

@@ -132,6 +132,12 @@ std::optional<Format> format_of(ByteView bytes) {
     return {};
 }
 
+const char* media_type(Format format) {
+    static constexpr std::array types = {"image/png",  "image/jpeg", "image/gif",   "image/webp",
+                                         "image/tiff", "image/bmp",  "image/x-icon"};
+    return types[std::to_underlying(format)];
+}
+
 std::optional<QSize> size_of(ByteView bytes) {
     const auto format = format_of(bytes);
     if (!format)

@@ -18,6 +18,9 @@ enum class Format : std::uint8_t { Png, Jpeg, Gif, WebP, Tiff, Bmp, Ico };
 /// By the first bytes, whatever the picture's name says. None for everything that isn't read.
 std::optional<Format> format_of(ByteView bytes);
 
+/// Such as "image/png".
+const char* media_type(Format format);
+
 /// How large the picture is, upright and in full, or none when read() refuses it. Looks at its beginning
 /// only.
 std::optional<QSize> size_of(ByteView bytes);

@@ -23,6 +23,7 @@ TEST(AwayWatch, TellsOfLockAndSleepTogether) {
     logind.sleep(true);
     FakeDesktop::wait_until([&] { return watch.away(); });
     EXPECT_EQ(told, "away back away ");
+    EXPECT_EQ(logind.asked.front(), "sleep delay");
 }
 
 TEST(AwayWatch, HoldsUpSleepUntilEverythingIsPutAway) {

@@ -39,7 +39,7 @@ QDBusObjectPath FakeLogind::GetSession(const QString& id) const {
 
 QDBusUnixFileDescriptor FakeLogind::Inhibit(const QString& what, const QString&, const QString&,
                                             const QString& mode) {
-    EXPECT_EQ(what + ' ' + mode, "sleep delay");
+    asked += what + ' ' + mode;
     std::array<int, 2> pipe{};
     EXPECT_EQ(::pipe2(pipe.data(), O_CLOEXEC), 0);
     m_delay = Descriptor(pipe[0]);

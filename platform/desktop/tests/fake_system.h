@@ -34,6 +34,7 @@ public:
     void sleep(bool begins) { Q_EMIT PrepareForSleep(begins); }
     /// Whether some program holds up the next sleep.
     bool sleep_waits() const;
+    QStringList asked; ///< what programs wanted to hold up, and how
 
 public Q_SLOTS:
     QDBusObjectPath GetSession(const QString& id) const;

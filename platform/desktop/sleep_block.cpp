@@ -1,0 +1,26 @@
+#include "platform/desktop/sleep_block.h"
+
+#include "platform/desktop/bus_call.h"
+
+#include <utility>
+
+namespace velmo {
+
+/// Where the system doesn't know this, the PC sleeps as always.
+void SleepBlock::set(bool on) {
+    if (std::exchange(m_on, on) == on)
+        return;
+    m_block = {};
+    if (!on)
+        return;
+    auto request = QDBusMessage::createMethodCall("org.freedesktop.login1", "/org/freedesktop/login1",
+                                                  "org.freedesktop.login1.Manager", "Inhibit");
+    request << "sleep" << "velmo" << "sends and receives files" << "block";
+    call_on_bus(QDBusConnection::systemBus(), this, request,
+                [this](const QDBusPendingReply<QDBusUnixFileDescriptor>& answer) {
+                    if (answer.isValid() && m_on) // else everything was done before the answer
+                        m_block = answer.value();
+                });
+}
+
+} // namespace velmo
