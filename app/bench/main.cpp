@@ -1,6 +1,7 @@
 #include "app/bench/account.h"
 #include "app/bench/figures.h"
 #include "app/bench/inside.h"
+#include "app/bench/photos.h"
 #include "app/bench/running.h"
 #include "platform/tests/desktop_session.h"
 #include "server/server.h"
@@ -47,6 +48,7 @@ void run() {
     measure_rest(server->url());
     for (const char* platform : {"xcb", "offscreen"})
         run_inside(server->url(), platform);
+    run_with_photos(server->url());
     print_load();
 }
 
@@ -58,6 +60,8 @@ int main(int count, char** arguments) {
     bench::use_folder_of_its_own();
     if (count == 3)
         return bench::measure_inside(count, arguments);
+    if (count == 2)
+        return bench::measure_photos(count, arguments);
     const QCoreApplication application(count, arguments);
     bench::run();
 }

@@ -1,0 +1,45 @@
+#include "app/bench/used_window.h"
+
+#include "app/bench/figures.h"
+
+#include <QGuiApplication>
+
+namespace velmo::bench {
+namespace {
+
+void add_chats(const QQuickItem& parent, QStringList& names) {
+    for (const auto* child : parent.childItems()) {
+        if (child->isVisible() && child->objectName().startsWith("conv-"))
+            names << child->objectName();
+        add_chats(*child, names);
+    }
+}
+
+} // namespace
+
+QQuickWindow& shown_window() {
+    while (true) {
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
+        for (auto* window : QGuiApplication::topLevelWindows())
+            if (auto* view = qobject_cast<QQuickWindow*>(window);
+                view && view->isVisible() && find_element(*view, "messages"))
+                return *view;
+    }
+}
+
+QStringList shown_chats(const Used& window) {
+    QStringList names;
+    add_chats(window.element("chats"), names);
+    return names;
+}
+
+void measure_scrolling(Used& window, bool is_offscreen) {
+    std::vector<double> times;
+    const auto place = middle_of(window.messages());
+    for (int step = 0; step < 500; ++step)
+        times.push_back(window.time([&] { window.hand().scroll(place, 60); }));
+    print("frames while scrolling, half of them", median(times), "ms", "16 at most");
+    print("  95 of 100", percentile(times, 0.95), "ms", is_offscreen ? "16 at most" : "");
+}
+
+} // namespace velmo::bench

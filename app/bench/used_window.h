@@ -1,0 +1,66 @@
+#pragma once
+#include "app/chat/message_list.h"
+#include "app/script/hand.h"
+#include "core/verify.h"
+
+#include <QCoreApplication>
+#include <QElapsedTimer>
+
+#include <functional>
+
+namespace velmo::bench {
+
+/// The program's window, used by hand.
+class Used {
+public:
+    explicit Used(QQuickWindow& window) : m_window(&window), m_hand(window) {
+        QObject::connect(&window, &QQuickWindow::frameSwapped, &window, [this] { ++m_pictures; });
+    }
+
+    Hand& hand() { return m_hand; }
+    QQuickItem& element(const QString& name) const {
+        auto* found = find_element(*m_window, name);
+        VERIFY(found);
+        return *found;
+    }
+    MessageList& messages() const { return *qobject_cast<MessageList*>(&element("messages")); }
+    QString last_message() const {
+        const auto* row = messages().item_of(messages().last_visible());
+        return row ? row->objectName() : QString();
+    }
+    QString typed() const { return m_window->activeFocusItem()->property("text").toString(); }
+
+    /// Milliseconds until a picture is drawn after which that is true.
+    double time(const std::function<void()>& act, const std::function<bool()>& seen = [] { return true; }) {
+        QElapsedTimer clock;
+        clock.start();
+        act();
+        for (int before = m_pictures; m_pictures == before || !seen();) {
+            VERIFY(clock.elapsed() < 20'000);
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
+        }
+        return double(clock.nsecsElapsed()) / 1e6;
+    }
+    /// Until nothing moves any more.
+    void rest() const {
+        QElapsedTimer clock;
+        for (clock.start(); clock.elapsed() < 500;)
+            QCoreApplication::processEvents(QEventLoop::AllEvents, 50);
+    }
+
+private:
+    QQuickWindow* m_window;
+    Hand m_hand;
+    int m_pictures = 0;
+};
+
+/// Waits until it shows a chat.
+QQuickWindow& shown_window();
+
+/// The names of the rows in the list of chats, as far as they can be seen.
+QStringList shown_chats(const Used& window);
+
+/// Through the open chat, from its end.
+void measure_scrolling(Used& window, bool is_offscreen);
+
+} // namespace velmo::bench
