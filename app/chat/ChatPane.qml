@@ -16,6 +16,8 @@ FocusScope {
         group: pane.view.group
     }
     readonly property bool selecting: view.selection.active
+    // The send box lies over the chat.
+    readonly property bool packing: view.attachments.box !== null
 
     function findNext(older) {
         view.find.open();
@@ -93,6 +95,7 @@ FocusScope {
     MessagesView {
         id: messages
         view: pane.view
+        enabled: !pane.packing
         anchors.fill: parent
         anchors.topMargin: lifetime.y + lifetime.height
         anchors.bottomMargin: pane.selecting ? selectionBar.height : composer.height
@@ -100,6 +103,7 @@ FocusScope {
     ComposerBar {
         id: composer
         view: pane.view
+        enabled: !pane.packing
         focus: true
         visible: !pane.selecting
         anchors.bottom: parent.bottom
@@ -113,6 +117,33 @@ FocusScope {
             form: pane.view.pollForm
             onCancelled: pane.view.closePollForm()
         }
+    }
+    Loader {
+        active: pane.packing
+        anchors.fill: parent
+        focus: active
+        sourceComponent: SendBoxCard {
+            box: pane.view.attachments.box
+            inWindow: pane.home.scripted
+            onFilesPicked: files => pane.view.attachments.add(files)
+        }
+        onLoaded: item.forceActiveFocus()
+    }
+    Rectangle {
+        visible: drop.containsDrag
+        anchors.fill: parent
+        color: Qt.alpha(Theme.accent, 0.08)
+    }
+    DropArea {
+        id: drop
+        enabled: !pane.view.group.left
+        anchors.fill: parent
+        onEntered: drag => drag.accepted = drag.hasUrls && pane.view.chat !== ""
+        onDropped: drop => pane.view.attachments.add(drop.urls)
+    }
+    FileDialogs {
+        actions: pane.view.files
+        inWindow: pane.home.scripted
     }
     SelectionBar {
         id: selectionBar

@@ -25,6 +25,29 @@ FocusScope {
 
     implicitHeight: view.group.left ? 48 : column.height + 20
 
+    FilePicker {
+        id: picker
+        inWindow: bar.view.home?.scripted ?? false
+        acceptLabel: "Send"
+        onPicked: files => bar.view.attachments.add(files)
+    }
+    Menu {
+        id: attachMenu
+
+        MenuItem {
+            objectName: "attach-files"
+            text: "Photo or File…"
+            symbol: "paperclip"
+            onTriggered: picker.open()
+        }
+        MenuItem {
+            objectName: "attach-poll"
+            enabled: !bar.view.secret
+            text: "Poll"
+            symbol: "chart-bar"
+            onTriggered: bar.view.openPollForm()
+        }
+    }
     Connections {
         target: bar.view
         function onComposerWanted() { input.takeFocus(); }
@@ -94,15 +117,15 @@ FocusScope {
             spacing: 10
 
             IconButton {
+                id: attach
                 objectName: "attach"
-                visible: !bar.view.secret
-                text: "Poll"
+                text: "Attach"
                 symbol: "plus"
                 size: 40
                 iconSize: 20
                 color: Theme.fill
                 hoverColor: Qt.alpha(Theme.text, 0.12)
-                onClicked: bar.view.openPollForm()
+                onClicked: attachMenu.popup(attach, 0, -attachMenu.height - 4)
                 Layout.alignment: Qt.AlignBottom
             }
             Rectangle {
@@ -126,6 +149,9 @@ FocusScope {
                     }
                     Keys.onDownPressed: event => event.accepted = bar.composer.mentions.step(1)
                     Keys.onTabPressed: event => event.accepted = bar.composer.pickMention()
+                    Keys.onPressed: event => {
+                        event.accepted = event.matches(StandardKey.Paste) && bar.view.attachments.paste();
+                    }
                 }
             }
             IconButton {

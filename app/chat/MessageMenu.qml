@@ -13,6 +13,10 @@ Menu {
     // Nobody hears of what somebody does who has left the group.
     readonly property bool isHeard: !view.group.left
 
+    // What is in a secret chat stays there.
+    readonly property bool canTakeFile: !view.secret && (item?.file?.here ?? false)
+    readonly property bool canFetchFile: item?.file?.fetchable ?? false
+
     objectName: "context-menu-msg-" + (item?.id ?? "")
     implicitWidth: 230
 
@@ -64,6 +68,13 @@ Menu {
         onTriggered: menu.view.actions.pollEndWanted(menu.item)
     }
     MenuItem {
+        objectName: "menu-forward"
+        visible: !menu.view.secret && (menu.item?.canForward ?? false)
+        text: "Forward"
+        symbol: "forward"
+        onTriggered: menu.view.home.openPage(Home.Forward, menu.item.id)
+    }
+    MenuItem {
         objectName: "menu-copy"
         visible: menu.item?.canCopy ?? false
         text: "Copy"
@@ -75,6 +86,44 @@ Menu {
         text: "Add as To-do"
         symbol: "list-todo"
         onTriggered: menu.view.actions.addAsTodo(menu.item)
+    }
+    MenuSeparator {
+        visible: menu.canTakeFile || menu.canFetchFile
+    }
+    MenuItem {
+        objectName: "menu-copy-image"
+        visible: menu.canTakeFile && menu.item.content === Content.Picture
+        text: "Copy Image"
+        symbol: "image"
+        onTriggered: menu.view.files.copyPicture(menu.item.file)
+    }
+    MenuItem {
+        objectName: "menu-open"
+        visible: menu.canTakeFile
+        text: "Open"
+        symbol: "external-link"
+        onTriggered: menu.view.files.open(menu.item.file)
+    }
+    MenuItem {
+        objectName: "menu-show"
+        visible: menu.canTakeFile
+        text: "Show in Folder"
+        symbol: "folder"
+        onTriggered: menu.view.files.showInFolder(menu.item.file)
+    }
+    MenuItem {
+        objectName: "menu-save"
+        visible: menu.canTakeFile
+        text: "Save As…"
+        symbol: "download"
+        onTriggered: menu.view.files.saveAs(menu.item.file)
+    }
+    MenuItem {
+        objectName: "menu-fetch"
+        visible: menu.canFetchFile
+        text: menu.item?.file?.failed ? "Try Again" : "Download"
+        symbol: "circle-arrow-down"
+        onTriggered: menu.view.files.fetch(menu.item.file)
     }
     MenuSeparator {}
     MenuItem {

@@ -34,7 +34,7 @@ Rectangle {
         id: remove
         objectName: "sel-delete"
         anchors.verticalCenter: parent.verticalCenter
-        anchors.right: parent.right
+        anchors.right: forward.left
         anchors.rightMargin: 14
         small: true
         text: "Delete"
@@ -53,6 +53,36 @@ Rectangle {
             Label {
                 anchors.verticalCenter: parent.verticalCenter
                 text: remove.text
+                font.pixelSize: Theme.Compact
+                font.weight: Font.Medium
+            }
+        }
+    }
+    Button {
+        id: forward
+        objectName: "sel-forward"
+        anchors.verticalCenter: parent.verticalCenter
+        anchors.right: parent.right
+        anchors.rightMargin: 14
+        small: true
+        primary: true
+        text: "Forward"
+        enabled: bar.selection.canForward
+        onClicked: bar.selection.forward()
+
+        contentItem: Row {
+            spacing: 6
+
+            Icon {
+                anchors.verticalCenter: parent.verticalCenter
+                name: "forward"
+                size: 14
+                color: "white"
+            }
+            Label {
+                anchors.verticalCenter: parent.verticalCenter
+                text: forward.text
+                color: "white"
                 font.pixelSize: Theme.Compact
                 font.weight: Font.Medium
             }

@@ -73,6 +73,28 @@ void ChatHistory::reload(std::optional<int> reader) {
     }
 }
 
+std::optional<std::size_t> ChatHistory::row_of_file(std::string_view file) const {
+    const auto found = std::ranges::find_if(m_items, [file](const ChatItem& item) {
+        return item.message->file && item.message->file->id == file;
+    });
+    return found == m_items.end() ? std::nullopt : std::optional<std::size_t>(found - m_items.begin());
+}
+
+void ChatHistory::refresh_file(std::string_view file) {
+    const auto row = row_of_file(file);
+    auto message = row ? views::message(m_view->messenger(), m_items[*row].message->id) : std::nullopt;
+    if (!message)
+        return;
+    ChatItem item = m_items[*row];
+    item.message = std::make_shared<const MessageEntry>(std::move(*message));
+    set(*row, item);
+}
+
+bool ChatHistory::is_underway(std::string_view file) const {
+    const auto row = row_of_file(file);
+    return row && ChatFile{m_items[*row].message}.is_underway();
+}
+
 bool ChatHistory::load_around(std::string_view id) {
     const auto message = views::message(m_view->messenger(), id);
     if (!message || message->conversation != m_view->chat().toStdString())

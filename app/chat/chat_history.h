@@ -39,6 +39,10 @@ public:
     void load_newer();
     /// Reads what is loaded anew: all that lies near the reader, who stands at that row, or at the end.
     void reload(std::optional<int> reader);
+    /// Reads the message of one file anew, if it is loaded.
+    void refresh_file(std::string_view file);
+    /// Whether the loaded message of a file knows that the file is being sent or received.
+    bool is_underway(std::string_view file) const;
     /// Loads the surroundings of a message. False when the chat doesn't have it.
     bool load_around(std::string_view message);
 
@@ -64,6 +68,7 @@ private:
     std::size_t remove(std::size_t begin, std::size_t end);
     void insert(std::size_t row, std::span<const ChatItem> items);
     void set(std::size_t row, const ChatItem& item);
+    std::optional<std::size_t> row_of_file(std::string_view file) const;
     void set_has_newer(bool has_newer);
     void find_latest_failure();
 

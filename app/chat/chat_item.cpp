@@ -52,10 +52,10 @@ QString ChatItem::text() const {
     switch (message->kind) {
     case MessageKind::Poll:
         return "📊 " + text;
-    case MessageKind::File:
     case MessageKind::Other:
         return "This message needs a newer version of velmo.";
     case MessageKind::Text:
+    case MessageKind::File:
     case MessageKind::System:
     case MessageKind::Call:
         break;
@@ -139,6 +139,10 @@ bool ChatItem::can_reply() const { return !is_note() && message->kind != Message
 bool ChatItem::can_edit() const {
     return message->mine && has_text() &&
            (message->kind == MessageKind::Text || message->kind == MessageKind::File);
+}
+
+bool ChatItem::can_forward() const {
+    return message->file ? ChatFile{message}.is_here() : message->kind == MessageKind::Text && has_text();
 }
 
 bool ChatItem::operator==(const ChatItem& other) const {

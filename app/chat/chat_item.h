@@ -75,6 +75,8 @@ struct ChatItem {
     Q_PROPERTY(bool canReply READ can_reply)
     Q_PROPERTY(bool canEdit READ can_edit)
     Q_PROPERTY(bool canCopy READ can_copy)
+    /// Unless the chat is secret.
+    Q_PROPERTY(bool canForward READ can_forward)
 
 public:
     std::shared_ptr<const MessageEntry> message;
@@ -120,6 +122,7 @@ public:
     bool can_reply() const;
     bool can_edit() const;
     bool can_copy() const { return has_text(); }
+    bool can_forward() const;
 
     MessageCursor cursor() const { return {.ts = message->ts, .id = message->id}; }
     /// By which messages are in order.

@@ -1,5 +1,6 @@
 #include "app/chat/chat_view.h"
 
+#include "app/chat/attachments.h"
 #include "app/chat/chat_find.h"
 #include "app/chat/chat_heading.h"
 #include "app/chat/chat_history.h"
@@ -8,6 +9,7 @@
 #include "app/chat/message_list.h"
 #include "app/chat/poll_form.h"
 #include "app/chat/selection.h"
+#include "app/content/file_actions.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 #include "messenger/chats.h"
@@ -20,7 +22,8 @@ ChatView::ChatView()
     : m_group(std::make_unique<Group>()), m_heading(std::make_unique<ChatHeading>(*this)),
       m_messages(std::make_unique<ChatHistory>(*this)), m_composer(std::make_unique<Composer>(*this)),
       m_find(std::make_unique<ChatFind>(*this)), m_selection(std::make_unique<Selection>(*this)),
-      m_actions(std::make_unique<MessageActions>(*this)) {
+      m_actions(std::make_unique<MessageActions>(*this)), m_attachments(std::make_unique<Attachments>(*this)),
+      m_files(std::make_unique<FileActions>()) {
     m_notice_time.setSingleShot(true);
     connect(&m_notice_time, &QTimer::timeout, this, [this] { set_notice({}, false); });
     m_sought_time.setSingleShot(true);
@@ -35,6 +38,13 @@ void ChatView::componentComplete() {
     connect(m_home, &Home::visibleChatChanged, this, &ChatView::mark_read);
     connect(m_home, &Home::messageWanted, this, &ChatView::goTo);
     connect(m_home, &Home::watchedChanged, this, &ChatView::mark_read);
+    connect(m_home, &Home::forwarding, m_selection.get(), &Selection::stop);
+    connect(m_home, &Home::toldInChat, this, [this](const QString& text, bool is_error) {
+        if (is_error)
+            show_error(text);
+        else
+            show_notice(text);
+    });
     connect(&app(), &AppModel::chatsChanged, this, [this] {
         Q_EMIT entryChanged();
         mark_read();
@@ -47,6 +57,7 @@ void ChatView::componentComplete() {
         if (refused.conversation == m_chat.toStdString())
             show_error(failureText(QString::fromStdString(refused.reason)));
     });
+    follow_files();
     connect(&app(), &AppModel::refreshed, this, &ChatView::reload_soon);
     // Names stand beside the messages, and "Today" above them.
     connect(&app(), &AppModel::myNameChanged, this, &ChatView::reload_soon);
@@ -55,13 +66,46 @@ void ChatView::componentComplete() {
         if (std::exchange(m_today, QDate::currentDate()) != m_today)
             reload_soon();
     });
-    connect(&app(), &AppModel::leaving, m_composer.get(), &Composer::put_aside);
+    connect(&app(), &AppModel::leaving, this, [this] {
+        m_attachments->close();
+        m_composer->put_aside();
+    });
     connect(m_list, &MessageList::moved, this, &ChatView::load_more);
     connect(m_list, &MessageList::newestWanted, this, [this] { m_messages->reload({}); });
     connect(m_messages.get(), &ChatHistory::completeChanged, this, &ChatView::mark_read);
     m_group->set_app(&app());
     m_heading->follow();
     open(m_home->chat());
+}
+
+/// What a file's events tell is seen in its own row alone. How far it is, the row follows by itself.
+void ChatView::follow_files() {
+    const auto refresh = [this](const auto& event) {
+        if (event.conversation == m_chat.toStdString())
+            m_messages->refresh_file(event.file);
+    };
+    app().follow(this, [refresh](const events::FileDone& event) { refresh(event); });
+    app().follow(this, [refresh](const events::FileFailed& event) { refresh(event); });
+    app().follow(this, [refresh](const events::FileSaved& event) { refresh(event); });
+    app().follow(this, [this, refresh](const events::FileProgress& event) {
+        if (!m_messages->is_underway(event.file))
+            refresh(event);
+    });
+
+    m_files->set_app(&app());
+    connect(m_home, &Home::fileWanted, m_files.get(), [this](const QString& file, bool in_folder) {
+        if (in_folder)
+            m_files->show_in_folder(file.toStdString());
+        else
+            m_files->open(file.toStdString());
+    });
+    connect(m_files.get(), &FileActions::saved, this, [this](bool well) {
+        if (well)
+            show_notice("Saved");
+        else
+            show_error("Couldn't save that file.");
+    });
+    connect(m_files.get(), &FileActions::notOpened, this, [this] { show_error("Couldn't open that file."); });
 }
 
 /// Bindings ask for it before the view has its home.
@@ -77,6 +121,7 @@ bool ChatView::is_secret() const {
 void ChatView::open(const QString& chat) {
     if (chat == m_chat)
         return;
+    m_attachments->close();
     m_chat = chat;
     m_group->set_chat(chat);
     set_notice({}, false);
@@ -174,7 +219,8 @@ std::optional<QPointF> ChatView::place_of_newest(bool mine) const {
 }
 
 bool ChatView::escape() {
-    return closePollForm() || m_find->close() || m_selection->stop() || m_composer->escape();
+    return closePollForm() || m_attachments->close() || m_find->close() || m_selection->stop() ||
+           m_composer->escape();
 }
 
 QString ChatView::nameOf(const QString& account) const {

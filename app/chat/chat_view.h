@@ -7,6 +7,7 @@
 #include <QQmlParserStatus>
 #include <QTimer>
 
+Q_MOC_INCLUDE("app/chat/attachments.h")
 Q_MOC_INCLUDE("app/chat/chat_find.h")
 Q_MOC_INCLUDE("app/chat/chat_heading.h")
 Q_MOC_INCLUDE("app/chat/chat_history.h")
@@ -15,13 +16,16 @@ Q_MOC_INCLUDE("app/chat/message_actions.h")
 Q_MOC_INCLUDE("app/chat/message_list.h")
 Q_MOC_INCLUDE("app/chat/poll_form.h")
 Q_MOC_INCLUDE("app/chat/selection.h")
+Q_MOC_INCLUDE("app/content/file_actions.h")
 
 namespace velmo {
 
+class Attachments;
 class ChatFind;
 class ChatHeading;
 class ChatHistory;
 class Composer;
+class FileActions;
 class MessageActions;
 class MessageList;
 class PollForm;
@@ -41,6 +45,7 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_PROPERTY(QString lifetime READ lifetime NOTIFY entryChanged)
     /// Without content while a chat of another kind is open.
     Q_PROPERTY(Group* group READ group CONSTANT)
+    /// What is said here stays in velmo: it isn't forwarded, and files aren't taken out.
     Q_PROPERTY(bool secret READ is_secret NOTIFY entryChanged)
     Q_PROPERTY(ChatHeading* heading READ heading CONSTANT)
     Q_PROPERTY(ChatHistory* messages READ messages CONSTANT)
@@ -52,6 +57,9 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_PROPERTY(PollForm* pollForm READ poll_form NOTIFY pollFormChanged)
     /// What is listed in full under messages, such as the voters of a poll: the names of the buttons for it.
     Q_PROPERTY(QStringList unfolded MEMBER m_unfolded NOTIFY unfoldedChanged)
+    Q_PROPERTY(Attachments* attachments READ attachments CONSTANT)
+    /// What is done with the files of messages.
+    Q_PROPERTY(FileActions* files READ files CONSTANT)
     /// The message that somebody has just gone to; empty a moment later.
     Q_PROPERTY(QString sought READ sought NOTIFY soughtChanged)
     /// One short line over the composer, which goes by itself. Empty without one.
@@ -78,6 +86,8 @@ public:
     ChatFind* find() const { return m_find.get(); }
     Selection* selection() const { return m_selection.get(); }
     MessageActions* actions() const { return m_actions.get(); }
+    Attachments* attachments() const { return m_attachments.get(); }
+    FileActions* files() const { return m_files.get(); }
     const QString& sought() const { return m_sought; }
     PollForm* poll_form() const { return m_poll_form.get(); }
 
@@ -130,6 +140,7 @@ private:
     void classBegin() override {}
     void componentComplete() override;
 
+    void follow_files();
     void open(const QString& chat);
     void reload_soon();
     void reload();
@@ -150,6 +161,8 @@ private:
     std::unique_ptr<MessageActions> m_actions;
     std::unique_ptr<PollForm> m_poll_form;
     QStringList m_unfolded;
+    std::unique_ptr<Attachments> m_attachments;
+    std::unique_ptr<FileActions> m_files;
 
     QString m_notice;
     bool m_notice_is_error = false;

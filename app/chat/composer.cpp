@@ -1,5 +1,6 @@
 #include "app/chat/composer.h"
 
+#include "app/chat/attachments.h"
 #include "app/chat/chat_history.h"
 #include "app/chat/chat_view.h"
 #include "app/locale/texts.h"
@@ -47,35 +48,52 @@ void Composer::send() {
     const QString text = m_text.trimmed();
     if (text.isEmpty())
         return;
-    if (text.toUtf8().size() > static_cast<qsizetype>(longest_message))
+    const bool is_too_long = text.toUtf8().size() > static_cast<qsizetype>(longest_message);
+    if (is_too_long && m_task == Editing)
         return m_view->show_error("That's more than a message holds.");
     // What was said of an earlier try doesn't hold for this one.
     m_view->show_notice({});
     if (m_task == Editing)
-        save_edit(text);
+        return save_edit(text);
+    if (is_too_long)
+        m_view->attachments()->send_as_file(text);
     else
         send_message(text);
-}
-
-/// The composer is empty before the message is on its way: a second Enter must not send it twice.
-void Composer::send_message(const QString& text) {
-    Draft draft{.text = text.toStdString()};
-    const ChatItem answered = std::exchange(m_subject, {});
-    if (answered.message)
-        draft.reply = answered.message->id;
-    const auto picks = m_mentions.move_to(draft);
-    set_task(Writing);
+    // Empty before the message is on its way: a second Enter must not send it twice.
     replace_text({});
     m_told_typing.invalidate();
+}
+
+QString Composer::take_text() {
+    if (m_task == Editing)
+        return {};
+    const QString text = m_text.trimmed();
+    replace_text({});
+    return text;
+}
+
+Composer::Addition Composer::complete(Draft& draft) {
+    if (m_task == Editing)
+        return {};
+    Addition addition{.answered = m_subject, .picks = m_mentions.move_to(draft)};
+    if (addition.answered.message)
+        draft.reply = addition.answered.message->id;
+    set_task(Writing);
+    return addition;
+}
+
+void Composer::send_message(const QString& text) {
+    Draft draft{.text = text.toStdString()};
+    const Addition addition = complete(draft);
     when_done(operations::send_text(m_view->messenger(), m_chat.toStdString(), std::move(draft)), this,
-              [this, chat = m_chat, text, answered, picks](const Result<std::string>& sent) {
+              [this, chat = m_chat, text, addition](const Result<std::string>& sent) {
                   if (sent)
                       return;
                   m_view->show_error("Couldn't send: " + QString::fromStdString(sent.error().message()) +
                                      ".");
-                  give_back(chat, text, picks);
-                  if (answered.message && chat == m_chat && m_task == Writing)
-                      set_task(Answering, answered);
+                  give_back(chat, text, addition.picks);
+                  if (addition.answered.message && chat == m_chat && m_task == Writing)
+                      set_task(Answering, addition.answered);
               });
     m_view->scroll_to_end();
 }
@@ -100,8 +118,9 @@ void Composer::save_edit(const QString& text) {
               });
 }
 
-/// What couldn't be sent stands in front of what was written since.
 void Composer::give_back(const QString& chat, const QString& text, const Mentions::Picks& picks) {
+    if (text.isEmpty())
+        return;
     const auto before = [&text](const QString& rest) { return rest.isEmpty() ? text : text + "\n" + rest; };
     if (chat != m_chat)
         m_view->app().set_draft(chat, before(m_view->app().draft(chat)));

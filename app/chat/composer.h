@@ -44,6 +44,18 @@ public:
     /// Keeps the text of this chat as its draft, and goes on with it.
     void put_aside();
 
+    /// Hands over what is written, to go on with it elsewhere. An edit stays.
+    QString take_text();
+    /// Puts a text in front of what is written in that chat, or into its draft.
+    void give_back(const QString& chat, const QString& text, const Mentions::Picks& picks = {});
+    /// What goes with a new text.
+    struct Addition {
+        ChatItem answered{};
+        Mentions::Picks picks{};
+    };
+    /// Lets a draft answer what the user chose, and mention whom its text names. The next one does neither.
+    Addition complete(Draft& draft);
+
     /// Sends the text, or saves the edit.
     Q_INVOKABLE void send();
     /// The next message answers this one.
@@ -67,7 +79,6 @@ private:
     void save_edit(const QString& text);
     void start_edit(const ChatItem& message, const QString& text);
     void end_edit();
-    void give_back(const QString& chat, const QString& text, const Mentions::Picks& picks);
 
     void replace_text(const QString& text);
     void set_task(Task task, const ChatItem& subject = {});

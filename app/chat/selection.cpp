@@ -29,6 +29,22 @@ bool Selection::can_delete_for_everyone() const {
            std::ranges::all_of(m_items, [](const ChatItem& item) { return item.mine(); });
 }
 
+QStringList Selection::forwardable() const {
+    std::vector<ChatItem> items;
+    if (!m_view->is_secret())
+        std::ranges::copy_if(m_items, std::back_inserter(items), &ChatItem::can_forward);
+    std::ranges::sort(items, {}, &ChatItem::place);
+    QStringList ids;
+    for (const ChatItem& item : items)
+        ids += item.id();
+    return ids;
+}
+
+void Selection::forward() {
+    if (can_forward())
+        m_view->home().openPage(Home::Forward, forwardable().join(' '));
+}
+
 void Selection::start(const ChatItem& item) {
     m_active = true;
     m_items = {item};

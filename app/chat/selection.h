@@ -18,6 +18,7 @@ class Selection : public QObject {
     Q_PROPERTY(QStringList messages READ messages NOTIFY changed)
     /// Whether the others lose them too: all of them are the user's own.
     Q_PROPERTY(bool canDeleteForEveryone READ can_delete_for_everyone NOTIFY changed)
+    Q_PROPERTY(bool canForward READ can_forward NOTIFY changed)
 
 public:
     explicit Selection(ChatView& view) : m_view(&view) {}
@@ -26,6 +27,8 @@ public:
     /// Their ids.
     QStringList messages() const;
     bool can_delete_for_everyone() const;
+    /// Whether one of them may leave the chat.
+    bool can_forward() const { return !forwardable().isEmpty(); }
 
     /// Begins with one message.
     Q_INVOKABLE void start(const velmo::ChatItem& item);
@@ -34,6 +37,8 @@ public:
     Q_INVOKABLE bool stop();
     Q_INVOKABLE void remove();
     Q_INVOKABLE void removeForEveryone();
+    /// Asks for the chats. The selection stays until the messages are on their way.
+    Q_INVOKABLE void forward();
 
     /// Leaves out what is gone, since messages of the chat have changed.
     void refresh();
@@ -43,6 +48,8 @@ Q_SIGNALS:
 
 private:
     std::vector<std::string> take_all();
+    /// The ids of those that can be forwarded, the oldest first.
+    QStringList forwardable() const;
 
     ChatView* m_view;
     bool m_active = false;

@@ -106,6 +106,31 @@ Page {
         }
     }
     Section {
+        visible: info.account !== "" && !info.secret
+        heading: "Files"
+        footnote: `Into ${info.filesFolder} › ${Texts.inSentence(info.title)} as they arrive. Their folder is renamed when their name changes. Secret chats keep their files inside the app.`
+
+        SettingRow {
+            label: "Save their files automatically"
+
+            Switch {
+                objectName: "save-their-files"
+                text: "Save their files automatically"
+                on: info.savesFiles
+                onToggled: on => actions.saveFiles(info.account, on)
+            }
+        }
+        SectionRow {
+            contentItem: Row {
+                TextButton {
+                    objectName: "their-folder"
+                    text: "Show Their Folder"
+                    onClicked: actions.showFolder(info.account)
+                }
+            }
+        }
+    }
+    Section {
         visible: info.account !== ""
         heading: "Safety number"
         footnote: "Compare this number in person to make sure nobody is in the middle."

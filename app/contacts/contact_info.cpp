@@ -3,6 +3,7 @@
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 #include "messenger/contacts.h"
+#include "messenger/files.h"
 
 namespace velmo {
 
@@ -36,6 +37,16 @@ void ContactInfo::read() {
 QString ContactInfo::their_name() const { return m_person ? one_line(m_person->name) : QString(); }
 
 int ContactInfo::presence() const { return m_home->app()->presence_of(m_account.toStdString()); }
+
+bool ContactInfo::saves_files() const {
+    const auto chosen = m_person ? m_person->save_files : std::nullopt;
+    return chosen ? *chosen : m_home && views::saves_files(m_home->app()->messenger());
+}
+
+QString ContactInfo::files_folder() const {
+    return m_home ? QString::fromStdString(views::account_folder(m_home->app()->messenger()).native())
+                  : QString();
+}
 
 QString ContactInfo::alias() const {
     return m_person ? QString::fromStdString(m_person->alias.value_or("")) : QString();

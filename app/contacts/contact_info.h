@@ -26,6 +26,9 @@ class ContactInfo : public QObject, public QQmlParserStatus {
     Q_PROPERTY(int presence READ presence NOTIFY changed)
     Q_PROPERTY(QString presenceLine READ presence_line NOTIFY changed)
     Q_PROPERTY(bool blocked READ blocked NOTIFY changed)
+    /// Whether their files are saved, and into which folder theirs goes.
+    Q_PROPERTY(bool savesFiles READ saves_files NOTIFY changed)
+    Q_PROPERTY(QString filesFolder READ files_folder NOTIFY changed)
     /// Empty until it is asked for, and for somebody who is no contact.
     Q_PROPERTY(QString safetyNumber READ safety_number NOTIFY changed)
 
@@ -42,6 +45,8 @@ public:
     int presence() const;
     QString presence_line() const { return m_home->app()->presenceLine(m_account); }
     bool blocked() const { return m_person && m_person->state == ContactState::Blocked; }
+    bool saves_files() const;
+    QString files_folder() const;
     const QString& safety_number() const { return m_safety_number; }
 
     /// The user's own name for them; empty without one.

@@ -2,7 +2,9 @@
 
 #include "app/model/window_thread.h"
 #include "messenger/contacts.h"
+#include "messenger/files.h"
 #include "messenger/groups.h"
+#include "platform/desktop/opening.h"
 
 namespace velmo {
 
@@ -47,6 +49,18 @@ void PeopleActions::blockInviter(const QString& inviter, const QString& group) {
         return declineInvitation(group);
     run(operations::block(messenger(), inviter.toStdString()), "Couldn't block them.",
         [this, group] { declineInvitation(group); });
+}
+
+void PeopleActions::saveFiles(const QString& account, bool on) {
+    run(operations::set_saves_files_of(messenger(), account.toStdString(), on), "Couldn't change that.");
+}
+
+void PeopleActions::showFolder(const QString& account) {
+    when_done(operations::folder_of(messenger(), account.toStdString()), m_home,
+              [home = m_home](const Result<std::filesystem::path>& folder) {
+                  if (!folder || !open_file(*folder))
+                      home->showNotice("Couldn't open their folder.");
+              });
 }
 
 void PeopleActions::run(Operation<> operation, const QString& failure, std::function<void()> next) {

@@ -24,6 +24,9 @@ public:
     Q_INVOKABLE void unblock(const QString& account);
     /// The user's own name for somebody; a blank one brings back theirs.
     Q_INVOKABLE void setAlias(const QString& account, const QString& alias);
+    /// Whether files from somebody are saved into their folder.
+    Q_INVOKABLE void saveFiles(const QString& account, bool on);
+    Q_INVOKABLE void showFolder(const QString& account);
 
     // An invitation to a group.
     /// Opens its chat then, as accept() does.

@@ -13,24 +13,29 @@ Column {
 
     spacing: 4
 
+    readonly property Component piece: {
+        switch (item.content) {
+        case Content.File:
+            return file;
+        case Content.Picture:
+            return picture;
+        case Content.Poll:
+            return poll;
+        case Content.Unknown:
+            return unknown;
+        default:
+            return null;
+        }
+    }
+
     Loader {
         // Empty, it keeps the height that it had.
-        visible: active
-        active: sourceComponent !== null
-        sourceComponent: {
-            switch (content.item.content) {
-            case Content.Poll:
-                return poll;
-            case Content.Unknown:
-                return unknown;
-            default:
-                return null;
-            }
-        }
+        visible: content.piece !== null
+        sourceComponent: content.piece
     }
     MessageText {
         objectName: "text-" + content.item.id
-        visible: content.item.content !== Content.Unknown && content.item.content !== Content.Poll
+        visible: content.item.content !== Content.Unknown && content.item.content !== Content.Poll && text !== ""
         width: Math.min(implicitWidth, parent.width)
         text: content.item.text
         query: content.row.view.find.query !== "" && content.row.view.find.finds(content.item) ? content.row.view.find.query : ""
@@ -43,6 +48,29 @@ Column {
         }
     }
 
+    Loader {
+        visible: active
+        active: content.item.file?.tellsHolders ?? false
+        sourceComponent: FileHolderLines {
+            row: content.row
+        }
+    }
+
+    Component {
+        id: file
+
+        FileCard {
+            row: content.row
+            width: Math.min(360, content.width)
+        }
+    }
+    Component {
+        id: picture
+
+        PictureBox {
+            row: content.row
+        }
+    }
     Component {
         id: poll
 

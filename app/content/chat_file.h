@@ -1,10 +1,13 @@
 #pragma once
+#include "app/files/file_texts.h"
 #include "messenger/messages.h"
 
+#include <QImage>
 #include <QObject>
 #include <QString>
 
 #include <memory>
+#include <optional>
 
 namespace velmo {
 
@@ -12,13 +15,26 @@ namespace velmo {
 struct ChatFile {
     Q_GADGET
     Q_PROPERTY(QString id READ id)
+    /// As it may be shown: see shown_file_name().
     Q_PROPERTY(QString name READ name)
     Q_PROPERTY(QString mime READ mime)
     /// The words of core/kinds.h, such as "image" and "remote".
     Q_PROPERTY(QString kind READ kind)
     Q_PROPERTY(QString state READ state)
+    Q_PROPERTY(QString icon READ icon)
+    /// Its content lies on this PC.
+    Q_PROPERTY(bool here READ is_here)
+    /// It is being sent or received.
+    Q_PROPERTY(bool underway READ is_underway)
+    Q_PROPERTY(bool failed READ has_failed)
+    /// It isn't here, and others may have it.
+    Q_PROPERTY(bool fetchable READ can_be_fetched)
+    /// It is worth telling who has it: the user sent it, and it takes a while.
+    Q_PROPERTY(bool tellsHolders READ tells_holders)
     /// In bytes.
     Q_PROPERTY(double size READ size)
+    /// How high its picture is for its width.
+    Q_PROPERTY(double pictureShape READ picture_shape)
     /// Of a voice note, in seconds; 0 when it isn't known.
     Q_PROPERTY(double duration READ duration)
 
@@ -27,12 +43,29 @@ public:
 
     const FileView& view() const { return *message->file; }
     QString id() const { return QString::fromStdString(view().id); }
-    QString name() const { return QString::fromStdString(view().name); }
+    QString name() const { return shown_file_name(QString::fromStdString(view().name)); }
     QString mime() const { return QString::fromStdString(view().mime); }
     QString kind() const { return QString::fromUtf8(word_of(view().kind)); }
     QString state() const { return QString::fromUtf8(word_of(view().state)); }
     double size() const { return static_cast<double>(view().size); }
     double duration() const { return view().duration.value_or(0); }
+    QString icon() const { return icon_of_file(name(), mime()); }
+
+    /// The small picture that came with the message; null without one.
+    QImage small_picture() const;
+    /// Its size.
+    std::optional<QSize> picture_size() const;
+    double picture_shape() const;
+
+    enum class Place : std::uint8_t { Here, Underway, WithOthers, Nowhere };
+    Place place() const;
+    bool is_here() const { return place() == Place::Here; }
+    bool is_underway() const { return place() == Place::Underway; }
+    bool can_be_fetched() const { return place() == Place::WithOthers; }
+    bool has_failed() const { return view().state == FileState::Failed; }
+    bool tells_holders() const;
+    /// Why it couldn't be saved here, as a word; empty when that isn't why it failed.
+    QString save_failure() const { return QString::fromStdString(view().error.value_or("")); }
 };
 
 } // namespace velmo

@@ -11,6 +11,7 @@ Content::Kind Content::of(const MessageEntry& message) {
     case MessageKind::Call:
         return Text;
     case MessageKind::File:
+        return message.file && message.file->kind == FileKind::Image ? Picture : File;
     case MessageKind::Other:
         return Unknown;
     }

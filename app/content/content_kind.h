@@ -16,6 +16,8 @@ public:
     enum Kind {
         Text, ///< nothing else
         Poll,
+        File,
+        Picture,
         Unknown, ///< this version can't show it
     };
     Q_ENUM(Kind)

@@ -11,8 +11,8 @@ void Transfer::set_file(const QString& file) {
     Q_EMIT changed();
 }
 
-void Transfer::componentComplete() {
-    m_app->follow(this, [this](const events::FileProgress& progress) {
+void Transfer::follow(AppModel& app) {
+    app.follow(this, [this](const events::FileProgress& progress) {
         if (progress.file == m_file.toStdString())
             set_fraction(progress.fraction);
     });

@@ -24,14 +24,18 @@ public:
     const QString& file() const { return m_file; }
     void set_file(const QString& file);
     double fraction() const { return m_fraction; }
+    /// What is known from before, such as how far it got until it was interrupted.
+    void set_fraction(double fraction);
+
+    /// For those that aren't made in QML.
+    void follow(AppModel& app);
 
 Q_SIGNALS:
     void changed();
 
 private:
     void classBegin() override {}
-    void componentComplete() override;
-    void set_fraction(double fraction);
+    void componentComplete() override { follow(*m_app); }
 
     AppModel* m_app = nullptr;
     QString m_file;

@@ -14,7 +14,7 @@ FocusScope {
     }
 
     Item {
-        visible: view.home.onboarding === null
+        visible: view.home.onboarding === null && !view.home.picture
         anchors.fill: parent
 
         Sidebar {
@@ -83,6 +83,17 @@ FocusScope {
         }
     }
 
+    Loader {
+        active: Boolean(view.home.picture)
+        anchors.fill: parent
+        sourceComponent: PictureViewer {
+            home: view.home
+            item: view.home.picture
+            secret: pane.view.secret
+        }
+        onLoaded: item.forceActiveFocus()
+    }
+
     Binding {
         target: view.home
         property: "watched"
@@ -106,9 +117,10 @@ FocusScope {
         function onPageChanged() { view.takeFocus(); }
         function onChatOpened() { view.takeFocus(); }
         function onSwitcherChanged() { view.takeFocus(); }
+        function onPictureChanged() { view.takeFocus(); }
     }
     function takeFocus() {
-        if (home.switcher !== null)
+        if (home.switcher !== null || home.picture)
             return;
         const place = home.page !== Home.NoPage ? page : home.chat !== "" ? pane : view;
         place.forceActiveFocus();

@@ -1,22 +1,47 @@
 #include "app/home/alerts.h"
 
+#include "app/files/file_texts.h"
 #include "app/locale/texts.h"
+#include "core/file_names.h"
+#include "messenger/files.h"
 #include "platform/sound/player.h"
 
 namespace velmo {
 namespace {
 
 const QString requests = "requests";
+/// Begins the tags of saved files. Chats have no such names.
+const QString saved = "saved";
+
+/// A file's name, and the folders in which it lies, the last ones.
+QString place_of(const std::filesystem::path& path) {
+    constexpr std::ptrdiff_t shown_folders = 3;
+    const auto folder = path.parent_path().relative_path();
+    QStringList names;
+    const auto surplus =
+        std::max(std::ptrdiff_t(0), std::distance(folder.begin(), folder.end()) - shown_folders);
+    for (const auto& name : std::ranges::subrange(std::next(folder.begin(), surplus), folder.end()))
+        names.push_back(QString::fromStdString(shown_file_name(name.native())));
+    return QString::fromStdString(shown_file_name(path.filename().native())) + " · in " + names.join(" › ");
+}
+
+bool opens_as_program(const Messenger& messenger, const QString& file) {
+    const auto details = views::file(messenger, file.toStdString());
+    return details && is_program(QString::fromStdString(details->file.name));
+}
 
 } // namespace
 
 Alerts::Alerts(Home& home, Notifications& desktop) : m_home(&home), m_desktop(&desktop) {
-    connect(home.app(), &AppModel::messageArrived, this, &Alerts::take);
+    connect(home.app(), &AppModel::messageArrived, this,
+            [this](const events::MessageArrived& message) { take(message); });
+    home.app()->follow(this, [this](const events::FileSaved& file) { take(file); });
     connect(home.app(), &AppModel::chatsChanged, this, &Alerts::take_back_what_is_done);
     connect(home.app(), &AppModel::contactsChanged, this, &Alerts::take_back_what_is_done);
-    connect(
-        &desktop, &Notifications::activated, this,
-        [this](const QString& tag, const QString&, const QString& token) { follow(tag, token.toUtf8()); });
+    connect(&desktop, &Notifications::activated, this,
+            [this](const QString& tag, const QString& action, const QString& token) {
+                follow(tag, action, token.toUtf8());
+            });
     connect(&desktop, &Notifications::not_shown, this, &Alerts::show_in_window);
 }
 
@@ -33,6 +58,21 @@ void Alerts::take(const events::MessageArrived& message) {
     m_desktop->show({.tag = tag, .title = title, .body = body});
     Q_EMIT shown(place, title, body);
     sound_player().play(OwnSound::Message);
+}
+
+void Alerts::take(const events::FileSaved& file) {
+    const QString chat = QString::fromStdString(file.conversation);
+    const ChatEntry* known = m_home->app()->chat(file.conversation);
+    const bool do_not_disturb = m_home->app()->my_state() == PresenceDot::DoNotDisturb;
+    if (do_not_disturb || (known && known->muted) || is_seen(chat))
+        return;
+    const QString title = known ? QString::fromStdString(known->title) : "velmo";
+    const QString body = place_of(file.path);
+    m_desktop->show({.tag = saved + '|' + chat + '|' + QString::fromStdString(file.file),
+                     .title = title,
+                     .body = body,
+                     .buttons = {{"open", "Open"}, {"show", "Show in Folder"}}});
+    Q_EMIT saved_file_shown(chat, title, body);
 }
 
 /// The user looks at that chat.
@@ -57,8 +97,18 @@ void Alerts::take_back_what_is_done() {
 }
 
 /// Also one that isn't known any more: the user may click while it is being taken back.
-void Alerts::follow(const QString& tag, const QByteArray& activation_token) {
-    const QString place = tag.section('|', 0, 0);
+void Alerts::follow(const QString& tag, const QString& action, const QByteArray& activation_token) {
+    const bool is_file = tag.startsWith(saved + '|');
+    const QString place = tag.section('|', is_file, is_file);
+    const QString file = is_file ? tag.section('|', 2) : QString();
+    // The question before a program stands in the window.
+    if (action.isEmpty() || (action == "open" && opens_as_program(m_home->app()->messenger(), file)))
+        go_to(place, activation_token);
+    if (!action.isEmpty())
+        Q_EMIT m_home->fileWanted(file, action == "show");
+}
+
+void Alerts::go_to(const QString& place, const QByteArray& activation_token) {
     if (place != requests) {
         if (!m_home->app()->chat(place.toStdString()))
             return;

@@ -7,7 +7,7 @@
 namespace velmo {
 
 /// Tells the user of what arrives while they look elsewhere, by the desktop's notifications, and takes those
-/// back once they have seen it in velmo.
+/// about messages back once they have seen them in velmo.
 class Alerts : public QObject {
     Q_OBJECT
 
@@ -15,8 +15,10 @@ public:
     Alerts(Home& home, Notifications& desktop);
 
 Q_SIGNALS:
-    /// A notification for a chat, or for "requests".
+    /// A notification of a message for a chat, or for "requests".
     void shown(const QString& place, const QString& title, const QString& body);
+    /// One of a file that was saved.
+    void saved_file_shown(const QString& chat, const QString& title, const QString& body);
     /// A click on one has led somewhere: the window should come forward. With the token by which the desktop
     /// allows that.
     void followed(const QByteArray& activation_token);
@@ -27,10 +29,12 @@ private:
         QString line;
     };
     void take(const events::MessageArrived& message);
+    void take(const events::FileSaved& file);
     bool is_seen(const QString& chat) const;
     bool is_done(const QString& place) const;
     void take_back_what_is_done();
-    void follow(const QString& tag, const QByteArray& activation_token);
+    void follow(const QString& tag, const QString& action, const QByteArray& activation_token);
+    void go_to(const QString& place, const QByteArray& activation_token);
     void show_in_window(const QString& tag);
 
     Home* m_home;

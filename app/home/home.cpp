@@ -1,5 +1,7 @@
 #include "app/home/home.h"
 
+#include "app/files/file_pictures.h"
+#include "app/files/folder_packer.h"
 #include "app/home/chat_rows.h"
 #include "app/home/notes_panel.h"
 #include "app/home/onboarding.h"
@@ -23,8 +25,9 @@ constexpr double narrowest_chat = 420;
 
 Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroundings)
     : m_app(&app), m_settings(&settings), m_surroundings(surroundings),
-      m_chat_rows(std::make_unique<ChatRows>(app)),
-      m_notes(std::make_unique<NotesPanel>(*this)),
+      m_pictures(std::make_unique<FilePictures>(app.messenger())),
+      m_packer(std::make_unique<FolderPacker>(app.folder() / "archives")),
+      m_chat_rows(std::make_unique<ChatRows>(app)), m_notes(std::make_unique<NotesPanel>(*this)),
       m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {
     connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);
     if (app.my_name().isEmpty())
@@ -65,6 +68,8 @@ QString Home::title() const {
 
 bool Home::watched() const { return m_shown && (m_watched || lock()->scripted()); }
 
+bool Home::scripted() const { return lock()->scripted(); }
+
 void Home::set_watched(bool watched) {
     if (std::exchange(m_watched, watched) != watched)
         Q_EMIT watchedChanged();
@@ -79,6 +84,7 @@ void Home::openPage(Page page, const QString& text) {
     if (m_onboarding)
         return;
     close_switcher();
+    closePicture();
     set_page(page, text);
 }
 
@@ -96,6 +102,7 @@ void Home::closePage() {
 
 void Home::openChat(const QString& chat, const QString& message) {
     close_switcher();
+    closePicture();
     set_chat(chat);
     closePage();
     Q_EMIT chatOpened();
@@ -131,6 +138,7 @@ void Home::toggleSwitcher() {
         return close_switcher();
     if (m_onboarding)
         return;
+    closePicture();
     m_switcher = new QuickSwitcher(*m_app, this);
     connect(m_switcher, &QuickSwitcher::chosen, this, &Home::go_to);
     Q_EMIT switcherChanged();
@@ -149,6 +157,18 @@ void Home::go_to(const SwitcherRow& place) {
         openChatWith(place.account);
     else
         openChat(place.chat, place.message);
+}
+
+void Home::openPicture(const QVariant& message) {
+    m_picture = message;
+    Q_EMIT pictureChanged();
+}
+
+bool Home::closePicture() {
+    if (!m_picture.isValid())
+        return false;
+    openPicture({});
+    return true;
 }
 
 void Home::resizeSidebar(qreal width, qreal window_width) {

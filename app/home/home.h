@@ -3,6 +3,7 @@
 
 #include <QTimer>
 
+Q_MOC_INCLUDE("app/files/file_pictures.h")
 Q_MOC_INCLUDE("app/home/chat_rows.h")
 Q_MOC_INCLUDE("app/home/notes_panel.h")
 Q_MOC_INCLUDE("app/home/onboarding.h")
@@ -13,6 +14,8 @@ Q_MOC_INCLUDE("app/settings/this_pc.h")
 namespace velmo {
 
 class ChatRows;
+class FilePictures;
+class FolderPacker;
 class Lock;
 class NotesPanel;
 class Onboarding;
@@ -49,6 +52,11 @@ class Home : public QObject {
     Q_PROPERTY(QString visibleChat READ visible_chat NOTIFY visibleChatChanged)
     /// Whether somebody looks at the window: it is in front, or a script works it.
     Q_PROPERTY(bool watched READ watched WRITE set_watched NOTIFY watchedChanged)
+    /// A script works the window: it can use what lies inside alone.
+    Q_PROPERTY(bool scripted READ scripted CONSTANT)
+    Q_PROPERTY(FilePictures* pictures READ pictures CONSTANT)
+    /// The message whose picture fills the whole window; undefined without one.
+    Q_PROPERTY(QVariant picture READ picture NOTIFY pictureChanged)
     /// The sidebar's list, of ChatRow.
     Q_PROPERTY(QAbstractItemModel* chatRows READ chat_rows CONSTANT)
     /// In pixels, as the user has drawn it.
@@ -74,6 +82,7 @@ public:
         Settings,
         Info,
         Todos,
+        Forward,
     };
     Q_ENUM(Page)
 
@@ -93,6 +102,10 @@ public:
     void set_watched(bool watched);
     /// Whether the window shows this account, and not the other one.
     void set_shown(bool shown);
+    bool scripted() const;
+    FilePictures* pictures() const { return m_pictures.get(); }
+    FolderPacker& packer() const { return *m_packer; }
+    const QVariant& picture() const { return m_picture; }
     ChatRows* chat_rows() const { return m_chat_rows.get(); }
     qreal sidebar_width() const { return m_sidebar_width; }
     NotesPanel* notes() const { return m_notes.get(); }
@@ -116,6 +129,10 @@ public:
     Q_INVOKABLE void startSecretChat(const QString& account);
     /// Opens the quick switcher, or closes it.
     Q_INVOKABLE void toggleSwitcher();
+    /// Shows the picture of a message of the open chat.
+    Q_INVOKABLE void openPicture(const QVariant& message);
+    /// False when there is none.
+    Q_INVOKABLE bool closePicture();
     /// Makes the sidebar as wide as that, within what a window of that width allows.
     Q_INVOKABLE void resizeSidebar(qreal width, qreal window_width);
     /// Keeps the width for the next start.
@@ -133,7 +150,14 @@ Q_SIGNALS:
     void chatOpened();
     /// The chat pane goes to this message of the open chat.
     void messageWanted(const QString& message);
+    /// The user wants to open the file of a message, or to see it in its folder.
+    void fileWanted(const QString& file, bool in_folder);
+    /// The messages that the user wanted to forward are on their way.
+    void forwarding();
+    /// One short line for the open chat.
+    void toldInChat(const QString& text, bool is_error);
     void watchedChanged();
+    void pictureChanged();
     void sidebarWidthChanged();
     void switcherChanged();
     void titleChanged();
@@ -152,6 +176,8 @@ private:
     AppModel* m_app;
     velmo::Settings* m_settings;
     Surroundings m_surroundings;
+    std::unique_ptr<FilePictures> m_pictures;
+    std::unique_ptr<FolderPacker> m_packer;
     std::unique_ptr<ChatRows> m_chat_rows;
     std::unique_ptr<NotesPanel> m_notes;
     qreal m_sidebar_width;
@@ -161,6 +187,7 @@ private:
     QString m_page_text;
     QString m_chat;
     bool m_shown = false;
+    QVariant m_picture;
     bool m_watched = false;
     QString m_notice;
     QTimer m_notice_time;

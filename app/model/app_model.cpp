@@ -1,6 +1,7 @@
 #include "app/model/app_model.h"
 
 #include "messenger/contacts.h"
+#include "messenger/files.h"
 #include "messenger/own_account.h"
 
 #include <QDateTime>
@@ -60,8 +61,13 @@ PresenceDot::Presence dot_of(StatusState state) {
 
 AppModel::AppModel(OpenedAccount account, std::filesystem::path folder, Close close)
     : m_messenger(std::move(account.messenger)), m_close(std::move(close)),
-      m_drafts(std::move(account.drafts)), m_storage(std::move(folder)) {
+      m_drafts(std::move(account.drafts)), m_folder(std::move(folder)), m_storage(m_folder) {
     connect(&m_storage, &StorageWatch::changed, this, &AppModel::diskFullChanged);
+    watch_downloads();
+    follow(this, [this](const events::FileFailed& failure) {
+        if (failure.reason == "disk_full")
+            m_storage.find_full();
+    });
     // First the events, then the lists: what changes in between is read again.
     m_events = m_messenger->subscribe(
         [this] { QMetaObject::invokeMethod(this, &AppModel::take_events, Qt::QueuedConnection); });
@@ -77,6 +83,14 @@ AppModel::~AppModel() {
     m_events.reset();
     m_close(std::move(m_messenger), std::move(m_drafts));
 }
+
+void AppModel::fix_downloads(const std::filesystem::path& folder) {
+    m_downloads_fixed = true;
+    operations::use_downloads_folder(*m_messenger, folder);
+    watch_downloads();
+}
+
+void AppModel::watch_downloads() { m_storage.set_downloads(views::downloads_folder(*m_messenger)); }
 
 QString AppModel::account() const { return QString::fromStdString(m_messenger->account()); }
 

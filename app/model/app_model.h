@@ -59,6 +59,13 @@ public:
     AppModel(OpenedAccount account, std::filesystem::path folder, Close close);
     ~AppModel() override;
 
+    const std::filesystem::path& folder() const { return m_folder; }
+    /// Received files go there until the program ends, whatever the account says.
+    void fix_downloads(const std::filesystem::path& folder);
+    bool downloads_fixed() const { return m_downloads_fixed; }
+    /// Follows when the account has chosen another folder for received files.
+    void watch_downloads();
+
     /// What the user does: see when_done() in app/model/window_thread.h for what follows.
     Messenger& messenger() { return *m_messenger; }
 
@@ -199,6 +206,8 @@ private:
     bool m_chats_changed = false;
     bool m_invites_changed = false;
     std::vector<events::MessageArrived> m_arrived;
+    std::filesystem::path m_folder;
+    bool m_downloads_fixed = false;
 
     StorageWatch m_storage;
     QTimer m_minute;

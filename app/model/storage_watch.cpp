@@ -4,6 +4,7 @@
 #include "core/log.h"
 #include "platform/free_space.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -15,11 +16,6 @@ using namespace std::chrono_literals;
 
 constexpr std::uint64_t too_little = 32 << 20;
 
-bool is_full(const std::filesystem::path& folder) {
-    const auto left = free_space_at(folder);
-    return left && *left < too_little;
-}
-
 /// False when the end came first.
 bool pause(std::stop_token end, std::chrono::seconds time) {
     std::mutex mutex;
@@ -30,25 +26,39 @@ bool pause(std::stop_token end, std::chrono::seconds time) {
 
 } // namespace
 
-/// The window sleeps while nothing changes. Nobody waits for the thread: a drive in the network may keep it.
-StorageWatch::StorageWatch(const std::filesystem::path& folder) {
-    std::thread([watch = QPointer(this), folder, end = m_end.get_token()] {
-        bool was_full = false;
+/// Nobody waits for the thread: a drive in the network may keep it.
+StorageWatch::StorageWatch(const std::filesystem::path& account) {
+    m_folders->account = account;
+    std::thread([watch = QPointer(this), folders = m_folders, end = m_end.get_token()] {
         do {
-            const bool full = is_full(folder);
-            if (std::exchange(was_full, full) != full)
-                on_window_thread([watch, full] {
-                    if (watch)
-                        watch->set_full(full);
-                });
+            on_window_thread([watch, full = is_full(*folders)] {
+                if (watch)
+                    watch->set_full(full);
+            });
         } while (pause(end, 10s));
     }).detach();
 }
 
+void StorageWatch::set_downloads(const std::filesystem::path& folder) {
+    const std::scoped_lock lock(m_folders->mutex);
+    m_folders->downloads = folder;
+}
+
+bool StorageWatch::is_full(Folders& folders) {
+    std::unique_lock lock(folders.mutex);
+    const auto paths = {folders.account, folders.downloads};
+    lock.unlock();
+    return std::ranges::any_of(paths, [](const std::filesystem::path& folder) {
+        const auto left = folder.empty() ? std::nullopt : free_space_at(folder);
+        return left && *left < too_little;
+    });
+}
+
 void StorageWatch::set_full(bool full) {
-    m_full = full;
+    if (std::exchange(m_full, full) == full)
+        return;
     if (full)
-        log::warn("velmo::model", "the drive of the account is full");
+        log::warn("velmo::model", "a drive is full: that of the account, or that of received files");
     Q_EMIT changed();
 }
 

@@ -2,26 +2,39 @@
 #include <QObject>
 
 #include <filesystem>
+#include <memory>
+#include <mutex>
 #include <stop_token>
 
 namespace velmo {
 
-/// Looks every few seconds whether there is still room on the drive of the account.
+/// Looks every few seconds whether there is still room on the drives to which velmo writes.
 class StorageWatch : public QObject {
     Q_OBJECT
 
 public:
-    explicit StorageWatch(const std::filesystem::path& folder);
+    explicit StorageWatch(const std::filesystem::path& account);
     ~StorageWatch() override { m_end.request_stop(); }
 
     bool full() const { return m_full; }
+    /// The folder for received files may lie on another drive.
+    void set_downloads(const std::filesystem::path& folder);
+    /// Something couldn't be written for want of room. The next look may find some.
+    void find_full() { set_full(true); }
 
 Q_SIGNALS:
     void changed();
 
 private:
+    struct Folders {
+        std::mutex mutex;
+        std::filesystem::path account;
+        std::filesystem::path downloads;
+    };
+    static bool is_full(Folders& folders);
     void set_full(bool full);
 
+    std::shared_ptr<Folders> m_folders = std::make_shared<Folders>();
     std::stop_source m_end;
     bool m_full = false;
 };

@@ -129,7 +129,10 @@ Routine<bool> Actor::write(QString field, QString text) {
 }
 
 Routine<> Actor::clear_the_way() {
-    for (int tries = 0; tries < 5 && (home().switcher() || has_popup(*m_window)); ++tries) {
+    const auto is_covered = [this] {
+        return home().switcher() || home().picture().isValid() || has_popup(*m_window);
+    };
+    for (int tries = 0; tries < 5 && is_covered(); ++tries) {
         m_hand.press_key(Qt::Key_Escape);
         co_await pause(glance);
     }

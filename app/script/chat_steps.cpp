@@ -2,6 +2,7 @@
 #include "app/chat/message_actions.h"
 #include "app/chat/message_list.h"
 #include "app/chat/selection.h"
+#include "app/script/message_hand.h"
 #include "app/script/step.h"
 #include "core/json.h"
 
@@ -11,86 +12,12 @@
 namespace velmo {
 namespace {
 
-using Condition = std::function<bool(const ChatItem&)>;
-
-/// Nobody answers or picks what the chat itself says.
-bool is_message(const ChatItem& item) { return !item.is_note(); }
-bool is_mine(const ChatItem& item) { return is_message(item) && item.mine(); }
-bool is_theirs(const ChatItem& item) { return is_message(item) && !item.mine(); }
-
 /// "mine", or anything else for those of others.
 Condition whose(const std::string& argument) { return argument == "mine" ? is_mine : is_theirs; }
 
-QString element_of(const ChatItem& item) { return "msg-" + item.id(); }
-
-/// Closes what lies over the open chat, and lets go of picked messages: they have no menus, and nothing can
-/// be written meanwhile. False when no chat is open.
-Routine<bool> go_to_chat(Actor& actor) {
-    co_await actor.clear_the_way();
-    co_await actor.close_page();
-    if (actor.chat() && actor.chat()->selection()->is_active())
-        co_await actor.click("sel-cancel");
-    co_return actor.chat() != nullptr;
-}
-
 Routine<bool> open_poll_form(Actor& actor) {
-    co_return co_await actor.click("attach") && co_await actor.reveal("poll-question");
-}
-
-/// The newest loaded message of that kind.
-Routine<std::optional<ChatItem>> find_newest(Actor& actor, Condition fits) {
-    if (!co_await go_to_chat(actor))
-        co_return std::nullopt;
-    for (const ChatItem& item : actor.chat()->messages()->items() | std::views::reverse) {
-        if (fits(item))
-            co_return item;
-    }
-    co_return std::nullopt;
-}
-
-/// Where a pointer touches a message that is in view, and how far the list must move otherwise.
-struct Touch {
-    QPointF place;
-    qreal distance = 0;
-};
-std::optional<Touch> touch(const Actor& actor, const ChatItem& message) {
-    const QQuickItem* list = find_element(actor.window(), "messages");
-    if (!list || !actor.chat())
-        return {};
-    const QRectF view = list->mapRectToScene(list->boundingRect());
-    const QQuickItem* row = find_element(actor.window(), element_of(message));
-    if (!row) {
-        const bool is_newer = actor.chat()->messages()->row_of(message.message->id) >
-                              static_cast<const MessageList*>(list)->last_visible();
-        return Touch(view.center(), is_newer ? -view.height() / 2 : view.height() / 2);
-    }
-    const qreal top = row->property("messageTop").toReal();
-    const QPointF place = row->mapToScene({0.4 * row->width(), top + 14});
-    const bool is_in_view = place.y() > view.top() && place.y() < view.bottom();
-    return Touch(is_in_view ? place : view.center(), is_in_view ? 0 : view.center().y() - place.y());
-}
-
-/// Scrolls to a message and gives the place where a pointer touches it.
-Routine<std::optional<QPointF>> reveal(Actor& actor, ChatItem message) {
-    for (int tries = 0; tries < 1000; ++tries) {
-        const auto found = touch(actor, message);
-        if (!found)
-            break;
-        if (found->distance == 0)
-            co_return found->place;
-        actor.hand().scroll(found->place, found->distance);
-        co_await actor.pause(std::chrono::milliseconds(5));
-    }
-    co_return std::nullopt;
-}
-
-/// Opens the menu of a message, and takes one of its entries.
-Routine<bool> choose(Actor& actor, ChatItem message, QString entry) {
-    const auto place = co_await reveal(actor, message);
-    if (!place)
-        co_return false;
-    actor.hand().click(*place, Qt::RightButton);
-    co_return co_await actor.click(std::move(entry));
+    co_return co_await actor.click_through({"attach", "attach-poll"}) &&
+        co_await actor.reveal("poll-question");
 }
 
 Routine<StepResult> type(Actor& actor, std::string text) {

@@ -1,5 +1,6 @@
 #include "app/contacts/picks.h"
 #include "app/home/quick_switcher.h"
+#include "app/script/message_hand.h"
 #include "app/script/step.h"
 
 #include <algorithm>
@@ -35,13 +36,26 @@ Routine<StepResult> open_chat(Actor& actor, std::string title) {
     co_return {};
 }
 
+/// The user's own, or else somebody's.
+Routine<StepResult> forward_newest(Actor& actor) {
+    auto message = co_await find_newest(actor, is_mine);
+    if (!message)
+        message = co_await find_newest(actor, is_theirs);
+    if (!message)
+        co_return std::unexpected("no message");
+    // One that can't be forwarded yet has no such entry.
+    if (!message->can_forward() || !co_await choose(actor, *message, "menu-forward"))
+        actor.home().openPage(Home::Forward, message->id());
+    co_return {};
+}
+
 Routine<StepResult> open(Actor& actor, std::string target) {
     if (target == "info" && actor.home().chat().isEmpty())
         co_return {};
     if (target == "poll") {
         co_await actor.clear_the_way();
         co_await actor.close_page();
-        co_await actor.click("attach");
+        co_await actor.click_through({"attach", "attach-poll"});
         co_return {};
     }
     if (target == "add-members") {
@@ -49,15 +63,20 @@ Routine<StepResult> open(Actor& actor, std::string target) {
             co_return std::unexpected("no group Info");
         co_return {};
     }
+    if (target == "forward")
+        co_return co_await forward_newest(actor);
     const auto* page = std::ranges::find(pages, target, &std::pair<std::string_view, Home::Page>::first);
     if (page == std::end(pages) || !co_await actor.open_page(page->second))
         co_return std::unexpected("open what?");
     co_return {};
 }
 
-/// Closes what lies over the chat, if anything does.
+/// Closes what lies over the chat, if anything does: the full picture before the page.
 Routine<StepResult> close(Actor& actor, std::string) {
+    const bool had_picture = actor.home().picture().isValid();
     co_await actor.clear_the_way();
+    if (had_picture)
+        co_return {};
     co_await actor.close_page();
     co_return {};
 }

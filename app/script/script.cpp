@@ -14,8 +14,9 @@ namespace {
 using namespace std::chrono_literals;
 
 const Step* step_called(std::string_view name) {
-    for (const auto steps : {pointer_steps(), window_steps(), lock_steps(), page_steps(), people_steps(),
-                             group_steps(), chat_steps(), measuring_steps(), notes_steps()}) {
+    for (const auto steps :
+         {pointer_steps(), window_steps(), lock_steps(), page_steps(), people_steps(), group_steps(),
+          chat_steps(), file_steps(), forwarding_steps(), measuring_steps(), notes_steps()}) {
         const auto found = std::ranges::find(steps, name, &Step::name);
         if (found != steps.end())
             return &*found;
@@ -30,10 +31,17 @@ std::string with_new_lines(std::string text) {
     return text;
 }
 
-void print_notification(const QString& place, const QString& title, const QString& body) {
-    print_line(json::write(json::Object{{"notify", json::Object{{"conv", place.toStdString()},
-                                                                {"title", title.toStdString()},
-                                                                {"body", body.toStdString()}}}}));
+/// The subject is the name under which the line tells what it is about.
+auto print_notifications_of(const char* subject) {
+    return [subject](const QString& place, const QString& title, const QString& body) {
+        print_line(json::write(json::Object{{"notify", json::Object{{subject, place.toStdString()},
+                                                                    {"title", title.toStdString()},
+                                                                    {"body", body.toStdString()}}}}));
+    };
+}
+
+void print_failure_of_file(const std::string& reason) {
+    print_line(json::write(json::Object{{"file-failed", reason}}));
 }
 
 /// As a text in JSON, but for one thing: a quote in it becomes a single one.
@@ -51,7 +59,10 @@ std::chrono::milliseconds time_of(std::string_view argument) {
 
 Script::Script(MainWindow& window, std::vector<std::string> steps, std::chrono::milliseconds rest)
     : m_actor(window), m_steps(std::move(steps)), m_rest(rest), m_run(run()) {
-    QObject::connect(&window.shell(), &Shell::notified, &m_actor, &print_notification);
+    const Shell& shell = window.shell();
+    QObject::connect(&shell, &Shell::notified, &m_actor, print_notifications_of("conv"));
+    QObject::connect(&shell, &Shell::notified_of_file, &m_actor, print_notifications_of("saved"));
+    QObject::connect(&shell, &Shell::file_failed, &m_actor, &print_failure_of_file);
     sound_player().play_silently(print_sound);
     use_test_tone(usual_test_tone);
 }

@@ -34,6 +34,8 @@ std::span<const Step> page_steps();
 std::span<const Step> people_steps();
 std::span<const Step> group_steps();
 std::span<const Step> chat_steps();
+std::span<const Step> file_steps();
+std::span<const Step> forwarding_steps();
 std::span<const Step> measuring_steps();
 std::span<const Step> notes_steps();
 

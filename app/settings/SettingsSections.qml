@@ -47,6 +47,10 @@ Page {
             page.home.openPage(Home.Contacts);
         }
     }
+    StorageSection {
+        home: page.home
+        onFailed: page.say("Couldn't change that.")
+    }
     Section {
         SectionRow {
             contentItem: Row {

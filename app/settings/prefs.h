@@ -22,7 +22,7 @@ struct SavedWindow {
 /// What this PC remembers outside the encrypted account: desktop.json in the data folder. None of it may be a
 /// secret.
 struct Prefs {
-    std::optional<std::string> downloads{}; ///< now kept in the account; only read
+    std::optional<std::string> downloads{}; ///< until the account takes it over; only read
     std::optional<SavedWindow> window{};
     std::optional<std::string> last_chat{};
     std::optional<std::string> dismissed_update{};

@@ -9,15 +9,17 @@ namespace {
 
 constexpr auto component = "velmo::shell";
 
-Opening open_store(std::expected<std::unique_ptr<Store>, StoreError> store, const Place& place,
-                   const Prefs& prefs, Messenger::Profile profile) {
+Opening open_store(std::expected<std::unique_ptr<Store>, StoreError> store, const Place& place, Prefs prefs,
+                   Messenger::Profile profile) {
     const char* account = profile == Messenger::Profile::Secret ? "secret account" : "account";
     if (!store) {
         log::error(component, "can't open the {}: {}", account, store.error().text());
         return std::unexpected(store.error());
     }
+    if (place.downloads)
+        prefs.downloads.reset();
     const bool has_old_settings = prefs::move_into_account(prefs, **store);
-    auto messenger = Messenger::open(std::move(*store), place.server, profile);
+    auto messenger = Messenger::open(std::move(*store), place.server, profile, place.desktop);
     if (!messenger) {
         log::error(component, "can't open the {}: {}", account, messenger.error().message());
         return std::unexpected(std::nullopt);

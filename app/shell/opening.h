@@ -1,6 +1,7 @@
 #pragma once
 #include "app/model/app_model.h"
 #include "app/settings/prefs.h"
+#include "messenger/desktop.h"
 #include "store/vault.h"
 
 #include <optional>
@@ -12,7 +13,9 @@ namespace velmo::opening {
 /// What an account's data is opened with.
 struct Place {
     std::filesystem::path folder;
-    std::string server; ///< the full WebSocket address
+    std::string server;                               ///< the full WebSocket address
+    std::optional<std::filesystem::path> downloads{}; ///< for the main account's; none: as it says itself
+    std::shared_ptr<Desktop> desktop{};
 };
 
 /// Without an error of the store, the account's data is damaged. The log says more.

@@ -1,6 +1,7 @@
 #include "app/shell/shell.h"
 
 #include "app/settings/settings.h"
+#include "app/shell/messenger_desktop.h"
 
 #include <QCoreApplication>
 #include <QFile>
@@ -27,6 +28,7 @@ Shell::Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys)
     : m_place(std::move(place)), m_settings(&settings),
       m_locksmith(std::make_shared<Locksmith>(m_place.folder, std::move(keys))),
       m_lock(*m_locksmith, m_place.scripted), m_pc(settings, program_entries(), m_place.scripted) {
+    m_place.desktop = std::make_shared<MessengerDesktop>();
     connect(&m_lock, &Lock::wanted, this, &Shell::lock);
     connect(&m_lock, &Lock::accountWanted, this, &Shell::show_account);
     connect(&m_lock, &Lock::changed, this, &Shell::stateChanged);
@@ -105,6 +107,7 @@ void Shell::take(opening::Accounts opened) {
         Q_EMIT wanted(activation_token);
     });
     connect(m_alerts.get(), &Alerts::shown, this, &Shell::notified);
+    connect(m_alerts.get(), &Alerts::saved_file_shown, this, &Shell::notified_of_file);
     if (opened.secret) {
         const auto folder = opening::secret_folder(m_place);
         const auto settings = std::make_shared<Settings>(folder);
@@ -118,6 +121,7 @@ void Shell::take(opening::Accounts opened) {
 
 Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::path& folder,
                                    Settings& settings, std::shared_ptr<Settings> own_settings) {
+    const bool is_main = !own_settings;
     Account account;
     account.app = std::make_unique<AppModel>(
         std::move(opened), folder,
@@ -128,6 +132,9 @@ Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::
                     opening::close(std::move(messenger), std::move(drafts));
                 });
         });
+    if (is_main && m_place.downloads)
+        account.app->fix_downloads(*m_place.downloads);
+    account.app->follow(this, [this](const events::FileFailed& file) { Q_EMIT file_failed(file.reason); });
     // A new account connects once it has a name.
     if (!account.app->my_name().isEmpty())
         account.app->messenger().start();
@@ -157,11 +164,13 @@ bool Shell::in_call() const {
 /// The account has them.
 void Shell::forget_old_settings() {
     const Prefs& prefs = m_settings->prefs();
-    if (!prefs.auto_lock && !prefs.last_call_link)
+    const bool keeps_downloads = !prefs.downloads || m_place.downloads;
+    if (!prefs.auto_lock && !prefs.last_call_link && keeps_downloads)
         return;
     m_settings->change([](Prefs& kept) {
         kept.auto_lock.reset();
         kept.last_call_link.reset();
+        kept.downloads.reset();
     });
 }
 

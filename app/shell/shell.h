@@ -59,6 +59,10 @@ Q_SIGNALS:
     void wanted(const QByteArray& activation_token);
     /// A notification was shown, for a chat or for "requests".
     void notified(const QString& place, const QString& title, const QString& body);
+    /// One was shown of a file that was saved.
+    void notified_of_file(const QString& chat, const QString& title, const QString& body);
+    /// A file couldn't be sent, received or saved. The reason is a word.
+    void file_failed(const std::string& reason);
     /// The account didn't open. The log says why; so does the error, if the store was to blame. An account
     /// behind a lock screen leaves that as it is.
     void failed(const std::optional<velmo::StoreError>& error);

@@ -54,8 +54,8 @@ void Program::follow_appearance() {
 
 void Program::open_account() {
     const auto server = m_options.server.value_or(server_url_of(m_settings.prefs().server_host.value_or("")));
-    m_shell = std::make_unique<Shell>(Shell::Place{{m_options.data_folder, server}, m_options.scripted()},
-                                      m_settings);
+    m_shell = std::make_unique<Shell>(
+        Shell::Place{{m_options.data_folder, server, m_options.downloads}, m_options.scripted()}, m_settings);
     connect(m_shell.get(), &Shell::viewChanged, this, [this] {
         if (!m_main_window)
             return;
@@ -77,8 +77,7 @@ void Program::open_account() {
         return;
     QGuiApplication::setQuitOnLastWindowClosed(false); // the main window decides that itself
     m_place = std::make_unique<WindowPlace>(*m_window, m_settings);
-    m_main_window =
-        std::make_unique<MainWindow>(*m_window, *m_shell, m_settings, m_options.scripted());
+    m_main_window = std::make_unique<MainWindow>(*m_window, *m_shell, m_settings, m_options.scripted());
     // Most accounts open faster than this: then the window's first picture is the home. A keyring may also
     // wait for its user.
     QTimer::singleShot(std::chrono::milliseconds(400), m_main_window.get(),

@@ -68,7 +68,8 @@ void Account::write(const std::function<sqlite::Result<void>(sqlite::Connection&
 
 void Account::open() {
     m_settings = std::make_unique<velmo::Settings>(m_folder.path());
-    m_shell = std::make_unique<Shell>(Shell::Place{{m_folder.path(), m_server}}, *m_settings, m_keys);
+    m_shell = std::make_unique<Shell>(
+        Shell::Place{{m_folder.path(), m_server, m_folder.path() / "Downloads"}}, *m_settings, m_keys);
     m_shell->open();
     wait_until([&] { return m_shell->home() || m_shell->lock_screen(); });
 }

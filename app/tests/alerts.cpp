@@ -67,6 +67,36 @@ TEST_F(AlertsTest, ComeWhenTheUserLooksElsewhere) {
                                    "chat-1 under a page"));
 }
 
+TEST_F(AlertsTest, TellWhereAFileWasSaved) {
+    QObject::connect(alerts.get(), &Alerts::saved_file_shown,
+                     [this](const QString&, const QString& title, const QString& body) {
+                         shown.push_back((title + ": " + body).toStdString());
+                     });
+    const auto save = [this](const std::string& chat, const std::string& path) {
+        Q_EMIT account.app().happened(events::FileSaved{chat, "file-1", path});
+    };
+    save("chat-1", "/home/ada/Downloads/velmo-Ada/Bob/exe.\u202Egpj.exe");
+    save("chat-2", "/a/muted.txt");
+    save("chat-9", "/a/b.txt");
+    account.home().openChat("chat-1");
+    account.home().set_watched(true);
+    save("chat-1", "/a/seen.txt");
+    EXPECT_THAT(shown,
+                ElementsAre("Bob: exe.gpj.exe · in Downloads › velmo-Ada › Bob", "velmo: b.txt · in a"));
+
+    account.home().openPage(Home::Settings);
+    click("saved|chat-1|file-1");
+    EXPECT_EQ(account.home().visible_chat(), "chat-1");
+
+    std::vector<std::string> wanted;
+    QObject::connect(&account.home(), &Home::fileWanted, [&](const QString& file, bool in_folder) {
+        wanted.push_back(file.toStdString() + (in_folder ? " in its folder" : ""));
+    });
+    Q_EMIT desktop.activated("saved|chat-1|file-1", "open", {});
+    Q_EMIT desktop.activated("saved|chat-1|file-1", "show", {});
+    EXPECT_THAT(wanted, ElementsAre("file-1", "file-1 in its folder"));
+}
+
 TEST_F(AlertsTest, LeadToTheirChat) {
     std::vector<QByteArray> followed;
     QObject::connect(alerts.get(), &Alerts::followed,

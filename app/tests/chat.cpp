@@ -83,8 +83,8 @@ TEST_F(ChatTest, WorksByKeyboardAlone) {
     list().forceActiveFocus(Qt::TabFocusReason);
     press({Qt::Key_Up});
     open_menu(Qt::Key_Return);
-    // The reactions come first, and then: reply, copy, to-do, select.
-    press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
+    // The reactions come first, and then: reply, forward, copy, to-do, select.
+    press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "First");
 
     open_menu(Qt::Key_Menu);
@@ -104,7 +104,8 @@ TEST_F(ChatTest, WorksByKeyboardAlone) {
     EXPECT_EQ(stage().focus(), "messages");
 
     open_menu(Qt::Key_F10, Qt::ShiftModifier);
-    press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
+    press(
+        {Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
     press({Qt::Key_Down, Qt::Key_Space});
     EXPECT_EQ(view().selection()->messages().size(), 2);
     press({Qt::Key_Escape});

@@ -1,5 +1,6 @@
 #include "app/locale/dates.h"
 #include "app/tests/conversation.h"
+#include "app/tests/sample_files.h"
 #include "messenger/engine/state.h"
 #include "messenger/messages.h"
 #include "store/rows.h"
@@ -19,7 +20,9 @@ struct ChatHistoryTest : testing::Test, Conversation {
 
     int any(int from, int to) { return std::uniform_int_distribution(from, to)(random); }
 
-    /// So many messages of Ben's arrive at once.
+    FileState any_state() { return static_cast<FileState>(any(0, static_cast<int>(FileState::Failed))); }
+
+    /// So many messages of Ben's arrive at once. Some of them are files and pictures.
     void arrive(int count) {
         const auto write = [&](sqlite::Connection& db) -> sqlite::Result<void> {
             for (int i = 0; i < count; ++i) {
@@ -30,6 +33,12 @@ struct ChatHistoryTest : testing::Test, Conversation {
                                .type = MessageKind::Text,
                                .text = std::string(any(1, 400), 'a' + written % 26),
                                .status = MessageStatus::Seen};
+                if (any(0, 4) == 0) {
+                    const auto file = sample_file(row.id, any(0, 1) == 0 ? "a.jpg" : "a.pdf", any_state());
+                    row.type = MessageKind::File;
+                    row.file_id = file.id;
+                    TRY(file.insert(db));
+                }
                 TRY(row.insert(db));
             }
             return {};
@@ -37,6 +46,19 @@ struct ChatHistoryTest : testing::Test, Conversation {
         ada().state().store->write(write).value();
         ada().state().emit(events::MessagesChanged{chat()});
         settle();
+    }
+
+    /// A file is fetched, fails, is saved, ...
+    void change_file(const std::string& message) {
+        const std::string file = "file-of-" + message;
+        ada()
+            .state()
+            .store
+            ->write([&](sqlite::Connection& db) {
+                return db.run("UPDATE file SET state = ? WHERE id = ?", word_of(any_state()), file);
+            })
+            .value();
+        ada().state().emit(events::FileDone{.conversation = chat(), .file = file});
     }
 
     /// Lets the window read, load pages and draw until nothing follows any more.
@@ -85,7 +107,7 @@ TEST_F(ChatHistoryTest, KeepsTheReadersPlaceWhateverHappens) {
         const bool stood_at_end = list().at_end();
         const auto& items = view().messages()->items();
         const auto other = items[any(0, static_cast<int>(items.size()) - 1)].message->id;
-        switch (any(0, 4)) {
+        switch (any(0, 5)) {
         case 0:
             arrive(any(0, 3) == 0 ? 300 : 1);
             break;
@@ -97,6 +119,10 @@ TEST_F(ChatHistoryTest, KeepsTheReadersPlaceWhateverHappens) {
                 operations::delete_message(ada(), other).wait().value();
             break;
         case 3:
+            for (int row = list().first_visible(); row <= list().last_visible(); ++row)
+                change_file(items[row].message->id);
+            break;
+        case 4:
             stage().window().setHeight(any(460, 900));
             break;
         default:

@@ -101,9 +101,14 @@ TEST_F(ComposerTest, TakesInNothingButText) {
 }
 
 TEST_F(ComposerTest, HoldsAsMuchAsAMessage) {
-    QGuiApplication::clipboard()->setText(QString("שלום\n").repeated(20000));
-    hand().press_key(Qt::Key_V, Qt::ControlModifier);
-    EXPECT_EQ(written().size(), 100'000);
+    pane.composer()->set_text(QString(2000, QChar(0x5E9)));
+    enter();
+    EXPECT_EQ(written(), "");
+    EXPECT_TRUE(eventually([&] { return bens_newest() && bens_newest()->text->size() == 4000; }));
+
+    // A longer one would go as a file. An edited message can't become one.
+    stage().wait_until([&] { return list().last_visible() == 0; });
+    hand().press_key(Qt::Key_Up);
     pane.composer()->set_text(QString(2001, QChar(0x5E9)));
     enter();
     wait_for_notice("That's more than a message holds.");
@@ -112,7 +117,6 @@ TEST_F(ComposerTest, HoldsAsMuchAsAMessage) {
     enter();
     EXPECT_EQ(written(), "");
     EXPECT_EQ(pane.notice(), "");
-    EXPECT_TRUE(eventually([&] { return bens_newest() && bens_newest()->text->size() == 4000; }));
 }
 
 TEST_F(ComposerTest, LosesNothingThatCannotBeSent) {

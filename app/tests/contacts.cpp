@@ -220,6 +220,9 @@ TEST_F(ContactPages, ThePageAboutAPersonChangesWhatTheUserSeesOfThem) {
     stage.picture("safety-number");
     stage.click("mute");
     stage.wait_until([&] { return stage.value("mute", "on").toBool(); });
+    stage.click("save-their-files");
+    stage.wait_until([&] { return !stage.value("save-their-files", "on").toBool(); });
+    EXPECT_EQ(ben_here()->save_files, false);
 
     // The field holds the user's own name for them, and is saved only when that changes.
     EXPECT_EQ(stage.value("alias", "text"), "");
@@ -240,6 +243,7 @@ TEST_F(ContactPages, ThePageAboutAPersonClosesOnlyWhenSomethingWasDone) {
     ada.home().openPage(Home::Info);
     Stage stage = show();
     refuse("UPDATE ON contact");
+    stage.element("block").forceActiveFocus(Qt::TabFocusReason); // which scrolls down to it
     stage.click("block");
     stage.wait_until([&] { return ada.home().notice() == "Couldn't block them."; });
     EXPECT_EQ(ada.home().page(), Home::Info);
@@ -263,6 +267,8 @@ TEST_F(ContactPages, TheSettingsSaveTheNameAndRenewTheLink) {
     stage.wait_until([&] { return stage.shows("settings-notice"); });
     EXPECT_NE(link_of_ada(), old_link);
 
+    // From the top again.
+    ada.home().openPage(Home::Settings);
     stage.click("own-name");
     stage.hand().press_key(Qt::Key_A, Qt::ControlModifier);
     stage.hand().type("Ada Lovelace ");

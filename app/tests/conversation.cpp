@@ -2,6 +2,7 @@
 
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
+#include "messenger/files.h"
 #include "messenger/messages.h"
 #include "messenger/own_account.h"
 
@@ -18,6 +19,7 @@ Stage open_window(Account& account) {
 
 Conversation::Conversation() : m_stage(open_window(m_ada)) {
     operations::set_name(m_ben, "Ben").wait().value();
+    operations::use_downloads_folder(m_ben, m_folder.path() / "bens");
     m_ben->start();
     m_ben.expect<events::LinkState>([](auto& event) { return event.state == LinkState::Online; });
     operations::add_contact(m_ben, views::own_contact_link(ada()).value()).wait().value();

@@ -68,6 +68,7 @@ TEST_F(Polls, AreWrittenByKeyboardAndAnsweredByAClick) {
         stage.picture();
     };
     stage.click("attach");
+    stage.click("attach-poll");
     stage.picture();
     ASSERT_EQ(stage.focus(), "poll-question");
     EXPECT_EQ(advice(), "Ask a question.");

@@ -2,6 +2,7 @@
 
 #include "app/tests/account.h"
 #include "messenger/engine/state.h"
+#include "messenger/files.h"
 
 #include <QCoreApplication>
 #include <gtest/gtest.h>
@@ -39,6 +40,21 @@ TEST(Shell, MovesOldSettingsIntoTheAccount) {
     EXPECT_EQ(kept("lock"), "oneMinute");
     EXPECT_EQ(kept("last_call_link"), "https://velmo.example/r#secret");
     EXPECT_EQ(account.settings().prefs(), Prefs{.sidebar = 280});
+}
+
+TEST(Shell, TakesOverTheFolderForReceivedFilesUnlessThisStartHasItsOwn) {
+    for (const bool has_own : {false, true}) {
+        const TemporaryFolder folder;
+        const auto keys = Account::keys();
+        Vault vault(folder.path(), *keys);
+        opening::Place place{.folder = folder.path(), .server = {}};
+        if (has_own)
+            place.downloads = folder.path();
+        const auto accounts = opening::open(vault, place, Prefs{.downloads = "/srv/files"});
+        ASSERT_TRUE(accounts.main);
+        const auto kept = views::downloads_folder(*accounts.main->account.messenger);
+        EXPECT_EQ(kept == "/srv/files", !has_own) << kept;
+    }
 }
 
 } // namespace velmo

@@ -58,6 +58,7 @@ T.Popup {
         Accessible.name: dialog.title
 
         Label {
+            objectName: "dialog-title"
             text: dialog.title
             font.pixelSize: Theme.Subtitle
             font.weight: Font.DemiBold

@@ -4,6 +4,7 @@ import velmo
 
 T.MenuSeparator {
     implicitHeight: 11
+    height: visible ? implicitHeight : 0
 
     contentItem: Item {
         Divider {

@@ -6,15 +6,18 @@ Clickable {
     id: control
 
     property color textColor: Theme.accent
+    // One of several in a line of small text.
+    property bool small: false
 
-    horizontalPadding: 10
-    verticalPadding: 4
+    horizontalPadding: small ? 4 : 10
+    verticalPadding: small ? 1 : 4
     opacity: enabled ? 1 : 0.4
 
     contentItem: Label {
         text: control.text
         color: control.textColor
-        font.weight: Font.Medium
+        font.pixelSize: control.small ? Theme.Small : Theme.Body
+        font.weight: control.small ? Font.DemiBold : Font.Medium
         horizontalAlignment: Text.AlignHCenter
         verticalAlignment: Text.AlignVCenter
     }

@@ -1,0 +1,256 @@
+#include "app/chat/attachments.h"
+
+#include "app/chat/chat_view.h"
+#include "app/chat/composer.h"
+#include "app/files/folder_packer.h"
+#include "app/files/send_box.h"
+#include "app/model/window_thread.h"
+#include "messenger/files.h"
+#include "messenger/limits.h"
+
+#include <QBuffer>
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QThreadPool>
+
+#include <array>
+
+namespace velmo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+Bytes bytes_of_array(const QByteArray& array) { return {array.begin(), array.end()}; }
+
+Bytes as_png(const QImage& picture) {
+    QBuffer out;
+    out.open(QIODevice::WriteOnly);
+    picture.save(&out, "png");
+    return bytes_of_array(out.data());
+}
+
+bool is_longer_than_a_message(const QString& text) {
+    return text.toUtf8().size() > static_cast<qsizetype>(longest_message);
+}
+
+OutgoingFile outgoing(const PendingFile& file) {
+    if (const auto* path = std::get_if<fs::path>(&file.content))
+        return {.content = *path};
+    return {.content = *std::get<std::shared_ptr<const Bytes>>(file.content),
+            .name = file.name.toStdString()};
+}
+
+QString text_of(const MessengerError& error) { return QString::fromStdString(error.message()); }
+
+} // namespace
+
+Attachments::Attachments(ChatView& view) : m_view(&view) {}
+
+Attachments::~Attachments() = default;
+
+template <class Job, class Then> void Attachments::prepare(Job job, Then then) {
+    QThreadPool::globalInstance()->start(
+        [self = QPointer(this), chat = m_view->chat(), job = std::move(job), then = std::move(then)] {
+            on_window_thread([self, chat, then, result = job()]() mutable {
+                if (self && self->m_view->chat() == chat)
+                    then(std::move(result));
+            });
+        });
+}
+
+void Attachments::add(const QList<QUrl>& files) {
+    Paths paths;
+    for (const QUrl& file : files) {
+        // A browser drops addresses of the web.
+        if (file.isLocalFile())
+            paths.emplace_back(file.toLocalFile().toStdString());
+    }
+    if (!paths.empty())
+        add_paths(std::move(paths), true);
+}
+
+void Attachments::add_paths(Paths paths, bool with_folders) {
+    prepare([paths = std::move(paths)] { return look_at(paths); },
+            [this, with_folders](PickedPaths picked) {
+                if (with_folders && !picked.folders.empty())
+                    pack(std::move(picked.folders));
+                if (!picked.files.empty())
+                    add_to_box(std::move(picked.files), picked.unreadable > 0);
+                else if (picked.unreadable > 0)
+                    m_view->show_error("Couldn't read that file.");
+            });
+}
+
+void Attachments::pack(Paths folders) {
+    const auto count = folders.size();
+    m_view->home()
+        .packer()
+        .pack(std::move(folders))
+        .then(this, [this, count, chat = m_view->chat()](Paths archives) {
+            if (chat != m_view->chat())
+                return;
+            if (archives.size() < count)
+                m_view->show_error("Couldn't read that file.");
+            if (!archives.empty())
+                add_paths(std::move(archives), false);
+        });
+}
+
+bool Attachments::paste() {
+    const QMimeData* copied = QGuiApplication::clipboard()->mimeData();
+    return copied && take(*copied);
+}
+
+bool Attachments::take(const QMimeData& copied) {
+    // Files come as a text too.
+    Paths paths;
+    for (const QUrl& file : copied.urls()) {
+        if (file.isLocalFile())
+            paths.emplace_back(file.toLocalFile().toStdString());
+    }
+    if (!paths.empty()) {
+        add_paths(std::move(paths), false);
+        return true;
+    }
+    const QString text = copied.text();
+    if (is_longer_than_a_message(text)) {
+        add_to_box({PendingFile::of_bytes("Pasted text.txt", bytes_of_array(text.toUtf8()))});
+        return true;
+    }
+    // A picture from a web page brings its address along.
+    const QString words = text.trimmed();
+    return (words.isEmpty() || words.startsWith("http://") || words.startsWith("https://")) &&
+           paste_picture(copied);
+}
+
+/// The picture's own bytes, if they are there: another program's picture would lose its colours or its
+/// movement on the way through Qt.
+bool Attachments::paste_picture(const QMimeData& copied) {
+    static constexpr std::array<std::pair<const char*, const char*>, 6> formats = {{{"image/png", "png"},
+                                                                                    {"image/jpeg", "jpg"},
+                                                                                    {"image/webp", "webp"},
+                                                                                    {"image/gif", "gif"},
+                                                                                    {"image/tiff", "tiff"},
+                                                                                    {"image/bmp", "bmp"}}};
+    for (const auto& [type, extension] : formats) {
+        if (const QByteArray picture = copied.data(type); !picture.isEmpty()) {
+            add_to_box(
+                {PendingFile::of_bytes(QString("Pasted Image.") + extension, bytes_of_array(picture))});
+            return true;
+        }
+    }
+    const auto picture = copied.hasImage() ? copied.imageData().value<QImage>() : QImage();
+    if (picture.isNull())
+        return false;
+    prepare([picture] { return as_png(picture); },
+            [this](Bytes png) { add_to_box({PendingFile::of_bytes("Pasted Image.png", std::move(png))}); });
+    return true;
+}
+
+void Attachments::add_to_box(std::vector<PendingFile> files, bool some_are_missing) {
+    if (m_view->home().visible_chat() != m_view->chat())
+        return;
+    if (!m_box) {
+        m_box = std::make_unique<SendBox>(m_view->composer()->take_text());
+        connect(m_box.get(), &SendBox::cancelled, this, &Attachments::close);
+        connect(m_box.get(), &SendBox::sent, this,
+                [this](const std::vector<PendingFile>& sent, const QString& caption) {
+                    close_box();
+                    send(sent, caption.trimmed());
+                });
+        Q_EMIT boxChanged();
+    }
+    m_box->add(std::move(files), some_are_missing);
+}
+
+bool Attachments::close() {
+    if (!m_box)
+        return false;
+    const QString caption = m_box->caption();
+    close_box();
+    m_view->composer()->give_back(m_view->chat(), caption);
+    return true;
+}
+
+/// It may be in the middle of telling that it is done.
+void Attachments::close_box() {
+    m_box.release()->deleteLater();
+    Q_EMIT boxChanged();
+    Q_EMIT m_view->composerWanted();
+}
+
+struct Attachments::Parcel {
+    QString chat;
+    QString written;            ///< by the user: theirs again when it couldn't be sent
+    std::size_t awaited = 0;    ///< answers that are still to come
+    QStringList failed_files{}; ///< with the reasons
+    QString failed_text{};      ///< the reason
+    bool is_written_lost = false;
+};
+
+void Attachments::send(const std::vector<PendingFile>& files, const QString& caption) {
+    Draft message{.text = caption.toStdString()};
+    m_view->composer()->complete(message);
+    const bool needs_message =
+        !caption.isEmpty() && (message.reply || files.size() > 1 || is_longer_than_a_message(caption));
+    send(files, std::move(message), needs_message, caption);
+}
+
+void Attachments::send_as_file(const QString& text) {
+    Draft message;
+    m_view->composer()->complete(message);
+    send({PendingFile::of_bytes("Message.txt", bytes_of_array(text.toUtf8()))}, std::move(message), false,
+         text);
+}
+
+/// All of it is handed over at once: what becomes of it doesn't depend on this window any more.
+void Attachments::send(const std::vector<PendingFile>& files, Draft message, bool as_message_of_its_own,
+                       const QString& written) {
+    const auto parcel = std::make_shared<Parcel>(
+        Parcel{.chat = m_view->chat(), .written = written, .awaited = files.size() + as_message_of_its_own});
+    const auto chat = m_view->chat().toStdString();
+    for (const PendingFile& file : files) {
+        OutgoingFile sent = outgoing(file);
+        const bool carries_written = &file == &files.front() && !as_message_of_its_own;
+        if (carries_written)
+            sent.message = message;
+        when_done(operations::send_file(m_view->messenger(), chat, std::move(sent)), this,
+                  [this, parcel, carries_written,
+                   name = shown_file_name(file.name)](const Result<std::string>& result) {
+                      if (!result) {
+                          parcel->failed_files += name + ": " + text_of(result.error());
+                          parcel->is_written_lost |= carries_written;
+                      }
+                      report(*parcel);
+                  });
+    }
+    if (as_message_of_its_own)
+        when_done(operations::send_text(m_view->messenger(), chat, std::move(message)), this,
+                  [this, parcel](const Result<std::string>& result) {
+                      if (!result) {
+                          parcel->failed_text = text_of(result.error());
+                          parcel->is_written_lost = true;
+                      }
+                      report(*parcel);
+                  });
+    m_view->scroll_to_end();
+}
+
+/// Once all answers are there.
+void Attachments::report(Parcel& parcel) {
+    if (--parcel.awaited > 0)
+        return;
+    QStringList failures;
+    if (!parcel.failed_files.isEmpty())
+        failures += "Couldn't send " + parcel.failed_files.join(", ");
+    if (!parcel.failed_text.isEmpty())
+        failures += "Couldn't send: " + parcel.failed_text + ".";
+    if (!failures.isEmpty())
+        m_view->show_error(failures.join(". "));
+    if (parcel.is_written_lost)
+        m_view->composer()->give_back(parcel.chat, parcel.written);
+}
+
+} // namespace velmo

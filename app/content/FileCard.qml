@@ -1,0 +1,114 @@
+import QtQuick
+import velmo
+
+// A file of any kind: what it is called, how far it is, and what can be done with it now.
+Clickable {
+    id: card
+
+    // A MessageRow.
+    required property Item row
+
+    readonly property var file: row.item.file
+    readonly property FileActions actions: row.view.files
+    readonly property bool canBeTaken: file.here && !row.view.secret
+
+    objectName: "file-" + file.id
+    text: file.name + ", " + status.line
+    radius: 10
+    color: Theme.fill
+    hoverColor: canBeTaken || file.fetchable ? Qt.alpha(Theme.text, 0.08) : Theme.fill
+    padding: 10
+    focusPolicy: row.buttonFocus
+    onClicked: {
+        if (canBeTaken)
+            actions.showInFolder(file);
+        else if (file.fetchable)
+            actions.fetch(file);
+    }
+
+    FileStatus {
+        id: status
+        app: card.row.view.home.app
+        file: card.file
+    }
+
+    contentItem: Column {
+        spacing: 6
+
+        Item {
+            width: parent.width
+            height: 34
+
+            Icon {
+                id: icon
+                anchors.verticalCenter: parent.verticalCenter
+                name: card.file.icon
+                size: 24
+                color: Theme.accent
+            }
+            Label {
+                x: icon.width + 10
+                width: parent.width - x
+                text: card.file.name
+                font.weight: Font.Medium
+            }
+            Label {
+                anchors.bottom: parent.bottom
+                x: icon.width + 10
+                width: parent.width - x
+                text: status.line
+                color: Theme.textSecondary
+                font.pixelSize: Theme.Small
+            }
+        }
+        // As high in every state: the list must not move when the file comes.
+        Item {
+            width: parent.width
+            height: 16
+
+            ProgressLine {
+                visible: card.file.underway
+                anchors.verticalCenter: parent.verticalCenter
+                width: parent.width
+                fraction: status.fraction
+            }
+            Row {
+                x: -4
+                spacing: 6
+
+                TextButton {
+                    objectName: "open-" + card.file.id
+                    small: true
+                    visible: card.canBeTaken
+                    text: "Open"
+                    focusPolicy: card.row.buttonFocus
+                    onClicked: card.actions.open(card.file)
+                }
+                TextButton {
+                    objectName: "show-" + card.file.id
+                    small: true
+                    visible: card.canBeTaken
+                    text: "Show in Folder"
+                    focusPolicy: card.row.buttonFocus
+                    onClicked: card.actions.showInFolder(card.file)
+                }
+                TextButton {
+                    objectName: "saveas-" + card.file.id
+                    small: true
+                    visible: card.canBeTaken
+                    text: "Save As…"
+                    focusPolicy: card.row.buttonFocus
+                    onClicked: card.actions.saveAs(card.file)
+                }
+                TextButton {
+                    objectName: "fetch-" + card.file.id
+                    small: true
+                    visible: card.file.fetchable
+                    text: card.file.failed ? "Try Again" : "Download"
+                    focusPolicy: card.row.buttonFocus
+                    onClicked: card.actions.fetch(card.file)
+                }
+            }
+        }
+    }
+}

@@ -1,0 +1,62 @@
+import QtQuick
+import velmo
+
+// Under a file that the user sent: who has it. Of several people only the number, until somebody asks for more.
+Column {
+    id: lines
+
+    // A MessageRow.
+    required property Item row
+
+    readonly property string file: row.item.file.id
+    readonly property bool areMany: holders.people.length > 1
+
+    spacing: 3
+
+    FileHolders {
+        id: holders
+        app: lines.row.view.home.app
+        file: lines.file
+    }
+    TextButton {
+        objectName: "deliv-" + lines.file
+        visible: lines.areMany
+        x: -4
+        small: true
+        text: holders.summary
+        textColor: Theme.textSecondary
+        focusPolicy: lines.row.buttonFocus
+        onClicked: lines.row.view.unfold(objectName)
+    }
+    Repeater {
+        model: !lines.areMany || lines.row.view.unfolded.includes("deliv-" + lines.file) ? holders.people : []
+        delegate: Row {
+            id: person
+
+            required property var modelData
+            required property int index
+
+            spacing: 6
+
+            Hint {
+                width: Math.min(implicitWidth, 140)
+                wrap: false
+                text: person.modelData.name
+            }
+            Hint {
+                text: "·"
+            }
+            Icon {
+                visible: person.modelData.hasIt
+                anchors.verticalCenter: parent.verticalCenter
+                name: "circle-check"
+                size: 11
+                color: Theme.green
+            }
+            Hint {
+                objectName: `holder-${lines.file}-${person.index}`
+                text: person.modelData.state
+            }
+        }
+    }
+}

@@ -1,0 +1,108 @@
+#include "app/content/file_actions.h"
+
+#include "app/model/window_thread.h"
+#include "core/file_names.h"
+#include "messenger/files.h"
+#include "platform/desktop/opening.h"
+#include "platform/desktop/pictures.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QThreadPool>
+
+namespace velmo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+QString text_of_path(const fs::path& path) { return QString::fromStdString(path.native()); }
+
+/// The file's own bytes, and the picture for programs that don't know its format.
+std::unique_ptr<QMimeData> mime_data_of(const QImage& picture, const Bytes& content) {
+    auto data = std::make_unique<QMimeData>();
+    data->setImageData(picture);
+    if (const auto format = pictures::format_of(content))
+        data->setData(pictures::media_type(*format),
+                      QByteArray(reinterpret_cast<const char*>(content.data()), std::ssize(content)));
+    return data;
+}
+
+} // namespace
+
+void FileActions::fetch(const ChatFile& file) { operations::fetch_file(m_app->messenger(), file.view().id); }
+
+void FileActions::open(const std::string& file) {
+    when_on_disk(file, [this](const fs::path& path) {
+        const QString name = text_of_path(path.filename());
+        if (!is_program(name))
+            return open_path(path);
+        m_program = path;
+        Q_EMIT programFound(shown_file_name(name));
+    });
+}
+
+void FileActions::open_path(const fs::path& path) {
+    if (!open_file(path))
+        Q_EMIT notOpened();
+}
+
+void FileActions::show_in_folder(const std::string& file) {
+    when_on_disk(file, [](const fs::path& path) { velmo::show_in_folder(path); });
+}
+
+/// In the place where it was saved, or else in a new one. Looking there may take long on a drive in the
+/// network.
+void FileActions::when_on_disk(const std::string& id, std::function<void(const Path&)> then) {
+    const auto details = views::file(m_app->messenger(), id);
+    const auto saved = details ? details->saved_as.value_or(Path()) : Path();
+    QThreadPool::globalInstance()->start([self = QPointer(this), id, saved, then = std::move(then)] {
+        std::error_code unreadable;
+        const bool is_there = !saved.empty() && fs::exists(saved, unreadable);
+        on_window_thread([self, id, saved, then, is_there] {
+            if (!self)
+                return;
+            if (is_there)
+                return then(saved);
+            when_done(operations::export_file(self->m_app->messenger(), id), self,
+                      [self, then](const Result<Path>& path) {
+                          if (path)
+                              then(*path);
+                          else
+                              Q_EMIT self->notOpened();
+                      });
+        });
+    });
+}
+
+void FileActions::saveAs(const ChatFile& file) {
+    m_kept = file.view().id;
+    const auto folder = views::downloads_folder(m_app->messenger());
+    const auto name = sanitize_file_name(file.name().toStdString());
+    Q_EMIT placeWanted(QUrl::fromLocalFile(text_of_path(folder / name)));
+}
+
+void FileActions::saveTo(const QUrl& place) {
+    when_done(operations::save_file_as(m_app->messenger(), m_kept, place.toLocalFile().toStdString()), this,
+              [this](const Result<>& result) { Q_EMIT saved(result.has_value()); });
+}
+
+void FileActions::copyPicture(const ChatFile& file) {
+    when_done(views::file_content(m_app->messenger(), file.view().id), this, [this](Result<Bytes> content) {
+        if (!content)
+            return;
+        const auto file = std::make_shared<const Bytes>(std::move(*content));
+        QThreadPool::globalInstance()->start([self = QPointer(this), file] {
+            constexpr QSize most(4096, 4096);
+            on_window_thread([self, file, picture = pictures::read(*file, most)] {
+                if (picture.isNull() || !self)
+                    return;
+                QGuiApplication::clipboard()->setMimeData(mime_data_of(picture, *file).release());
+                Q_EMIT self->copied();
+            });
+        });
+    });
+}
+
+} // namespace velmo

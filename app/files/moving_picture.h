@@ -1,0 +1,40 @@
+#pragma once
+#include "platform/desktop/pictures.h"
+
+#include <QElapsedTimer>
+#include <QObject>
+#include <QTimer>
+
+#include <optional>
+
+namespace velmo {
+
+/// Plays a picture that moves, while somebody looks at it. Each frame is read on another thread while the one
+/// before it is shown.
+class MovingPicture : public QObject {
+    Q_OBJECT
+
+public:
+    /// Frames are no larger than that, in pixels.
+    MovingPicture(std::shared_ptr<const Bytes> picture, QSize most);
+
+    void set_playing(bool playing);
+
+Q_SIGNALS:
+    void moved(const QImage& frame);
+
+private:
+    using Frame = pictures::Animation::Frame;
+
+    void read_next();
+    void take(Frame frame);
+    void show_next();
+
+    std::shared_ptr<pictures::Animation> m_animation; ///< used by one thread at a time
+    std::optional<Frame> m_next;
+    bool m_reading = false;
+    bool m_playing = false;
+    QTimer m_turn; ///< runs while a frame has its time
+};
+
+} // namespace velmo

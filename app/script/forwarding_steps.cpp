@@ -1,0 +1,69 @@
+#include "app/chat/chat_view.h"
+#include "app/chat/selection.h"
+#include "app/home/forwarding.h"
+#include "app/script/message_hand.h"
+#include "app/script/step.h"
+
+#include <algorithm>
+
+namespace velmo {
+namespace {
+
+bool is_asking(const Actor& actor) { return actor.home().page() == Home::Forward; }
+
+Routine<StepResult> write_in(Actor& actor, QString field, std::string text) {
+    if (!is_asking(actor) || !co_await actor.write(std::move(field), QString::fromStdString(text)))
+        co_return std::unexpected("no forward picker");
+    co_return {};
+}
+Routine<StepResult> search(Actor& actor, std::string text) {
+    return write_in(actor, "fw-search", std::move(text));
+}
+Routine<StepResult> comment(Actor& actor, std::string text) {
+    return write_in(actor, "fw-comment", std::move(text));
+}
+
+/// A chat that is picked already stays so.
+Routine<StepResult> pick(Actor& actor, std::string title) {
+    if (!is_asking(actor))
+        co_return std::unexpected("no forward picker");
+    const auto* page = find_element(actor.window(), "forward-page");
+    const auto& targets = page->property("forwarding").value<Forwarding*>()->all_targets();
+    const auto target = std::ranges::find_if(
+        targets, [&](const ForwardTarget& target) { return begins_with(target.title.toStdString(), title); });
+    if (target == targets.end())
+        co_return std::unexpected("no chat " + title);
+    const auto row = "fw-" + target->chat;
+    if (!page->property("forwarding").value<Forwarding*>()->is_chosen(target->chat) &&
+        co_await actor.reveal_row("forward-list", row))
+        co_await actor.click(row);
+    co_return {};
+}
+
+Routine<StepResult> send(Actor& actor, std::string) {
+    if (!is_asking(actor))
+        co_return std::unexpected("no forward picker");
+    co_await actor.click("fw-send");
+    co_return {};
+}
+
+Routine<StepResult> forward_selected(Actor& actor, std::string) {
+    if (actor.chat() && actor.chat()->selection()->can_forward())
+        co_await actor.click("sel-forward");
+    co_return {};
+}
+
+} // namespace
+
+std::span<const Step> forwarding_steps() {
+    static constexpr Step steps[] = {
+        {"fw-search", search},
+        {"fw-comment", comment},
+        {"fw-pick", pick},
+        {"fw-send", send},
+        {"forward-selected", forward_selected},
+    };
+    return steps;
+}
+
+} // namespace velmo

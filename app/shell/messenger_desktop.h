@@ -1,0 +1,22 @@
+#pragma once
+#include "messenger/desktop.h"
+#include "platform/desktop/sleep_block.h"
+
+#include <memory>
+
+namespace velmo {
+
+/// The desktop as the messenger needs it. To be made on the window's thread.
+class MessengerDesktop : public Desktop {
+public:
+    MessengerDesktop();
+    ~MessengerDesktop() override;
+
+    Bytes small_picture(ByteView picture, int side, int quality) override;
+    void stay_awake(bool on) override;
+
+private:
+    std::shared_ptr<SleepBlock> m_sleep; ///< of the window's thread, and used there only
+};
+
+} // namespace velmo

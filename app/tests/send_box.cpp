@@ -1,0 +1,227 @@
+#include "app/files/send_box.h"
+
+#include "app/chat/attachments.h"
+#include "app/chat/composer.h"
+#include "app/tests/conversation.h"
+#include "app/tests/sample_files.h"
+#include "app/ui/theme.h"
+#include "messenger/files.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QImage>
+#include <QMimeData>
+
+#include <fstream>
+#include <gmock/gmock.h>
+
+/// Files on their way into the chat, from wherever the user takes them.
+namespace velmo {
+namespace {
+
+using testing::ElementsAre;
+
+struct SendBoxTest : testing::Test, Conversation {
+    TemporaryFolder folder;
+    /// Also found while no chat is open.
+    ChatView& pane = view();
+
+    QUrl url(const char* name) {
+        return QUrl::fromLocalFile(QString::fromStdString((folder.path() / name).native()));
+    }
+    QUrl file(const char* name, std::string_view content = "text") {
+        std::ofstream(folder.path() / name) << content;
+        return url(name);
+    }
+    QUrl photo(const char* name) { return file(name, text_of(sample_photo({800, 600}))); }
+
+    SendBox* box() { return pane.attachments()->box(); }
+    void drop(const QList<QUrl>& files) {
+        hand().drop(middle_of(stage().element("messages")), files);
+        stage().wait_until([&] { return box() && find_element(stage().window(), "caption"); });
+    }
+    QStringList files_in_box() {
+        QStringList names;
+        for (int row = 0; box() && row < box()->files()->rowCount(); ++row)
+            names += box()->files()->index(row, 0).data(Qt::UserRole).value<PendingRow>().name;
+        return names;
+    }
+    QString written() { return stage().value("composer", "text").toString(); }
+    void press(Qt::Key key) { hand().press_key(key); }
+
+    /// What Ben has of the chat, each message as "file: text", with an arrow before an answer.
+    std::vector<std::string> bens_messages() {
+        std::vector<std::string> messages;
+        for (const MessageEntry& message : views::message_page(ben(), chat(), 20).value())
+            messages.push_back((message.reply ? "> " : "") + (message.file ? message.file->name : "") + ": " +
+                               message.text.value_or(""));
+        return messages;
+    }
+    void expect_for_ben(const std::vector<std::string>& messages) {
+        stage().wait_until([&] { return bens_messages() == messages; });
+        EXPECT_EQ(bens_messages(), messages);
+    }
+};
+
+} // namespace
+
+/// The caption rides on a single file, and is a message of its own otherwise.
+TEST_F(SendBoxTest, SendsFilesWithTheirCaption) {
+    hear("Well?");
+    std::vector<std::string> expected = {": Well?"};
+    const auto send = [&](const QList<QUrl>& files, const char* caption, bool answers,
+                          const std::vector<std::string>& messages) {
+        if (answers)
+            pane.composer()->reply(ChatItem(pane.messages()->items().front()));
+        drop(files);
+        hand().type(caption);
+        press(Qt::Key_Return);
+        EXPECT_EQ(box(), nullptr);
+        EXPECT_EQ(pane.composer()->task(), Composer::Writing);
+        expected.insert(expected.end(), messages.begin(), messages.end());
+        expect_for_ben(expected);
+    };
+    const QUrl a = file("a.txt"), b = photo("b.jpg");
+    send({a}, "one", false, {"a.txt: one"});
+    send({b, a}, " two ", false, {"b.jpg: ", "a.txt: ", ": two"});
+    send({a}, "three", true, {"a.txt: ", "> : three"});
+    send({a, b}, "  ", true, {"> a.txt: ", "b.jpg: "});
+}
+
+TEST_F(SendBoxTest, GivesTheCaptionBack) {
+    const auto other = operations::send_text(ada(), chat(), {.text = "Mine"}).wait().value();
+    stage().wait_until([&] { return list().last_visible() == 0; });
+    const QUrl a = file("a.txt"), b = file("b.txt");
+    hand().type("hello ");
+    drop({a, b});
+    EXPECT_EQ(written(), "");
+    EXPECT_EQ(box()->caption(), "hello");
+    EXPECT_EQ(stage().focus(), "caption");
+    hand().type(" Ben");
+    // The last file takes the box with it.
+    stage().click("remove-pending-0");
+    stage().click("remove-pending-0");
+    EXPECT_EQ(box(), nullptr);
+    EXPECT_EQ(written(), "hello Ben");
+    EXPECT_EQ(stage().focus(), "composer");
+
+    // A press beside the card closes it, one on the card doesn't.
+    drop({a});
+    stage().click("box-title");
+    EXPECT_TRUE(box());
+    hand().click(middle_of(stage().element("chat-title")));
+    EXPECT_EQ(written(), "hello Ben");
+
+    // Whoever goes to another chat finds it as their draft.
+    drop({a});
+    pane.home().openChat({});
+    EXPECT_EQ(box(), nullptr);
+    pane.home().openChat(QString::fromStdString(chat()));
+    EXPECT_EQ(written(), "hello Ben");
+
+    // An edited message keeps its text, and what was written before the edit comes back with the caption.
+    pane.composer()->set_text({});
+    press(Qt::Key_Up);
+    EXPECT_EQ(written(), "Mine");
+    drop({a});
+    EXPECT_EQ(box()->caption(), "");
+    hand().type("new");
+    press(Qt::Key_Escape);
+    EXPECT_EQ(written(), "Mine");
+    press(Qt::Key_Escape);
+    EXPECT_EQ(written(), "new");
+}
+
+TEST_F(SendBoxTest, TakesWhatIsPasted) {
+    const Bytes photo_bytes = sample_photo({80, 60});
+    const QByteArray jpeg(reinterpret_cast<const char*>(photo_bytes.data()), std::ssize(photo_bytes));
+    struct Case {
+        const char* what;
+        QList<QUrl> urls;
+        QString text;
+        QByteArray picture; ///< as image/jpeg
+        QStringList in_box;
+        QString in_composer;
+    };
+    const QUrl a = file("a.txt");
+    const QString address = "https://velmo.example/photo";
+    const QString long_text = QString(2001, QChar(0x5E9));
+    const Case cases[] = {
+        {"files come with their names as a text", {a}, a.toString(), {}, {"a.txt"}, ""},
+        {"an address of the web is a text", {QUrl(address)}, address, {}, {}, address},
+        {"a long text", {}, long_text, {}, {"Pasted text.txt"}, ""},
+        {"one that a message holds", {}, long_text.left(2000), {}, {}, long_text.left(2000)},
+        {"a picture", {}, "", jpeg, {"Pasted Image.jpg"}, ""},
+        {"a picture from a web page", {}, address, jpeg, {"Pasted Image.jpg"}, ""},
+        {"a picture of a text", {}, "As a text", jpeg, {}, "As a text"},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.what);
+        auto* copied = new QMimeData;
+        if (!test.urls.isEmpty())
+            copied->setUrls(test.urls);
+        copied->setText(test.text);
+        if (!test.picture.isEmpty())
+            copied->setData("image/jpeg", test.picture);
+        QGuiApplication::clipboard()->setMimeData(copied);
+        hand().press_key(Qt::Key_V, Qt::ControlModifier);
+        stage().wait_until([&] { return files_in_box() == test.in_box; });
+        EXPECT_EQ(written(), test.in_composer);
+        pane.attachments()->close();
+        pane.composer()->set_text({});
+    }
+
+    // Other programs of this toolkit copy pictures without a format.
+    QGuiApplication::clipboard()->setImage(QImage::fromData(jpeg));
+    hand().press_key(Qt::Key_V, Qt::ControlModifier);
+    stage().wait_until([&] { return files_in_box() == QStringList("Pasted Image.png"); });
+}
+
+TEST_F(SendBoxTest, PacksFoldersAndTellsWhatItCannotRead) {
+    std::filesystem::create_directory(folder.path() / "Holiday");
+    photo("Holiday/b.jpg");
+    hand().drop(middle_of(stage().element("messages")), {url("gone.txt")});
+    stage().wait_until([&] { return pane.notice() == "Couldn't read that file."; });
+    EXPECT_EQ(box(), nullptr);
+
+    drop({file("a.txt"), url("Holiday"), url("gone.txt")});
+    stage().wait_until([&] { return files_in_box() == QStringList({"a.txt", "Holiday.zip"}); });
+    EXPECT_TRUE(box()->lacks_files());
+    // It is gone by the time that it is to be sent, and the others don't wait for it.
+    std::filesystem::remove(folder.path() / "a.txt");
+    hand().type("hello");
+    press(Qt::Key_Return);
+    stage().wait_until([&] { return pane.notice().startsWith("Couldn't send a.txt: "); });
+    expect_for_ben({"Holiday.zip: ", ": hello"});
+}
+
+TEST_F(SendBoxTest, SendsALongMessageAsAFile) {
+    pane.composer()->set_text(QString(4001, 'a'));
+    press(Qt::Key_Return);
+    EXPECT_EQ(written(), "");
+    expect_for_ben({"Message.txt: "});
+    EXPECT_EQ(views::message_page(ben(), chat(), 1).value()[0].file->size, 4001);
+}
+
+TEST_F(SendBoxTest, LooksRight) {
+    const auto take_pictures = [&](const QString& name) {
+        for (const bool dark : {false, true}) {
+            theme().set_dark(dark);
+            stage().picture(name + (dark ? "-dark" : "-light"));
+        }
+        stage().expect_accessible();
+    };
+    drop({photo("photo.jpg")});
+    EXPECT_EQ(box()->title(), "Send a Picture");
+    stage().wait_until([&] { return !box()->picture().isNull(); });
+    take_pictures("box-one");
+    drop({file("notes.pdf"), file("<b>bold<b>.exe"), file("no picture.png")});
+    stage().wait_until([&] { return box()->title() == "Send 4 Files"; });
+    take_pictures("box-many");
+    drop(QList<QUrl>(20, file("another.txt")));
+    stage().wait_until([&] { return files_in_box().size() == 24; });
+    stage().window().resize(720, 460);
+    take_pictures("box-small");
+}
+
+} // namespace velmo
