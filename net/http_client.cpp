@@ -49,30 +49,38 @@ public:
     Connection(Stream stream, std::chrono::milliseconds patience)
         : m_stream(std::move(stream)), m_patience(patience) {}
 
+    template <class Start> auto run(Start start) {
+        return closing_when_cancelled<void(error_code, std::size_t)>([this] { m_stream.close(); },
+                                                                     std::move(start));
+    }
+
     asio::awaitable<error_code> write(http::request<Body>& message) {
         http::request_serializer<Body> serializer(message);
         error_code error;
-        while (!error && !serializer.is_done())
-            error = co_await step(
-                [&](auto handler) { http::async_write_some(m_stream, serializer, std::move(handler)); });
+        while (!error && !serializer.is_done()) {
+            auto written = co_await within(m_patience, run([&](auto handler) {
+                http::async_write_some(m_stream, serializer, std::move(handler));
+            }));
+            error = written ? std::get<0>(*written) : error_code(asio::error::timed_out);
+        }
         co_return error;
     }
 
     asio::awaitable<error_code> read(http::response_parser<Body>& parser) {
-        error_code error;
-        while (!error && !parser.is_done())
-            error = co_await step([&](auto handler) {
-                http::async_read_some(m_stream, m_read_ahead, parser, std::move(handler));
-            });
-        co_return error;
+        using namespace asio::experimental::awaitable_operators;
+        auto read = co_await (run([&](auto handler) {
+            http::async_read(m_stream, m_read_ahead, parser, std::move(handler));
+        }) || silence());
+        co_return read.index() == 0 ? std::get<0>(std::get<0>(read)) : error_code(asio::error::timed_out);
     }
 
 private:
-    /// As much as the connection takes or gives at once: some bytes at least, or it is dead.
-    template <class Start> asio::awaitable<error_code> step(Start start) {
-        auto done = co_await within(m_patience, closing_when_cancelled<void(error_code, std::size_t)>(
-                                                    [this] { m_stream.close(); }, std::move(start)));
-        co_return done ? std::get<0>(*done) : error_code(asio::error::timed_out);
+    /// Ends when the other side has been silent for too long.
+    asio::awaitable<void> silence() {
+        for (std::optional<std::uint64_t> heard; heard != m_stream.bytes_received();) {
+            heard = m_stream.bytes_received();
+            co_await sleep_for(m_patience);
+        }
     }
 
     Stream m_stream;
