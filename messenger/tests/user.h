@@ -34,6 +34,7 @@ public:
         m_messenger =
             Messenger::open(open_store(), m_server, Messenger::Profile::Main, desktop).value();
         m_events = m_messenger->subscribe();
+        m_account = m_messenger->account();
     }
     void close() {
         m_events.reset();
@@ -53,7 +54,7 @@ public:
     Messenger* operator->() const { return m_messenger.get(); }
     Messenger& messenger() const { return *m_messenger; }
     operator Messenger&() const { return *m_messenger; } // NOLINT: for operations:: and views::
-    const AccountId& account() const { return m_messenger->account(); }
+    const AccountId& account() const { return m_account; } ///< also while it is closed
 
     /// The next event of that kind that fits; passes over all others.
     template <class T> T expect(const std::function<bool(const T&)>& fits = [](const T&) { return true; }) {
@@ -83,6 +84,7 @@ private:
     TemporaryFolder m_folder;
     Secret<32> m_key = Secret<32>::random();
     std::string m_server;
+    AccountId m_account;
     std::unique_ptr<Messenger> m_messenger;
     std::unique_ptr<Subscription> m_events;
 };

@@ -1,0 +1,98 @@
+#include "core/hash.h"
+#include "messenger/tests/files_test.h"
+#include "messenger/tests/storm.h"
+
+/// Two people send each other files while their computers and the server fail again and again. Once the storm is
+/// over, each file that was read in is with the other one, whole and once, without anybody asking for it.
+namespace velmo {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t most_files = 40;
+
+TEST(FileStormPlayer, DISABLED_SendsFiles) {
+    play([](Messenger& messenger, const std::string& chat, Dice& dice) {
+        if (views::files_of_chat(messenger, chat, most_files).value().size() == most_files)
+            return;
+        constexpr std::array sizes{0, 1, 2048, 2049, 300'000, 3'000'000};
+        attempt(operations::send_file(
+            messenger, chat, {.content = FileTools::content_of(dice.one_of(sizes)), .name = writing_time()}));
+        std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(200)));
+    });
+}
+
+struct FileStormTest : FilesTest {
+    /// The digests of an account's own files that were read in, or of those that it received.
+    static std::vector<std::string> files_of(const User& user, bool own, std::string_view states) {
+        return user.find<std::string>(fmt::format("SELECT file.id || ' ' || sha256 FROM file "
+                                                  "JOIN message ON message.id = msg WHERE (author = '') = ? "
+                                                  "AND state IN ({}) AND sha256 <> '' ORDER BY 1",
+                                                  states),
+                                      own);
+    }
+    static bool has_all(const User& user, const User& sender) {
+        return files_of(user, false, "'saved'") == files_of(sender, true, "'complete', 'uploading'");
+    }
+    /// Every saved file is what its sender read in, and nothing else lies in the folders.
+    static void expect_order(const User& user) {
+        std::size_t files = 0;
+        for (const auto& id : user.find<std::string>("SELECT id FROM file WHERE state = 'saved'")) {
+            EXPECT_EQ(b64url(sha256(saved(user, id))), views::file(user, id)->file.sha256);
+            ++files;
+        }
+        std::size_t on_drive = 0;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(user.folder() / "Downloads"))
+            on_drive += entry.is_regular_file();
+        EXPECT_EQ(on_drive, files);
+        EXPECT_TRUE(eventually([&] {
+            return user
+                .find<std::string>("SELECT DISTINCT file FROM fileBlock WHERE file NOT IN "
+                                   "(SELECT id FROM file WHERE state = 'complete')")
+                .empty();
+        }));
+    }
+};
+
+TEST_F(FileStormTest, EveryFileArrivesWholeAndOnce) {
+    const auto [seed, seconds] = storm_settings();
+    server->hooks().set_limit("offline_per_day", 1'000'000);
+    for (auto* user : {&ada, &ben}) {
+        ASSERT_TRUE(operations::set_downloads_folder(*user, user->folder() / "Downloads").wait());
+        user->close();
+    }
+    {
+        Dice dice(seed);
+        Player ada_plays(ada, server->url(), chat, "FileStormPlayer.*");
+        Player ben_plays(ben, server->url(), chat, "FileStormPlayer.*");
+        ada_plays.start(dice.below(1'000'000));
+        ben_plays.start(dice.below(1'000'000));
+        for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+             std::chrono::steady_clock::now() < end;) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(800)));
+            make_trouble(*server, dice, {&ada_plays, &ben_plays});
+        }
+    }
+    end_trouble(*server);
+
+    for (auto* user : {&ada, &ben}) {
+        user->open();
+        start(*user);
+    }
+    const auto patience = std::chrono::steady_clock::now() + 120s;
+    while (!(has_all(ada, ben) && has_all(ben, ada)) && std::chrono::steady_clock::now() < patience) {
+        for (const auto* user : {&ada, &ben}) // what the server has refused waits for a click
+            for (const auto& message :
+                 user->find<std::string>("SELECT id FROM message WHERE status = 'failed'"))
+                attempt(operations::retry_message(*user, message));
+        std::this_thread::sleep_for(100ms);
+    }
+    EXPECT_EQ(files_of(ada, false, "'saved'"), files_of(ben, true, "'complete'"));
+    EXPECT_EQ(files_of(ben, false, "'saved'"), files_of(ada, true, "'complete'"));
+    EXPECT_GT(files_of(ada, true, "'complete'").size() + files_of(ben, true, "'complete'").size(), 5);
+    expect_order(ada);
+    expect_order(ben);
+}
+
+} // namespace
+} // namespace velmo
