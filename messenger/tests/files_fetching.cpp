@@ -1,5 +1,6 @@
 #include "messenger/tests/files_test.h"
 #include "messenger/tests/group_test.h"
+#include "messenger/transfers/fetching.h"
 
 /// Received files on their way here, with all that can come between.
 namespace velmo {
@@ -7,6 +8,13 @@ namespace {
 
 struct FetchingFilesTest : FilesTest {
     std::filesystem::path copies() const { return folder.path() / "blobs"; }
+    /// Nobody works on the file any more.
+    static bool is_at_rest(const User& user, const std::string& file) {
+        return eventually([&] { return user->state().transfers.claim(file).has_value(); });
+    }
+    static void run(const User& user, const std::string& sql) {
+        ASSERT_TRUE(user->state().store->write([&](sqlite::Connection& db) { return db.execute(sql); }));
+    }
 };
 
 TEST_F(FetchingFilesTest, WhatTheServerLostComesFromItsSender) {
@@ -26,6 +34,57 @@ TEST_F(FetchingFilesTest, WhatIsntTheFileIsntKept) {
     start(ben);
     ASSERT_TRUE(becomes(ben, file, FileState::Failed));
     EXPECT_EQ(views::file(ben, file)->progress, 0);
+}
+
+TEST_F(FetchingFilesTest, OnlyMissingBlocksAreFetched) {
+    const auto content = content_of(600'000);
+    const auto file = leave_on_server(content);
+    start(ben);
+    ASSERT_TRUE(becomes(ben, file, FileState::Saved) && is_at_rest(ben, file));
+
+    // The same once more, with a block that is here already and isn't what it should be.
+    run(ben, "UPDATE file SET state = 'failed', savedRef = NULL");
+    run(ben, "INSERT INTO fileBlock(file, idx, data) SELECT id, 1, zeroblob(262144) FROM file");
+    ASSERT_TRUE(operations::fetch_file(ben, file).wait());
+    ben.expect<events::FileProgress>([](const auto& event) { return event.fraction > 0.3; });
+    ASSERT_TRUE(becomes(ben, file, FileState::Failed));
+    ASSERT_TRUE(becomes(ben, file, FileState::Saved)) << "the next attempt starts with nothing";
+    EXPECT_EQ(saved(ben, file), content);
+}
+
+TEST_F(FetchingFilesTest, WhatHasNoRoomDoesntBegin) {
+    start_both();
+    const auto file = send_file(ada, chat, content_of(3000));
+    ASSERT_TRUE(becomes(ben, file, FileState::Saved) && is_at_rest(ben, file));
+    run(ben, "UPDATE file SET state = 'remote', savedRef = NULL, size = 1099511627776");
+    ASSERT_TRUE(operations::fetch_file(ben, file).wait());
+    EXPECT_EQ(ben.expect<events::FileFailed>().reason, "disk_full");
+    EXPECT_EQ(views::file(ben, file)->file.error, "disk_full");
+}
+
+TEST_F(FetchingFilesTest, LargeFilesWaitForAClickWhereAnybodyMaySendThem) {
+    struct Case {
+        FileKind kind;
+        std::int64_t size;
+        bool known, fetched;
+    };
+    const auto wanted = [&](const Case& test) {
+        const FileRow file{.id = "f", .name = {}, .mime = {}, .size = test.size, .kind = test.kind, .sha256 = {}, .state = {}};
+        return ben->state()
+            .store
+            ->read([&](sqlite::Connection& db) {
+                return fetching::is_wanted_at_once(db, file, test.known ? ada.account() : "a stranger");
+            })
+            .value();
+    };
+    constexpr std::int64_t small = 20LL << 20;
+    for (const auto& test : std::initializer_list<Case>{{FileKind::File, small, false, true},
+                                                        {FileKind::File, small + 1, false, false},
+                                                        {FileKind::File, small + 1, true, true},
+                                                        {FileKind::Voice, small + 1, false, true},
+                                                        {FileKind::Voice, 200'000'001, true, false},
+                                                        {FileKind::Round, 200'000'001, true, false}})
+        EXPECT_EQ(wanted(test), test.fetched) << word_of(test.kind) << ' ' << test.size;
 }
 
 struct GroupFilesTest : GroupTest, FileTools {};

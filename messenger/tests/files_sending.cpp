@@ -91,6 +91,33 @@ TEST_F(SendingFilesTest, ALongMessageGivesUpItsPreviewAndThenItsContent) {
     }
 }
 
+TEST_F(SendingFilesTest, OnlyWhatWasntReadInIsLost) {
+    ASSERT_TRUE(files::replace(folder.path() / "film", content_of(40'000'000)));
+    const auto kept = send_file(ada, chat, content_of(3000));
+    ASSERT_TRUE(eventually([&] { return !views::file(ada, kept)->file.sha256.empty(); }));
+    const auto message = operations::send_file(ada, chat, {.content = folder.path() / "film"}).wait().value();
+    const auto lost = views::message(ada, message)->file->id;
+    ada.open();
+    start(ada);
+    start(ben);
+    ASSERT_TRUE(becomes(ada, lost, FileState::Failed));
+    EXPECT_EQ(views::message(ada, message)->status, MessageStatus::Failed);
+    EXPECT_EQ(operations::fetch_file(ada, lost).wait().error(), MessengerError::NotHere);
+    ASSERT_TRUE(becomes(ben, kept, FileState::Saved));
+    EXPECT_TRUE(eventually(
+        [&] { return ada.find<int>("SELECT 1 FROM fileBlock WHERE file = ? LIMIT 1", lost).empty(); }));
+}
+
+TEST_F(SendingFilesTest, TheComputerStaysAwakeWhileFilesMove) {
+    const auto desktop = std::make_shared<LargePictures>();
+    ada.desktop = desktop;
+    ada.open();
+    send_file(ada, chat, content_of(3000));
+    EXPECT_TRUE(eventually([&] { return desktop->told.size() >= 2; }));
+    ada.close();
+    EXPECT_FALSE(desktop->told.back());
+}
+
 TEST_F(SendingFilesTest, DeletingItsMessageEndsItsWay) {
     const auto file = send_file(ada, chat, content_of(20'000'000));
     const auto message = *views::file(ada, file)->message;

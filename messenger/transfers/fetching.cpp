@@ -250,15 +250,23 @@ private:
     std::optional<AccountId> m_holder;
 };
 
-awaitable<void> fetch(std::shared_ptr<MessengerState> state, std::string id) {
+/// False when somebody is working on the file.
+awaitable<bool> attempt(std::shared_ptr<MessengerState> state, std::string id) {
     const auto claim = state->transfers.claim(id);
-    if (!claim || state->net.link_state() != LinkState::Online)
-        co_return;
+    if (!claim)
+        co_return false;
+    state->transfers.searches.take_insistence(id);
     auto sent = find(*state, id);
-    if (!is_wanted(sent))
-        co_return;
-    const Transfers::Movement movement(state->transfers);
-    co_await Attempt(state, std::move(*sent)).run();
+    if (state->net.link_state() == LinkState::Online && is_wanted(sent)) {
+        const Transfers::Movement movement(state->transfers);
+        co_await Attempt(state, std::move(*sent)).run();
+    }
+    co_return true;
+}
+
+awaitable<void> fetch(std::shared_ptr<MessengerState> state, std::string id) {
+    while (co_await attempt(state, id) && state->transfers.searches.take_insistence(id)) {
+    }
 }
 
 } // namespace

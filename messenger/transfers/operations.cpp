@@ -36,7 +36,7 @@ Result<> fetch_file(MessengerState& state, const std::string& id) {
     const auto file = TRY(read_row(state, id));
     if (author_of(state, file).empty()) // nobody else has it if it isn't here
         return std::unexpected(MessengerError::NotHere);
-    state.transfers.searches.forget(id);
+    state.transfers.searches.insist(id);
     fetching::begin(state, id);
     return {};
 }

@@ -75,6 +75,17 @@ std::optional<seconds> Searches::pause_after_failure(const std::string& file, bo
     return failures <= pauses.size() ? std::optional(pauses[failures - 1]) : std::nullopt;
 }
 
+void Searches::insist(const std::string& file) {
+    std::lock_guard lock(m_lock);
+    m_searches.insert_or_assign(file, Search()).first->second.insisted = true;
+}
+
+bool Searches::take_insistence(const std::string& file) {
+    std::lock_guard lock(m_lock);
+    const auto found = m_searches.find(file);
+    return found != m_searches.end() && std::exchange(found->second.insisted, false);
+}
+
 void Searches::begin_anew(const std::string& file) {
     std::lock_guard lock(m_lock);
     const auto found = m_searches.find(file);

@@ -32,9 +32,13 @@ public:
     /// Whether nobody has tried again since that attempt.
     bool was_last(const std::string& file, std::size_t attempt) const;
 
+    /// The user wants it now. Failures don't count any more; an attempt that is just ending is followed by another.
+    void insist(const std::string& file);
+    bool take_insistence(const std::string& file);
+
     /// Everybody may be tried and asked again.
     void begin_anew(const std::string& file);
-    /// The file is here, or the user asks for it: failures don't count any more either.
+    /// The file is here.
     void forget(const std::string& file);
     void came_online(const AccountId& account);
 
@@ -44,6 +48,7 @@ private:
         std::set<AccountId> tried;
         std::optional<Clock::time_point> asked;
         std::optional<AccountId> offer;
+        bool insisted = false;
         std::size_t attempts = 0;
         std::size_t failures = 0; ///< in a row
     };
