@@ -94,7 +94,8 @@ struct ConversationRow : Record<ConversationRow> {
         0; ///< the latest time that somebody gave a change of the chat, whether it counted
     std::string photo_id = {}; ///< as the newest change names it; that photo may not have come yet
     std::optional<std::int64_t> answer_at =
-        {}; ///< when the user, as the owner, tells all how the group stands
+        {};                      ///< when the user, as the owner, tells all how the group stands
+    std::int64_t written_ts = 0; ///< the latest time that others gave a message, by their own clocks
 
     /// A new chat, as empty as one begins.
     static ConversationRow make(std::string id, ChatKind kind, std::optional<std::string> peer,
@@ -124,6 +125,7 @@ struct ConversationRow : Record<ConversationRow> {
         column("heardTs", &ConversationRow::heard_ts),
         column("photoId", &ConversationRow::photo_id),
         column("answerAt", &ConversationRow::answer_at),
+        column("writtenTs", &ConversationRow::written_ts),
     };
 };
 

@@ -399,6 +399,9 @@ CREATE INDEX poll_record ON poll(conv, closedAt, closeId) WHERE closeRec IS NOT 
 constexpr const char* index_for_gifs = "CREATE INDEX gif_addedAt ON gif(addedAt, sha, w, h)";
 
 constexpr const char* index_for_files_on_their_way = "CREATE INDEX file_state ON file(state)";
+/// So that answers stand below their questions on both sides, whatever the clocks say.
+constexpr const char* times_as_written =
+    "ALTER TABLE conversation ADD COLUMN writtenTs INTEGER NOT NULL DEFAULT 0";
 
 constexpr std::array steps{
     first_tables,
@@ -413,6 +416,7 @@ constexpr std::array steps{
     groups_that_agree,
     index_for_gifs,
     index_for_files_on_their_way,
+    times_as_written,
 };
 
 } // namespace

@@ -13,6 +13,20 @@
 #include <boost/asio/co_spawn.hpp>
 
 namespace velmo {
+namespace {
+
+/// Where the clock stood when it was last used, even if it was set back since. One that was a day ahead or
+/// more was wrong: others don't believe it either.
+std::int64_t last_time(Store& store) {
+    constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
+    const auto newest = store.read([](sqlite::Connection& db) {
+        return db.one<std::optional<std::int64_t>>("SELECT max(ts) FROM message");
+    });
+    const auto last = newest ? newest->value_or(0) : 0;
+    return last < now_ms() + day ? last : 0;
+}
+
+} // namespace
 
 MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_executor workers,
                                DatabaseClaim claim, std::unique_ptr<Store> store, const Identity& identity,
@@ -21,9 +35,9 @@ MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_exec
     : m_claim(std::move(claim)), executor(executor), workers(std::move(workers)), store(std::move(store)),
       identity(identity), server(std::move(server)), host(net::normalize_server(this->server)),
       profile(profile), net(executor, this->server, identity), transfers(executor, std::move(desktop)),
-      m_turns(asio::make_strand(executor)), m_outbox_bell(executor), m_news_bell(executor),
-      m_intake(executor, "intake"), m_outbox(executor, "outbox"), m_answers(executor, "answers to groups"),
-      m_expiry(executor, "expiry") {}
+      m_turns(asio::make_strand(executor)), m_last_ts(last_time(*this->store)), m_outbox_bell(executor),
+      m_news_bell(executor), m_intake(executor, "intake"), m_outbox(executor, "outbox"),
+      m_answers(executor, "answers to groups"), m_expiry(executor, "expiry") {}
 
 std::string MessengerState::direct_conversation(std::string_view account) const {
     return direct_conversation_id(identity.account(), account);

@@ -96,7 +96,7 @@ public:
 private:
     const std::shared_ptr<EventRing> m_events = std::make_shared<EventRing>();
     const asio::strand<asio::any_io_executor> m_turns;
-    std::atomic<std::int64_t> m_last_ts = 0;
+    std::atomic<std::int64_t> m_last_ts;
     Bell m_outbox_bell;
     Bell m_news_bell;
 

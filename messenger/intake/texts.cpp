@@ -13,16 +13,6 @@
 namespace velmo {
 namespace {
 
-/// A message from the future has come now, behind what is there already: a burst from a clock that runs ahead
-/// keeps its order.
-sqlite::Result<std::int64_t> time_of(const Incoming& in, std::string_view conversation, std::int64_t now) {
-    const auto ts = in.envelope.ts;
-    if (ts <= now)
-        return ts;
-    const auto newest = TRY(conversations::last_message_ts(in.db, conversation));
-    return std::min(ts, newest ? std::max(now, *newest + 1) : now);
-}
-
 sqlite::Result<bool> is_repeated_or_deleted(const Incoming& in) {
     if (TRY(MessageRow::get(in.db, in.envelope.id)))
         return true;
@@ -54,11 +44,10 @@ sqlite::Result<void> take_file(const Incoming& in, const MessageRow& message) {
 
 sqlite::Result<MessageRow> row_of(const Incoming& in, const ConversationRow& conversation,
                                   const std::optional<PollSpec>& poll) {
-    const auto now = now_ms();
     auto message = TRY(messages::written(in.db, in.own(), in.sender, in.envelope, poll));
-    message.ts = TRY(time_of(in, conversation.id, now));
+    message.ts = TRY(conversations::time_of_arrival(in.db, conversation.id, in.envelope.ts));
     message.status = MessageStatus::Received;
-    message.expires_at = conversations::expiry(conversation, now);
+    message.expires_at = conversations::expiry(conversation, now_ms());
     message.keep(signed_record(in.envelope, in.sender));
     return message;
 }
@@ -83,10 +72,7 @@ sqlite::Result<bool> incoming::message(const Incoming& in) {
     TRY(message.insert(in.db));
     if (poll)
         TRY(messages::store_poll(in.db, message, *poll, in.sender));
-    TRY(in.db.run("UPDATE conversation SET lastTs = max(lastTs, ?), unread = unread + 1 WHERE id = ?",
-                  message.ts, message.conv));
-    // A message that comes late stands above newer ones, whose preview stays.
-    TRY(conversations::update_preview(in.db, message.conv));
+    TRY(conversations::note_arrival(in.db, message, envelope.ts));
 
     in.after.tell_chat_changed(message.conv);
     in.after.then([conversation = message.conv, sender = in.sender](MessengerState& state) {

@@ -98,6 +98,7 @@ std::optional<SignedBytes> sign(const MessengerState& state, Envelope& envelope)
 
 Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope, MessageKind type) {
     const auto chat = TRY(conversation(db, *envelope.conv));
+    envelope.ts = TRY(conversations::time_to_write(db, chat, envelope.ts));
     const auto record = finish(state, db, chat, envelope);
     const auto others = TRY(recipients(db, chat));
 
@@ -115,6 +116,8 @@ Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope,
 Result<> keep(MessengerState&, sqlite::Connection& db, const Envelope& envelope) {
     const auto chat = TRY(conversation(db, *envelope.conv));
     auto message = row_of(envelope, MessageKind::File);
+    // What the user has written since stands below it, but what it may answer doesn't.
+    message.ts = std::max(envelope.ts, chat.written_ts + 1);
     message.status = MessageStatus::Queued;
     message.expires_at = conversations::expiry(chat, now_ms());
     TRY(insert(db, message));

@@ -10,8 +10,17 @@
 namespace velmo::conversations {
 namespace {
 
+/// How much the clocks of two people may differ. Beyond that, one of them is simply wrong.
+constexpr std::int64_t clocks_differ = 5LL * 60 * 1000;
+
 constexpr std::string_view newest_shown =
     " WHERE conv = ? AND type IN ('text', 'file', 'poll') ORDER BY ts DESC, id DESC LIMIT 1";
+
+/// The time of the newest text, file or poll; 0 when there is none.
+sqlite::Result<std::int64_t> newest_time(sqlite::Connection& db, std::string_view conversation) {
+    static const auto newest = "SELECT ts FROM message" + std::string(newest_shown);
+    return TRY(db.first<std::int64_t>(newest, conversation)).value_or(0);
+}
 
 } // namespace
 
@@ -36,10 +45,28 @@ sqlite::Result<void> update_preview(sqlite::Connection& db, std::string_view con
     return {};
 }
 
-sqlite::Result<std::optional<std::int64_t>> last_message_ts(sqlite::Connection& db,
-                                                            std::string_view conversation) {
-    static const auto newest = "SELECT ts FROM message" + std::string(newest_shown);
-    return db.first<std::int64_t>(newest, conversation);
+sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, std::string_view conversation,
+                                             std::int64_t written) {
+    const auto now = now_ms();
+    const auto newest = TRY(newest_time(db, conversation));
+    if (newest > now && written > now - clocks_differ)
+        return newest + 1;
+    return std::min(written, std::max(now, newest + 1));
+}
+
+sqlite::Result<void> note_arrival(sqlite::Connection& db, const MessageRow& message, std::int64_t written) {
+    const auto credible = written <= now_ms() + clocks_differ ? written : 0;
+    TRY(db.run("UPDATE conversation SET lastTs = max(lastTs, ?), unread = unread + 1, "
+               "writtenTs = max(writtenTs, ?) WHERE id = ?",
+               message.ts, credible, message.conv));
+    // A message that comes late stands above newer ones, whose preview stays.
+    return update_preview(db, message.conv);
+}
+
+sqlite::Result<std::int64_t> time_to_write(sqlite::Connection& db, const ConversationRow& conversation,
+                                           std::int64_t now) {
+    const auto newest = TRY(newest_time(db, conversation.id));
+    return std::max({now, newest + 1, conversation.written_ts + 1});
 }
 
 sqlite::Result<bool> shares_group(sqlite::Connection& db, std::string_view account) {

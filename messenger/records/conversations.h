@@ -20,9 +20,15 @@ sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, c
 /// Writes the line for the chat list anew, from the newest message that has one.
 sqlite::Result<void> update_preview(sqlite::Connection& db, std::string_view conversation);
 
-/// The time of the newest text, file or poll: a message that arrives late must not take over the preview.
-sqlite::Result<std::optional<std::int64_t>> last_message_ts(sqlite::Connection& db,
-                                                            std::string_view conversation);
+/// The time at which a message is shown that somebody wrote at that time by their own clock. One from the
+/// future has come now, and what was written just now stands behind everything that is there.
+sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, std::string_view conversation,
+                                             std::int64_t written);
+/// Counts a message of somebody else that was just stored, and gives it its place in the chat list.
+sqlite::Result<void> note_arrival(sqlite::Connection& db, const MessageRow& message, std::int64_t written);
+/// The time for a message of the user's: later than what is there, also by the clocks of those who wrote it.
+sqlite::Result<std::int64_t> time_to_write(sqlite::Connection& db, const ConversationRow& conversation,
+                                           std::int64_t now);
 
 /// Whether somebody is in a group that the user has joined and not left.
 sqlite::Result<bool> shares_group(sqlite::Connection& db, std::string_view account);

@@ -1,3 +1,4 @@
+#include "messenger/messages.h"
 #include "messenger/tests/intake.h"
 
 /// Texts, edits, deletions, reactions and receipts of other people.
@@ -125,6 +126,25 @@ TEST_F(IntakeMessagesTest, ABurstFromTheFutureKeepsItsOrder) {
     take(std::move(burst));
     EXPECT_EQ(texts(chat), words);
     EXPECT_LT(conversation(chat)->last_ts, now_ms() + 100);
+}
+
+TEST_F(IntakeMessagesTest, AnswersStandBelowTheirQuestionsWhateverTheClocksSay) {
+    const auto answer = [&](const std::string& words) {
+        const auto id = operations::send_text(ada, chat, {.text = words}).wait().value();
+        return message(id)->ts;
+    };
+    auto question = text(chat, "Tea?");
+    question.ts += 30'000; // by Ben's clock
+    take(ben, question);
+    EXPECT_GT(answer("Yes"), question.ts);
+    take(ben, text(chat, "Green?"));
+    EXPECT_GT(answer("Black"), question.ts);
+    EXPECT_EQ(texts(chat), (std::vector<std::string>{"Tea?", "Yes", "Green?", "Black"}));
+
+    auto from_next_year = text(chat, "Milk?");
+    from_next_year.ts += 365LL * 86'400'000;
+    take(ben, from_next_year);
+    EXPECT_LT(answer("No"), now_ms() + 60'000);
 }
 
 TEST_F(IntakeMessagesTest, ALateMessageLeavesThePreview) {

@@ -94,9 +94,20 @@ TEST_F(MessengerTest, EnvelopesNeverShareATime) {
     EXPECT_EQ(state.timestamp(ahead), ahead);
     EXPECT_EQ(state.timestamp(ahead), ahead + 1);
     EXPECT_EQ(state.envelope(EnvelopeType::Text).ts, ahead + 2);
+
+    // Nor do those of the next start, when the clock was set back meanwhile.
+    const MessageRow last{.id = "m",
+                          .conv = "c",
+                          .author = {},
+                          .ts = ahead,
+                          .type = MessageKind::Text,
+                          .status = MessageStatus::Sent};
+    ASSERT_TRUE(state.store->write([&](sqlite::Connection& db) { return last.insert(db); }));
+    ada.open();
+    EXPECT_EQ(ada->state().envelope(EnvelopeType::Text).ts, ahead + 1);
 }
 
-TEST_F(MessengerTest, EndsWhileOperationsRun) {
+TEST_F(MessengerTest, EndsBehindTheOperationsThatWereCalled) {
     User ada(server->url());
     ada->start();
     ada.expect<events::LinkState>(is_online);
@@ -114,7 +125,7 @@ TEST_F(MessengerTest, EndsWhileOperationsRun) {
     begun.get_future().wait();
     ada.close();
     EXPECT_TRUE(std::move(running).wait());
-    EXPECT_EQ(std::move(waiting).wait().error(), MessengerError::Stopped);
+    EXPECT_TRUE(std::move(waiting).wait());
 }
 
 TEST_F(MessengerTest, TellsWhenItsDataIsReallyClosed) {
