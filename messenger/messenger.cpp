@@ -5,6 +5,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/voice.h"
 
+#include <boost/asio/post.hpp>
 #include <boost/asio/thread_pool.hpp>
 
 #include <algorithm>
@@ -17,6 +18,13 @@ namespace {
 /// How long an account may take to end: the longest that a transaction waits for a lock, and some more.
 constexpr auto earlier_messenger_ends = std::chrono::seconds(15);
 constexpr auto closing_waits = std::chrono::seconds(5);
+
+/// What the user did last may still wait for its turn.
+void finish_turns(MessengerState& state) {
+    auto last_turn = std::make_shared<std::promise<void>>();
+    asio::post(state.turns(), [last_turn] { last_turn->set_value(); });
+    last_turn->get_future().wait_for(closing_waits);
+}
 
 } // namespace
 
@@ -49,6 +57,8 @@ Messenger::~Messenger() {
     operations::discard_voice_note(*this);
     const bool on_own_thread = m_threads->pool.get_executor().running_in_this_thread() ||
                                m_threads->workers.get_executor().running_in_this_thread();
+    if (!on_own_thread)
+        finish_turns(*m_state);
     std::promise<void> closed;
     auto done = closed.get_future();
     // Coroutines that are still suspended go with the pool, and the state with the last of them.

@@ -38,8 +38,9 @@ public:
     static Result<std::unique_ptr<Messenger>> open(std::unique_ptr<Store> store, std::string server,
                                                    Profile profile = Profile::Main,
                                                    std::shared_ptr<Desktop> desktop = {});
-    /// Stops, and closes the account's data. Operations that haven't ended give Stopped. Waits up to 5
-    /// seconds for work that can't be interrupted, unless the calling thread is one of the messenger's.
+    /// Stops, lets the operations end that take turns, and closes the account's data. Others that haven't
+    /// ended give Stopped. Waits some seconds for all this, unless the calling thread is one of the
+    /// messenger's.
     ~Messenger();
     /// Destroys a messenger and waits until its data is really closed, however long that takes. Not before
     /// may somebody delete the files: a database that is closed later removes those of the one that took its
