@@ -67,6 +67,15 @@ Item {
             }
         }
     }
+    EmptyState {
+        objectName: "unreadable"
+        visible: !messages.view.messages.readable
+        anchors.centerIn: parent
+        width: Math.min(parent.width - 40, 360)
+        symbol: "circle-alert"
+        title: "These messages can't be read"
+        hint: "The data of this account is damaged, or its drive doesn't answer."
+    }
     ScrollBar {
         anchors.right: parent.right
         height: parent.height

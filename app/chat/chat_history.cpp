@@ -25,7 +25,9 @@ std::optional<int> ChatHistory::row_of(std::string_view message) const {
 }
 
 void ChatHistory::open() {
-    auto messages = m_view->chat().isEmpty() ? Messages() : page(first_page).value_or(Messages());
+    const auto newest = m_view->chat().isEmpty() ? Messages() : page(first_page);
+    set_readable(newest.has_value());
+    auto messages = newest.value_or(Messages());
     m_has_older = messages.size() == first_page;
     set_has_newer(false);
     beginResetModel();
@@ -56,6 +58,7 @@ void ChatHistory::reload(std::optional<int> reader) {
     if (!reader || m_items.empty()) {
         const std::size_t count = std::clamp(m_items.size(), first_page, most);
         if (auto messages = page(count)) {
+            set_readable(true);
             m_has_older = messages->size() == count;
             set_has_newer(false);
             replace(0, m_items.size(), std::move(*messages));
@@ -182,6 +185,11 @@ void ChatHistory::set(std::size_t row, const ChatItem& item) {
 void ChatHistory::set_has_newer(bool has_newer) {
     if (std::exchange(m_has_newer, has_newer) != has_newer)
         Q_EMIT completeChanged();
+}
+
+void ChatHistory::set_readable(bool readable) {
+    if (std::exchange(m_readable, readable) != readable)
+        Q_EMIT readableChanged();
 }
 
 void ChatHistory::find_latest_failure() {

@@ -20,6 +20,8 @@ class ChatHistory : public QAbstractListModel {
     QML_UNCREATABLE("the chat view has one")
     /// False while newer messages are stored than those loaded.
     Q_PROPERTY(bool complete READ is_complete NOTIFY completeChanged)
+    /// False when the chat isn't empty, but can't be read.
+    Q_PROPERTY(bool readable MEMBER m_readable NOTIFY readableChanged)
     /// The latest message that couldn't be sent: it alone says why. Empty without one.
     Q_PROPERTY(QString latestFailure MEMBER m_latest_failure NOTIFY latestFailureChanged)
 
@@ -53,6 +55,7 @@ public:
 
 Q_SIGNALS:
     void completeChanged();
+    void readableChanged();
     void latestFailureChanged();
 
 private:
@@ -70,12 +73,14 @@ private:
     void set(std::size_t row, const ChatItem& item);
     std::optional<std::size_t> row_of_file(std::string_view file) const;
     void set_has_newer(bool has_newer);
+    void set_readable(bool readable);
     void find_latest_failure();
 
     const ChatView* m_view;
     std::vector<ChatItem> m_items;
     bool m_has_older = false;
     bool m_has_newer = false;
+    bool m_readable = true;
     QString m_latest_failure;
 };
 

@@ -193,4 +193,21 @@ TEST_F(ChatHistoryTest, KeepsItsRowsWhenTheyCannotBeRead) {
     EXPECT_TRUE(stage().shows("msg-m1"));
 }
 
+TEST_F(ChatHistoryTest, SaysWhenAChatCannotBeRead) {
+    arrive(1);
+    const auto run = [&](const char* statement) {
+        ada().state().store->write([&](sqlite::Connection& db) { return db.execute(statement); }).value();
+    };
+    run("ALTER TABLE reaction RENAME TO hidden");
+    view().messages()->open();
+    settle();
+    EXPECT_TRUE(stage().shows("unreadable"));
+    stage().picture("unreadable-chat");
+    run("ALTER TABLE hidden RENAME TO reaction");
+    arrive(1);
+    settle();
+    EXPECT_TRUE(stage().shows("msg-m1"));
+    EXPECT_FALSE(stage().shows("unreadable"));
+}
+
 } // namespace velmo
