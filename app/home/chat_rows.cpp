@@ -29,8 +29,14 @@ QString summary_of(const std::vector<Person>& requests, const std::vector<GroupS
 } // namespace
 
 ChatRows::ChatRows(AppModel& app) : m_app(&app) {
-    for (const auto signal : {&AppModel::chatsChanged, &AppModel::minutePassed})
-        connect(&app, signal, this, &ChatRows::read_all);
+    m_pause.setSingleShot(true);
+    m_pause.setInterval(std::chrono::milliseconds(200));
+    connect(&m_pause, &QTimer::timeout, this, [this] {
+        if (std::exchange(m_outdated, false))
+            read_chats();
+    });
+    connect(&app, &AppModel::chatsChanged, this, &ChatRows::read_chats);
+    connect(&app, &AppModel::minutePassed, this, &ChatRows::read_all);
     connect(&app, &AppModel::contactsChanged, this, &ChatRows::read_all);
     connect(&app, &AppModel::presenceChanged, this, [this](const QString& account) {
         read_if([id = account.toStdString()](const ChatEntry& chat) { return chat.peer == id; });
@@ -38,6 +44,17 @@ ChatRows::ChatRows(AppModel& app) : m_app(&app) {
     connect(&app, &AppModel::typingChanged, this, [this](const QString& changed) {
         read_if([id = changed.toStdString()](const ChatEntry& chat) { return chat.id == id; });
     });
+    read_all();
+}
+
+/// A change shows at once, and what follows within a moment together: when thousands of messages come in,
+/// setting the lines of the chats would keep the window busy all the time.
+void ChatRows::read_chats() {
+    if (m_pause.isActive()) {
+        m_outdated = true;
+        return;
+    }
+    m_pause.start();
     read_all();
 }
 

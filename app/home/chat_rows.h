@@ -2,6 +2,8 @@
 #include "app/model/app_model.h"
 #include "app/model/row_list.h"
 
+#include <QTimer>
+
 namespace velmo {
 
 /// A row of the sidebar's list: a chat, or the way to the contact requests.
@@ -47,11 +49,14 @@ public:
 
 private:
     void read_all();
+    void read_chats();
     void read_if(const std::function<bool(const ChatEntry&)>& changed);
     ChatRow requests_row() const;
     ChatRow row_of(const ChatEntry& chat) const;
 
     AppModel* m_app;
+    QTimer m_pause;
+    bool m_outdated = false;
 };
 
 } // namespace velmo

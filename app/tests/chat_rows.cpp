@@ -1,6 +1,10 @@
 #include "app/home/chat_rows.h"
 
 #include "app/tests/account.h"
+#include "core/try.h"
+#include "messenger/engine/state.h"
+
+#include <QCoreApplication>
 
 #include <gmock/gmock.h>
 
@@ -58,6 +62,29 @@ TEST(ChatRows, KeepSecretChatsApart) {
     account.add_chat({.name = "Ann"});
     account.open();
     EXPECT_THAT(rows(account), ElementsAre("Chats|Bob||0", "|Ann||0", "Secret chats|Eve|psst|0"));
+}
+
+TEST(ChatRows, ShowABurstOfChangesTogether) {
+    using namespace std::chrono;
+    Account account;
+    const auto chat = account.add_chat({.name = "Bob"});
+    account.open();
+    const auto* list = account.home().chat_rows();
+    int changes = 0;
+    QObject::connect(list, &QAbstractItemModel::dataChanged, [&] { ++changes; });
+    const auto begin = steady_clock::now();
+    for (int unread = 1; unread <= 50; ++unread) {
+        account.write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+            TRY(db.run("UPDATE conversation SET unread = ?", unread));
+            return {};
+        });
+        account.app().messenger().state().emit(events::ConversationChanged{chat});
+        QCoreApplication::processEvents();
+    }
+    while (list->rows().front().unread < 50 && steady_clock::now() < begin + 20s)
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+    EXPECT_EQ(list->rows().front().unread, 50);
+    EXPECT_LE(changes, (steady_clock::now() - begin) / 200ms + 2);
 }
 
 } // namespace velmo

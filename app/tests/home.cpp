@@ -1,3 +1,4 @@
+#include "app/home/chat_rows.h"
 #include "app/tests/account.h"
 #include "app/tests/stage.h"
 #include "app/ui/theme.h"
@@ -131,7 +132,7 @@ TEST(Home, TheChatListStaysWhereItIsWhileChatsMove) {
             return {};
         });
         account.app().messenger().state().emit(events::ConversationChanged{id});
-        stage.wait_until([&] { return account.app().chats().front().id == id; });
+        stage.wait_until([&] { return account.home().chat_rows()->rows().front().chat.toStdString() == id; });
         stage.picture();
     };
     const auto top_of = [&](const QString& row) { return stage.element(row).mapToScene({0, 0}).y(); };
