@@ -9,8 +9,11 @@ namespace velmo {
 /// The largest text of one message, in bytes: what the server still keeps for somebody who is offline, with
 /// the envelope around it.
 inline constexpr std::size_t longest_message = 4000;
+/// The largest sealed envelope that the server keeps for somebody who is offline, in bytes.
+inline constexpr std::size_t largest_waiting = 6144;
 inline constexpr std::size_t longest_text = 8000; ///< of a message or an edit; receivers cut off the rest
 inline constexpr std::size_t longest_reaction = 8;
+inline constexpr int most_reactions = 50; ///< of one person to one message; receivers drop the others
 inline constexpr std::size_t longest_name = 64;
 inline constexpr std::size_t longest_title = 80; ///< of a group
 inline constexpr std::size_t longest_id = 64;

@@ -109,9 +109,10 @@ sqlite::Result<bool> incoming::reaction(const Incoming& in) {
         return false;
     const auto changed =
         in.envelope.on.value_or(true)
-            ? TRY(in.db.run(
-                  "INSERT INTO reaction(msg, author, emoji) VALUES (?, ?, ?) ON CONFLICT DO NOTHING", *target,
-                  in.sender, *emoji))
+            ? TRY(in.db.run("INSERT INTO reaction(msg, author, emoji) SELECT ?1, ?2, ?3 "
+                            "WHERE (SELECT count(*) FROM reaction WHERE msg = ?1 AND author = ?2) < ?4 "
+                            "ON CONFLICT DO NOTHING",
+                            *target, in.sender, *emoji, most_reactions))
             : TRY(in.db.run("DELETE FROM reaction WHERE msg = ? AND author = ? AND emoji = ?", *target,
                             in.sender, *emoji));
     TRY(effects::note(in, message->conv));

@@ -3,6 +3,7 @@
 #include "core/base64url.h"
 #include "core/group_record.h"
 #include "core/ids.h"
+#include "core/sealing.h"
 #include "core/text.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"
@@ -81,6 +82,11 @@ sqlite::Result<void> add_mentions(MessengerState& state, sqlite::Connection& db,
     if (auto cleaned = mentions::clean(mentions); !cleaned.empty())
         envelope.mentions = std::move(cleaned);
     return {};
+}
+
+std::size_t room_for_text(const Envelope& envelope) {
+    constexpr std::size_t name_and_signature = 400; // which store() adds in groups
+    return largest_waiting - seal_overhead - name_and_signature - envelope.to_json().size();
 }
 
 std::optional<SignedBytes> sign(const MessengerState& state, Envelope& envelope) {

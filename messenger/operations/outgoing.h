@@ -19,6 +19,9 @@ Result<ConversationRow> conversation(sqlite::Connection& db, std::string_view id
 sqlite::Result<void> add_mentions(MessengerState& state, sqlite::Connection& db, Envelope& envelope,
                                   std::vector<AccountId> mentions, bool everyone);
 
+/// How much text still fits into an envelope, as JSON writes it.
+std::size_t room_for_text(const Envelope& envelope);
+
 /// Signs what is written in a group, which members pass on to each other. Comes after every other change of
 /// the envelope. None in chats of two.
 std::optional<SignedBytes> sign(const MessengerState& state, Envelope& envelope);

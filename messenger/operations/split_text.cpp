@@ -1,10 +1,24 @@
 #include "messenger/operations/split_text.h"
 
 #include "core/clusters.h"
+#include "core/json.h"
 #include "core/text.h"
+
+#include <algorithm>
 
 namespace velmo {
 namespace {
+
+/// How much of a text fits into one message, wherever that ends.
+std::size_t fitting(std::string_view text, std::size_t longest, std::size_t longest_written) {
+    std::string written;
+    for (std::size_t size = 0; size < std::min(text.size(), longest); ++size) {
+        json::append_string(written, text.substr(size, 1));
+        if (written.size() - 2 * (size + 1) > longest_written) // without their quotation marks
+            return size;
+    }
+    return std::min(text.size(), longest);
+}
 
 /// Where a part that can't hold the whole text ends.
 std::size_t end_of_part(std::string_view text, std::size_t longest) {
@@ -24,12 +38,14 @@ std::size_t end_of_part(std::string_view text, std::size_t longest) {
 
 } // namespace
 
-std::vector<std::string_view> split_text(std::string_view text, std::size_t longest) {
-    if (text.size() <= longest)
+std::vector<std::string_view> split_text(std::string_view text, std::size_t longest,
+                                         std::size_t longest_written) {
+    if (fitting(text, longest, longest_written) == text.size())
         return {text};
     std::vector<std::string_view> parts;
     while (!text.empty()) {
-        const auto end = text.size() <= longest ? text.size() : end_of_part(text, longest);
+        const auto fits = fitting(text, longest, longest_written);
+        const auto end = fits == text.size() ? fits : end_of_part(text, fits);
         if (auto part = text::trim_end(text.substr(0, end)); !part.empty())
             parts.push_back(part);
         text.remove_prefix(end);

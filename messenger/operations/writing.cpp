@@ -147,17 +147,16 @@ Result<std::string> send_text(MessengerState& state, const std::string& conversa
     if (text::trim(draft.text).empty())
         return std::unexpected(MessengerError::Empty);
     auto first = TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::string> {
-        std::string first;
-        for (auto part : split_text(draft.text)) {
-            auto envelope = state.envelope(EnvelopeType::Text);
-            envelope.conv = conversation;
+        auto envelope = state.envelope(EnvelopeType::Text);
+        envelope.conv = conversation;
+        envelope.reply = draft.reply;
+        TRY(outgoing::add_mentions(state, db, envelope, draft.mentions, draft.everyone));
+        auto first = envelope.id;
+        for (auto part : split_text(draft.text, longest_message, outgoing::room_for_text(envelope))) {
             envelope.text = part;
-            if (first.empty()) {
-                first = envelope.id;
-                envelope.reply = draft.reply;
-                TRY(outgoing::add_mentions(state, db, envelope, draft.mentions, draft.everyone));
-            }
             TRY(outgoing::store(state, db, std::move(envelope), MessageKind::Text));
+            envelope = state.envelope(EnvelopeType::Text);
+            envelope.conv = conversation;
         }
         return first;
     }));

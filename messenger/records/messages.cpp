@@ -17,6 +17,8 @@ sqlite::Result<void> remove(sqlite::Connection& db, const MessageRow& message) {
         TRY(db.run("DELETE FROM pollVote WHERE msg = ?", message.id));
     }
     TRY(db.run("DELETE FROM message WHERE id = ?", message.id));
+    if (message.status == MessageStatus::Received && !message.author.empty())
+        TRY(db.run("UPDATE conversation SET unread = max(unread - 1, 0) WHERE id = ?", message.conv));
     return {};
 }
 

@@ -275,6 +275,7 @@ TEST_F(DeletionTest, OfTheirOwn) {
     EXPECT_FALSE(message(newer.id));
     EXPECT_TRUE(message(mine));
     EXPECT_EQ(conversation(chat)->preview, "older");
+    EXPECT_EQ(conversation(chat)->unread, 1);
     EXPECT_EQ(count("tombstone"), 1);
 
     // The server brings it again: it has no acknowledgement.
@@ -339,6 +340,10 @@ TEST_F(IntakeMessagesTest, Reactions) {
     take(eve, forgery);
     take(ben, second);
     EXPECT_THAT(shown(), ElementsAre("🎉"));
+
+    for (int i = 0; i < 100; ++i)
+        take(ben, react(std::to_string(i)));
+    EXPECT_THAT(shown(), SizeIs(50));
 }
 
 TEST_F(IntakeMessagesTest, ReceiptsOnlyMoveUp) {

@@ -2,6 +2,7 @@
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
 #include "messenger/groups.h"
+#include "messenger/limits.h"
 #include "messenger/messages.h"
 #include "messenger/own_account.h"
 #include "messenger/tests/chat_test.h"
@@ -37,6 +38,17 @@ TEST_F(OutboxTest, SendsWhatWasWrittenOffline) {
     EXPECT_EQ(status(first), "sent");
     EXPECT_THAT(waiting(), IsEmpty());
     EXPECT_THAT(server->hooks().stored(), SizeIs(2));
+}
+
+TEST_F(OutboxTest, SendsEveryTextToSomebodyOffline) {
+    start(ada);
+    for (const auto* text : {"\"", "\n.", "\x01", "ä"}) {
+        std::string words;
+        while (words.size() + 2 < longest_message)
+            words += text;
+        EXPECT_TRUE(becomes(write(words), "sent")) << text;
+    }
+    EXPECT_TRUE(empties());
 }
 
 TEST_F(OutboxTest, KeepsARefusedMessageForTheUserToSendAgain) {
