@@ -403,6 +403,9 @@ constexpr const char* index_for_files_on_their_way = "CREATE INDEX file_state ON
 constexpr const char* times_as_written =
     "ALTER TABLE conversation ADD COLUMN writtenTs INTEGER NOT NULL DEFAULT 0";
 
+/// Marks against repeats, which don't stay for ever.
+constexpr const char* index_for_old_marks = "CREATE INDEX tombstone_ts ON tombstone(ts) WHERE rec IS NULL";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -417,6 +420,7 @@ constexpr std::array steps{
     index_for_gifs,
     index_for_files_on_their_way,
     times_as_written,
+    index_for_old_marks,
 };
 
 } // namespace

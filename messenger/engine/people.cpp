@@ -18,6 +18,14 @@ void refresh_watch(MessengerState& state) {
         state.net.watch(std::move(*accounts));
 }
 
+void forget_presence(MessengerState& state, const AccountId& account) {
+    const bool had_status = state.presence.go(account);
+    state.emit(events::Presence{account, false});
+    if (had_status)
+        state.emit(events::ContactStatus{account, std::nullopt});
+    state.history.pass_over(state, account);
+}
+
 void forget_presence(MessengerState& state) {
     for (const auto& notice : state.typing.remove_all())
         state.emit(events::TypingStopped{notice.conversation, notice.account});

@@ -1,4 +1,5 @@
 #pragma once
+#include "core/identity.h"
 
 namespace velmo {
 
@@ -11,5 +12,7 @@ void refresh_watch(MessengerState& state);
 
 /// Nobody counts as online any more, or as typing: the link went down.
 void forget_presence(MessengerState& state);
+/// One person doesn't: they left, or the user doesn't want to know.
+void forget_presence(MessengerState& state, const AccountId& account);
 
 } // namespace velmo

@@ -5,6 +5,7 @@
 #include "messenger/engine/database_claim.h"
 #include "messenger/engine/event_ring.h"
 #include "messenger/engine/presence.h"
+#include "messenger/engine/receipts.h"
 #include "messenger/engine/typing.h"
 #include "messenger/groups/history.h"
 #include "messenger/messenger.h"
@@ -55,6 +56,7 @@ public:
     /// Held while the user's own status is read and told: nobody hears an older one after a newer one.
     std::mutex telling_status;
     TypingTable typing;
+    Receipts receipts;
     History history;
     notes::LiveNotes notes;
     StickerExchange sticker_exchange;

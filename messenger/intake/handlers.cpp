@@ -1,5 +1,6 @@
 #include "messenger/intake/handlers.h"
 
+#include "core/ids.h"
 #include "store/rows.h"
 
 #include <fmt/format.h>
@@ -73,8 +74,15 @@ sqlite::Result<bool> known(const Incoming& in) {
 
 sqlite::Result<void> note(const Incoming& in, std::string_view conversation) {
     return TombstoneRow{
-        .id = name_of(in), .conv = std::string(conversation), .author = in.sender, .ts = in.envelope.ts}
+        .id = name_of(in), .conv = std::string(conversation), .author = in.sender, .ts = now_ms()}
         .upsert(in.db);
+}
+
+sqlite::Result<void> forget(sqlite::Connection& db, std::int64_t before) {
+    TRY(db.run("DELETE FROM tombstone WHERE rec IS NULL AND ts < ? "
+               "AND (conv NOT LIKE 'g:%' OR instr(id, author || '/') = 1)",
+               before));
+    return {};
 }
 
 } // namespace effects

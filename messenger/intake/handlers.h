@@ -74,6 +74,9 @@ namespace effects {
 
 sqlite::Result<bool> known(const Incoming& in);
 sqlite::Result<void> note(const Incoming& in, std::string_view conversation);
+/// Forgets what is older than anything that the server still has, of deleted messages too. In groups it isn't
+/// the server alone that could bring those back.
+sqlite::Result<void> forget(sqlite::Connection& db, std::int64_t before);
 
 } // namespace effects
 } // namespace velmo

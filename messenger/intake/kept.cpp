@@ -12,13 +12,20 @@ namespace {
 
 constexpr std::int64_t most_of_a_sender = 2000;
 constexpr std::int64_t most = 20'000;
+constexpr std::int64_t most_bytes_of_a_sender = 4'000'000;
+constexpr std::int64_t most_bytes = 40'000'000;
 
 /// Whether to keep one more. A single look at the whole table: it has no index, and is nearly always empty.
 sqlite::Result<bool> is_wanted(sqlite::Connection& db, const Arrival& arrival) {
-    const auto [all, of_sender, known] = TRY((db.one<std::tuple<std::int64_t, std::int64_t, bool>>(
-        "SELECT count(*), count(*) FILTER (WHERE \"from\" = ?), ifnull(max(mid = ?), 0) FROM deferred",
-        arrival.sender, arrival.mid)));
-    return all < most && of_sender < most_of_a_sender && !known;
+    using Counts = std::tuple<std::int64_t, std::int64_t, std::int64_t, std::int64_t, bool>;
+    const auto [all, bytes, of_sender, bytes_of_sender, known] = TRY(db.one<Counts>(
+        "SELECT count(*), ifnull(sum(length(envelope)), 0), count(*) FILTER (WHERE \"from\" = ?1), "
+        "ifnull(sum(length(envelope)) FILTER (WHERE \"from\" = ?1), 0), ifnull(max(mid = ?2), 0) FROM "
+        "deferred",
+        arrival.sender, arrival.mid));
+    const auto size = static_cast<std::int64_t>(arrival.content.size());
+    return !known && all < most && of_sender < most_of_a_sender && bytes + size <= most_bytes &&
+           bytes_of_sender + size <= most_bytes_of_a_sender;
 }
 
 /// Of what can't be read as an envelope, this much can as a rule.

@@ -1,6 +1,7 @@
 #include "messenger/intake/message_intake.h"
 
 #include "core/log.h"
+#include "messenger/engine/own_status.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/early.h"
 #include "messenger/intake/access.h"
@@ -26,6 +27,14 @@ bool is_for_good(const StoreError& error) {
     const int code = reason->primary();
     return code == SQLITE_CONSTRAINT || code == SQLITE_MISMATCH || code == SQLITE_TOOBIG ||
            code == SQLITE_RANGE;
+}
+
+/// Invisible people don't say what arrives.
+void confirm(MessengerState& state, const std::vector<Aftermath::Received>& received) {
+    if (received.empty() || status::mine(state).state == StatusState::Invisible)
+        return;
+    for (const auto& [sender, conversation, message] : received)
+        state.receipts.add(sender, conversation, MessageStatus::Delivered, {message});
 }
 
 } // namespace
@@ -57,8 +66,7 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
     return {};
 }
 
-MessageIntake::MessageIntake(std::shared_ptr<MessengerState> state)
-    : m_state(std::move(state)), m_receipts(std::make_shared<DeliveryReceipts>(m_state)) {}
+MessageIntake::MessageIntake(std::shared_ptr<MessengerState> state) : m_state(std::move(state)) {}
 
 awaitable<void> MessageIntake::take(std::vector<link_event::Message> messages) {
     co_await store(open_all(std::move(messages)));
@@ -136,7 +144,7 @@ MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arri
         });
         if (stored) {
             after.run(*m_state);
-            m_receipts->add(after.received());
+            confirm(*m_state, after.received());
             return Outcome::Stored;
         }
         failure = stored.error().text();

@@ -1,7 +1,7 @@
 #pragma once
 #include "messenger/engine/async.h"
+#include "messenger/intake/aftermath.h"
 #include "messenger/intake/arrival.h"
-#include "messenger/intake/delivery_receipts.h"
 #include "store/sqlite.h"
 
 #include <memory>
@@ -21,8 +21,6 @@ public:
     awaitable<void> take(std::vector<link_event::Message> messages);
     /// Takes in what earlier versions kept for this one.
     awaitable<void> take_kept();
-    /// To be called whenever no message waits.
-    void rest() { m_receipts->send_soon(); }
 
 private:
     enum class Outcome { Stored, Refused, NotNow };
@@ -33,7 +31,6 @@ private:
     void refuse(const Arrival& arrival);
 
     const std::shared_ptr<MessengerState> m_state;
-    const std::shared_ptr<DeliveryReceipts> m_receipts;
 };
 
 /// Takes in one message, inside the caller's write transaction.

@@ -2,8 +2,10 @@
 
 #include "core/ids.h"
 #include "core/notification_text.h"
+#include "core/text.h"
 #include "messenger/engine/settings.h"
 #include "messenger/intake/access.h"
+#include "messenger/limits.h"
 
 #include <fmt/format.h>
 
@@ -52,7 +54,7 @@ sqlite::Result<bool> is_known(const Incoming& in) {
     return TRY(find_sender(in.db, in.sender)).key.has_value();
 }
 
-std::string content_of(const Envelope& envelope, const Context& context) {
+std::string whole_content(const Envelope& envelope, const Context& context) {
     switch (envelope.type) {
     case EnvelopeType::ContactRequest:
         return "Wants to add you as a contact";
@@ -70,6 +72,10 @@ std::string content_of(const Envelope& envelope, const Context& context) {
     default:
         return "New message";
     }
+}
+
+std::string content_of(const Envelope& envelope, const Context& context) {
+    return text::clip(whole_content(envelope, context), messages::longest_preview);
 }
 
 /// How a group message concerns the user; none when it doesn't.
@@ -97,9 +103,11 @@ std::pair<std::string, std::string> text_of(const Incoming& in, const Context& c
     if (setting == "none")
         return {"velmo", "New message"};
     const bool in_full = setting != "name";
-    const auto name = !context.name.empty() ? context.name : in.envelope.name.value_or("Someone");
-    auto title = in.envelope.type == EnvelopeType::Conv ? in.envelope.title.value_or(name)
-                                                        : context.group.value_or(name);
+    const auto name =
+        text::clip(!context.name.empty() ? context.name : in.envelope.name.value_or("Someone"), longest_name);
+    auto title = text::clip(in.envelope.type == EnvelopeType::Conv ? in.envelope.title.value_or(name)
+                                                                   : context.group.value_or(name),
+                            longest_title);
     if (context.group)
         return {std::move(title), group_line(in, context, name, in_full)};
     return {std::move(title), in_full ? content_of(in.envelope, context) : "New message"};

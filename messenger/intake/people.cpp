@@ -44,6 +44,8 @@ sqlite::Result<bool> incoming::contact_request(const Incoming& in) {
     if (outcome.kind == Ignored)
         return false;
     TRY(effects::note(in, in.state.direct_conversation(in.sender)));
+    if (outcome.kind == Repeated)
+        return false;
     if (outcome.kind == Requested) {
         in.after.tell(events::ContactsChanged{in.sender});
         return true;
@@ -59,11 +61,14 @@ sqlite::Result<bool> incoming::contact_accept(const Incoming& in) {
     auto contact = TRY(ContactRow::get(in.db, in.sender));
     if (!contact || (contact->state != ContactState::Active && contact->state != ContactState::Pending))
         return false;
+    if (!is_usable_id(in.envelope.id) || TRY(effects::known(in)))
+        return false;
     const bool was_asked = contact->state == ContactState::Pending;
     contact->state = ContactState::Active;
     if (in.envelope.name && !in.envelope.name->empty())
         contact->name = text::clip(*in.envelope.name, longest_name);
     TRY(contact->upsert(in.db));
+    TRY(effects::note(in, in.state.direct_conversation(in.sender)));
     tell_new_contact(in, TRY(conversations::make_direct(in.db, in.own(), in.sender)));
     return was_asked;
 }
@@ -75,10 +80,10 @@ sqlite::Result<bool> incoming::profile(const Incoming& in) {
         return false;
     const auto changed = TRY(in.db.run("UPDATE contact SET name = ?1 WHERE account = ?2 AND name <> ?1",
                                        text::clip(*in.envelope.name, longest_name), in.sender));
-    if (changed == 0)
-        return false;
     const auto conversation = in.state.direct_conversation(in.sender);
     TRY(effects::note(in, conversation));
+    if (changed == 0)
+        return false;
     in.after.tell(events::ContactsChanged{in.sender});
     in.after.tell(events::ConversationChanged{conversation});
     return false;

@@ -1,14 +1,18 @@
 #include "messenger/intake/receive_loop.h"
 
+#include "core/ids.h"
 #include "core/log.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/state.h"
+#include "messenger/intake/handlers.h"
 #include "messenger/intake/message_intake.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/fetching.h"
 #include "messenger/transfers/recovery.h"
 #include "messenger/transfers/sending.h"
+
+#include <algorithm>
 
 namespace velmo {
 namespace {
@@ -25,6 +29,15 @@ void take(MessengerState& state, const link_event::Link& link) {
         note->disconnect();
 }
 
+/// What the server has given up can't come again.
+void forget_old_marks(MessengerState& state, std::int64_t wait_days) {
+    constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
+    const auto oldest = now_ms() - (std::max<std::int64_t>(wait_days, 30) + 1) * day;
+    auto forgotten = state.store->write([&](sqlite::Connection& db) { return effects::forget(db, oldest); });
+    if (!forgotten)
+        log::warn("velmo_messenger", "can't remove old marks: {}", forgotten.error().text());
+}
+
 void take(MessengerState& state, const link_event::Ready& ready) {
     state.emit(events::LinkReport{ready.limits});
     status::announce(state);
@@ -35,6 +48,7 @@ void take(MessengerState& state, const link_event::Ready& ready) {
         note->join();
     fetching::go_on(state);
     sending::go_on(state);
+    forget_old_marks(state, ready.limits.wait_days);
 }
 
 void take(MessengerState& state, const link_event::Limits& report) {
@@ -42,14 +56,8 @@ void take(MessengerState& state, const link_event::Limits& report) {
 }
 
 void take(MessengerState& state, const link_event::Presence& presence) {
-    if (!presence.online) {
-        const bool had_status = state.presence.go(presence.account);
-        state.emit(events::Presence{presence.account, false});
-        if (had_status)
-            state.emit(events::ContactStatus{presence.account, std::nullopt});
-        state.history.pass_over(state, presence.account);
-        return;
-    }
+    if (!presence.online)
+        return forget_presence(state, presence.account);
     const bool envelopes_wait = state.presence.come(presence.account);
     state.emit(events::Presence{presence.account, true});
     if (envelopes_wait)
@@ -91,7 +99,7 @@ awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
         else
             std::visit([&](const auto& what) { take(*state, what); }, *event);
         if (!state->net.has_event())
-            intake.rest();
+            state->receipts.send_soon(*state);
     }
 }
 

@@ -58,8 +58,10 @@ sqlite::Result<bool> incoming::message(const Incoming& in) {
     const auto& envelope = in.envelope;
     if (!envelope.conv || !is_usable_id(envelope.id))
         return false;
+    if (TRY(is_repeated_or_deleted(in))) // before it could bring a deleted chat back
+        return false;
     const auto conversation = TRY(open_conversation(in.db, in.own(), *envelope.conv, in.sender));
-    if (!conversation || TRY(is_repeated_or_deleted(in)))
+    if (!conversation)
         return false;
     if (is_file(envelope) && !TRY(is_usable(in, *envelope.file)))
         return false;

@@ -48,6 +48,7 @@ Result<> block(MessengerState& state, const AccountId& account) {
         return {};
     }));
     refresh_watch(state);
+    forget_presence(state, account);
     announce(state, account);
     return {};
 }
@@ -69,6 +70,7 @@ Result<> delete_contact(MessengerState& state, const AccountId& account) {
         TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::vector<std::string>> {
             TRY(db.run("DELETE FROM contact WHERE account = ?", account));
             TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", account));
+            TRY(db.run("DELETE FROM tombstone WHERE author = ? AND conv NOT LIKE 'g:%'", account));
             auto chats = TRY(db.all<std::string>(
                 "SELECT id FROM conversation WHERE peer = ? AND kind IN ('direct', 'secret')", account));
             if (std::ranges::find(chats, direct) == chats.end())

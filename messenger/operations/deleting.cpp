@@ -79,6 +79,9 @@ Result<> delete_for_everyone(MessengerState& state, const std::vector<std::strin
             if (!message || !message->author.empty())
                 continue;
             TRY(messages::remove(db, *message));
+            // Copies that haven't gone stay here. One whose answer is still awaited may arrive: the deletion
+            // follows it.
+            TRY(db.run("DELETE FROM outbox WHERE msgId = ?", id));
             deleted[message->conv].push_back(id);
         }
         for (const auto& [conversation, messages] : deleted) {

@@ -9,6 +9,8 @@
 #include "messenger/records/conversations.h"
 #include "messenger/views/person.h"
 
+#include <algorithm>
+
 /// How two people become contacts: links, requests and answers.
 namespace velmo {
 namespace {
@@ -37,13 +39,16 @@ struct Added {
 
 Result<Added> add(MessengerState& state, sqlite::Connection& db, const ContactLink& link) {
     auto contact = TRY(ContactRow::get(db, link.account));
-    if (!contact) {
+    // The link comes from the person, and a waiting request only from the server.
+    const bool is_forged =
+        contact && contact->state == ContactState::Request && !std::ranges::equal(contact->ik, link.key);
+    if (!contact || is_forged) {
         contact.emplace();
         contact->account = link.account;
         contact->ik = {link.key.begin(), link.key.end()};
         contact->state = ContactState::Pending;
         contact->added_at = now_ms();
-        TRY(contact->insert(db));
+        TRY(contact->upsert(db));
     }
     if (contact->state == ContactState::Blocked)
         return std::unexpected(MessengerError::Blocked);

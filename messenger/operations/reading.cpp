@@ -29,17 +29,10 @@ sqlite::Result<MessagesByAuthor> take_unread(sqlite::Connection& db, const std::
 Result<> mark_read(MessengerState& state, const std::string& conversation) {
     const auto unread =
         TRY(state.store->write([&](sqlite::Connection& db) { return take_unread(db, conversation); }));
-    for (const auto& [author, messages] : unread) {
-        if (author.empty()) // a line of velmo's own
-            continue;
-        for (const auto& batch : in_batches(messages)) {
-            auto receipt = state.envelope(EnvelopeType::Receipt);
-            receipt.conv = conversation;
-            receipt.ids = batch;
-            receipt.state = "read";
-            send_now(state, author, receipt);
-        }
-    }
+    for (const auto& [author, messages] : unread)
+        if (!author.empty()) // otherwise it's a line of velmo's own
+            state.receipts.add(author, conversation, MessageStatus::Read, messages);
+    state.receipts.send_soon(state);
     state.emit(events::ConversationChanged{conversation});
     if (!unread.empty())
         state.emit(events::MessagesChanged{conversation});

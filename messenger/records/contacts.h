@@ -56,6 +56,7 @@ struct RequestOutcome {
     enum class Kind {
         Ignored,
         Requested, ///< the user has to answer
+        Repeated,  ///< the user has to answer still; the name may be new
         Accepted,  ///< a contact now: call queue_accept() in the same transaction
     };
     Kind kind = Kind::Ignored;

@@ -19,6 +19,8 @@ namespace messages {
 /// the caller, and so is content::tidy() after the commit: what the file holds can be large.
 sqlite::Result<void> remove(sqlite::Connection& db, const MessageRow& message);
 
+/// Of a message, wherever it is shown in one line or in a notification.
+inline constexpr std::size_t longest_preview = 120;
 /// The chat list's line for a message.
 std::string preview(const MessageRow& message, const std::optional<FileRow>& file);
 

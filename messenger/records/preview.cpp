@@ -5,7 +5,6 @@
 namespace velmo::messages {
 namespace {
 
-constexpr std::size_t longest_preview = 120;
 constexpr std::size_t longest_question = 116;
 
 std::string preview_of_file(const FileRow& file) {

@@ -48,8 +48,11 @@ sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const Accoun
                                             const Request& request) {
     using enum RequestOutcome::Kind;
     const auto now = now_ms();
-    const auto intro = TRY(judge(db, request.intro, now));
     auto contact = TRY(ContactRow::get(db, request.account));
+    // Only the server says whose request this is: nobody takes the place of the one that waits.
+    if (contact && contact->state == ContactState::Request && !std::ranges::equal(contact->ik, request.key))
+        return RequestOutcome{Ignored};
+    const auto intro = TRY(judge(db, request.intro, now));
     const bool is_new = !contact;
     if (intro == Intro::Unknown || (contact && contact->state == ContactState::Blocked))
         return RequestOutcome{Ignored};
@@ -66,7 +69,7 @@ sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const Accoun
         if (is_new && !TRY(has_room_for_requests(db)))
             return RequestOutcome{Ignored};
         TRY(contact->upsert(db));
-        return RequestOutcome{is_new ? Requested : Ignored};
+        return RequestOutcome{is_new ? Requested : Repeated};
     }
     contact->state = ContactState::Active;
     TRY(contact->upsert(db));

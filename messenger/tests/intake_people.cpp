@@ -1,3 +1,6 @@
+#include "messenger/chats.h"
+#include "messenger/contacts.h"
+#include "messenger/intake/handlers.h"
 #include "messenger/tests/intake.h"
 
 /// Strangers who want to become contacts, and what contacts tell about themselves.
@@ -99,6 +102,34 @@ TEST_F(IntakePeopleTest, AnAcceptanceCountsOnlyFromWhomAdaAsked) {
     EXPECT_EQ(contact(ben)->state, ContactState::Active);
     EXPECT_EQ(contact(ben)->name, "Benjamin");
     EXPECT_EQ(ada.expect<events::MessageArrived>().open, chat);
+}
+
+TEST_F(IntakePeopleTest, WhatTheServerRepeatsBringsNothingBack) {
+    know(ben, ContactState::Pending);
+    const auto acceptance = Envelope::make(EnvelopeType::ContactAccept);
+    const auto hello = text(chat, "Hello");
+    auto named = Envelope::make(EnvelopeType::Profile);
+    named.name = "Ben";
+    auto renamed = Envelope::make(EnvelopeType::Profile);
+    renamed.name = "Benjamin";
+    const std::vector all{acceptance, hello, named, renamed};
+    for (const auto& envelope : all)
+        take(ben, envelope);
+    ASSERT_TRUE(operations::delete_chat(ada, chat).wait());
+    for (const auto& envelope : all)
+        take(ben, envelope);
+    EXPECT_FALSE(conversation(chat));
+    EXPECT_EQ(contact(ben)->name, "Benjamin");
+
+    // One day it has given up, and nothing needs to be remembered.
+    write([](sqlite::Connection& db) { return effects::forget(db, now_ms() - 1000); });
+    EXPECT_EQ(count("tombstone"), 4);
+    write([](sqlite::Connection& db) { return effects::forget(db, now_ms() + 1000); });
+    EXPECT_EQ(count("tombstone"), 0);
+    take(ben, text(chat, "Hello again"));
+    ASSERT_TRUE(operations::delete_chat(ada, chat).wait());
+    ASSERT_TRUE(operations::delete_contact(ada, ben.account).wait());
+    EXPECT_EQ(count("tombstone"), 0);
 }
 
 TEST_F(IntakePeopleTest, StrangersReachNothingElse) {

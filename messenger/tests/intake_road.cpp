@@ -107,6 +107,13 @@ TEST_F(IntakeRoadTest, KeepsNoMoreThan2000OfOnePerson) {
     EXPECT_EQ(count("deferred"), 2000);
 }
 
+TEST_F(IntakeRoadTest, KeepsNoMoreThan4MegabytesOfOnePerson) {
+    run("INSERT INTO deferred(\"from\", kind, senderIk, type, envelope, ts, receivedAt) VALUES ('" +
+        ben.account + "', 'msg', x'', '', zeroblob(3999000), 0, 0)");
+    take({sealed(ben, std::string(2000, 'x')), sealed(ben, "short")});
+    EXPECT_EQ(count("deferred"), 2);
+}
+
 TEST_F(IntakeRoadTest, ARefusedMessageTakesNoneOfItsNeighboursWithIt) {
     run("CREATE TRIGGER refuse BEFORE INSERT ON message WHEN new.text = 'bad' "
         "BEGIN SELECT raise(ABORT, 'refused'); END");
@@ -143,6 +150,8 @@ TEST_F(IntakeRoadTest, Notifications) {
         std::string name_only;
     } cases[] = {
         {chat, [](Envelope&) {}, "Ben", "Hello", "New message"},
+        {chat, [](Envelope& text) { text.text = std::string(9000, 'x'); }, "Ben", std::string(120, 'x'),
+         "New message"},
         {"g:club", [](Envelope&) {}, "Club", "Ben: Hello", "New message from Ben"},
         {"g:club", [&](Envelope& text) { text.mentions = {ada.account()}; }, "Club",
          "Ben mentioned you: Hello", "Ben mentioned you"},

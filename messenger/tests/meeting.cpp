@@ -73,6 +73,17 @@ TEST_F(MeetingTest, WhoWasAskedAcceptsWithTheOthersLinkToo) {
     EXPECT_TRUE(meet(ada, cleo));
 }
 
+TEST_F(MeetingTest, TheKeyOfALinkHoldsAgainstThatOfARequest) {
+    const ContactRow forged{
+        .account = ben.account(), .ik = Bytes(32, 1), .name = "Ben", .state = ContactState::Request};
+    ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) { return forged.insert(db); }));
+    EXPECT_EQ(operations::add_contact(ada, link(ben)).wait()->state, ContactState::Pending);
+    ASSERT_TRUE(become(ben, ada, ContactState::Request));
+    ASSERT_TRUE(operations::accept_request(ben, ada.account()).wait());
+    EXPECT_TRUE(meet(ada, ben));
+    EXPECT_TRUE(can_write(ada, ben));
+}
+
 TEST_F(MeetingTest, AOneTimeLinkAdmitsOnePerson) {
     const auto pass = operations::new_one_time_link(ada).wait().value();
     EXPECT_TRUE(views::one_time_link_open(ada.messenger(), pass));
@@ -126,7 +137,9 @@ TEST_F(MeetingTest, RequestsCanBeDeclinedAndWithdrawn) {
 
 TEST_F(MeetingTest, SomebodyWhoIsBlockedIsNotHeard) {
     introduce(ada, ben);
+    ada->state().presence.come(ben.account());
     ASSERT_TRUE(operations::block(ada, ben.account()).wait());
+    EXPECT_FALSE(views::person(ada.messenger(), ben.account())->online);
     const auto chat = ada->state().direct_conversation(ben.account());
     const auto unheard = operations::send_text(ben, chat, {.text = "Hello?"}).wait().value();
     EXPECT_TRUE(eventually([&] { return ChatTest::status_of(ben, unheard) == "sent"; }));

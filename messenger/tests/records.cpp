@@ -58,6 +58,7 @@ TEST_F(RecordsTest, PassesEnd) {
 
 TEST_F(RecordsTest, AdmitsPeopleByTheirLink) {
     using enum contacts::RequestOutcome::Kind;
+    const PublicKey key{7};
     const Bytes link(16, 1);
     const Bytes pass(16, 2);
     const Bytes used(16, 3);
@@ -76,7 +77,7 @@ TEST_F(RecordsTest, AdmitsPeopleByTheirLink) {
         {{}, late, Requested, ContactState::Request},
         {{}, ended, Ignored, {}},
         {{}, unknown, Ignored, {}},
-        {ContactState::Request, link, Ignored, ContactState::Request},
+        {ContactState::Request, link, Repeated, ContactState::Request},
         {ContactState::Request, pass, Accepted, ContactState::Active},
         {ContactState::Pending, link, Accepted, ContactState::Active},
         {ContactState::Pending, unknown, Ignored, ContactState::Pending},
@@ -96,10 +97,11 @@ TEST_F(RecordsTest, AdmitsPeopleByTheirLink) {
                                                    {b64url(late), now - 29 * day, false},
                                                    {b64url(ended), now - 30 * day, false}}));
             if (test.before)
-                ASSERT_TRUE((
-                    ContactRow{.account = "ben", .ik = {}, .name = "Ben", .state = *test.before}.insert(db)));
+                ASSERT_TRUE((ContactRow{
+                    .account = "ben", .ik = {key.begin(), key.end()}, .name = "Ben", .state = *test.before}
+                                 .insert(db)));
 
-            auto outcome = contacts::take_request(db, ada.account(), {"ben", PublicKey{7}, "", test.intro});
+            auto outcome = contacts::take_request(db, ada.account(), {"ben", key, "", test.intro});
             EXPECT_EQ(outcome->kind, test.outcome);
             EXPECT_EQ(outcome->chat_created, test.outcome == Accepted);
             EXPECT_EQ(outcome->pass_used, test.outcome == Accepted && test.intro == pass);
@@ -110,6 +112,22 @@ TEST_F(RecordsTest, AdmitsPeopleByTheirLink) {
                 EXPECT_EQ(ben->name, "Ben") << "no name is no news";
         });
     }
+}
+
+TEST_F(RecordsTest, NobodyTakesThePlaceOfARequestThatWaits) {
+    in_transaction([&](sqlite::Connection& db) {
+        const Bytes pass(16, 2);
+        const std::vector<contacts::Pass> open{{b64url(pass), now_ms() + 60'000, false}};
+        ASSERT_TRUE(Store::set_meta(db, "intro", Bytes(16, 1)));
+        ASSERT_TRUE(contacts::save_passes(db, open));
+        const auto ask = [&](std::uint8_t key, const Bytes& intro) {
+            return contacts::take_request(db, ada.account(), {"ben", PublicKey{key}, "", intro})->kind;
+        };
+        EXPECT_EQ(ask(7, Bytes(16, 1)), contacts::RequestOutcome::Kind::Requested);
+        EXPECT_EQ(ask(8, pass), contacts::RequestOutcome::Kind::Ignored);
+        EXPECT_EQ(ContactRow::get(db, "ben").value()->ik.front(), 7);
+        EXPECT_EQ(contacts::load_passes(db).value(), open);
+    });
 }
 
 TEST_F(RecordsTest, TakesNoMoreThan200OpenRequests) {

@@ -43,6 +43,31 @@ TEST_F(TalkTest, AnInvisiblePersonDoesntSayWhatArrives) {
     EXPECT_THAT(ada.find<std::string>("SELECT state FROM receipt"), ElementsAre("read"));
 }
 
+TEST_F(TalkTest, WhatIsReadWithinAMomentIsToldTogether) {
+    start(ada);
+    start(ben);
+    for (int i = 0; i < 100; ++i)
+        send(ada, "Hello?");
+    ASSERT_TRUE(eventually([&] { return texts_of(ben).size() == 100; }));
+    // Ben's window reads one after the other, as fast as it can.
+    const auto events = ada->subscribe();
+    const auto began = std::chrono::steady_clock::now();
+    for (const auto& message : ben.find<std::string>("SELECT id FROM message")) {
+        ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
+            return db.run("UPDATE message SET status = iif(id = ?, 'received', 'seen')", message);
+        }));
+        ASSERT_TRUE(operations::mark_read(ben, chat).wait());
+    }
+    ASSERT_TRUE(eventually([&] {
+        return ada.find<int>("SELECT count(*) FROM message WHERE status = 'read'") == std::vector{100};
+    }));
+    int changes = 0;
+    while (auto event = events->next())
+        changes += std::holds_alternative<events::MessagesChanged>(*event) ? 1 : 0;
+    const auto moments = (std::chrono::steady_clock::now() - began) / std::chrono::milliseconds(150);
+    EXPECT_LE(changes, moments + 2);
+}
+
 TEST_F(TalkTest, NothingComesTwiceFromAServerThatForgets) {
     start(ada);
     start(ben);
@@ -59,7 +84,7 @@ TEST_F(TalkTest, NothingComesTwiceFromAServerThatForgets) {
     ASSERT_TRUE(eventually([&] { return server->hooks().stored().empty(); }));
     EXPECT_THAT(texts_of(ben), ElementsAre("kept"));
     EXPECT_THAT(ben.find<std::string>("SELECT emoji FROM reaction"), SizeIs(0));
-    EXPECT_THAT(ben.find<int>("SELECT unread FROM conversation"), ElementsAre(2));
+    EXPECT_THAT(ben.find<int>("SELECT unread FROM conversation"), ElementsAre(1));
 }
 
 } // namespace

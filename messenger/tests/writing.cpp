@@ -75,6 +75,7 @@ TEST(SplitText, BreaksWhereAReaderWould) {
     };
     for (const auto& [text, parts] : cases)
         EXPECT_EQ(split_text(text, 10), parts) << text;
+    EXPECT_EQ(split_text("one \"\"\"\"\"", 10, 10), (std::vector<std::string_view>{"one", "\"\"\"\"\""}));
 }
 
 TEST_F(WritingTest, EditsReachTheOtherSide) {
@@ -123,8 +124,7 @@ TEST_F(WritingTest, ReactionsComeAndGo) {
     ASSERT_TRUE(operations::react(ben, message, "🎉", true).wait());
     ASSERT_TRUE(operations::react(ben, message, "👍", false).wait());
     EXPECT_THAT(emojis(ben), ElementsAre("🎉"));
-    EXPECT_TRUE(eventually([&] { return waiting_of(ben).empty() && emojis(ada).size() == 1; }));
-    EXPECT_THAT(emojis(ada), ElementsAre("🎉"));
+    EXPECT_TRUE(eventually([&] { return emojis(ada) == std::vector<std::string>{"🎉"}; }));
 
     EXPECT_EQ(operations::react(ben, message, "", true).wait().error(), MessengerError::Empty);
     EXPECT_EQ(operations::react(ben, message, "123456789", true).wait().error(), MessengerError::Empty);
@@ -140,6 +140,15 @@ TEST_F(WritingTest, DeletedForEveryoneIsDeletedOnBothSides) {
     EXPECT_THAT(texts_of(ben), ElementsAre("one", "three"));
     EXPECT_THAT(texts_of(ada), ElementsAre("one", "three"));
     EXPECT_EQ(views::chat_entry(ada.messenger(), chat)->preview, "three");
+}
+
+TEST_F(WritingTest, WhatIsDeletedForEveryoneBeforeItIsSentNeverGoes) {
+    ada->stop();
+    ASSERT_TRUE(operations::delete_for_everyone(ada, {send(ada, "one")}).wait());
+    EXPECT_THAT(waiting_of(ada), ElementsAre("delete"));
+    // What is deleted only here is still meant for the others.
+    ASSERT_TRUE(operations::delete_message(ada, send(ada, "two")).wait());
+    EXPECT_THAT(waiting_of(ada), ElementsAre("delete", "text"));
 }
 
 TEST_F(WritingTest, WhatIsDeletedHereStaysDeletedWhenItComesAgain) {

@@ -1,0 +1,39 @@
+#pragma once
+#include "core/identity.h"
+#include "core/kinds.h"
+#include "messenger/engine/async.h"
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <tuple>
+#include <vector>
+
+namespace velmo {
+
+class MessengerState;
+
+/// Tells people that their messages have arrived, or were read. What comes within a moment is told together,
+/// and nobody is told while more is coming in: after an absence, or when somebody writes without end, that
+/// would keep the link busy, and the user's own messages would wait. Told once, or not at all.
+class Receipts {
+public:
+    /// Those messages of a sender have got that far: Delivered or Read. Invisible people only say the latter.
+    void add(const AccountId& sender, const std::string& conversation, MessageStatus reached,
+             const std::vector<std::string>& messages);
+    /// To be called after add(), as soon as nothing more waits to be taken in.
+    void send_soon(MessengerState& state);
+
+private:
+    /// The messages of one sender in one conversation, in the order in which they got so far.
+    using Waiting = std::map<std::tuple<AccountId, std::string, MessageStatus>, std::vector<std::string>>;
+
+    static awaitable<void> send_later(std::shared_ptr<MessengerState> state);
+    Waiting take(const MessengerState& state);
+
+    std::mutex m_lock;
+    Waiting m_waiting;
+    bool m_sending = false;
+};
+
+} // namespace velmo
