@@ -40,13 +40,13 @@ TEST_F(ChatTest, ShowsHowFarAMessageGot) {
     const auto is_read = [&](const std::string& message) {
         return bens(message)->status == MessageStatus::Read;
     };
-    EXPECT_TRUE(eventually([&] { return is_read(heard); }));
+    stage().wait_until([&] { return is_read(heard); });
     view().home().set_watched(false);
     const auto missed = hear("Are you there?");
     const auto missed_too = hear("Hello?");
     EXPECT_FALSE(is_read(missed));
     view().home().set_watched(true);
-    EXPECT_TRUE(eventually([&] { return is_read(missed) && is_read(missed_too); }));
+    stage().wait_until([&] { return is_read(missed) && is_read(missed_too); });
 }
 
 TEST_F(ChatTest, ReactsByToolbarChipAndMenu) {
