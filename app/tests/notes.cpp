@@ -106,7 +106,7 @@ TEST_F(NotesTest, AMessageBecomesATodo) {
     hand().click(row(message).mapToScene({60, 14}), Qt::RightButton);
     stage().click("menu-todo");
     stage().wait_until([&] { return todos(chat()) == std::vector<std::string>{"Call the dentist"}; });
-    EXPECT_TRUE(home().notes()->shown());
+    stage().wait_until([&] { return home().notes()->shown(); });
 }
 
 } // namespace

@@ -78,7 +78,8 @@ TEST_F(ContactViewsTest, AnOwnNameForSomebodyComesFirst) {
     add("c4", "", ContactState::Active, 1);
     store(KnownPeerRow{.account = "c3", .name = "other", .alias = "Met before"},
           KnownPeerRow{.account = "c4", .name = "other"}, KnownPeerRow{.account = "p1", .name = "Petra"},
-          KnownPeerRow{.account = "p2", .name = "Petra", .alias = "Pete"},
+          KnownPeerRow{.account = "p2", .name = "Petra", .alias = "Pete"});
+    store(ConversationRow::make("g:1", ChatKind::Group, std::nullopt, 1),
           ConversationRow::make("g:2", ChatKind::Group, std::nullopt, 1));
     run("INSERT INTO member (conv, account, ik, name) VALUES ('g:1', 'm', x'00', NULL), ('g:2', 'm', x'00', "
         "'Mia'), ('g:2', 'p1', x'00', 'other')");

@@ -72,12 +72,12 @@ struct StormTest : ChatTest {
 TEST_F(StormTest, LosesAndDoublesNothing) {
     const auto [seed, seconds] = storm_settings();
     server->hooks().set_limit("offline_per_day", 1'000'000);
-    ada.close();
-    ben.close();
     {
         Dice dice(seed);
         Player ada_plays(ada, server->url(), chat, "StormPlayer.*");
         Player ben_plays(ben, server->url(), chat, "StormPlayer.*");
+        ada.close();
+        ben.close();
         ada_plays.start(dice.below(1'000'000));
         ben_plays.start(dice.below(1'000'000));
         for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
