@@ -58,8 +58,13 @@ TEST_F(GroupPages, TheOwnerChangesTheGroupOnItsPage) {
     stage.expect_accessible();
     stage.picture("group-info");
 
-    stage.click(id("member-menu-", ben));
-    stage.click("member-admin");
+    // By keyboard: one stop for all members, and from there to the next one and back.
+    stage.element("add-members").forceActiveFocus(Qt::TabFocusReason);
+    press(stage, {Qt::Key_Tab});
+    EXPECT_EQ(stage.focus(), id("member-menu-", ben));
+    press(stage, {Qt::Key_Down});
+    EXPECT_EQ(stage.focus(), id("member-menu-", cleo));
+    press(stage, {Qt::Key_Up, Qt::Key_Up, Qt::Key_Return, Qt::Key_Down, Qt::Key_Return});
     stage.wait_until([&] { return role_of(ben) == GroupRole::Admin; });
     stage.click(id("member-menu-", cleo));
     stage.click("member-remove");
@@ -87,6 +92,75 @@ TEST_F(GroupPages, TheOwnerChangesTheGroupOnItsPage) {
     EXPECT_EQ(ada.home().page(), Home::NoPage);
     stage.wait_until([&] { return stage.value("chat-title", "text") == "Choir"; });
     stage.picture("group-chat");
+}
+
+/// Everybody in it writes, and somebody who comes later gets what was said before.
+TEST_F(GroupPages, TheChatTellsWhoIsTypingAndWhatIsCaughtUp) {
+    const auto group = operations::create_group(ben, "Band", {cleo.account()}).wait().value();
+    for (const char* text : {"one", "two", "three"})
+        ASSERT_TRUE(operations::send_text(ben, group, {.text = text}).wait());
+    Stage stage = show();
+    ASSERT_TRUE(operations::add_members(ben, group, {ada_account()}).wait());
+    stage.wait_until([&] { return ada.app().chat(group) != nullptr; });
+    ada.home().openChat(QString::fromStdString(group));
+    stage.wait_until([&] {
+        return stage.shows("sync-line") &&
+               stage.value("sync-line", "text").toString().startsWith("Caught up · ");
+    });
+    stage.picture("caught-up");
+    operations::send_typing(ben, group);
+    stage.wait_until([&] { return stage.value("chat-status", "text") == "Ben is typing…"; });
+}
+
+TEST_F(GroupPages, ASecretChatHasATimerOfItsOwn) {
+    Stage stage = show();
+    stage.click("new");
+    stage.click("new-secret-chat");
+    stage.wait_until([&] { return stage.shows(id("pick-", ben)); });
+    stage.click(id("pick-", ben));
+    const auto chat = [&] { return ada.app().chat(ada.home().chat().toStdString()); };
+    stage.wait_until([&] { return chat() && ada.home().page() == Home::NoPage; });
+    EXPECT_EQ(chat()->kind, ChatKind::Secret);
+    EXPECT_FALSE(stage.shows("attach")) << "there are no polls in secret chats";
+    stage.click("chat-title");
+    EXPECT_TRUE(stage.shows("info-secret"));
+    stage.click("secret-timer-2");
+    ASSERT_TRUE(eventually_here([&] {
+        const auto bens = views::chat_entry(ben.messenger(), ada.home().chat().toStdString());
+        return bens && bens->timer == 86400;
+    }));
+    stage.expect_accessible();
+    stage.picture("secret-info");
+    stage.click("info-done");
+    stage.picture("secret-chat");
+}
+
+/// With names as people really have them.
+TEST_F(GroupPages, LookFinishedWithEveryName) {
+    const char* title =
+        "משפחה 👩‍🚀 and a title that is far too long for any row that a window may have, "
+        "however wide";
+    ASSERT_TRUE(operations::set_name(ben, "שרה כהן").wait());
+    ASSERT_TRUE(
+        operations::set_name(cleo, "Ünal 👩‍🚀 with a name that is far too long for any row").wait());
+    const auto group = form_group(title);
+    ASSERT_TRUE(operations::send_text(ben, group, {.text = "@everyone שלום"}).wait());
+    Stage stage = show();
+    for (const bool dark : {false, true}) {
+        theme().set_dark(dark);
+        stage.window().resize(dark ? QSize(720, 460) : QSize(1000, 900));
+        ada.home().closePage();
+        stage.picture();
+        stage.picture(dark ? "names-chat-dark" : "names-chat");
+        for (const auto& [page, name] :
+             {std::pair(Home::Info, "names-info"), {Home::NewGroup, "names-new"}}) {
+            ada.home().openPage(page);
+            stage.picture();
+            stage.picture(QString(name) + (dark ? "-dark" : ""));
+            stage.expect_accessible();
+        }
+    }
+    theme().set_dark(false);
 }
 
 TEST_F(GroupPages, WhoeverLeavesCanOnlyRead) {
