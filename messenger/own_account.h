@@ -25,6 +25,8 @@ namespace views {
 std::string my_name(const Messenger& messenger);
 /// As it is in force now.
 MyStatus my_status(const Messenger& messenger);
+/// Whether the server has deleted it. What is left of it here never connects again: that would bring it back.
+bool is_deleted(const Messenger& messenger);
 LockTiming lock_timing(const Messenger& messenger);
 NotifyPreview notify_preview(const Messenger& messenger);
 

@@ -85,6 +85,10 @@ bool Vault::has_quick_unlock() const {
     return has_pin() && files::exists(file(account_folder::quick_key)).value_or(false);
 }
 
+bool Vault::has_secret_account() const {
+    return files::exists(file(account_folder::secret_wrap)).value_or(false);
+}
+
 // Unlocking
 
 PinResult<PinKeys> Vault::pin_keys(std::string_view pin) {

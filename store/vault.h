@@ -48,8 +48,8 @@ struct UnlockedKeys {
 /// kept only behind the PIN. Whatever fails or is interrupted, one of the two opens the account.
 ///
 /// One call at a time on a folder. Deriving keys is slow on purpose, files and the keyring take their time,
-/// and the user may be asked to unlock the keyring: only has_pin(), has_quick_unlock(), fails() and
-/// wait_after() are for the window's thread.
+/// and the user may be asked to unlock the keyring: only has_pin(), has_quick_unlock(),
+/// has_secret_account(), fails() and wait_after() are for the window's thread.
 class Vault {
 public:
     /// Only tests pass another number of rounds.
@@ -61,6 +61,7 @@ public:
     bool has_pin() const;
     /// Whether the main account also opens without typing the PIN.
     bool has_quick_unlock() const;
+    bool has_secret_account() const;
 
     // The lock screen.
 

@@ -86,6 +86,14 @@ Rectangle {
                 }
             }
         }
+        UpdateBanner {
+            updates: sidebar.home.updates
+            visible: sidebar.home.updates.isNews
+            Layout.fillWidth: true
+            Layout.leftMargin: 8
+            Layout.rightMargin: 8
+            Layout.bottomMargin: 6
+        }
         SidebarFooter {
             home: sidebar.home
             Layout.fillWidth: true

@@ -10,6 +10,7 @@ Q_MOC_INCLUDE("app/home/onboarding.h")
 Q_MOC_INCLUDE("app/home/quick_switcher.h")
 Q_MOC_INCLUDE("app/lock/lock.h")
 Q_MOC_INCLUDE("app/settings/this_pc.h")
+Q_MOC_INCLUDE("app/settings/updates.h")
 
 namespace velmo {
 
@@ -22,12 +23,14 @@ class Onboarding;
 class QuickSwitcher;
 class Settings;
 class ThisPc;
+class Updates;
 struct SwitcherRow;
 
 /// What both accounts of a window share.
 struct Surroundings {
     Lock& lock;
     ThisPc& pc;
+    Updates& updates;
 };
 
 /// What the window shows of an account: which chat is open, which page lies over it, and the short notice at
@@ -39,6 +42,7 @@ class Home : public QObject {
     Q_PROPERTY(AppModel* app READ app CONSTANT)
     Q_PROPERTY(Lock* lock READ lock CONSTANT)
     Q_PROPERTY(ThisPc* pc READ pc CONSTANT)
+    Q_PROPERTY(Updates* updates READ updates CONSTANT)
     /// Null unless the account is new: then nothing else is shown.
     Q_PROPERTY(Onboarding* onboarding READ onboarding NOTIFY onboardingChanged)
     Q_PROPERTY(Page page READ page NOTIFY pageChanged)
@@ -80,6 +84,7 @@ public:
         NewGroup,
         Contacts,
         Settings,
+        Licenses,
         Info,
         Todos,
         Forward,
@@ -92,6 +97,7 @@ public:
     AppModel* app() const { return m_app; }
     Lock* lock() const { return &m_surroundings.lock; }
     ThisPc* pc() const { return &m_surroundings.pc; }
+    Updates* updates() const { return &m_surroundings.updates; }
     Onboarding* onboarding() const { return m_onboarding; }
     Page page() const { return m_page; }
     QString page_file() const;

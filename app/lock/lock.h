@@ -39,6 +39,8 @@ public:
 
     Q_INVOKABLE void lockNow() { Q_EMIT wanted(); }
     Q_INVOKABLE void showAccount(bool secret) { Q_EMIT accountWanted(secret); }
+    /// All that are open, on the server and here.
+    Q_INVOKABLE void deleteAccounts() { Q_EMIT deletionWanted(); }
     Q_INVOKABLE void setTiming(int timing);
     Q_INVOKABLE void turnOffQuickUnlock();
     /// Looks whether the user has set one up by now.
@@ -48,6 +50,9 @@ Q_SIGNALS:
     void changed();
     void wanted();
     void accountWanted(bool secret);
+    void deletionWanted();
+    /// Why something isn't done, in words for the user.
+    void noticed(const QString& text);
 
 private:
     Locksmith* m_locksmith;

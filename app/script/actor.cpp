@@ -54,6 +54,8 @@ QStringList way_to(Home::Page page) {
         return {"settings", "manage-contacts"};
     case Home::Requests:
         return {"requests-row"};
+    case Home::Licenses:
+        return {"settings", "open-licenses"};
     case Home::Info:
         return {"chat-title"};
     default:

@@ -22,7 +22,7 @@ constexpr std::pair<std::string_view, Home::Page> pages[] = {
     {"requests", Home::Requests},  {"new-chat", Home::NewChat},
     {"info", Home::Info},          {"add-contact", Home::AddContact},
     {"new-group", Home::NewGroup}, {"new-secret", Home::NewSecretChat},
-    {"todos", Home::Todos},
+    {"todos", Home::Todos},        {"licenses", Home::Licenses},
 };
 
 Routine<StepResult> open_chat(Actor& actor, std::string title) {

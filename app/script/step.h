@@ -29,7 +29,7 @@ struct Step {
 // The steps, by what they are about.
 std::span<const Step> pointer_steps();
 std::span<const Step> window_steps();
-std::span<const Step> lock_steps();
+std::span<const Step> settings_steps();
 std::span<const Step> page_steps();
 std::span<const Step> people_steps();
 std::span<const Step> group_steps();

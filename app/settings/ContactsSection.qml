@@ -12,22 +12,14 @@ Section {
     heading: "Contacts"
     footnote: "Safety numbers are in each contact's Info (click the name over their chat)."
 
-    SectionRow {
-        contentItem: Row {
-            TextButton {
-                objectName: "manage-contacts"
-                text: "Manage Contacts…"
-                onClicked: section.contactsWanted()
-            }
-        }
+    ActionRow {
+        name: "manage-contacts"
+        text: "Manage Contacts…"
+        onClicked: section.contactsWanted()
     }
-    SectionRow {
-        contentItem: Row {
-            TextButton {
-                objectName: "rotate-link"
-                text: "Make a New Contact Link"
-                onClicked: section.account.makeNewLink()
-            }
-        }
+    ActionRow {
+        name: "rotate-link"
+        text: "Make a New Contact Link"
+        onClicked: section.account.makeNewLink()
     }
 }

@@ -26,25 +26,17 @@ Section {
             + (lock.knowsFingerprint ? " Your fingerprint opens your account only." : "")
             + " " + secretAccount
 
-    SectionRow {
-        contentItem: Row {
-            TextButton {
-                objectName: "pin-set"
-                text: section.lock.hasPin ? "Change PIN" : "Set PIN"
-                onClicked: section.formWanted(section.lock.hasPin ? PinForm.Change : PinForm.Set)
-            }
-        }
+    ActionRow {
+        name: "pin-set"
+        text: section.lock.hasPin ? "Change PIN" : "Set PIN"
+        onClicked: section.formWanted(section.lock.hasPin ? PinForm.Change : PinForm.Set)
     }
-    SectionRow {
+    ActionRow {
         visible: section.lock.hasPin
-        contentItem: Row {
-            TextButton {
-                objectName: "pin-off"
-                text: "Turn Off PIN"
-                textColor: Theme.red
-                onClicked: section.formWanted(PinForm.TurnOff)
-            }
-        }
+        name: "pin-off"
+        text: "Turn Off PIN"
+        textColor: Theme.red
+        onClicked: section.formWanted(PinForm.TurnOff)
     }
     SettingRow {
         visible: section.lock.hasPin
@@ -70,14 +62,10 @@ Section {
             onToggled: on => on ? section.formWanted(PinForm.Hello) : section.lock.turnOffQuickUnlock()
         }
     }
-    SectionRow {
-        contentItem: Row {
-            TextButton {
-                objectName: "secret-account"
-                text: "Secret Account"
-                onClicked: section.lock.hasPin ? section.formWanted(PinForm.Secret) : needsPin.open()
-            }
-        }
+    ActionRow {
+        name: "secret-account"
+        text: "Secret Account"
+        onClicked: section.lock.hasPin ? section.formWanted(PinForm.Secret) : needsPin.open()
     }
 
     readonly property ConfirmDialog needsPin: ConfirmDialog {

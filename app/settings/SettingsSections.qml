@@ -32,6 +32,12 @@ Page {
         app: page.app
         account: account
     }
+    StatusSection {
+        app: page.app
+    }
+    NotificationsSection {
+        account: account
+    }
     SecuritySection {
         lock: page.home.lock
         pc: page.home.pc
@@ -51,17 +57,18 @@ Page {
         home: page.home
         onFailed: page.say("Couldn't change that.")
     }
-    Section {
-        SectionRow {
-            contentItem: Row {
-                TextButton {
-                    objectName: "lock-now"
-                    text: "Lock Now"
-                    enabled: page.home.lock.hasPin
-                    onClicked: page.home.lock.lockNow()
-                }
-            }
-        }
+    AccountSection {
+        app: page.app
+        account: account
+    }
+    ServerSection {
+        pc: page.home.pc
+    }
+    AboutSection {
+        home: page.home
+    }
+    LockSection {
+        lock: page.home.lock
     }
     Hint {
         id: notice
@@ -75,6 +82,10 @@ Page {
 
     Connections {
         target: page.home.pc
+        function onNoticed(text) { page.say(text); }
+    }
+    Connections {
+        target: page.home.lock
         function onNoticed(text) { page.say(text); }
     }
     readonly property OwnAccount account: OwnAccount {

@@ -17,15 +17,11 @@ Section {
     footnote: pc.inMenu ? atLogin + " Nothing is installed: velmo runs from its folder."
         : "velmo isn't in the app menu or your login items. It still runs from its folder."
 
-    SectionRow {
+    ActionRow {
         visible: !section.pc.inMenu
-        contentItem: Row {
-            TextButton {
-                objectName: "pc-add"
-                text: "Add velmo to the App Menu"
-                onClicked: section.pc.addToMenu()
-            }
-        }
+        name: "pc-add"
+        text: "Add velmo to the App Menu"
+        onClicked: section.pc.addToMenu()
     }
     SettingRow {
         visible: section.pc.inMenu
@@ -49,15 +45,11 @@ Section {
             onToggled: on => section.pc.setKeepsRunning(on)
         }
     }
-    SectionRow {
+    ActionRow {
         visible: section.pc.inMenu
-        contentItem: Row {
-            TextButton {
-                objectName: "pc-remove"
-                text: "Remove velmo from This PC's App Menu and Login Items"
-                onClicked: section.pc.removeFromMenu()
-            }
-        }
+        name: "pc-remove"
+        text: "Remove velmo from This PC's App Menu and Login Items"
+        onClicked: section.pc.removeFromMenu()
     }
 
     Component.onCompleted: pc.lookForLoginItem()

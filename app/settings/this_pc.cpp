@@ -2,7 +2,12 @@
 
 #include "app/model/report.h"
 #include "app/model/window_thread.h"
+#include "app/settings/server_host.h"
 #include "core/log.h"
+#include "net/server_address.h"
+#include "platform/desktop/opening.h"
+
+#include <QUrl>
 
 #include <utility>
 
@@ -13,8 +18,9 @@ constexpr auto component = "velmo::settings";
 
 } // namespace
 
-ThisPc::ThisPc(Settings& settings, ProgramEntries entries, bool scripted)
-    : m_settings(&settings), m_entries(std::move(entries)), m_scripted(scripted) {
+ThisPc::ThisPc(Settings& settings, const std::string& server, ProgramEntries entries, bool scripted)
+    : m_settings(&settings), m_entries(std::move(entries)), m_scripted(scripted),
+      m_server(QString::fromStdString(server_host_label(server))) {
     m_worker.setMaxThreadCount(1);
 }
 
@@ -104,6 +110,37 @@ void ThisPc::setOpensAtLogin(bool on) {
 
 void ThisPc::setKeepsRunning(bool on) {
     m_settings->change([on](Prefs& prefs) { prefs.quit_on_close = !on; });
+    Q_EMIT changed();
+}
+
+QString ThisPc::server_host() const {
+    const auto& host = m_settings->prefs().server_host;
+    return host ? QString::fromStdString(*host) : m_server;
+}
+
+QString ThisPc::usual_server_host() const {
+    return QString::fromStdString(server_host_label(server_url_of({})));
+}
+
+QString ThisPc::website() const {
+    return net::is_local_host(m_server.toStdString()) ? QString("http://%1:5273").arg(m_server)
+                                                      : "https://" + m_server;
+}
+
+void ThisPc::openWebsite() const { open_link(QUrl(website())); }
+
+void ThisPc::setServerHost(const QString& typed) {
+    const auto host = normalise_host_input(typed.toStdString());
+    if (!host)
+        return note_server("That isn't a server's name.");
+    m_settings->change([&](Prefs& prefs) { prefs.server_host = *host; })
+        .then(this, [this](const FileResult<void>& kept) {
+            note_server(kept ? "Takes effect the next time velmo opens." : "Couldn't change that.");
+        });
+}
+
+void ThisPc::note_server(const QString& note) {
+    m_server_note = note;
     Q_EMIT changed();
 }
 

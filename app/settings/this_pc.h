@@ -19,16 +19,29 @@ class ThisPc : public QObject {
     /// Closing the window leaves velmo running in the tray.
     Q_PROPERTY(bool keepsRunning READ keeps_running NOTIFY changed)
     Q_PROPERTY(bool hasTray READ has_tray NOTIFY changed)
+    /// That of the next start.
+    Q_PROPERTY(QString serverHost READ server_host NOTIFY changed)
+    Q_PROPERTY(QString usualServerHost READ usual_server_host CONSTANT)
+    /// What became of another host, in words for the user. Empty without one.
+    Q_PROPERTY(QString serverNote READ server_note NOTIFY changed)
+    /// That of this run.
+    Q_PROPERTY(QString server READ server CONSTANT)
+    Q_PROPERTY(QString website READ website CONSTANT)
 
 public:
-    /// The settings are those of the main account.
-    ThisPc(Settings& settings, ProgramEntries entries, bool scripted);
+    /// The settings are those of the main account. The server is the address that velmo uses now.
+    ThisPc(Settings& settings, const std::string& server, ProgramEntries entries, bool scripted);
 
     bool in_menu() const { return !m_settings->prefs().off_this_pc; }
     bool opens_at_login() const { return m_opens_at_login; }
     bool keeps_running() const { return !m_settings->prefs().quit_on_close; }
     bool has_tray() const { return m_has_tray; }
     void set_tray(bool there);
+    QString server_host() const;
+    QString usual_server_host() const;
+    const QString& server_note() const { return m_server_note; }
+    const QString& server() const { return m_server; }
+    QString website() const;
 
     /// Brings the app menu up to date, unless the user wants velmo out of it.
     void refresh_menu();
@@ -38,6 +51,9 @@ public:
     Q_INVOKABLE void removeFromMenu();
     Q_INVOKABLE void setOpensAtLogin(bool on);
     Q_INVOKABLE void setKeepsRunning(bool on);
+    Q_INVOKABLE void setServerHost(const QString& typed);
+    Q_INVOKABLE void openWebsite() const;
+    Q_INVOKABLE void forgetServerNote() { note_server({}); }
     /// The user may have changed that in the desktop's own settings.
     Q_INVOKABLE void lookForLoginItem();
 
@@ -52,12 +68,15 @@ private:
     void run(std::function<Result(const ProgramEntries&)> work, std::function<void(const Result&)> then);
     void take_removal(const Outcome& removed);
     void take_addition(const Outcome& added);
+    void note_server(const QString& note);
 
     Settings* m_settings;
     ProgramEntries m_entries;
     bool m_scripted;
     bool m_opens_at_login = false;
     bool m_has_tray = false;
+    QString m_server;
+    QString m_server_note;
     QThreadPool m_worker; ///< of one thread: the files are written in the order of the user's wishes
 };
 

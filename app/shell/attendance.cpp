@@ -60,12 +60,11 @@ void Attendance::take_away(bool away) {
     take(away ? AutoLock::Event::Away : AutoLock::Event::Back);
     if (!away)
         return;
-    // What has just been locked ends when its views have gone: the locksmith gets this after it.
-    const auto let_sleep = [this] {
-        m_shell->locks().locksmith().run(
-            this, [](Vault&) { return true; }, [this](bool) { m_away->let_sleep(); });
-    };
-    QMetaObject::invokeMethod(this, let_sleep, Qt::QueuedConnection);
+    m_shell->when_closed([](Vault&) { return true; },
+                         [away = QPointer(&*m_away)](bool) {
+                             if (away)
+                                 away->let_sleep();
+                         });
 }
 
 AutoLock::Situation Attendance::situation() const {

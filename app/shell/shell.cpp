@@ -1,7 +1,9 @@
 #include "app/shell/shell.h"
 
+#include "app/model/report.h"
 #include "app/settings/settings.h"
 #include "app/shell/messenger_desktop.h"
+#include "core/log.h"
 
 #include <QCoreApplication>
 #include <QFile>
@@ -27,11 +29,16 @@ ProgramEntries program_entries() {
 Shell::Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys)
     : m_place(std::move(place)), m_settings(&settings),
       m_locksmith(std::make_shared<Locksmith>(m_place.folder, std::move(keys))),
-      m_lock(*m_locksmith, m_place.scripted), m_pc(settings, program_entries(), m_place.scripted) {
+      m_lock(*m_locksmith, m_place.scripted),
+      m_pc(settings, m_place.server, program_entries(), m_place.scripted),
+      m_updates(settings, m_place.update_url, m_place.scripted) {
     m_place.desktop = std::make_shared<MessengerDesktop>();
     connect(&m_lock, &Lock::wanted, this, &Shell::lock);
     connect(&m_lock, &Lock::accountWanted, this, &Shell::show_account);
     connect(&m_lock, &Lock::changed, this, &Shell::stateChanged);
+    connect(&m_lock, &Lock::deletionWanted, this, &Shell::delete_accounts);
+    connect(&m_deletion, &AccountDeletion::failed, &m_lock, &Lock::noticed);
+    connect(&m_deletion, &AccountDeletion::done, this, &Shell::begin_anew);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &Shell::put_away);
 }
 
@@ -72,6 +79,37 @@ void Shell::lock() {
     retire(std::move(main));
 }
 
+void Shell::delete_accounts() {
+    std::vector<AppModel*> accounts;
+    for (const auto* account : {&m_main, &m_secret})
+        if (account->app)
+            accounts.push_back(account->app.get());
+    if (m_place.scripted)
+        report({{"delete-account", static_cast<int>(accounts.size())}});
+    m_deletion.begin(accounts);
+}
+
+/// Removes everything of the accounts from this PC, and makes a new one.
+void Shell::begin_anew() {
+    m_alerts.reset();
+    m_secret_shown = false;
+    auto main = std::exchange(m_main, {});
+    auto secret = std::exchange(m_secret, {});
+    tell_view();
+    retire(std::move(secret));
+    retire(std::move(main));
+    m_settings->change([](Prefs& prefs) { prefs = {}; });
+    when_closed(
+        [place = m_place](Vault& vault) -> opening::Accounts {
+            if (const auto wiped = vault.wipe(); !wiped) {
+                log::error("velmo::shell", "wiping the account: {}", wiped.error().text());
+                return {std::unexpected(wiped.error())};
+            }
+            return opening::open(vault, place, {});
+        },
+        [this](opening::Accounts opened) { take(std::move(opened)); });
+}
+
 void Shell::put_away() {
     for (const auto* account : {&m_main, &m_secret})
         if (account->app)
@@ -98,6 +136,8 @@ void Shell::take(opening::Accounts opened) {
         Q_EMIT failed(opened.main.error());
         return;
     }
+    // The program ended between the server's word and this PC's part.
+    const bool is_left_over = views::is_deleted(*opened.main->account.messenger);
     if (opened.main->has_old_settings)
         forget_old_settings();
     m_main = make_account(std::move(opened.main->account), m_place.folder, *m_settings);
@@ -115,8 +155,13 @@ void Shell::take(opening::Accounts opened) {
         m_secret_shown = true;
     }
     auto lock_screen = std::move(m_lock_screen);
-    tell_view();
+    if (is_left_over && !m_locksmith->vault().has_secret_account())
+        begin_anew();
+    else
+        tell_view();
     delete_soon(std::move(lock_screen));
+    if (!m_place.scripted || m_place.update_url)
+        m_updates.look_regularly();
 }
 
 Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::path& folder,
@@ -138,7 +183,7 @@ Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::
     // A new account connects once it has a name.
     if (!account.app->my_name().isEmpty())
         account.app->messenger().start();
-    account.home = std::make_unique<Home>(*account.app, settings, Surroundings{m_lock, m_pc});
+    account.home = std::make_unique<Home>(*account.app, settings, Surroundings{m_lock, m_pc, m_updates});
     connect(account.app.get(), &AppModel::chatsChanged, this, &Shell::stateChanged);
     connect(account.app.get(), &AppModel::myStatusChanged, this, &Shell::stateChanged);
     return account;

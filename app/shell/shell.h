@@ -3,6 +3,8 @@
 #include "app/lock/lock.h"
 #include "app/lock/lock_screen.h"
 #include "app/settings/this_pc.h"
+#include "app/settings/updates.h"
+#include "app/shell/account_deletion.h"
 #include "app/shell/opening.h"
 #include "platform/key_wrapper.h"
 
@@ -24,10 +26,22 @@ class Shell : public QObject {
 
 public:
     struct Place : opening::Place {
-        bool scripted = false; ///< a script works the window, whether or not it is in front
+        bool scripted = false;                   ///< a script works the window, whether or not it is in front
+        std::optional<std::string> update_url{}; ///< of the document that names the newest version
     };
     Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys = desktop_key_wrapper());
     ~Shell() override;
+
+    /// Runs a job of the locksmith once the accounts that were open until now are closed.
+    template <class Work, class Then> void when_closed(Work work, Then then) {
+        // They end when their views have gone, and only then come to the locksmith.
+        QMetaObject::invokeMethod(
+            this,
+            [this, work = std::move(work), then = std::move(then)]() mutable {
+                m_locksmith->run(this, std::move(work), std::move(then));
+            },
+            Qt::QueuedConnection);
+    }
 
     /// Shows the lock screen of an account with a PIN. Else opens the account, or makes a new one in an empty
     /// folder, and then shows its home. That may take as long as the user needs to unlock their keyring, and
@@ -80,6 +94,8 @@ private:
     Account make_account(OpenedAccount opened, const std::filesystem::path& folder, Settings& settings,
                          std::shared_ptr<Settings> own_settings = {});
     void put_away();
+    void delete_accounts();
+    void begin_anew();
     void retire(Account account);
     void forget_old_settings();
     void tell_view();
@@ -90,6 +106,8 @@ private:
     std::shared_ptr<Locksmith> m_locksmith;
     Lock m_lock;
     ThisPc m_pc;
+    Updates m_updates;
+    AccountDeletion m_deletion;
     Account m_main;
     Account m_secret;
     bool m_secret_shown = false;

@@ -83,6 +83,10 @@ std::expected<StartOptions, std::string> read_options(Arguments arguments, const
     // A script leaves the user's own folders alone.
     if (!options.downloads && options.scripted())
         options.downloads = options.data_folder / "Downloads";
+    options.update_url = option_or_variable("--update-url", "VELMO_UPDATE_URL");
+    if (constexpr std::string_view usual = VELMO_UPDATE_URL;
+        !options.update_url && !options.scripted() && !usual.empty())
+        options.update_url = usual;
     options.background = std::ranges::find(arguments, "--background") != arguments.end();
     options.person = value_of(arguments, "--person").value_or("");
     return options;

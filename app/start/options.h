@@ -18,6 +18,7 @@ struct StartOptions {
     std::vector<std::string> steps{}; ///< of a script that drives the window
     Appearance appearance = Appearance::System;
     std::optional<std::filesystem::path> downloads{}; ///< where received files go; else as the account says
+    std::optional<std::string> update_url{};          ///< of the document that names the newest version
     bool background = false;                          ///< without taking the user's attention
     std::string person{};                             ///< named in each title, to tell several velmos apart
 

@@ -54,8 +54,10 @@ void Program::follow_appearance() {
 
 void Program::open_account() {
     const auto server = m_options.server.value_or(server_url_of(m_settings.prefs().server_host.value_or("")));
-    m_shell = std::make_unique<Shell>(
-        Shell::Place{{m_options.data_folder, server, m_options.downloads}, m_options.scripted()}, m_settings);
+    m_shell = std::make_unique<Shell>(Shell::Place{{m_options.data_folder, server, m_options.downloads},
+                                                   m_options.scripted(),
+                                                   m_options.update_url},
+                                      m_settings);
     connect(m_shell.get(), &Shell::viewChanged, this, [this] {
         if (!m_main_window)
             return;

@@ -24,7 +24,7 @@ struct ThisPcTest : testing::Test {
         use("/opt/velmo/velmo");
     }
     void use(const char* program) {
-        pc.emplace(settings, ProgramEntries(program, Bytes()), false);
+        pc.emplace(settings, "wss://velmo.example/ws", ProgramEntries(program, Bytes()), false);
         QObject::connect(&*pc, &ThisPc::noticed, [this](const QString& text) { said = text; });
     }
     QString hear() {

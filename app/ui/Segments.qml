@@ -10,6 +10,8 @@ Rectangle {
     required property int current
     // Of the choices themselves, with their numbers after it.
     property string names: objectName
+    // The current one can be chosen, too.
+    property bool choosesAgain: false
 
     signal chosen(int index)
 
@@ -44,7 +46,7 @@ Rectangle {
                 Accessible.role: Accessible.RadioButton
                 Accessible.checkable: true
                 Accessible.checked: selected
-                onClicked: if (!selected) control.chosen(index)
+                onClicked: if (!selected || control.choosesAgain) control.chosen(index)
 
                 contentItem: Row {
                     spacing: 5

@@ -6,6 +6,9 @@ namespace velmo {
 
 class MessengerState;
 
+/// Set once the server has deleted the account.
+inline constexpr std::string_view deleted_account = "deleted";
+
 namespace sqlite {
 class Connection;
 }

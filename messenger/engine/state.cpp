@@ -6,6 +6,7 @@
 #include "messenger/engine/outbox.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
+#include "messenger/engine/settings.h"
 #include "messenger/groups/answers.h"
 #include "messenger/intake/receive_loop.h"
 #include "net/server_address.h"
@@ -60,8 +61,9 @@ void MessengerState::spawn(awaitable<void> work) { asio::co_spawn(executor, std:
 
 void MessengerState::start() {
     std::lock_guard lock(m_running_lock);
-    if (std::exchange(m_running, true))
+    if (m_running || !settings::text(*this, deleted_account).empty())
         return;
+    m_running = true;
     // The state is kept alive by its running tasks, until the messenger ends them.
     m_intake.start([state = shared_from_this()] { return receive_loop(state); });
     m_outbox.start([state = shared_from_this()] { return outbox_loop(state); });

@@ -4,6 +4,7 @@
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
+#include "messenger/engine/settings.h"
 #include "messenger/limits.h"
 
 /// The user's own name, status and account.
@@ -56,10 +57,16 @@ awaitable<Result<>> delete_account(std::shared_ptr<MessengerState> state) {
     if (!reply)
         co_return std::unexpected(error_of(reply.error()));
     state->stop();
+    std::ignore = state->store->write(
+        [](sqlite::Connection& db) { return Store::set_meta(db, deleted_account, bytes_of("1")); });
     co_return Result<>();
 }
 
 } // namespace
+
+bool views::is_deleted(const Messenger& messenger) {
+    return !settings::text(messenger.state(), deleted_account).empty();
+}
 
 Operation<> operations::set_name(Messenger& messenger, std::string name) {
     return in_turn(messenger.state(), velmo::set_name, std::move(name));

@@ -1,6 +1,7 @@
 #include "app/lock/pin_form.h"
 #include "app/model/report.h"
 #include "app/script/step.h"
+#include "app/settings/updates.h"
 
 namespace velmo {
 namespace {
@@ -112,6 +113,44 @@ Routine<StepResult> change_pc(Actor& actor, std::string change) {
     co_return {};
 }
 
+/// Also in the secret account: without a question first.
+Routine<StepResult> delete_accounts(Actor& actor, std::string) {
+    if (!co_await actor.open_page(Home::Settings))
+        co_return std::unexpected("no Settings");
+    actor.shell().locks().deleteAccounts();
+    co_return {};
+}
+
+Routine<StepResult> check_for_updates(Actor& actor, std::string) {
+    if (actor.home().page() != Home::Settings)
+        co_return std::unexpected("no Settings");
+    actor.home().updates()->check();
+    co_return {};
+}
+
+Routine<StepResult> choose_server(Actor& actor, std::string host) {
+    if (!co_await actor.open_page(Home::Settings) ||
+        !co_await actor.write("server-host", QString::fromStdString(host)))
+        co_return std::unexpected("no Settings");
+    actor.hand().press_key(Qt::Key_Return);
+    co_return {};
+}
+
+/// To a paragraph, counted from 0.
+Routine<StepResult> scroll_licences(Actor& actor, std::string argument) {
+    auto* list = find_element(actor.window(), "licenses");
+    if (!list)
+        co_return std::unexpected("no licenses screen");
+    const auto paragraph = read_count(argument);
+    if (!paragraph)
+        co_return std::unexpected("licenses-scroll:N");
+    const auto last = list->property("count").toInt() - 1;
+    const int wanted = static_cast<int>(std::min<std::uint64_t>(*paragraph, std::max(last, 0)));
+    constexpr int contain = 4; // ListView.Contain
+    QMetaObject::invokeMethod(list, "positionViewAtIndex", Q_ARG(int, wanted), Q_ARG(int, contain));
+    co_return {};
+}
+
 Routine<StepResult> choose_lock(Actor& actor, std::string choice) {
     const auto timing = choice == "restart"      ? LockTiming::OnRestart
                         : choice == "one-minute" ? LockTiming::OneMinute
@@ -122,7 +161,7 @@ Routine<StepResult> choose_lock(Actor& actor, std::string choice) {
 
 } // namespace
 
-std::span<const Step> lock_steps() {
+std::span<const Step> settings_steps() {
     static constexpr Step steps[] = {
         {"pin-form", open_form},
         {.name = "pin-fill", .run = fill_form, .secret = true},
@@ -135,6 +174,10 @@ std::span<const Step> lock_steps() {
         {"keep-running", keep_running},
         {"auto-lock", choose_lock},
         {"pc", change_pc},
+        {"delete-account", delete_accounts},
+        {"check-updates", check_for_updates},
+        {"server-host", choose_server},
+        {"licenses-scroll", scroll_licences},
     };
     return steps;
 }

@@ -1,0 +1,106 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// Which velmo this is, and where it connects to.
+Section {
+    id: section
+
+    required property Home home
+    readonly property Updates updates: home.updates
+    readonly property string server: home.pc.server
+
+    heading: "About"
+    footnote: "velmo includes open-source software; its licenses and copyright notices are under Open Source Licenses."
+
+    SettingRow {
+        label: "Version"
+
+        SettingValue {
+            text: "velmo " + Qt.application.version
+        }
+    }
+    SectionRow {
+        contentItem: Row {
+            spacing: 8
+
+            TextButton {
+                objectName: "check-updates"
+                visible: section.updates.version === ""
+                text: "Check for Updates"
+                leftPadding: 0
+                onClicked: section.updates.check()
+            }
+            Icon {
+                anchors.verticalCenter: parent.verticalCenter
+                visible: section.updates.version !== ""
+                name: "circle-arrow-down"
+                size: 14
+                color: Theme.accent
+            }
+            Label {
+                anchors.verticalCenter: parent.verticalCenter
+                visible: section.updates.version !== ""
+                text: `velmo ${section.updates.version} is available`
+            }
+            TextButton {
+                objectName: "update-download"
+                visible: section.updates.version !== ""
+                text: "Download"
+                onClicked: section.updates.download()
+            }
+            Hint {
+                objectName: "update-status"
+                anchors.verticalCenter: parent.verticalCenter
+                visible: text !== "" && section.updates.version === ""
+                text: section.updates.status
+                font.pixelSize: Theme.Compact
+                Accessible.role: Accessible.AlertMessage
+            }
+        }
+    }
+    SettingRow {
+        label: "Server"
+
+        SettingValue {
+            text: section.server + " · " + ["Offline", "Connecting…", "Connected"][section.home.app.link]
+        }
+    }
+    SettingRow {
+        label: "Website"
+
+        TextButton {
+            objectName: "website"
+            text: section.home.pc.website.replace(/^https?:\/\//, "")
+            verticalPadding: 0
+            onClicked: section.home.pc.openWebsite()
+        }
+    }
+    SectionRow {
+        horizontalPadding: 0
+        verticalPadding: 0
+
+        contentItem: Clickable {
+            id: licenses
+            objectName: "open-licenses"
+            text: "Open Source Licenses"
+            radius: 0
+            horizontalPadding: 12
+            verticalPadding: 9
+            onClicked: section.home.openPage(Home.Licenses)
+
+            contentItem: RowLayout {
+                Label {
+                    text: licenses.text
+                    Layout.fillWidth: true
+                }
+                Icon {
+                    name: "chevron-right"
+                    size: 14
+                    color: Theme.textFaint
+                }
+            }
+        }
+    }
+    Component.onCompleted: updates.forgetStatus()
+}

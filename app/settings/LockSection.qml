@@ -1,0 +1,34 @@
+import QtQuick
+import velmo
+
+// The ways out: for a while, and for ever.
+Section {
+    id: section
+
+    required property Lock lock
+
+    footnote: "Deletes your account on the server and everything on this device."
+
+    ActionRow {
+        name: "lock-now"
+        text: "Lock Now"
+        enabled: section.lock.hasPin
+        onClicked: section.lock.lockNow()
+    }
+    ActionRow {
+        name: "delete-account"
+        text: "Delete Account"
+        textColor: Theme.red
+        onClicked: question.open()
+    }
+    readonly property ConfirmDialog question: ConfirmDialog {
+        id: question
+        title: "Delete your account? This can't be undone."
+        message: "Deletes your account on the server and everything on this device."
+        confirmText: "Delete Account"
+        onConfirmed: {
+            close();
+            section.lock.deleteAccounts();
+        }
+    }
+}
