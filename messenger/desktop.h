@@ -15,8 +15,8 @@ public:
 
     /// What a picture becomes as a sticker or a saved GIF: a PNG, or a GIF of one that moves. Both fit into a
     /// square. Empty when that can't be made.
-    virtual Bytes still_picture(ByteView /*picture*/, int /*side*/) { return {}; }
-    virtual Bytes moving_picture(ByteView /*picture*/, int /*side*/) { return {}; }
+    virtual Bytes still_picture(ByteView picture, int side) = 0;
+    virtual Bytes moving_picture(ByteView picture, int side) = 0;
 
     /// Whether files are on their way. The computer shouldn't fall asleep meanwhile; its screen may.
     virtual void stay_awake(bool on) = 0;

@@ -1,6 +1,7 @@
 #include "app/shell/messenger_desktop.h"
 
 #include "app/model/window_thread.h"
+#include "platform/desktop/new_pictures.h"
 #include "platform/desktop/pictures.h"
 
 namespace velmo {
@@ -13,6 +14,14 @@ MessengerDesktop::~MessengerDesktop() {
 
 Bytes MessengerDesktop::small_picture(ByteView picture, int side, int quality) {
     return pictures::small_jpeg(picture, side, quality);
+}
+
+Bytes MessengerDesktop::still_picture(ByteView picture, int side) {
+    return pictures::as_png(picture, side);
+}
+
+Bytes MessengerDesktop::moving_picture(ByteView picture, int side) {
+    return pictures::as_gif(picture, side);
 }
 
 void MessengerDesktop::stay_awake(bool on) {

@@ -13,6 +13,8 @@ public:
     ~MessengerDesktop() override;
 
     Bytes small_picture(ByteView picture, int side, int quality) override;
+    Bytes still_picture(ByteView picture, int side) override;
+    Bytes moving_picture(ByteView picture, int side) override;
     void stay_awake(bool on) override;
 
 private:

@@ -23,6 +23,8 @@ struct SendingFilesTest : FilesTest {
 /// Draws nothing, and says that it was a lot.
 struct LargePictures : Desktop {
     Bytes small_picture(ByteView, int, int) override { return Bytes(3000, 1); }
+    Bytes still_picture(ByteView, int) override { return {}; }
+    Bytes moving_picture(ByteView, int) override { return {}; }
     void stay_awake(bool on) override { told.push_back(on); }
     std::vector<bool> told;
 };
