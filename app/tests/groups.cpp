@@ -121,7 +121,9 @@ TEST_F(GroupPages, ASecretChatHasATimerOfItsOwn) {
     const auto chat = [&] { return ada.app().chat(ada.home().chat().toStdString()); };
     stage.wait_until([&] { return chat() && ada.home().page() == Home::NoPage; });
     EXPECT_EQ(chat()->kind, ChatKind::Secret);
-    EXPECT_FALSE(stage.shows("attach")) << "there are no polls in secret chats";
+    stage.click("attach");
+    EXPECT_EQ(stage.value("attach-poll", "enabled"), false) << "there are no polls in secret chats";
+    stage.hand().press_key(Qt::Key_Escape);
     stage.click("chat-title");
     EXPECT_TRUE(stage.shows("info-secret"));
     stage.click("secret-timer-2");
