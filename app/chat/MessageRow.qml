@@ -23,13 +23,15 @@ Item {
     // Where the message itself begins.
     readonly property real messageTop: day.height
     readonly property real contentTop: messageTop + (item.startsGroup ? 8 : 2)
-    readonly property real contentLeft: selecting ? 48 : 16
+    readonly property real contentLeft: selecting ? 48 : narrow ? 8 : 16
+    // Beside a panel there is no room for the time next to the text: it stands below.
+    readonly property bool narrow: width < 400
 
     objectName: "msg-" + item.id
     // With room for the faces of readers, who come later.
     readonly property real leastHeight: item.readers ? 38 : item.startsGroup ? 35 : 0
 
-    implicitHeight: item.isNote ? day.height + 26 : contentTop + Math.max(content.height, leastHeight) + 3
+    implicitHeight: item.isNote ? day.height + 26 : contentTop + 3 + (narrow ? content.height + state.height : Math.max(content.height, leastHeight))
     Accessible.role: Accessible.ListItem
     Accessible.name: item.isNote ? item.note : item.authorName + ", " + item.time + ": " + item.text
 
@@ -84,7 +86,7 @@ Item {
         visible: !message.item.isNote
         x: message.contentLeft + 44
         y: message.contentTop
-        width: message.width - x - 110
+        width: message.width - x - (message.narrow ? 10 : 110)
         spacing: 4
 
         Label {
@@ -120,16 +122,16 @@ Item {
         id: state
         visible: !message.item.isNote
         anchors.right: parent.right
-        anchors.rightMargin: 16
+        anchors.rightMargin: message.narrow ? 10 : 16
         // On one line with the name, or else with the text.
-        y: message.contentTop + (message.item.startsGroup ? 1 : 3)
+        y: message.contentTop + (message.narrow ? content.height : message.item.startsGroup ? 1 : 3)
         item: message.item
         tip: message.item.failed ? message.view.failureText(message.item.error) : message.item.edited
     }
     Loader {
         active: !message.selecting && (message.item.readers?.faces.length ?? 0) > 0
-        anchors.right: state.right
-        y: state.y + state.height + 2
+        anchors.right: message.narrow ? state.left : state.right
+        y: message.narrow ? state.y : state.y + state.height + 2
         sourceComponent: ReaderFaces {
             row: message
         }

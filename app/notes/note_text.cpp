@@ -7,6 +7,8 @@
 namespace velmo {
 namespace {
 
+constexpr int pause_between_steps = 2000; // milliseconds
+
 /// The editor takes CR LF for one line break and some characters for others. So that all positions stay the
 /// same, each of these becomes one character that it leaves alone.
 QString for_editor(std::u16string_view text) {
@@ -56,6 +58,7 @@ void NoteText::load(std::u16string_view text) {
 }
 
 void NoteText::take_in(const TextOp& theirs) {
+    m_typing.reset();
     for (auto* steps : {&m_undo, &m_redo}) {
         auto op = theirs;
         for (auto step = steps->rbegin(); step != steps->rend(); ++step)
@@ -98,11 +101,42 @@ void NoteText::changed() {
     m_text = std::move(text);
     if (!m_typed(op))
         return edit(back);
-    m_undo.push_back(std::move(back));
+    if (goes_on(op) && !m_undo.empty())
+        m_undo.back() = back.compose(m_undo.back()).value();
+    else
+        m_undo.push_back(std::move(back));
     m_redo.clear();
 }
 
+bool NoteText::goes_on(const TextOp& op) {
+    const auto before = std::exchange(m_typing, std::nullopt);
+    Typing now;
+    const auto& parts = op.parts();
+    auto part = parts.begin();
+    if (const auto* kept = std::get_if<Retain>(&*part)) {
+        now.place = kept->count;
+        ++part;
+    }
+    auto begin = now.place;
+    bool new_word = false;
+    if (const auto* insert = std::get_if<Insert>(&*part)) {
+        now.place += insert->units.size();
+        now.after_word = QChar::isSpace(insert->units.back());
+        new_word = before && before->after_word && !now.after_word;
+    } else {
+        begin += std::get<Delete>(*part).count;
+        now.deletes = true;
+    }
+    if (++part != parts.end() && !std::holds_alternative<Retain>(*part))
+        return false; // something was replaced
+    now.since.start();
+    m_typing = now;
+    return before && before->place == begin && before->deletes == now.deletes && !new_word &&
+           !before->since.hasExpired(pause_between_steps);
+}
+
 bool NoteText::take_back(std::vector<TextOp>& from, std::vector<TextOp>& to) {
+    m_typing.reset();
     while (!from.empty()) {
         auto op = std::move(from.back());
         from.pop_back();

@@ -1,10 +1,12 @@
 #pragma once
 #include "core/text_op.h"
 
+#include <QElapsedTimer>
 #include <QObject>
 #include <QTextDocument>
 
 #include <functional>
+#include <optional>
 #include <vector>
 
 namespace velmo {
@@ -25,6 +27,8 @@ public:
 
 private:
     void changed();
+    /// Whether an edit goes on with what the user was typing or deleting.
+    bool goes_on(const TextOp& op);
     void edit(const TextOp& op);
     bool take_back(std::vector<TextOp>& from, std::vector<TextOp>& to);
 
@@ -34,6 +38,14 @@ private:
     /// The last one applies to m_text, the one before to what that leaves.
     std::vector<TextOp> m_undo;
     std::vector<TextOp> m_redo;
+    /// Where the user is typing, until something else happens or they pause.
+    struct Typing {
+        std::size_t place = 0;
+        bool deletes = false;
+        bool after_word = false;
+        QElapsedTimer since;
+    };
+    std::optional<Typing> m_typing;
     bool m_editing = false;
 };
 

@@ -22,6 +22,7 @@ void TodoLists::componentComplete() {
             read();
     });
     connect(m_app, &AppModel::refreshed, this, &TodoLists::read);
+    connect(m_app, &AppModel::leaving, this, &TodoLists::keep_written);
     read();
 }
 

@@ -57,6 +57,8 @@ class TodoLists : public QObject, public QQmlParserStatus {
     Q_PROPERTY(QString editing READ editing NOTIFY editingChanged)
 
 public:
+    ~TodoLists() override { keep_written(); }
+
     const QString& chat() const { return m_chat; }
     void set_chat(const QString& chat);
     QAbstractItemModel* lists() { return &m_lists; }

@@ -41,11 +41,12 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     stage().wait_until([&] { return text() == "Our Plans" && bens_text() == u"Our Plans"; });
 
     // Undoing takes back what Ada wrote, and nothing of Ben's.
-    for (int i = 0; i < 9; ++i)
+    for (const char* left : {"Our Plan", "Our ", "Our "}) {
         hand().press_key(Qt::Key_Z, Qt::ControlModifier);
-    EXPECT_EQ(text(), "Our ");
+        EXPECT_EQ(text(), left);
+    }
     hand().press_key(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
-    EXPECT_EQ(text(), "Our P");
+    EXPECT_EQ(text(), "Our Plan");
 
     bens->select(0, 3);
     stage().wait_until([&] { return stage().shows("note-mark"); });
@@ -85,7 +86,11 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     stage().click("new-list"); // leaving the field keeps what stands in it, here nothing
     stage().wait_until([&] { return todos(chat()).size() == 2; });
 
-    home().notes()->toggle();
+    const auto second = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).todos.at(1).id);
+    stage().click("todo-text-" + second);
+    hand().type("Shoes");
+    home().notes()->toggle(); // and so does closing the panel
+    stage().wait_until([&] { return todos(chat()).at(1) == "Shoes"; });
     stage().wait_until([&] { return stage().shows("todo-bar"); });
     stage().picture("todo-bar");
     stage().click("todo-bar");

@@ -5,6 +5,7 @@
 #include "messenger/notes/live_note.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/stored_note.h"
+#include "messenger/records/conversations.h"
 
 namespace velmo::incoming {
 namespace {
@@ -35,7 +36,7 @@ sqlite::Result<bool> note(const Incoming& in) {
     if (!chat || !TRY(may_send_note(in, *chat)))
         return false;
     auto note = TRY(notes::load(in.db, chat->id));
-    if (note.updated_at >= in.envelope.ts)
+    if (note.updated_at >= in.envelope.ts || !conversations::has_credible_time(in.envelope))
         return false;
     note.text = note.text == note.common ? *copy : textop::utf16_to_string(merged(note, *copy));
     note.common = *copy;
@@ -46,10 +47,9 @@ sqlite::Result<bool> note(const Incoming& in) {
         in.after.wake_outbox();
     }
     TRY(notes::save(in.db, chat->id, note));
-    in.after.then([conversation = chat->id, copy = *copy](MessengerState& state) {
-        if (const auto open = state.notes.of(conversation))
-            open->take_copy_soon(copy);
-    });
+    if (const auto open =
+            in.state.notes.of(chat->id)) // Now, so that it doesn't store a text without the copy.
+        open->take_copy_soon(*copy);
     return false;
 }
 

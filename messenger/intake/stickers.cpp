@@ -30,7 +30,8 @@ sqlite::Result<bool> incoming::sticker_question(const Incoming& in) {
 }
 
 sqlite::Result<bool> incoming::sticker_offer(const Incoming& in) {
-    if (in.envelope.target && in.envelope.file && is_acceptable(*in.envelope.file))
+    if (in.envelope.target && in.envelope.file && is_acceptable(*in.envelope.file) &&
+        !TRY(FileRow::get(in.db, in.envelope.file->id)))
         in.after.then([set = *in.envelope.target, file = *in.envelope.file, holder = in.sender](
                           MessengerState& state) { stickers::fetch(state, set, file, holder); });
     return false;

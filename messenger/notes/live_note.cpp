@@ -36,7 +36,7 @@ LiveNote::LiveNote(std::shared_ptr<MessengerState> state, std::string conversati
 
 void LiveNote::join() {
     const auto state = m_state.lock();
-    if (!state)
+    if (!state || !state->notes.is_open(*this))
         return;
     std::lock_guard lock(m_lock);
     const auto session = state->net.session_nonce();
@@ -76,42 +76,55 @@ void LiveNote::take(const json::Object& frame) {
 }
 
 void LiveNote::take_copy_soon(const std::string& text) {
-    if (const auto state = m_state.lock())
-        state->spawn(take_copy_later(weak_from_this(), state->workers, text));
+    const auto state = m_state.lock();
+    if (!state)
+        return;
+    std::lock_guard lock(m_lock);
+    m_copies.push_back(text);
+    state->spawn(take_copies_later(weak_from_this(), state->workers));
 }
 
-awaitable<void> LiveNote::take_copy_later(std::weak_ptr<LiveNote> weak, asio::any_io_executor workers,
-                                          std::string text) {
+awaitable<void> LiveNote::take_copies_later(std::weak_ptr<LiveNote> weak, asio::any_io_executor workers) {
     asio::steady_timer timer(co_await asio::this_coro::executor, pause_before_joining);
     co_await timer.async_wait(use_awaitable);
     co_await on(workers, [&] {
         const auto note = weak.lock();
         if (const auto state = note ? note->m_state.lock() : nullptr)
-            note->take_copy(*state, text);
+            note->take_copies(*state);
         return true;
     });
 }
 
-void LiveNote::take_copy(MessengerState& state, const std::string& text) {
+void LiveNote::take_copies(MessengerState& state) {
     std::unique_lock lock(m_lock);
-    const auto versions = m_session.versions();
-    lock.unlock();
-    const auto merged = notes::merge(versions.common, versions.mine, textop::string_to_utf16(text));
-    lock.lock();
-    follow(state, m_session.take_copy(versions.mine, merged));
+    while (!m_copies.empty()) {
+        const auto text = textop::string_to_utf16(m_copies.front());
+        const auto versions = m_session.versions();
+        lock.unlock();
+        const auto merged = notes::merge(versions.common, versions.mine, text);
+        lock.lock();
+        m_copies.pop_front();
+        follow(state, m_session.take_copy(versions.mine, merged));
+    }
 }
 
 void LiveNote::leave() {
     const auto state = m_state.lock();
-    if (!state)
+    if (!state || !state->notes.close(*this))
         return;
-    state->notes.remove(*this);
-    if (connected())
-        state->net.send({{"t", "pad-leave"}, {"pad", pad}});
+    {
+        std::lock_guard lock(m_lock);
+        if (m_session.connected())
+            state->net.send({{"t", "pad-leave"}, {"pad", pad}});
+        m_session.disconnect();
+    }
     in_turn(*state, [note = shared_from_this()](MessengerState& state) -> Result<> {
-        TRY(note->save(state));
+        do
+            note->take_copies(state);
+        while (!TRY(note->save(state)));
+        state.notes.remove(*note);
         std::unique_lock lock(note->m_lock);
-        if (!note->m_session.changed_here())
+        if (!note->m_session.take_changed_here())
             return {};
         const auto text = textop::utf16_to_string(note->m_session.text());
         lock.unlock();
@@ -141,6 +154,8 @@ Result<> LiveNote::edit(const TextOp& typed) {
         if (!m_session.edit(typed, frames))
             return std::unexpected(MessengerError(MessengerError::Failed, "the edit doesn't fit the note"));
         send(*state, frames);
+        if (m_session.too_long() && m_session.text().size() <= OpenNote::longest)
+            join(*state);
     }
     save_soon(*state);
     return {};
@@ -232,11 +247,18 @@ awaitable<void> LiveNote::save_after_pause(std::weak_ptr<LiveNote> weak, asio::a
             seen = note->m_changes;
             continue;
         }
+        {
+            std::lock_guard lock(note->m_lock);
+            note->send(*state, note->m_session.repeat_selection());
+        }
         note->m_saving = false;
-        if (state->notes.find(note->pad) == note)
-            if (const auto saved = note->save(*state); !saved)
-                log::warn("velmo_messenger::notes", "can't keep a note: {}", saved.error().message());
-        co_return;
+        if (state->notes.find(note->pad) != note)
+            co_return;
+        const auto saved = note->save(*state);
+        if (!saved)
+            log::warn("velmo_messenger::notes", "can't keep a note: {}", saved.error().message());
+        if (saved.value_or(true) || note->m_saving.exchange(true))
+            co_return;
     }
 }
 
@@ -253,22 +275,21 @@ awaitable<void> LiveNote::join_later(std::weak_ptr<LiveNote> weak, asio::any_io_
 }
 
 /// Only a change makes a text newer, not opening it.
-Result<> LiveNote::save(MessengerState& state) const {
-    StoredNote now;
-    bool changed = false;
-    {
-        std::lock_guard lock(m_lock);
-        now.text = textop::utf16_to_string(m_session.text());
-        now.common = textop::utf16_to_string(m_session.common());
-        changed = m_session.changed();
-    }
-    return state.store->write([&](sqlite::Connection& db) -> Result<> {
+Result<bool> LiveNote::save(MessengerState& state) const {
+    return state.store->write([&](sqlite::Connection& db) -> Result<bool> {
+        std::unique_lock lock(m_lock);
+        if (!m_copies.empty())
+            return false;
+        StoredNote now{.text = textop::utf16_to_string(m_session.text()),
+                       .common = textop::utf16_to_string(m_session.common())};
+        const bool changed = m_session.changed();
+        lock.unlock();
         const auto before = TRY(load(db, conversation));
         if (before.text == now.text && before.common == now.common)
-            return {};
+            return true;
         now.updated_at = changed && before.text != now.text ? now_ms() : before.updated_at;
         TRY(notes::save(db, conversation, now));
-        return {};
+        return true;
     });
 }
 
@@ -293,14 +314,35 @@ std::vector<std::shared_ptr<LiveNote>> LiveNotes::all() const {
     return notes;
 }
 
-void LiveNotes::add(std::shared_ptr<LiveNote> note) {
+std::shared_ptr<LiveNote> LiveNotes::open(std::string_view pad) {
     std::lock_guard lock(m_lock);
+    const auto note = m_notes.find(pad);
+    if (note == m_notes.end())
+        return nullptr;
+    ++note->second->m_users;
+    return note->second;
+}
+
+void LiveNotes::open(std::shared_ptr<LiveNote> note) {
+    std::lock_guard lock(m_lock);
+    ++note->m_users;
     m_notes[note->pad] = std::move(note);
+}
+
+bool LiveNotes::close(LiveNote& note) {
+    std::lock_guard lock(m_lock);
+    return --note.m_users == 0;
+}
+
+bool LiveNotes::is_open(const LiveNote& note) const {
+    std::lock_guard lock(m_lock);
+    return note.m_users > 0;
 }
 
 void LiveNotes::remove(const LiveNote& note) {
     std::lock_guard lock(m_lock);
-    if (const auto found = m_notes.find(note.pad); found != m_notes.end() && found->second.get() == &note)
+    if (const auto found = m_notes.find(note.pad);
+        found != m_notes.end() && found->second.get() == &note && note.m_users == 0)
         m_notes.erase(found);
 }
 

@@ -4,6 +4,7 @@
 #include "messenger/notes/session.h"
 
 #include <atomic>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -33,7 +34,8 @@ public:
     /// A copy that somebody sent. They may be opening the note themselves: what both sides put into it at the
     /// same moment would stand there twice.
     void take_copy_soon(const std::string& text);
-    /// Stores the text, and sends it to the others if the user has changed it.
+    /// Stores the text, and sends it to the others if the user has changed it. Until then it can be opened
+    /// again.
     void leave();
 
     std::u16string text();
@@ -44,22 +46,26 @@ public:
     std::vector<NotePerson> people() const;
 
 private:
+    friend class LiveNotes;
+
     void follow(MessengerState& state, Session::Outcome outcome);
     void send(MessengerState& state, const Session::Frames& frames) const;
     void save_soon(MessengerState& state);
     static awaitable<void> save_after_pause(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
     static awaitable<void> join_later(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
-    static awaitable<void> take_copy_later(std::weak_ptr<LiveNote> note, asio::any_io_executor workers,
-                                           std::string text);
-    void take_copy(MessengerState& state, const std::string& text);
-    Result<> save(MessengerState& state) const;
+    static awaitable<void> take_copies_later(std::weak_ptr<LiveNote> note, asio::any_io_executor workers);
+    void take_copies(MessengerState& state);
+    /// False while a copy waits: what is stored has it already.
+    Result<bool> save(MessengerState& state) const;
 
     void join(MessengerState& state);
 
     const std::weak_ptr<MessengerState> m_state; ///< a window may keep the note for longer than that
     mutable std::mutex m_lock;
     Session m_session;
+    std::deque<std::string> m_copies;       ///< to be taken in
     std::optional<std::string> m_joined_in; ///< the server's session
+    int m_users = 0;                        ///< guarded by the lock of LiveNotes
     std::atomic<std::uint64_t> m_changes = 0;
     std::atomic<bool> m_saving = false;
     std::atomic<bool> m_joining = false;
@@ -71,7 +77,13 @@ public:
     std::shared_ptr<LiveNote> find(std::string_view pad) const;
     std::shared_ptr<LiveNote> of(std::string_view conversation) const;
     std::vector<std::shared_ptr<LiveNote>> all() const;
-    void add(std::shared_ptr<LiveNote> note);
+    /// One that is open, or was until a moment ago and isn't stored yet.
+    std::shared_ptr<LiveNote> open(std::string_view pad);
+    void open(std::shared_ptr<LiveNote> note);
+    /// False while somebody else has it open.
+    bool close(LiveNote& note);
+    bool is_open(const LiveNote& note) const;
+    /// Once it is stored, unless it was opened again.
     void remove(const LiveNote& note);
 
 private:

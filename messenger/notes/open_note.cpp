@@ -8,17 +8,24 @@ namespace velmo {
 
 Result<std::unique_ptr<OpenNote>> OpenNote::open(Messenger& messenger, std::string conversation) {
     auto& state = messenger.state();
-    auto note = TRY(views::read(
-        messenger, "a shared note",
-        [&](MessengerState& state, sqlite::Connection& db) -> Result<std::shared_ptr<notes::LiveNote>> {
-            auto pad = TRY(notes::pad_id(state, db, conversation));
-            if (!pad)
-                return std::unexpected(MessengerError::NotAllowed);
-            const auto stored = TRY(notes::load(db, conversation));
-            return std::make_shared<notes::LiveNote>(state.shared_from_this(), conversation, std::move(*pad),
-                                                     stored.text, stored.common);
-        }));
-    state.notes.add(note);
+    auto pad = TRY(
+        views::read(messenger, "a shared note",
+                    [&](MessengerState& state, sqlite::Connection& db) -> Result<std::optional<std::string>> {
+                        return notes::pad_id(state, db, conversation);
+                    }));
+    if (!pad)
+        return std::unexpected(MessengerError::NotAllowed);
+    auto note = state.notes.open(*pad);
+    if (!note) {
+        const auto stored =
+            TRY(views::read(messenger, "a shared note",
+                            [&](MessengerState&, sqlite::Connection& db) -> Result<notes::StoredNote> {
+                                return notes::load(db, conversation);
+                            }));
+        note = std::make_shared<notes::LiveNote>(state.shared_from_this(), conversation, std::move(*pad),
+                                                 stored.text, stored.common);
+        state.notes.open(note);
+    }
     note->join();
     return std::unique_ptr<OpenNote>(new OpenNote(std::move(note)));
 }

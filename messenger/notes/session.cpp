@@ -75,16 +75,20 @@ Session::Versions Session::versions() const {
     return versions;
 }
 
-std::u16string Session::merge(const Versions& versions, const Arrival& arrival) {
-    if (arrival.text == versions.mine)
-        return versions.mine;
+Session::Merged Session::merge(const Versions& versions, const Arrival& arrival) {
+    const auto& [common, with_edit, mine] = versions;
+    Merged merged{.text = mine, .change = {}, .missing = {}};
     // Nobody has changed this text since somebody opened it: it can bring words, but delete none.
-    if (arrival.revision == 0)
-        return notes::merge(shared(versions.common, arrival.text), versions.mine, arrival.text);
-    return notes::merge({versions.common, versions.with_edit}, versions.mine, arrival.text);
+    if (arrival.text != mine && arrival.revision == 0)
+        merged.text = notes::merge(shared(common, arrival.text), mine, arrival.text);
+    else if (arrival.text != mine)
+        merged.text = notes::merge({common, with_edit}, mine, arrival.text);
+    merged.change = notes::diff(mine, merged.text);
+    merged.missing = notes::diff(arrival.text, merged.text);
+    return merged;
 }
 
-Session::Outcome Session::load(const Versions& versions, const Arrival& arrival, const std::u16string& merged,
+Session::Outcome Session::load(const Versions& versions, const Arrival& arrival, const Merged& merged,
                                std::string_view own_account) {
     if (!std::exchange(m_joining, false))
         return {};
@@ -100,11 +104,11 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     m_unfinished.reset();
 
     // What was typed while this was merged comes on top.
-    auto change = notes::diff(versions.mine, merged);
-    auto wanted = merged;
+    auto change = merged.change;
+    auto missing = merged.missing;
     if (const auto typed = notes::diff(versions.mine, m_pad.text()); !typed.is_noop()) {
         auto both = typed.transform(change);
-        wanted = both->first.apply(merged).value();
+        missing = missing.compose(both->first).value();
         change = std::move(both->second);
     }
     Outcome outcome{.text = !change.is_noop(), .people = true};
@@ -115,7 +119,7 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     m_connected = true;
     m_pad.load(textop::utf16_to_string(arrival.text), arrival.revision, false);
     note_common();
-    send(m_pad.local_edit(notes::diff(m_pad.text(), wanted)), outcome.frames);
+    send(m_pad.local_edit(missing), outcome.frames);
     send_selection(outcome.frames);
     return outcome;
 }
@@ -125,8 +129,12 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
     const auto revision = frame.integer("rev");
     Outcome outcome;
     if (type == "error") {
-        m_joining = false;
-        outcome.join = frame.text("code") == "bad_op" ? Outcome::Join::Now : Outcome::Join::Later;
+        const auto code = frame.text("code");
+        disconnect();
+        outcome.people = true;
+        m_too_long = code == "too_long"; // Asking again changes nothing until the text is shorter.
+        if (!m_too_long)
+            outcome.join = code == "bad_op" ? Outcome::Join::Now : Outcome::Join::Later;
     } else if (!m_connected) {
         // The server's text is still to come, and has all of this in it.
     } else if (type == "pad-op") {
@@ -141,6 +149,7 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
         }
         take_in(*applied);
         m_changed = true;
+        m_selection_met_edit = m_sent_selection.has_value();
         note_common();
         outcome.text = outcome.people = true;
     } else if (type == "pad-ack") {
@@ -201,6 +210,15 @@ std::optional<TextOp> Session::take_edit() { return std::exchange(m_unseen, std:
 void Session::select(Selection selection, Frames& frames) {
     m_selection = m_unseen ? moved(selection, *m_unseen) : selection;
     send_selection(frames);
+}
+
+Session::Frames Session::repeat_selection() {
+    Frames frames;
+    if (std::exchange(m_selection_met_edit, false))
+        m_sent_selection.reset();
+    if (m_selection)
+        send_selection(frames);
+    return frames;
 }
 
 void Session::take_in(const TextOp& op) {

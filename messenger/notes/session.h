@@ -54,8 +54,13 @@ public:
     };
     static std::optional<Arrival> arrival(const json::Object& frame);
     Versions versions() const;
-    static std::u16string merge(const Versions& versions, const Arrival& arrival);
-    Outcome load(const Versions& versions, const Arrival& arrival, const std::u16string& merged,
+    struct Merged {
+        std::u16string text;
+        TextOp change;  ///< to the user's text
+        TextOp missing; ///< in the server's
+    };
+    static Merged merge(const Versions& versions, const Arrival& arrival);
+    Outcome load(const Versions& versions, const Arrival& arrival, const Merged& merged,
                  std::string_view own_account);
 
     /// Any other frame about this note.
@@ -70,12 +75,17 @@ public:
     /// What others have written since, to be applied to the window's text before its next edit.
     std::optional<TextOp> take_edit();
     void select(Selection selection, Frames& frames);
+    /// Once others pause: an edit of theirs may have met the selection on its way, which then stands
+    /// elsewhere.
+    Frames repeat_selection();
 
     const std::u16string& text() const { return m_pad.text(); }
     const std::u16string& common() const { return m_common; }
     /// Somebody changed the text since it was opened, and: the user did.
     bool changed() const { return m_changed; }
-    bool changed_here() const { return m_changed_here; }
+    bool take_changed_here() { return std::exchange(m_changed_here, false); }
+    /// The server doesn't take a text as long as this.
+    bool too_long() const { return m_too_long; }
 
     struct Person {
         std::string account;
@@ -107,6 +117,8 @@ private:
     bool m_connected = false;
     bool m_changed = false;
     bool m_changed_here = false;
+    bool m_too_long = false;
+    bool m_selection_met_edit = false;
 };
 
 } // namespace velmo::notes

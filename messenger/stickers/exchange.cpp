@@ -54,16 +54,19 @@ std::vector<std::string> StickerExchange::sought() const {
     return sets;
 }
 
-void StickerExchange::note_asked(const std::string& set) {
+void StickerExchange::note_asked(const std::string& set, const std::vector<AccountId>& people) {
     std::lock_guard lock(m_lock);
-    if (const auto found = m_wanted.find(set); found != m_wanted.end())
+    if (const auto found = m_wanted.find(set); found != m_wanted.end()) {
         found->second.asked = Clock::now();
+        found->second.people.insert(people.begin(), people.end());
+    }
 }
 
-bool StickerExchange::accept(const std::string& set) {
+bool StickerExchange::accept(const std::string& set, const AccountId& holder) {
     std::lock_guard lock(m_lock);
     const auto found = m_wanted.find(set);
-    return found != m_wanted.end() && !std::exchange(found->second.arriving, true);
+    return found != m_wanted.end() && found->second.people.contains(holder) &&
+           !std::exchange(found->second.arriving, true);
 }
 
 void StickerExchange::end(const std::string& set) {
@@ -86,13 +89,19 @@ bool StickerExchange::may_answer(const std::string& set, const AccountId& asker)
 
 void StickerExchange::offer(const std::string& file, std::shared_ptr<const Bytes> pack,
                             const AccountId& account) {
+    end_old_offers();
     std::lock_guard lock(m_lock);
-    const auto now = Clock::now();
-    std::erase_if(m_offers, [&](const Offer& offer) { return offer.until < now; });
+    if (const auto same = std::ranges::find(m_offers, file, &Offer::file); same != m_offers.end())
+        pack = same->pack;
     if (m_offers.size() == most_offers)
         m_offers.erase(m_offers.begin());
     m_offers.push_back(
-        {.file = file, .account = account, .pack = std::move(pack), .until = now + offer_lasts});
+        {.file = file, .account = account, .pack = std::move(pack), .until = Clock::now() + offer_lasts});
+}
+
+void StickerExchange::end_old_offers() {
+    std::lock_guard lock(m_lock);
+    std::erase_if(m_offers, [now = Clock::now()](const Offer& offer) { return offer.until <= now; });
 }
 
 std::shared_ptr<const Bytes> StickerExchange::offered(std::string_view file, const AccountId& account) const {
@@ -178,6 +187,9 @@ awaitable<void> offer_set(std::shared_ptr<MessengerState> state, std::string set
     offer.file->sticker = StickerRef{.set = set, .title = title, .emoji = {}};
     state->sticker_exchange.offer(name, std::make_shared<const Bytes>(std::move(bytes)), asker);
     send_now(*state, asker, offer);
+    asio::steady_timer timer(co_await asio::this_coro::executor, offer_lasts);
+    co_await timer.async_wait(use_awaitable);
+    state->sticker_exchange.end_old_offers();
 }
 
 /// Keeps a pack in memory while it comes: it is worth nothing before it is whole.
@@ -297,7 +309,7 @@ void ask(MessengerState& state, const std::string& set, const std::optional<Acco
             state.emit(events::StickerFetch{set, State::NoAnswer, 0});
         return;
     }
-    state.sticker_exchange.note_asked(set);
+    state.sticker_exchange.note_asked(set, people);
     auto question = state.envelope(EnvelopeType::StickerAsk);
     question.conv = wanted->conversation;
     question.target = set;
@@ -320,7 +332,7 @@ void answer(MessengerState& state, const std::string& set, const std::string& co
 }
 
 void fetch(MessengerState& state, const std::string& set, const FileRef& file, const AccountId& holder) {
-    if (!state.sticker_exchange.accept(set))
+    if (!state.sticker_exchange.accept(set, holder))
         return;
     state.emit(events::StickerFetch{set, State::Downloading, 0});
     state.spawn(fetch_and_tell(state.shared_from_this(), set, file, holder));

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 /// Whole sticker sets from one PC to another. Who gets a sticker of a set that isn't here asks the people of
@@ -25,15 +26,16 @@ public:
         std::string conversation;
         AccountId author; ///< of the sticker by which the user met the set
         std::chrono::steady_clock::time_point asked{};
-        bool arriving = false; ///< somebody's offer was taken
+        std::set<AccountId> people{}; ///< who were asked
+        bool arriving = false;        ///< somebody's offer was taken
     };
     /// False when the set is on its way already.
     bool want(const std::string& set, Wanted wanted);
     std::optional<Wanted> wanted(const std::string& set) const;
     std::vector<std::string> sought() const; ///< of which nobody has offered anything yet
-    void note_asked(const std::string& set);
-    /// Takes the first offer for a set.
-    bool accept(const std::string& set);
+    void note_asked(const std::string& set, const std::vector<AccountId>& people);
+    /// Takes the first offer for a set, from somebody who was asked.
+    bool accept(const std::string& set, const AccountId& holder);
     /// The set has come, or can't.
     void end(const std::string& set);
     /// Nobody wants it any more. One that is arriving comes all the same.
@@ -44,6 +46,7 @@ public:
     /// A pack that somebody may fetch, for a while.
     void offer(const std::string& file, std::shared_ptr<const Bytes> pack, const AccountId& account);
     std::shared_ptr<const Bytes> offered(std::string_view file, const AccountId& account) const;
+    void end_old_offers();
 
 private:
     using Clock = std::chrono::steady_clock;

@@ -4,6 +4,7 @@
 #include "messenger/tests/chat_test.h"
 #include "messenger/tests/group_test.h"
 
+#include <future>
 #include <random>
 
 namespace velmo {
@@ -117,6 +118,35 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
     start(ada);
     Field bens(ben, chat), adas(ada, chat);
     EXPECT_TRUE(eventually([&] { return bens.text().ends_with(u"late ") && bens.text() == adas.text(); }));
+}
+
+/// Closed while the disk is busy, or while somebody's copy has just come.
+TEST_F(NoteTest, ClosingLosesNothing) {
+    std::promise<void> busy, free;
+    const auto writer = std::async(std::launch::async, [&] {
+        return ada->state().store->write([&](sqlite::Connection&) -> sqlite::Result<> {
+            busy.set_value();
+            free.get_future().wait();
+            return {};
+        });
+    });
+    busy.get_future().wait();
+    Field(ada, chat).append(u"adas ");
+    EXPECT_EQ(Field(ada, chat).text(), u"adas ");
+    free.set_value();
+    ASSERT_TRUE(keeps(ada, "adas "));
+
+    start(ben);
+    {
+        Field bens(ben, chat);
+        start(ada);
+        ASSERT_TRUE(keeps(ben, "adas "));
+        bens.append(u"bens ");
+    }
+    EXPECT_TRUE(eventually([&] {
+        const auto text = stored(ben).at(0);
+        return text.contains("adas ") && text.contains("bens ");
+    }));
 }
 
 TEST_F(NoteTest, AnEmptyOrOldTextReplacesNothing) {
