@@ -70,7 +70,7 @@ Item {
     }
     StatusMenu {
         id: statusMenu
-        app: header.app
+        home: header.home
     }
     Menu {
         id: newMenu

@@ -5,7 +5,13 @@ import velmo
 Menu {
     id: menu
 
-    required property AppModel app
+    required property Home home
+    readonly property AppModel app: home.app
+    readonly property bool saysMore: app.myStatusLine !== ""
+    readonly property StatusEdit edit: StatusEdit {
+        app: menu.app
+        onChanged: if (failure !== "") menu.home.showNotice(failure)
+    }
 
     MenuItem {
         objectName: "status-online"
@@ -35,5 +41,18 @@ Menu {
         caption: "You'll show as offline"
         symbol: menu.app.myState === state ? "check" : "eye-off"
         state: PresenceDot.Offline
+    }
+    MenuItem {
+        objectName: "custom-status"
+        text: menu.saysMore ? "Edit Custom Status…" : "Set a Custom Status…"
+        symbol: "face-slightly-smiling"
+        onTriggered: menu.home.openPage(Home.CustomStatus)
+    }
+    MenuItem {
+        objectName: "clear-custom-status"
+        visible: menu.saysMore
+        text: "Clear Custom Status"
+        symbol: "circle-x"
+        onTriggered: menu.edit.clear()
     }
 }

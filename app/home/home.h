@@ -85,6 +85,7 @@ public:
         Contacts,
         Settings,
         Licenses,
+        CustomStatus,
         Info,
         Todos,
         Forward,

@@ -56,6 +56,8 @@ QStringList way_to(Home::Page page) {
         return {"requests-row"};
     case Home::Licenses:
         return {"settings", "open-licenses"};
+    case Home::CustomStatus:
+        return {"my-status", "custom-status"};
     case Home::Info:
         return {"chat-title"};
     default:

@@ -151,6 +151,23 @@ Routine<StepResult> scroll_licences(Actor& actor, std::string argument) {
     co_return {};
 }
 
+/// EMOJI|TEXT, or a text alone.
+Routine<StepResult> write_status(Actor& actor, std::string argument) {
+    const auto parts = split(argument, '|').value_or(std::pair(std::string(), argument));
+    if (!co_await actor.open_page(Home::CustomStatus) ||
+        !co_await actor.write("status-emoji", QString::fromStdString(parts.first)) ||
+        !co_await actor.write("status-text", QString::fromStdString(parts.second)))
+        co_return std::unexpected("no custom status screen");
+    co_return {};
+}
+
+Routine<StepResult> save_status(Actor& actor, std::string) {
+    if (actor.home().page() != Home::CustomStatus)
+        co_return std::unexpected("no custom status screen");
+    co_await actor.click("status-save");
+    co_return {};
+}
+
 Routine<StepResult> choose_lock(Actor& actor, std::string choice) {
     const auto timing = choice == "restart"      ? LockTiming::OnRestart
                         : choice == "one-minute" ? LockTiming::OneMinute
@@ -178,6 +195,8 @@ std::span<const Step> settings_steps() {
         {"check-updates", check_for_updates},
         {"server-host", choose_server},
         {"licenses-scroll", scroll_licences},
+        {"custom-status", write_status},
+        {"custom-status-save", save_status},
     };
     return steps;
 }

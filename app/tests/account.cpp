@@ -66,6 +66,14 @@ void Account::write(const std::function<sqlite::Result<void>(sqlite::Connection&
     ASSERT_TRUE((*store)->write(change));
 }
 
+void Account::refuse(const std::string& change) {
+    write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        const auto made =
+            db.run("CREATE TRIGGER refuse BEFORE " + change + " BEGIN SELECT RAISE(ABORT, 'refused'); END");
+        return made ? sqlite::Result<void>() : std::unexpected(made.error());
+    });
+}
+
 void Account::open() {
     m_settings = std::make_unique<velmo::Settings>(m_folder.path());
     m_shell = std::make_unique<Shell>(

@@ -34,6 +34,8 @@ public:
     void add_person(const std::string& name, ContactState state);
     /// Before the account is open and after.
     void write(const std::function<sqlite::Result<void>(sqlite::Connection&)>& change);
+    /// From now on, nothing that changes a table in this way succeeds, such as "UPDATE ON contact".
+    void refuse(const std::string& change);
 
     /// Opens the account, as at the start of the program. With a PIN, the lock screen comes.
     void open();

@@ -26,14 +26,6 @@ struct ContactPages : Meeting {
         ASSERT_TRUE(wait_until([&] { return !ada.app().chats().empty(); }));
     }
     std::optional<Person> ben_here() { return views::person(ada.app().messenger(), ben.account()); }
-    /// From now on, nothing that changes this table succeeds.
-    void refuse(const std::string& change) {
-        ada.write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-            const auto made = db.run("CREATE TRIGGER refuse BEFORE " + change +
-                                     " BEGIN SELECT RAISE(ABORT, 'refused'); END");
-            return made ? sqlite::Result<void>() : std::unexpected(made.error());
-        });
-    }
 };
 
 Stage show(Account& account) {
@@ -242,7 +234,7 @@ TEST_F(ContactPages, ThePageAboutAPersonClosesOnlyWhenSomethingWasDone) {
     ada.home().openChat(QString::fromStdString(ada.app().chats().front().id));
     ada.home().openPage(Home::Info);
     Stage stage = show();
-    refuse("UPDATE ON contact");
+    ada.refuse("UPDATE ON contact");
     stage.element("block").forceActiveFocus(Qt::TabFocusReason); // which scrolls down to it
     stage.click("block");
     stage.wait_until([&] { return ada.home().notice() == "Couldn't block them."; });

@@ -1,0 +1,79 @@
+#include "app/settings/status_edit.h"
+
+#include "core/text.h"
+#include "messenger/own_account.h"
+
+#include <QTimeZone>
+
+namespace velmo {
+namespace {
+
+std::optional<std::int64_t> midnight(const QDateTime& now, int days) {
+    const QDateTime start = now.date().addDays(days).startOfDay(now.timeZone());
+    if (!start.isValid() || start.time() != QTime(0, 0))
+        return std::nullopt;
+    return start.toMSecsSinceEpoch();
+}
+
+/// Whether it changes the emoji before it, or joins it to the next one.
+bool belongs_to_another(char32_t sign) {
+    const bool is_skin_tone = sign >= 0x1F3FB && sign <= 0x1F3FF;
+    const bool is_variant = sign == 0xFE0F;
+    return is_skin_tone || is_variant || sign == 0x200D;
+}
+
+} // namespace
+
+std::optional<std::int64_t> StatusEdit::end_of(ClearAfter choice, const QDateTime& now) {
+    constexpr std::int64_t minute = 60'000;
+    switch (choice) {
+    case DontClear:
+        return std::nullopt;
+    case ThirtyMinutes:
+        return now.toMSecsSinceEpoch() + 30 * minute;
+    case OneHour:
+        return now.toMSecsSinceEpoch() + 60 * minute;
+    case FourHours:
+        return now.toMSecsSinceEpoch() + 240 * minute;
+    case Today:
+        return midnight(now, 1);
+    case ThisWeek:
+        return midnight(now, 8 - now.date().dayOfWeek());
+    }
+    return std::nullopt;
+}
+
+QString StatusEdit::emoji() const { return QString::fromStdString(m_app->my_status().emoji.value_or("")); }
+
+QString StatusEdit::text() const { return QString::fromStdString(m_app->my_status().text.value_or("")); }
+
+bool StatusEdit::ends() const { return m_app->my_status().text_until.has_value(); }
+
+QString StatusEdit::lastEmoji(const QString& written) {
+    const auto signs = written.trimmed().toStdU32String();
+    if (signs.empty())
+        return {};
+    std::size_t start = signs.size() - 1;
+    while (start > 0 && (belongs_to_another(signs[start]) || signs[start - 1] == 0x200D))
+        --start;
+    return QString::fromStdU32String(signs.substr(start));
+}
+
+void StatusEdit::save(const QString& emoji, const QString& text, ClearAfter choice) {
+    auto [kept_text, kept_emoji] = text::trim_clip(text.toStdString(), emoji.toStdString());
+    if (kept_text || kept_emoji)
+        set(std::move(kept_emoji), std::move(kept_text), end_of(choice, QDateTime::currentDateTime()));
+}
+
+void StatusEdit::clear() { set({}, {}, {}); }
+
+void StatusEdit::set(std::optional<std::string> emoji, std::optional<std::string> text,
+                     std::optional<std::int64_t> until) {
+    MyStatus status = m_app->my_status();
+    status.emoji = std::move(emoji);
+    status.text = std::move(text);
+    status.text_until = until;
+    run(operations::set_status(m_app->messenger(), std::move(status)), "Couldn't save your status.");
+}
+
+} // namespace velmo
