@@ -2,8 +2,8 @@
 #include "messenger/tests/files_test.h"
 #include "messenger/tests/storm.h"
 
-/// Two people send each other files while their computers and the server fail again and again. Once the storm is
-/// over, each file that was read in is with the other one, whole and once, without anybody asking for it.
+/// Two people send each other files while their computers and the server fail again and again. Once the storm
+/// is over, each file that was read in is with the other one, whole and once, without anybody asking for it.
 namespace velmo {
 namespace {
 

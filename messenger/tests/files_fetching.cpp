@@ -69,7 +69,13 @@ TEST_F(FetchingFilesTest, LargeFilesWaitForAClickWhereAnybodyMaySendThem) {
         bool known, fetched;
     };
     const auto wanted = [&](const Case& test) {
-        const FileRow file{.id = "f", .name = {}, .mime = {}, .size = test.size, .kind = test.kind, .sha256 = {}, .state = {}};
+        const FileRow file{.id = "f",
+                           .name = {},
+                           .mime = {},
+                           .size = test.size,
+                           .kind = test.kind,
+                           .sha256 = {},
+                           .state = {}};
         return ben->state()
             .store
             ->read([&](sqlite::Connection& db) {

@@ -28,7 +28,8 @@ struct ServingFilesTest : IntakeTest {
         });
     }
     bool may_have(const Person& person) {
-        return read([&](sqlite::Connection& db) { return serving::find(db, "f", person.account); }).has_value();
+        return read([&](sqlite::Connection& db) { return serving::find(db, "f", person.account); })
+            .has_value();
     }
 };
 

@@ -4,8 +4,8 @@
 namespace velmo {
 namespace {
 
-using testing::ElementsAre;
 using operations::Forwarded;
+using testing::ElementsAre;
 
 struct ForwardingTest : FilesTest {
     User cleo{server->url()};
@@ -39,8 +39,9 @@ TEST_F(ForwardingTest, MessagesKeepTheirOrderAndTheirAuthor) {
 
     const auto again = ben.find<std::string>("SELECT id FROM message WHERE fwd = 'Ada'");
     EXPECT_EQ(operations::forward(ben, again, {chat}).wait().value().sent, 1);
-    EXPECT_EQ(ben.find<std::string>("SELECT fwd FROM message WHERE conv = ? AND fwd IS NOT NULL", chat).front(),
-              "Ada");
+    EXPECT_EQ(
+        ben.find<std::string>("SELECT fwd FROM message WHERE conv = ? AND fwd IS NOT NULL", chat).front(),
+        "Ada");
 }
 
 TEST_F(ForwardingTest, FilesGoOnFromWhereTheyAre) {

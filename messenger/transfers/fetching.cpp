@@ -269,6 +269,27 @@ awaitable<void> fetch(std::shared_ptr<MessengerState> state, std::string id) {
     }
 }
 
+/// The files that aren't here. With an account, those that it may have.
+sqlite::Result<std::vector<Waiting>> find_waiting(sqlite::Connection& db,
+                                                  const std::optional<AccountId>& account) {
+    auto files = TRY(db.all<Waiting>(Waiting::sql));
+    if (!account || files.empty())
+        return files;
+    const auto groups = TRY(db.all<std::string>("SELECT conv FROM member WHERE account = ?", *account));
+    std::erase_if(files, [&](const Waiting& file) {
+        return file.author != *account && std::ranges::count(groups, file.conversation) == 0;
+    });
+    return files;
+}
+
+/// Whether a file that waits can be had, and comes without a click.
+bool can_come(const MessengerState& state, const Waiting& file) {
+    const bool is_group = conversation_kind(file.conversation) == ChatKind::Group;
+    const bool is_wanted =
+        is_recording(file.kind) ? file.size <= largest_recording : file.size <= small_file || !is_group;
+    return is_wanted && (file.has_copy || is_group || state.presence.is_online(file.author));
+}
+
 } // namespace
 
 void begin(MessengerState& state, const std::string& file) {
@@ -286,27 +307,18 @@ sqlite::Result<bool> is_wanted_at_once(sqlite::Connection& db, const FileRow& fi
 }
 
 void go_on(MessengerState& state, const std::optional<AccountId>& account) {
-    auto waiting =
-        state.store->read_aside([&](sqlite::Connection& db) -> sqlite::Result<std::vector<Waiting>> {
-            auto files = TRY(db.all<Waiting>(Waiting::sql));
-            if (account) {
-                const auto groups =
-                    TRY(db.all<std::string>("SELECT conv FROM member WHERE account = ?", *account));
-                std::erase_if(files, [&](const Waiting& file) {
-                    return file.author != *account && std::ranges::count(groups, file.conversation) == 0;
-                });
-            }
-            return files;
+    static constexpr auto run = [](std::shared_ptr<MessengerState> state,
+                                   std::optional<AccountId> account) -> awaitable<void> {
+        const auto files = co_await on(state->workers, [&] {
+            return state->store->read_aside(
+                [&](sqlite::Connection& db) { return find_waiting(db, account); });
         });
-    if (!waiting)
-        return;
-    for (const auto& file : *waiting) {
-        const bool is_group = conversation_kind(file.conversation) == ChatKind::Group;
-        const bool is_wanted =
-            is_recording(file.kind) ? file.size <= largest_recording : file.size <= small_file || !is_group;
-        if (is_wanted && (file.has_copy || is_group || state.presence.is_online(file.author)))
-            begin(state, file.id);
-    }
+        if (files)
+            for (const auto& file : *files)
+                if (can_come(*state, file))
+                    begin(*state, file.id);
+    };
+    state.transfers.tasks.spawn(run(state.shared_from_this(), account));
 }
 
 void take_offer(MessengerState& state, const std::string& file, const AccountId& holder) {

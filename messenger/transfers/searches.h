@@ -32,7 +32,8 @@ public:
     /// Whether nobody has tried again since that attempt.
     bool was_last(const std::string& file, std::size_t attempt) const;
 
-    /// The user wants it now. Failures don't count any more; an attempt that is just ending is followed by another.
+    /// The user wants it now. Failures don't count any more; an attempt that is just ending is followed by
+    /// another.
     void insist(const std::string& file);
     bool take_insistence(const std::string& file);
 

@@ -35,6 +35,7 @@ constexpr int thumb_quality = 50;
 
 constexpr int most_uploads = 3;
 constexpr std::chrono::seconds between_uploads{5};
+constexpr std::chrono::seconds between_attempts{15};
 constexpr std::chrono::seconds presence_comes_within{1};
 
 /// A block of the content that is to be read in. The last one is shorter than the others, if only by being
@@ -264,6 +265,17 @@ Result<bool> queue(MessengerState& state, const std::string& id, const Way& way)
     return queued;
 }
 
+/// What the account's data doesn't take now, because the drive is full, it may take later.
+awaitable<Result<bool>> queue_in_turn(std::shared_ptr<MessengerState> state, std::string id, Way way) {
+    for (;;) {
+        const auto queued = co_await on(state->turns(), [&] { return queue(*state, id, way); });
+        if (queued || queued.error().kind() != MessengerError::Store)
+            co_return queued;
+        asio::steady_timer pause(co_await asio::this_coro::executor, between_attempts);
+        co_await pause.async_wait(use_awaitable);
+    }
+}
+
 bool somebody_is_offline(MessengerState& state, const std::string& conversation) {
     const auto others =
         state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::vector<AccountId>> {
@@ -303,20 +315,17 @@ awaitable<void> deliver(std::shared_ptr<MessengerState> state, std::string id) {
     if (!sent || sent->file.state != FileState::Uploading)
         co_return;
     const Transfers::Movement movement(state->transfers);
-    const auto queue_in_turn = [&](Way way) {
-        return on(state->turns(), [state, id, way = std::move(way)] { return queue(*state, id, way); });
-    };
     Result<bool> queued = false;
     if (sent->file.size <= largest_inside)
         if (auto content = content::Source::stored(sent->file).read(*state, 0))
-            queued = co_await queue_in_turn({.inside = std::move(*content)});
+            queued = co_await queue_in_turn(state, id, {.inside = std::move(*content)});
     if (queued && !*queued) {
         auto copy = co_await leave_copy(state, *sent);
         if (state->net.link_state() != LinkState::Online)
             co_return;
-        queued = co_await queue_in_turn({.copy = std::move(copy)});
+        queued = co_await queue_in_turn(state, id, {.copy = std::move(copy)});
     }
-    if (!queued && queued.error().kind() != MessengerError::Store)
+    if (!queued)
         give_up(*state, sent->message.conv, id, queued.error().message());
 }
 

@@ -93,4 +93,20 @@ TEST(Files, ALongNameCanBeReplaced) {
     EXPECT_EQ(content(file), "content");
 }
 
+TEST(Files, ANewNameIsNeverTakenFromAnotherFile) {
+    const TemporaryFolder folder;
+    const auto taken = folder.path() / "taken";
+    const auto free = folder.path() / "free";
+    ASSERT_TRUE(files::replace(taken, bytes_of("old")));
+    {
+        auto file = FileReplacement::create(taken).value();
+        ASSERT_TRUE(file.write(bytes_of("new")));
+        EXPECT_FALSE(file.finish_as_new(taken).value());
+        EXPECT_TRUE(file.finish_as_new(free).value());
+    }
+    EXPECT_EQ(text_of(*files::read(taken).value()), "old");
+    EXPECT_EQ(text_of(*files::read(free).value()), "new");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
+}
+
 } // namespace velmo
