@@ -25,8 +25,12 @@ struct LargePictures : Desktop {
     Bytes small_picture(ByteView, int, int) override { return Bytes(3000, 1); }
     Bytes still_picture(ByteView, int) override { return {}; }
     Bytes moving_picture(ByteView, int) override { return {}; }
-    void stay_awake(bool on) override { told.push_back(on); }
-    std::vector<bool> told;
+    void stay_awake(bool on) override {
+        is_awake = on;
+        ++changes;
+    }
+    std::atomic<bool> is_awake = false;
+    std::atomic<int> changes = 0;
 };
 
 TEST_F(SendingFilesTest, AFileStandsInItsChatBeforeAnybodyCanHaveIt) {
@@ -115,9 +119,9 @@ TEST_F(SendingFilesTest, TheComputerStaysAwakeWhileFilesMove) {
     ada.desktop = desktop;
     ada.open();
     send_file(ada, chat, content_of(3000));
-    EXPECT_TRUE(eventually([&] { return desktop->told.size() >= 2; }));
+    EXPECT_TRUE(eventually([&] { return desktop->changes >= 2; }));
     ada.close();
-    EXPECT_FALSE(desktop->told.back());
+    EXPECT_FALSE(desktop->is_awake);
 }
 
 TEST_F(SendingFilesTest, DeletingItsMessageEndsItsWay) {

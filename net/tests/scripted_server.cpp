@@ -81,10 +81,15 @@ bool Peer::start_tls(const Certificate& certificate) {
     return SSL_accept(m_tls.get()) == 1;
 }
 
-std::string Peer::upgrade() {
+std::string Peer::read_head() {
     std::string request;
     while (!request.ends_with("\r\n\r\n"))
         request += read_bytes(1);
+    return request;
+}
+
+std::string Peer::upgrade() {
+    auto request = read_head();
     write(fmt::format("HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
                       "Sec-WebSocket-Accept: {}\r\n\r\n",
                       accept_key(request)));

@@ -24,6 +24,8 @@ public:
 
     /// Whether the client agrees to the certificate. Everything that follows is encrypted.
     bool start_tls(const Certificate& certificate);
+    /// The next HTTP request, up to its body.
+    std::string read_head();
     /// Answers the client's upgrade request and returns it.
     std::string upgrade();
 
