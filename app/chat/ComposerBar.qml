@@ -9,6 +9,10 @@ FocusScope {
     required property ChatView view
     readonly property Composer composer: view.composer
     readonly property bool editing: composer.task === Composer.Editing
+    readonly property VoiceInput voice: view.voiceInput
+    readonly property bool recording: voice.state !== VoiceInput.Idle
+    // Whoever has written nothing may speak.
+    readonly property bool canRecord: !recording && !editing && composer.blank && view.attachments.box === null
 
     function send() {
         // What an input method still holds belongs to the text.
@@ -21,6 +25,12 @@ FocusScope {
     function accept() {
         if (!composer.pickMention())
             send();
+    }
+    function takeFocus() {
+        if (recording)
+            sendVoice.forceActiveFocus(Qt.OtherFocusReason);
+        else
+            input.takeFocus();
     }
 
     implicitHeight: view.group.left ? 48 : column.height + 20
@@ -50,7 +60,7 @@ FocusScope {
     }
     Connections {
         target: bar.view
-        function onComposerWanted() { input.takeFocus(); }
+        function onComposerWanted() { bar.takeFocus(); }
     }
     Rectangle {
         anchors.fill: parent
@@ -128,7 +138,16 @@ FocusScope {
                 onClicked: attachMenu.popup(attach, 0, -attachMenu.height - 4)
                 Layout.alignment: Qt.AlignBottom
             }
+            Loader {
+                visible: active
+                active: bar.recording
+                sourceComponent: RecordingStrip {
+                    input: bar.voice
+                }
+                Layout.fillWidth: true
+            }
             Rectangle {
+                visible: !bar.recording
                 implicitHeight: Math.max(40, input.implicitHeight)
                 radius: 20
                 color: Theme.fill
@@ -155,7 +174,36 @@ FocusScope {
                 }
             }
             IconButton {
+                objectName: "record"
+                visible: bar.canRecord
+                text: "Record a voice message"
+                symbol: "mic"
+                size: 40
+                iconSize: 18
+                iconColor: "white"
+                color: Theme.accent
+                hoverColor: Qt.lighter(Theme.accent, 1.08)
+                opacity: bar.voice.starting ? 0.5 : 1
+                onClicked: bar.voice.start()
+                Layout.alignment: Qt.AlignBottom
+            }
+            IconButton {
+                id: sendVoice
+                objectName: "send-voice"
+                visible: bar.recording
+                text: "Send voice note"
+                symbol: "arrow-up"
+                size: 40
+                iconSize: 18
+                iconColor: "white"
+                color: Theme.accent
+                hoverColor: Qt.lighter(Theme.accent, 1.08)
+                onClicked: bar.voice.send()
+                Layout.alignment: Qt.AlignBottom
+            }
+            IconButton {
                 objectName: "send"
+                visible: !bar.recording && !bar.canRecord
                 text: bar.editing ? "Save" : "Send"
                 symbol: bar.editing ? "check" : "arrow-up"
                 size: 40

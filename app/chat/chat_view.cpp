@@ -9,7 +9,9 @@
 #include "app/chat/message_list.h"
 #include "app/chat/poll_form.h"
 #include "app/chat/selection.h"
+#include "app/chat/voice_input.h"
 #include "app/content/file_actions.h"
+#include "app/content/voice_player.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 #include "messenger/chats.h"
@@ -23,7 +25,8 @@ ChatView::ChatView()
       m_messages(std::make_unique<ChatHistory>(*this)), m_composer(std::make_unique<Composer>(*this)),
       m_find(std::make_unique<ChatFind>(*this)), m_selection(std::make_unique<Selection>(*this)),
       m_actions(std::make_unique<MessageActions>(*this)), m_attachments(std::make_unique<Attachments>(*this)),
-      m_files(std::make_unique<FileActions>()) {
+      m_files(std::make_unique<FileActions>()), m_voice_input(std::make_unique<VoiceInput>(*this)),
+      m_voice(std::make_unique<VoicePlayer>()) {
     m_notice_time.setSingleShot(true);
     connect(&m_notice_time, &QTimer::timeout, this, [this] { set_notice({}, false); });
     m_sought_time.setSingleShot(true);
@@ -69,6 +72,7 @@ void ChatView::componentComplete() {
     connect(&app(), &AppModel::leaving, this, [this] {
         m_attachments->close();
         m_composer->put_aside();
+        m_voice_input->put_aside();
     });
     connect(m_list, &MessageList::moved, this, &ChatView::load_more);
     connect(m_list, &MessageList::newestWanted, this, [this] { m_messages->reload({}); });
@@ -106,6 +110,11 @@ void ChatView::follow_files() {
             show_error("Couldn't save that file.");
     });
     connect(m_files.get(), &FileActions::notOpened, this, [this] { show_error("Couldn't open that file."); });
+
+    connect(&app(), &AppModel::chatRemoved, m_voice_input.get(), &VoiceInput::forget);
+    m_voice->set_app(app());
+    connect(m_voice.get(), &VoicePlayer::failed, this,
+            [this] { show_error("Couldn't play that voice note."); });
 }
 
 /// Bindings ask for it before the view has its home.
@@ -132,6 +141,8 @@ void ChatView::open(const QString& chat) {
     m_unfolded.clear();
     Q_EMIT unfoldedChanged();
     m_composer->open(chat);
+    m_voice_input->open(chat);
+    m_voice->forget_wanted();
     m_messages->open();
     Q_EMIT chatChanged();
     Q_EMIT entryChanged();
@@ -219,8 +230,8 @@ std::optional<QPointF> ChatView::place_of_newest(bool mine) const {
 }
 
 bool ChatView::escape() {
-    return closePollForm() || m_attachments->close() || m_find->close() || m_selection->stop() ||
-           m_composer->escape();
+    return m_voice_input->cancel() || closePollForm() || m_attachments->close() || m_find->close() ||
+           m_selection->stop() || m_composer->escape();
 }
 
 QString ChatView::nameOf(const QString& account) const {

@@ -16,7 +16,9 @@ Q_MOC_INCLUDE("app/chat/message_actions.h")
 Q_MOC_INCLUDE("app/chat/message_list.h")
 Q_MOC_INCLUDE("app/chat/poll_form.h")
 Q_MOC_INCLUDE("app/chat/selection.h")
+Q_MOC_INCLUDE("app/chat/voice_input.h")
 Q_MOC_INCLUDE("app/content/file_actions.h")
+Q_MOC_INCLUDE("app/content/voice_player.h")
 
 namespace velmo {
 
@@ -30,6 +32,8 @@ class MessageActions;
 class MessageList;
 class PollForm;
 class Selection;
+class VoiceInput;
+class VoicePlayer;
 
 /// The open chat, for as long as the home lives. Its parts have objects of their own, and this one brings
 /// them together: it opens a chat in all of them, follows what changes, and marks the chat as read.
@@ -60,6 +64,9 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_PROPERTY(Attachments* attachments READ attachments CONSTANT)
     /// What is done with the files of messages.
     Q_PROPERTY(FileActions* files READ files CONSTANT)
+    Q_PROPERTY(VoiceInput* voiceInput READ voice_input CONSTANT)
+    /// Plays the voice notes of the chat.
+    Q_PROPERTY(VoicePlayer* voice READ voice CONSTANT)
     /// The message that somebody has just gone to; empty a moment later.
     Q_PROPERTY(QString sought READ sought NOTIFY soughtChanged)
     /// One short line over the composer, which goes by itself. Empty without one.
@@ -88,6 +95,8 @@ public:
     MessageActions* actions() const { return m_actions.get(); }
     Attachments* attachments() const { return m_attachments.get(); }
     FileActions* files() const { return m_files.get(); }
+    VoiceInput* voice_input() const { return m_voice_input.get(); }
+    VoicePlayer* voice() const { return m_voice.get(); }
     const QString& sought() const { return m_sought; }
     PollForm* poll_form() const { return m_poll_form.get(); }
 
@@ -163,6 +172,8 @@ private:
     QStringList m_unfolded;
     std::unique_ptr<Attachments> m_attachments;
     std::unique_ptr<FileActions> m_files;
+    std::unique_ptr<VoiceInput> m_voice_input;
+    std::unique_ptr<VoicePlayer> m_voice;
 
     QString m_notice;
     bool m_notice_is_error = false;

@@ -82,6 +82,19 @@ Composer::Addition Composer::complete(Draft& draft) {
     return addition;
 }
 
+ChatItem Composer::take_answered() {
+    if (m_task != Answering)
+        return {};
+    const ChatItem answered = m_subject;
+    set_task(Writing);
+    return answered;
+}
+
+void Composer::answer_again(const QString& chat, const ChatItem& answered) {
+    if (answered.message && chat == m_chat && m_task == Writing)
+        set_task(Answering, answered);
+}
+
 void Composer::send_message(const QString& text) {
     Draft draft{.text = text.toStdString()};
     const Addition addition = complete(draft);
@@ -92,8 +105,7 @@ void Composer::send_message(const QString& text) {
                   m_view->show_error("Couldn't send: " + QString::fromStdString(sent.error().message()) +
                                      ".");
                   give_back(chat, text, addition.picks);
-                  if (addition.answered.message && chat == m_chat && m_task == Writing)
-                      set_task(Answering, addition.answered);
+                  answer_again(chat, addition.answered);
               });
     m_view->scroll_to_end();
 }

@@ -55,6 +55,10 @@ public:
     };
     /// Lets a draft answer what the user chose, and mention whom its text names. The next one does neither.
     Addition complete(Draft& draft);
+    /// The message that is to be answered; without a message when there is none. It is answered then.
+    ChatItem take_answered();
+    /// Takes that back, unless the user does something else by now.
+    void answer_again(const QString& chat, const ChatItem& answered);
 
     /// Sends the text, or saves the edit.
     Q_INVOKABLE void send();

@@ -21,6 +21,8 @@ Column {
             return picture;
         case Content.Poll:
             return poll;
+        case Content.Voice:
+            return voice;
         case Content.Unknown:
             return unknown;
         default:
@@ -77,6 +79,13 @@ Column {
         PollCard {
             row: content.row
             width: Math.min(420, content.width)
+        }
+    }
+    Component {
+        id: voice
+
+        VoiceNoteRow {
+            row: content.row
         }
     }
     Component {

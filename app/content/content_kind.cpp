@@ -2,6 +2,16 @@
 
 namespace velmo {
 
+namespace {
+
+Content::Kind kind_of(const FileView& file) {
+    if (file.kind == FileKind::Image)
+        return Content::Picture;
+    return file.kind == FileKind::Voice ? Content::Voice : Content::File;
+}
+
+} // namespace
+
 Content::Kind Content::of(const MessageEntry& message) {
     switch (message.kind) {
     case MessageKind::Poll:
@@ -11,7 +21,7 @@ Content::Kind Content::of(const MessageEntry& message) {
     case MessageKind::Call:
         return Text;
     case MessageKind::File:
-        return message.file && message.file->kind == FileKind::Image ? Picture : File;
+        return message.file ? kind_of(*message.file) : File;
     case MessageKind::Other:
         return Unknown;
     }

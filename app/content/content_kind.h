@@ -18,6 +18,7 @@ public:
         Poll,
         File,
         Picture,
+        Voice,
         Unknown, ///< this version can't show it
     };
     Q_ENUM(Kind)

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
 namespace velmo {
 
@@ -13,6 +14,12 @@ QString format_size(std::int64_t bytes) {
                       : size < 1e9 ? fmt::format("{:.1f} MB", size / 1e6)
                                    : fmt::format("{:.1f} GB", size / 1e9);
     return QString::fromStdString(text);
+}
+
+QString format_length(double seconds) {
+    constexpr double longest = 86'400;
+    const auto whole = std::lround(std::clamp(seconds, 0., longest));
+    return QString::fromStdString(fmt::format("{}:{:02}", whole / 60, whole % 60));
 }
 
 QString one_line(std::string_view text) {

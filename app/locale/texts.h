@@ -11,6 +11,9 @@ namespace velmo {
 /// The size of a file: "512 bytes", "2 KB", "2.5 MB". A KB has 1,000 bytes.
 QString format_size(std::int64_t bytes);
 
+/// How long a recording or a call is: "1:05" for 65 seconds.
+QString format_length(double seconds);
+
 /// A text on one line, with single blanks for every kind of white space.
 QString one_line(std::string_view text);
 

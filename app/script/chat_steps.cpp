@@ -27,8 +27,11 @@ Routine<StepResult> type(Actor& actor, std::string text) {
 }
 
 Routine<StepResult> send(Actor& actor, std::string) {
-    if (!co_await go_to_chat(actor) || !co_await actor.click("send"))
+    if (!co_await go_to_chat(actor))
         co_return std::unexpected("no chat");
+    // As long as nothing is written there is no such button.
+    if (!find_element(actor.window(), "record"))
+        co_await actor.click("send");
     co_return {};
 }
 

@@ -37,6 +37,7 @@ std::span<const Step> chat_steps();
 std::span<const Step> file_steps();
 std::span<const Step> forwarding_steps();
 std::span<const Step> measuring_steps();
+std::span<const Step> voice_steps();
 std::span<const Step> notes_steps();
 
 /// Numbers in arguments, whatever the locale: a count, an integer, and any finite number.

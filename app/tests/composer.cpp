@@ -67,7 +67,7 @@ TEST_F(ComposerTest, SendsWhatIsWritten) {
     write("   ");
     enter();
     EXPECT_EQ(written(), "   ");
-    EXPECT_FALSE(stage().element("send").isEnabled());
+    EXPECT_TRUE(stage().shows("record"));
 
     stage().wait_until([&] { return list().last_visible() == 1; });
     for (const char* before : {"attach", "messages"}) {

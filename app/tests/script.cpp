@@ -1,6 +1,7 @@
 #include "app/script/script.h"
 
 #include "app/chat/chat_find.h"
+#include "app/chat/voice_input.h"
 #include "app/script/keystroke.h"
 #include "app/tests/group_meeting.h"
 #include "messenger/chats.h"
@@ -108,6 +109,8 @@ TEST_F(ScriptTest, RefusesWhatCannotBeDone) {
         {"hover", "no such message"},
         {"select-last:two", "select-last:N"},
         {"retry-last", "nothing failed"},
+        {"record", "no chat"},
+        {"voice", "no voice note"},
         {"accept", "no requests"},
         {"pick:ann", "no contact picker"},
         {"pick-done", "no picker"},
@@ -190,6 +193,12 @@ TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
     EXPECT_EQ(run({"reply", "type:one\\ntwo", "enter"}), "");
     stage->wait_until([&] { return newest().text == "one\ntwo"; });
     EXPECT_EQ(newest().reply->text, "hello from Ben");
+
+    const auto* const voice = stage->value("chat", "view").value<ChatView*>()->voice_input();
+    EXPECT_EQ(run({"record"}, [&] { return voice->state() == VoiceInput::Recording; }), "");
+    EXPECT_EQ(run({"record:ended", "record:ended"}), "{\"voice-note\":\"microphone stopped\"}\n");
+    EXPECT_EQ(run({"record:cancel"}), "");
+    EXPECT_EQ(voice->state(), VoiceInput::Idle);
 
     // A page over the chat is no hindrance.
     EXPECT_EQ(run({"open:settings", "edit:three", "send"}), "");

@@ -1,0 +1,71 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// Stands in the place of the composer's text while a voice note is recorded.
+Rectangle {
+    id: strip
+
+    required property VoiceInput input
+    readonly property bool stopped: input.state === VoiceInput.Stopped
+
+    implicitHeight: 40
+    radius: 20
+    color: Theme.fill
+
+    RowLayout {
+        anchors.fill: parent
+        anchors.leftMargin: 14
+        anchors.rightMargin: 14
+        spacing: 10
+
+        Icon {
+            name: strip.stopped ? "mic-off" : "audio-waveform"
+            size: 16
+            color: Theme.red
+        }
+        Row {
+            visible: !strip.stopped
+            spacing: 2
+            Layout.preferredHeight: 16
+
+            Repeater {
+                model: [0.5, 0.8, 1, 0.8, 0.5]
+
+                Rectangle {
+                    required property real modelData
+
+                    anchors.verticalCenter: parent.verticalCenter
+                    width: 3
+                    height: Math.round(3 + 13 * Math.min(1, modelData * strip.input.level * 1.6))
+                    radius: 1.5
+                    color: Theme.red
+                }
+            }
+        }
+        Label {
+            objectName: "recording-stopped"
+            visible: strip.stopped
+            text: "The microphone stopped. Send what was recorded, or cancel."
+            color: Theme.red
+            font.pixelSize: Theme.Compact
+            Accessible.role: Accessible.AlertMessage
+            Layout.fillWidth: true
+            Layout.maximumWidth: implicitWidth
+        }
+        Label {
+            objectName: "recording-time"
+            text: strip.input.time
+            font.pixelSize: 14
+            Accessible.role: Accessible.StaticText
+        }
+        Item {
+            Layout.fillWidth: true
+        }
+        TextButton {
+            objectName: "recording-cancel"
+            text: "Cancel"
+            onClicked: strip.input.cancel()
+        }
+    }
+}

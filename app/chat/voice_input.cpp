@@ -1,0 +1,140 @@
+#include "app/chat/voice_input.h"
+
+#include "app/chat/chat_view.h"
+#include "app/chat/composer.h"
+#include "app/locale/texts.h"
+#include "app/model/window_thread.h"
+
+#include <cmath>
+
+namespace velmo {
+
+VoiceInput::VoiceInput(ChatView& view) : m_view(&view) {
+    m_ticker.setInterval(std::chrono::milliseconds(250));
+    connect(&m_ticker, &QTimer::timeout, this, &VoiceInput::look);
+}
+
+QString VoiceInput::time() const { return format_length(std::floor(m_seconds)); }
+
+void VoiceInput::open(const QString& chat) {
+    put_aside();
+    m_chat = chat;
+    set_state(Idle);
+    take_up();
+}
+
+void VoiceInput::put_aside() {
+    if (m_starting)
+        cancel();
+    else if (m_state == Recording)
+        switch_off();
+}
+
+void VoiceInput::switch_off() {
+    operations::stop_listening(m_view->messenger());
+    set_state(Stopped);
+}
+
+/// Offers what was recorded in this chat before.
+void VoiceInput::take_up() {
+    const auto recorded = recorded_in(m_chat);
+    if (!recorded)
+        return;
+    m_seconds = recorded->seconds;
+    set_state(Stopped);
+}
+
+void VoiceInput::forget(const QString& chat) {
+    if (recorded_in(chat))
+        operations::discard_voice_note(m_view->messenger());
+}
+
+std::optional<VoiceRecording> VoiceInput::recorded_in(const QString& chat) const {
+    auto recorded = views::voice_recording(m_view->messenger());
+    return recorded && recorded->conversation == chat.toStdString() ? recorded : std::nullopt;
+}
+
+void VoiceInput::start() {
+    if (m_chat.isEmpty() || m_starting)
+        return;
+    m_starting = true;
+    set_state(Idle);
+    m_view->show_notice({});
+    when_done(operations::record_voice_note(m_view->messenger(), m_chat.toStdString()), this,
+              [this, attempt = ++m_attempt](const Result<>& started) {
+                  if (attempt != m_attempt)
+                      return;
+                  m_starting = false;
+                  m_seconds = m_level = 0;
+                  set_state(started ? Recording : Idle);
+                  if (!started)
+                      m_view->show_error("No voice message can be recorded here: " +
+                                         QString::fromStdString(started.error().detail()));
+              });
+}
+
+void VoiceInput::look() {
+    const auto recording = views::voice_recording(m_view->messenger());
+    if (!recording)
+        return set_state(Idle);
+    m_seconds = recording->seconds;
+    m_level = recording->level;
+    if (!recording->listening)
+        Q_EMIT told("microphone stopped");
+    set_state(recording->listening ? Recording : Stopped);
+}
+
+void VoiceInput::stop() {
+    if (m_state != Recording)
+        return;
+    switch_off();
+    Q_EMIT told("microphone stopped");
+}
+
+void VoiceInput::send() {
+    if (m_state == Idle)
+        return;
+    set_state(Idle);
+    m_view->show_notice({});
+    const ChatItem answered = m_view->composer()->take_answered();
+    const auto reply = answered.message ? std::optional(answered.message->id) : std::nullopt;
+    when_done(operations::send_voice_note(m_view->messenger(), reply), this,
+              [this, chat = m_chat, answered](const Result<bool>& sent) {
+                  Q_EMIT told(!sent ? "failed" : *sent ? "sent" : "too short");
+                  if (sent)
+                      return;
+                  m_view->show_error("The voice message couldn't be sent: " +
+                                     QString::fromStdString(sent.error().message()));
+                  if (chat != m_chat || m_starting || m_state != Idle)
+                      return;
+                  take_up();
+                  if (m_state == Stopped)
+                      m_view->composer()->answer_again(chat, answered);
+              });
+    m_view->scroll_to_end();
+}
+
+bool VoiceInput::cancel() {
+    if (m_state == Idle && !m_starting)
+        return false;
+    ++m_attempt;
+    m_starting = false;
+    operations::discard_voice_note(m_view->messenger());
+    set_state(Idle);
+    return true;
+}
+
+void VoiceInput::set_state(State state) {
+    const bool takes_turns = (m_state == Idle) != (state == Idle);
+    m_state = state;
+    if (state == Recording)
+        m_ticker.start();
+    else
+        m_ticker.stop();
+    Q_EMIT changed();
+    // What had the keyboard has made way for something else.
+    if (takes_turns && m_view->home().visible_chat() == m_chat)
+        Q_EMIT m_view->composerWanted();
+}
+
+} // namespace velmo
