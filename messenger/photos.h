@@ -1,5 +1,6 @@
 #pragma once
 #include "core/bytes.h"
+#include "messenger/operation.h"
 
 #include <optional>
 #include <string>
@@ -23,4 +24,11 @@ namespace views {
 std::optional<Photo> photo(const Messenger& messenger, std::string_view id);
 
 } // namespace views
+
+namespace operations {
+
+/// The user's own, for everybody who sees them; none removes it.
+Operation<> set_photo(Messenger& messenger, std::optional<Bytes> photo);
+
+} // namespace operations
 } // namespace velmo

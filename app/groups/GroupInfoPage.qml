@@ -37,10 +37,12 @@ FocusScope {
                 contentItem: ColumnLayout {
                     spacing: 8
 
-                    Avatar {
+                    PhotoChoice {
+                        home: info.home
                         identity: group.chat
                         name: group.title
                         size: 72
+                        editable: group.canManage && !group.left
                         Layout.alignment: Qt.AlignHCenter
                     }
                     Label {

@@ -15,6 +15,7 @@ FocusScope {
 
     Item {
         visible: view.home.onboarding === null && !view.home.picture
+        enabled: !view.home.cropper.shown
         anchors.fill: parent
 
         Sidebar {
@@ -94,6 +95,13 @@ FocusScope {
         onLoaded: item.forceActiveFocus()
     }
 
+    Loader {
+        active: view.home.cropper.shown
+        anchors.fill: parent
+        sourceComponent: PhotoCropperView { cropper: view.home.cropper }
+        onLoaded: item.forceActiveFocus()
+    }
+
     Binding {
         target: view.home
         property: "watched"
@@ -119,8 +127,12 @@ FocusScope {
         function onSwitcherChanged() { view.takeFocus(); }
         function onPictureChanged() { view.takeFocus(); }
     }
+    Connections {
+        target: view.home.cropper
+        function onShownChanged() { view.takeFocus(); }
+    }
     function takeFocus() {
-        if (home.switcher !== null || home.picture)
+        if (home.switcher !== null || home.picture || home.cropper.shown)
             return;
         const place = home.page !== Home.NoPage ? page : home.chat !== "" ? pane : view;
         place.forceActiveFocus();

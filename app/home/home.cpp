@@ -8,6 +8,8 @@
 #include "app/home/quick_switcher.h"
 #include "app/lock/lock.h"
 #include "app/model/window_thread.h"
+#include "app/photos/photo_cropper.h"
+#include "app/photos/photos.h"
 #include "app/settings/settings.h"
 #include "messenger/chats.h"
 
@@ -28,8 +30,11 @@ Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroun
       m_pictures(std::make_unique<FilePictures>(app.messenger())),
       m_packer(std::make_unique<FolderPacker>(app.folder() / "archives")),
       m_chat_rows(std::make_unique<ChatRows>(app)), m_notes(std::make_unique<NotesPanel>(*this)),
+      m_photos(std::make_unique<Photos>(app)), m_cropper(std::make_unique<PhotoCropper>(app)),
       m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {
     connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);
+    connect(m_cropper.get(), &PhotoCropper::refused, this, &Home::showNotice);
+    m_photos->make_current();
     if (app.my_name().isEmpty())
         ask_for_a_name();
     else
@@ -76,6 +81,8 @@ void Home::set_watched(bool watched) {
 }
 
 void Home::set_shown(bool shown) {
+    if (shown)
+        m_photos->make_current();
     if (std::exchange(m_shown, shown) != shown)
         Q_EMIT watchedChanged();
 }

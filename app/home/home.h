@@ -9,6 +9,7 @@ Q_MOC_INCLUDE("app/home/notes_panel.h")
 Q_MOC_INCLUDE("app/home/onboarding.h")
 Q_MOC_INCLUDE("app/home/quick_switcher.h")
 Q_MOC_INCLUDE("app/lock/lock.h")
+Q_MOC_INCLUDE("app/photos/photo_cropper.h")
 Q_MOC_INCLUDE("app/settings/this_pc.h")
 Q_MOC_INCLUDE("app/settings/updates.h")
 
@@ -19,6 +20,8 @@ class FilePictures;
 class FolderPacker;
 class Lock;
 class NotesPanel;
+class PhotoCropper;
+class Photos;
 class Onboarding;
 class QuickSwitcher;
 class Settings;
@@ -66,6 +69,7 @@ class Home : public QObject {
     /// In pixels, as the user has drawn it.
     Q_PROPERTY(qreal sidebarWidth READ sidebar_width NOTIFY sidebarWidthChanged)
     Q_PROPERTY(NotesPanel* notes READ notes CONSTANT)
+    Q_PROPERTY(PhotoCropper* cropper READ cropper CONSTANT)
     /// Null while it is closed.
     Q_PROPERTY(QuickSwitcher* switcher READ switcher NOTIFY switcherChanged)
     /// The window's title, with the number of unread messages.
@@ -116,6 +120,7 @@ public:
     ChatRows* chat_rows() const { return m_chat_rows.get(); }
     qreal sidebar_width() const { return m_sidebar_width; }
     NotesPanel* notes() const { return m_notes.get(); }
+    PhotoCropper* cropper() const { return m_cropper.get(); }
     QuickSwitcher* switcher() const { return m_switcher; }
     QString title() const;
     const QString& notice() const { return m_notice; }
@@ -187,6 +192,8 @@ private:
     std::unique_ptr<FolderPacker> m_packer;
     std::unique_ptr<ChatRows> m_chat_rows;
     std::unique_ptr<NotesPanel> m_notes;
+    std::unique_ptr<Photos> m_photos;
+    std::unique_ptr<PhotoCropper> m_cropper;
     qreal m_sidebar_width;
     QuickSwitcher* m_switcher = nullptr;
     Onboarding* m_onboarding = nullptr;

@@ -1,7 +1,10 @@
 #include "app/lock/pin_form.h"
 #include "app/model/report.h"
+#include "app/photos/photo_cropper.h"
 #include "app/script/step.h"
 #include "app/settings/updates.h"
+
+#include <cmath>
 
 namespace velmo {
 namespace {
@@ -151,6 +154,36 @@ Routine<StepResult> scroll_licences(Actor& actor, std::string argument) {
     co_return {};
 }
 
+/// Opens a picture as the next photo: the user's own, or that of the open group.
+Routine<StepResult> open_own_photo(Actor& actor, std::string path) {
+    actor.home().cropper()->openFile(QUrl::fromLocalFile(QString::fromStdString(path)));
+    co_return {};
+}
+
+Routine<StepResult> open_group_photo(Actor& actor, std::string path) {
+    if (actor.home().chat().isEmpty())
+        co_return std::unexpected("no chat");
+    actor.home().cropper()->openFile(QUrl::fromLocalFile(QString::fromStdString(path)), actor.home().chat());
+    co_return {};
+}
+
+Routine<StepResult> zoom_photo(Actor& actor, std::string factor) {
+    if (!actor.home().cropper()->is_shown())
+        co_return std::unexpected("no crop");
+    const auto zoom = read_number(factor);
+    if (!zoom || std::isnan(*zoom))
+        co_return std::unexpected("crop-zoom:F");
+    actor.home().cropper()->set_zoom(*zoom);
+    co_return {};
+}
+
+Routine<StepResult> set_photo(Actor& actor, std::string) {
+    if (!actor.home().cropper()->is_shown())
+        co_return std::unexpected("no crop");
+    co_await actor.click("crop-choose");
+    co_return {};
+}
+
 /// EMOJI|TEXT, or a text alone.
 Routine<StepResult> write_status(Actor& actor, std::string argument) {
     const auto parts = split(argument, '|').value_or(std::pair(std::string(), argument));
@@ -195,6 +228,10 @@ std::span<const Step> settings_steps() {
         {"check-updates", check_for_updates},
         {"server-host", choose_server},
         {"licenses-scroll", scroll_licences},
+        {"photo", open_own_photo},
+        {"group-photo", open_group_photo},
+        {"crop-zoom", zoom_photo},
+        {"crop-done", set_photo},
         {"custom-status", write_status},
         {"custom-status-save", save_status},
     };

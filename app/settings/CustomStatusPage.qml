@@ -115,6 +115,7 @@ Page {
             Segments {
                 objectName: "clear-after"
                 options: ["Don't Clear", "30 Minutes", "1 Hour", "4 Hours", "Today", "This Week"]
+                columns: page.width < 560 ? 3 : 6
                 current: page.clearAfter
                 onChosen: index => page.clearAfter = index
             }

@@ -6,7 +6,8 @@ import velmo
 Section {
     id: section
 
-    required property AppModel app
+    required property Home home
+    readonly property AppModel app: home.app
     required property OwnAccount account
 
     function save() { account.saveName(name.text); }
@@ -17,7 +18,8 @@ Section {
         contentItem: RowLayout {
             spacing: 14
 
-            Avatar {
+            PhotoChoice {
+                home: section.home
                 identity: section.app.account
                 name: section.app.myName
                 size: 64

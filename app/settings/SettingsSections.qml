@@ -29,7 +29,7 @@ Page {
 
     ProfileSection {
         id: profile
-        app: page.app
+        home: page.home
         account: account
     }
     StatusSection {

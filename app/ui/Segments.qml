@@ -10,6 +10,8 @@ Rectangle {
     required property int current
     // Of the choices themselves, with their numbers after it.
     property string names: objectName
+    // Of them in a line.
+    property int columns: options.length
     // The current one can be chosen, too.
     property bool choosesAgain: false
 
@@ -20,10 +22,11 @@ Rectangle {
     radius: 7
     color: Theme.fill
 
-    Row {
+    Grid {
         id: row
         x: 2
         y: 2
+        columns: control.columns
         spacing: 2
 
         Repeater {

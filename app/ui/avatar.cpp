@@ -6,6 +6,7 @@
 #include <QLinearGradient>
 #include <QPainter>
 #include <QPainterPath>
+#include <QPointer>
 
 #include <cstdint>
 
@@ -55,6 +56,43 @@ int hue_of(const QString& identity) {
 
 QColor colour_of(const QString& identity) {
     return QColor::fromHslF(static_cast<float>(hue_of(identity)) / 360, 0.5236F, 0.5382F);
+}
+
+namespace {
+
+QPointer<PhotoSource>& current_source() {
+    static QPointer<PhotoSource> source;
+    return source;
+}
+
+} // namespace
+
+PhotoSource* PhotoSource::current() { return current_source(); }
+
+void PhotoSource::make_current() { current_source() = this; }
+
+void Avatar::componentComplete() {
+    Drawing::componentComplete();
+    find_photo();
+    connect(this, &Drawing::changed, this, [this] {
+        if (m_identity != m_photo_owner)
+            find_photo();
+    });
+    if (auto* source = PhotoSource::current())
+        connect(source, &PhotoSource::photoChanged, this, [this](const QString& identity) {
+            if (identity.isEmpty() || identity == m_identity)
+                find_photo();
+        });
+}
+
+void Avatar::find_photo() {
+    m_photo_owner = m_identity;
+    auto* source = PhotoSource::current();
+    const QImage photo = source ? source->photo_of(m_identity) : QImage();
+    if (photo.cacheKey() == m_photo.cacheKey())
+        return;
+    m_photo = photo;
+    Q_EMIT changed();
 }
 
 QImage Avatar::picture(QSize pixels, qreal pixel_ratio) const {

@@ -4,6 +4,7 @@
 #include "messenger/engine/async.h"
 #include "messenger/engine/database_claim.h"
 #include "messenger/engine/event_ring.h"
+#include "messenger/engine/own_profile.h"
 #include "messenger/engine/presence.h"
 #include "messenger/engine/receipts.h"
 #include "messenger/engine/typing.h"
@@ -55,6 +56,7 @@ public:
     Presence presence;
     /// Held while the user's own status is read and told: nobody hears an older one after a newer one.
     std::mutex telling_status;
+    profile::Questions photo_questions;
     TypingTable typing;
     Receipts receipts;
     History history;

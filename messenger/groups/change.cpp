@@ -3,6 +3,7 @@
 #include "core/base64url.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/own_profile.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
@@ -18,14 +19,6 @@ namespace velmo::groups {
 namespace {
 
 std::int64_t clamped(std::int64_t timer) { return std::clamp<std::int64_t>(timer, 0, longest_timer); }
-
-/// A valid content of the photo that the record names.
-std::optional<Bytes> photo_in(const Envelope& record) {
-    auto photo = record.photo ? b64url_decode(*record.photo) : std::nullopt;
-    if (!photo || !photos::is_usable(*photo) || photos::id_of(*photo) != record.photo_id)
-        return std::nullopt;
-    return photo;
-}
 
 /// What changes about the settings, a line for each.
 std::vector<std::string> settings_lines(const Names& names, const AccountId& author,
@@ -56,10 +49,13 @@ sqlite::Result<void> queue(MessengerState& state, sqlite::Connection& db, const 
     for (const auto& member : before)
         if (member.account != state.account())
             TRY(queue_envelope(db, member.account, b64url_decode(member.ik), record));
+    std::vector<AccountId> newcomers;
     for (const auto& member : *record.members)
-        if (!find(before, member.account))
+        if (!find(before, member.account)) {
             TRY(queue_envelope(db, member.account, b64url_decode(member.ik), for_newcomers));
-    return {};
+            newcomers.push_back(member.account);
+        }
+    return profile::introduce(state, db, newcomers);
 }
 
 } // namespace
@@ -75,7 +71,7 @@ sqlite::Result<bool> take_photo(sqlite::Connection& db, ConversationRow& group, 
         TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", group.id));
         return true;
     }
-    auto photo = photo_in(record);
+    auto photo = photos::named(*record.photo_id, record.photo);
     if (!photo)
         return false;
     const ProfilePhotoRow row{

@@ -1,6 +1,8 @@
 #include "core/base64url.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/own_profile.h"
+#include "messenger/engine/sending.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/early.h"
@@ -102,6 +104,8 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     TRY(group.upsert(in.db));
     TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsTold));
     TRY(conversations::add_system_message(in.db, id, fmt::format("{} added you", TRY(name_of(in, members)))));
+    if (!invites)
+        TRY(profile::introduce(in.state, in.db, TRY(recipients(in.db, group))));
     tell(in, id, new_photo);
     if (!invites)
         in.after.then([id](MessengerState& state) { state.history.catch_up(state, id); });

@@ -2,6 +2,7 @@
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/own_profile.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/sending.h"
 #include "messenger/groups.h"
@@ -57,7 +58,9 @@ Result<std::string> create_group(MessengerState& state, const std::string& title
 
         auto record = TRY(groups::record_of(state, db, group));
         record.state = "added";
-        TRY(queue_envelope(db, TRY(recipients(db, group)), record));
+        const auto others = TRY(recipients(db, group));
+        TRY(queue_envelope(db, others, record));
+        TRY(profile::introduce(state, db, others));
         return {};
     }));
     refresh_watch(state);
@@ -160,6 +163,7 @@ Result<> join_group(MessengerState& state, const std::string& id) {
         TRY(group->upsert(db));
         TRY(groups::learn_names(state, db, TRY(groups::load(state, db, *group))));
         TRY(conversations::add_system_message(db, id, "You joined"));
+        TRY(profile::introduce(state, db, TRY(recipients(db, *group))));
         return {};
     }));
     refresh_watch(state);

@@ -1,3 +1,4 @@
+#include "messenger/engine/settings.h"
 #include "messenger/groups.h"
 #include "messenger/groups/roster.h"
 #include "messenger/groups/texts.h"
@@ -110,7 +111,12 @@ Result<std::vector<GroupMember>> group_members(const Messenger& messenger, std::
 
 std::optional<Photo> photo(const Messenger& messenger, std::string_view id) {
     return read(messenger, "a photo",
-                [&](MessengerState&, sqlite::Connection& db) -> Result<std::optional<Photo>> {
+                [&](MessengerState& state, sqlite::Connection& db) -> Result<std::optional<Photo>> {
+                    if (id == state.account()) {
+                        auto own = TRY(Store::get_meta(db, "photo"));
+                        return own ? std::optional(Photo{settings::text(db, "photoId"), std::move(*own)})
+                                   : std::nullopt;
+                    }
                     auto row = TRY(ProfilePhotoRow::get(db, id));
                     return row ? std::optional(Photo{std::move(row->photo_id), std::move(row->data)})
                                : std::nullopt;

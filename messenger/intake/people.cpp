@@ -1,11 +1,18 @@
 #include "core/base64url.h"
+#include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/own_profile.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/settings.h"
 #include "messenger/engine/typing.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
 #include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/photos.h"
+
+#include <algorithm>
 
 /// What somebody tells about themselves.
 namespace velmo {
@@ -31,6 +38,66 @@ void tell_new_contact(const Incoming& in, bool chat_created) {
     in.after.tell(events::ContactsChanged{in.sender});
     if (chat_created)
         in.after.tell(events::ConversationChanged{in.state.direct_conversation(in.sender)});
+}
+
+/// Whoever may see the user's photo gets it again.
+sqlite::Result<void> answer_question(const Incoming& in) {
+    if (settings::text(in.db, "photoId").empty())
+        return {};
+    const auto audience = TRY(profile::audience(in.state, in.db));
+    if (!std::ranges::binary_search(audience, in.sender) || !in.state.photo_questions.may_answer(in.sender))
+        return {};
+    TRY(profile::queue(in.state, in.db, {in.sender}));
+    in.after.wake_outbox();
+    return {};
+}
+
+/// Whether the user sees somebody's photo: that of contacts, and of members of the same group.
+sqlite::Result<bool> sees_photo_of(const Incoming& in) {
+    const auto contact = TRY(ContactRow::get(in.db, in.sender));
+    if (contact && contact->state == ContactState::Blocked)
+        return false;
+    return (contact && contact->state == ContactState::Active) ||
+           TRY(member_identity_key(in.db, in.sender)).has_value();
+}
+
+bool names_photo(const Envelope& envelope) {
+    return envelope.photo_id && !text::longer_than(*envelope.photo_id, longest_id);
+}
+
+/// Whether the photo that a status names is another one than the one here.
+sqlite::Result<bool> misses_photo(const Incoming& in) {
+    if (!names_photo(in.envelope) || in.envelope.photo_id->empty() || !TRY(sees_photo_of(in)))
+        return false;
+    const auto known = TRY(ProfilePhotoRow::get(in.db, in.sender));
+    return !known || known->photo_id != in.envelope.photo_id;
+}
+
+/// True when it changed something.
+sqlite::Result<bool> take_name(const Incoming& in) {
+    if (!in.envelope.name)
+        return false;
+    return TRY(in.db.run("UPDATE contact SET name = ?1 WHERE account = ?2 AND name <> ?1",
+                         text::clip(*in.envelope.name, longest_name), in.sender)) > 0;
+}
+
+/// The same. What is no photo, or not the one that is named, leaves the old one.
+sqlite::Result<bool> take_photo(const Incoming& in) {
+    if (!names_photo(in.envelope) || !TRY(sees_photo_of(in)))
+        return false;
+    const auto& id = *in.envelope.photo_id;
+    if (id.empty())
+        return TRY(in.db.run("DELETE FROM profilePhoto WHERE account = ?", in.sender)) > 0;
+    const auto known = TRY(ProfilePhotoRow::get(in.db, in.sender));
+    if (known && known->photo_id == id)
+        return false;
+    auto photo = photos::named(id, in.envelope.photo);
+    if (!photo)
+        return false;
+    const ProfilePhotoRow row{
+        .account = in.sender, .photo_id = id, .data = std::move(*photo), .updated_at = now_ms()};
+    TRY(row.upsert(in.db));
+    return true;
 }
 
 } // namespace
@@ -73,19 +140,23 @@ sqlite::Result<bool> incoming::contact_accept(const Incoming& in) {
     return was_asked;
 }
 
-/// The name alone: whoever announces a photo is asked for it.
 sqlite::Result<bool> incoming::profile(const Incoming& in) {
-    if (!in.envelope.name || in.envelope.state == "ask" || !is_usable_id(in.envelope.id) ||
-        TRY(effects::known(in)))
+    if (in.envelope.state == "ask") {
+        TRY(answer_question(in));
         return false;
-    const auto changed = TRY(in.db.run("UPDATE contact SET name = ?1 WHERE account = ?2 AND name <> ?1",
-                                       text::clip(*in.envelope.name, longest_name), in.sender));
+    }
+    if (!is_usable_id(in.envelope.id) || TRY(effects::known(in)))
+        return false;
+    const bool renamed = TRY(take_name(in));
+    const bool has_new_photo = TRY(take_photo(in));
     const auto conversation = in.state.direct_conversation(in.sender);
     TRY(effects::note(in, conversation));
-    if (changed == 0)
-        return false;
-    in.after.tell(events::ContactsChanged{in.sender});
-    in.after.tell(events::ConversationChanged{conversation});
+    if (has_new_photo)
+        in.after.tell(events::PhotoChanged{in.sender});
+    if (renamed || has_new_photo)
+        in.after.tell(events::ContactsChanged{in.sender});
+    if (renamed)
+        in.after.tell(events::ConversationChanged{conversation});
     return false;
 }
 
@@ -95,10 +166,19 @@ sqlite::Result<bool> incoming::status(const Incoming& in) {
         return false;
     auto [text, emoji] = text::trim_clip(in.envelope.text, in.envelope.emoji);
     PeerStatus status{*state, std::move(text), std::move(emoji), in.envelope.until};
+    const bool lacks_photo = TRY(misses_photo(in));
     in.after.then([sender = in.sender, status = std::move(status)](MessengerState& shared) {
         shared.presence.publish(sender, status);
         shared.emit(events::ContactStatus{sender, status});
     });
+    if (lacks_photo)
+        in.after.then([sender = in.sender, photo = *in.envelope.photo_id](MessengerState& shared) {
+            if (!shared.photo_questions.may_ask(sender, photo))
+                return;
+            auto question = shared.envelope(EnvelopeType::Profile);
+            question.state = "ask";
+            send_now(shared, sender, question);
+        });
     return false;
 }
 

@@ -2,10 +2,13 @@
 
 #include "core/text.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/own_profile.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"
 #include "messenger/limits.h"
+#include "messenger/photos.h"
+#include "messenger/records/photos.h"
 
 /// The user's own name, status and account.
 namespace velmo {
@@ -23,6 +26,26 @@ Result<> set_name(MessengerState& state, const std::string& text) {
         return {};
     }));
     state.emit(events::MyNameChanged{});
+    state.wake_outbox();
+    return {};
+}
+
+Result<> set_photo(MessengerState& state, const std::optional<Bytes>& photo) {
+    if (photo && !photos::is_usable(*photo))
+        return std::unexpected(MessengerError::NotAPhoto);
+    const auto id = photo ? photos::id_of(*photo) : std::string();
+    if (id == settings::text(state, "photoId"))
+        return {};
+    TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
+        if (photo)
+            TRY(Store::set_meta(db, "photo", *photo));
+        else
+            TRY(db.run("DELETE FROM meta WHERE key = 'photo'"));
+        TRY(Store::set_meta(db, "photoId", bytes_of(id)));
+        TRY(profile::queue(state, db, TRY(profile::audience(state, db))));
+        return {};
+    }));
+    state.emit(events::PhotoChanged{state.account()});
     state.wake_outbox();
     return {};
 }
@@ -70,6 +93,9 @@ bool views::is_deleted(const Messenger& messenger) {
 
 Operation<> operations::set_name(Messenger& messenger, std::string name) {
     return in_turn(messenger.state(), velmo::set_name, std::move(name));
+}
+Operation<> operations::set_photo(Messenger& messenger, std::optional<Bytes> photo) {
+    return in_turn(messenger.state(), velmo::set_photo, std::move(photo));
 }
 Operation<> operations::set_status(Messenger& messenger, MyStatus status) {
     return at_once(messenger.state(), velmo::set_status, std::move(status));

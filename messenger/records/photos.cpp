@@ -1,5 +1,6 @@
 #include "messenger/records/photos.h"
 
+#include "core/base64url.h"
 #include "core/hash.h"
 
 #include <fmt/format.h>
@@ -79,5 +80,12 @@ std::string id_of(ByteView photo) {
 }
 
 bool is_usable(ByteView photo) { return photo.size() <= largest && (is_still_png(photo) || is_jpeg(photo)); }
+
+std::optional<Bytes> named(std::string_view id, const std::optional<std::string>& carried) {
+    auto photo = carried ? b64url_decode(*carried) : std::nullopt;
+    if (!photo || !is_usable(*photo) || id_of(*photo) != id)
+        return std::nullopt;
+    return photo;
+}
 
 } // namespace velmo::photos

@@ -1,4 +1,5 @@
 #include "messenger/tests/group_test.h"
+#include "messenger/tests/photo.h"
 
 namespace velmo {
 namespace {
@@ -6,14 +7,6 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-/// A PNG of one point, or what begins like one of any size.
-Bytes png(std::uint8_t side = 1) {
-    Bytes png{0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n', 0, 0, 0, 13,
-              'I',  'H', 'D', 'R', 0,    0,    0,    side, 0, 0, 0, side};
-    png.resize(60);
-    return png;
-}
 
 TEST_F(GroupTest, EverybodySeesWhatItsOwnerMakesOfIt) {
     start_all();

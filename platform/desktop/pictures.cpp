@@ -173,9 +173,11 @@ QImage read(ByteView bytes, QSize most) {
 }
 
 Bytes small_jpeg(ByteView bytes, int side, int quality) {
-    QImage picture = read(bytes, {side, side});
-    if (picture.isNull())
-        return {};
+    const QImage picture = read(bytes, {side, side});
+    return picture.isNull() ? Bytes() : bare_jpeg(picture, quality);
+}
+
+Bytes bare_jpeg(QImage picture, int quality) {
     if (picture.colorSpace().isValid())
         picture.convertToColorSpace(QColorSpace::SRgb);
     picture = picture.convertToFormat(QImage::Format_RGB888);

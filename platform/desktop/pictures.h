@@ -37,6 +37,10 @@ QImage read_small(ByteView bytes);
 /// picture can't be read. As slow as read().
 Bytes small_jpeg(ByteView bytes, int side, int quality);
 
+/// A picture as a JPEG that tells nothing that it doesn't show: no comments, and no colour profile. Empty
+/// when that fails.
+Bytes bare_jpeg(QImage picture, int quality);
+
 /// Whether a picture moves. A very large one stands still: it would keep a processor busy.
 bool moves(ByteView bytes);
 

@@ -1,0 +1,64 @@
+#include "messenger/engine/own_profile.h"
+
+#include "core/base64url.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/settings.h"
+#include "messenger/engine/state.h"
+
+#include <set>
+
+namespace velmo::profile {
+
+using namespace std::chrono_literals;
+
+sqlite::Result<std::vector<AccountId>> audience(MessengerState& state, sqlite::Connection& db) {
+    return db.all<std::string>(
+        "SELECT account FROM (SELECT account FROM contact WHERE state = 'active' UNION "
+        "SELECT m.account FROM member m JOIN conversation c ON c.id = m.conv WHERE NOT c.invite AND NOT "
+        "c.\"left\") WHERE account <> ? AND account NOT IN (SELECT account FROM contact WHERE state = "
+        "'blocked') ORDER BY account",
+        state.account());
+}
+
+sqlite::Result<void> queue(MessengerState& state, sqlite::Connection& db,
+                           const std::vector<AccountId>& accounts) {
+    auto profile = state.envelope(EnvelopeType::Profile);
+    profile.name = settings::text(db, "name");
+    profile.photo_id = settings::text(db, "photoId");
+    if (!profile.photo_id->empty())
+        if (const auto photo = TRY(Store::get_meta(db, "photo")))
+            profile.photo = b64url(*photo);
+    return queue_envelope(db, accounts, profile);
+}
+
+sqlite::Result<void> introduce(MessengerState& state, sqlite::Connection& db,
+                               const std::vector<AccountId>& accounts) {
+    if (!TRY(Store::get_meta(db, "photoId")))
+        return {};
+    const std::set<AccountId> newcomers(accounts.begin(), accounts.end());
+    auto listeners = TRY(audience(state, db));
+    std::erase_if(listeners, [&](const AccountId& account) { return !newcomers.contains(account); });
+    return listeners.empty() ? sqlite::Result<void>() : queue(state, db, listeners);
+}
+
+bool Questions::may_ask(const AccountId& account, const std::string& photo) {
+    const auto now = std::chrono::steady_clock::now();
+    std::lock_guard lock(m_lock);
+    const auto last = m_asked.find(account);
+    if (last != m_asked.end() && last->second.photo == photo && now - last->second.time < 10min)
+        return false;
+    m_asked[account] = {photo, now};
+    return true;
+}
+
+bool Questions::may_answer(const AccountId& account) {
+    const auto now = std::chrono::steady_clock::now();
+    std::lock_guard lock(m_lock);
+    const auto last = m_answered.find(account);
+    if (last != m_answered.end() && now - last->second < 1min)
+        return false;
+    m_answered[account] = now;
+    return true;
+}
+
+} // namespace velmo::profile
