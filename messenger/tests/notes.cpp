@@ -124,7 +124,7 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
 TEST_F(NoteTest, ClosingLosesNothing) {
     std::promise<void> busy, free;
     const auto writer = std::async(std::launch::async, [&] {
-        return ada->state().store->write([&](sqlite::Connection&) -> sqlite::Result<> {
+        return ada->state().store->write([&](sqlite::Connection&) -> sqlite::Result<void> {
             busy.set_value();
             free.get_future().wait();
             return {};
