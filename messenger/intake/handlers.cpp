@@ -54,7 +54,9 @@ incoming::Handler incoming::handler_of(EnvelopeType type) {
         return file_request;
     case EnvelopeType::FileGot:
         return file_receipt;
-    default:
+    case EnvelopeType::Call:
+    case EnvelopeType::CallEnd:
+    case EnvelopeType::Voice:
         return nullptr;
     }
 }
