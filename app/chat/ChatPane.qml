@@ -25,7 +25,7 @@ FocusScope {
     }
 
     objectName: "chat"
-    onSelectingChanged: selecting ? messages.list.forceActiveFocus() : composer.forceActiveFocus()
+    onSelectingChanged: selecting ? messages.list.forceActiveFocus() : composer.takeFocus()
     Keys.onEscapePressed: event => event.accepted = view.escape()
 
     ActionHandler {

@@ -63,9 +63,9 @@ Page {
                         placeholderText: "🙂"
                         Accessible.name: "Emoji"
                         onTextChanged: {
-                            const last = edit.lastEmoji(text);
-                            if (last !== text)
-                                text = last;
+                            const last = edit.lastEmoji(emoji.text);
+                            if (last !== emoji.text)
+                                emoji.text = last;
                         }
                         onAccepted: page.save()
                     }

@@ -9,7 +9,10 @@ namespace velmo {
 namespace {
 
 std::optional<std::int64_t> midnight(const QDateTime& now, int days) {
-    const QDateTime start = now.date().addDays(days).startOfDay(now.timeZone());
+    QDateTime start = now.date().addDays(days).startOfDay(now.timeZone());
+    // When clocks go back at that hour, the day begins with the first of both.
+    if (const QDateTime earlier = start.addSecs(-3600); earlier.date() == start.date())
+        start = earlier;
     if (!start.isValid() || start.time() != QTime(0, 0))
         return std::nullopt;
     return start.toMSecsSinceEpoch();

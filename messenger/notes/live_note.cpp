@@ -80,7 +80,7 @@ void LiveNote::take_copy_soon(const std::string& text) {
     if (!state)
         return;
     std::lock_guard lock(m_lock);
-    m_copies.push_back(text);
+    m_copies.push_back({.text = textop::string_to_utf16(text), .common = m_session.common()});
     state->spawn(take_copies_later(weak_from_this(), state->workers));
 }
 
@@ -98,13 +98,13 @@ awaitable<void> LiveNote::take_copies_later(std::weak_ptr<LiveNote> weak, asio::
 void LiveNote::take_copies(MessengerState& state) {
     std::unique_lock lock(m_lock);
     while (!m_copies.empty()) {
-        const auto text = textop::string_to_utf16(m_copies.front());
-        const auto versions = m_session.versions();
+        const auto copy = m_copies.front();
+        const auto mine = m_session.text();
         lock.unlock();
-        const auto merged = notes::merge(versions.common, versions.mine, text);
+        const auto merged = notes::merge(copy.common, mine, copy.text);
         lock.lock();
         m_copies.pop_front();
-        follow(state, m_session.take_copy(versions.mine, merged));
+        follow(state, m_session.take_copy(mine, merged));
     }
 }
 

@@ -63,7 +63,10 @@ private:
     const std::weak_ptr<MessengerState> m_state; ///< a window may keep the note for longer than that
     mutable std::mutex m_lock;
     Session m_session;
-    std::deque<std::string> m_copies;       ///< to be taken in
+    struct Copy {
+        std::u16string text, common; ///< common: when it came
+    };
+    std::deque<Copy> m_copies;              ///< to be taken in
     std::optional<std::string> m_joined_in; ///< the server's session
     int m_users = 0;                        ///< guarded by the lock of LiveNotes
     std::atomic<std::uint64_t> m_changes = 0;
