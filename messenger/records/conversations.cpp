@@ -12,6 +12,8 @@ namespace {
 
 /// How much the clocks of two people may differ. Beyond that, one of them is simply wrong.
 constexpr std::int64_t clocks_differ = 5LL * 60 * 1000;
+/// How far texts in quick succession run ahead of the clock, each a little later than the one before.
+constexpr std::int64_t quick_exchange = 1000;
 
 constexpr std::string_view newest_shown =
     " WHERE conv = ? AND type IN ('text', 'file', 'poll') ORDER BY ts DESC, id DESC LIMIT 1";
@@ -49,7 +51,7 @@ sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, std::string
                                              std::int64_t written) {
     const auto now = now_ms();
     const auto newest = TRY(newest_time(db, conversation));
-    if (newest > now && written > now - clocks_differ)
+    if (newest > now + quick_exchange && written > now - clocks_differ)
         return newest + 1;
     return std::min(written, std::max(now, newest + 1));
 }
