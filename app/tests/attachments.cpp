@@ -84,7 +84,9 @@ TEST_F(AttachmentTest, LookRight) {
     const auto photo = add("a.jpg", Complete, false, sample_photo({800, 600}));
     add("b.jpg", Remote);
     add("c.gif", Uploading, true);
-    const auto shown = [&] { return stage().value("pic-" + photo, "loaded").toBool(); };
+    const auto shown = [&] {
+        return stage().shows("pic-" + photo) && stage().value("pic-" + photo, "loaded").toBool();
+    };
     stage().wait_until(shown);
     for (const bool dark : {false, true}) {
         theme().set_dark(dark);
