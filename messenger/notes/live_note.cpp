@@ -80,7 +80,9 @@ void LiveNote::take_copy_soon(const std::string& text) {
     if (!state)
         return;
     std::lock_guard lock(m_lock);
-    m_copies.push_back({.text = textop::string_to_utf16(text), .common = m_session.common()});
+    m_copies.push_back({.text = textop::string_to_utf16(text),
+                        .common = m_session.common(),
+                        .live = !m_session.people().empty()});
     state->spawn(take_copies_later(weak_from_this(), state->workers));
 }
 
@@ -101,7 +103,8 @@ void LiveNote::take_copies(MessengerState& state) {
         const auto copy = m_copies.front();
         const auto mine = m_session.text();
         lock.unlock();
-        const auto merged = notes::merge(copy.common, mine, copy.text);
+        const auto common = copy.live ? shared(copy.common, copy.text) : copy.common;
+        const auto merged = notes::merge(common, mine, copy.text);
         lock.lock();
         m_copies.pop_front();
         follow(state, m_session.take_copy(mine, merged));

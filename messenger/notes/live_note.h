@@ -65,6 +65,7 @@ private:
     Session m_session;
     struct Copy {
         std::u16string text, common; ///< common: when it came
+        bool live = false;           ///< others were writing then, and it may lack their last words
     };
     std::deque<Copy> m_copies;              ///< to be taken in
     std::optional<std::string> m_joined_in; ///< the server's session
