@@ -54,11 +54,13 @@ sqlite::Result<std::int64_t> due_after_refusal(sqlite::Connection& db, const Con
     return due;
 }
 
+/// Who waits for an answer that isn't made yet gets no older one: it would be too old for them, and count as
+/// told.
 sqlite::Result<void> add_news(sqlite::Connection& db, std::string_view group, std::string_view account,
                               const Bytes& key, bool photo, std::optional<std::int64_t> ts = {}) {
     TRY(db.run("INSERT INTO groupNews(conv, account, ik, photo, ts) VALUES (?, ?, ?, ?, ?) "
                "ON CONFLICT (conv, account) DO UPDATE SET ik = excluded.ik, photo = photo OR excluded.photo, "
-               "ts = coalesce(excluded.ts, ts)",
+               "ts = iif(ts IS NULL, NULL, excluded.ts)",
                group, account, key, photo, ts));
     return {};
 }

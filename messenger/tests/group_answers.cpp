@@ -117,6 +117,12 @@ TEST_F(OwnerTest, IsNoToolAgainstThem) {
     EXPECT_EQ(count("groupNews"), 2); // Eve and the stranger
     EXPECT_EQ(conversation(group)->title, "Club");
 
+    // An answer that still waits for her is older than what she has changed since.
+    run("UPDATE groupNews SET ts = 1");
+    run("UPDATE conversation SET answerAt = NULL");
+    take(eve, record({&eve}));
+    EXPECT_EQ(count("groupNews WHERE ts IS NULL AND account = '" + eve.account + "'"), 1);
+
     // She has been told, and goes on.
     for (int i = 0; i < 30; ++i) {
         run("UPDATE conversation SET answerAt = NULL");

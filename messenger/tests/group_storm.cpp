@@ -136,6 +136,19 @@ struct GroupStormTest : testing::Test {
         }
         EXPECT_THAT(under_way(), IsEmpty());
     }
+    /// How everybody sees the group, and of when.
+    std::string views_of_all() const {
+        std::string all;
+        for (const auto& [user, name] : people)
+            all +=
+                fmt::format("{} {}: {}\n    {}\n", name, user->account(), GroupTest::group_of(*user, group),
+                            fmt::join(user->find<std::string>(
+                                          "SELECT rosterTs || ', heard of ' || heardTs || ', photo ' || "
+                                          "photoId FROM conversation WHERE id = ?",
+                                          group),
+                                      ""));
+        return all;
+    }
     static std::vector<std::string> differences(const std::vector<std::string>& one,
                                                 const std::vector<std::string>& other) {
         std::vector<std::string> differences;
@@ -170,7 +183,7 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
     calm_down(std::chrono::seconds(90 + seconds));
 
     const std::vector<const User*> all{&ada, &ben, &cleo, &dan, &eve, &fay};
-    EXPECT_TRUE(eventually([&] { return GroupTest::is_one(all, group); }));
+    EXPECT_TRUE(eventually([&] { return GroupTest::is_one(all, group); })) << views_of_all();
     for (const auto* user : {&ben, &cleo})
         EXPECT_THAT(differences(said(ada), said(*user)), IsEmpty());
     EXPECT_GT(said(ada).size(), 2 * seconds);
@@ -178,7 +191,8 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
     ASSERT_TRUE(operations::add_members(ada, group, {fay.account()}).wait());
     EXPECT_TRUE(eventually([&] { return said(fay) == said(ada); }));
     ASSERT_TRUE(operations::leave_group(ada, group).wait());
-    EXPECT_TRUE(eventually([&] { return !GroupTest::is_in(ada, group) && GroupTest::is_one(all, group); }));
+    EXPECT_TRUE(eventually([&] { return !GroupTest::is_in(ada, group) && GroupTest::is_one(all, group); }))
+        << views_of_all();
 }
 
 } // namespace
