@@ -1,5 +1,8 @@
+#include "app/home/chat_rows.h"
 #include "app/tests/group_meeting.h"
+#include "app/tests/sample_files.h"
 #include "app/ui/theme.h"
+#include "messenger/files.h"
 
 namespace velmo {
 namespace {
@@ -110,6 +113,50 @@ TEST_F(GroupPages, TheChatTellsWhoIsTypingAndWhatIsCaughtUp) {
     stage.picture("caught-up");
     operations::send_typing(ben, group);
     stage.wait_until([&] { return stage.value("chat-status", "text") == "Ben is typing…"; });
+    const auto line_in_sidebar = [&] {
+        const auto rows = ada.home().chat_rows()->rows();
+        const auto row = std::ranges::find(rows, QString::fromStdString(group), &ChatRow::chat);
+        return row == rows.end() ? QString() : row->line;
+    };
+    stage.wait_until([&] { return line_in_sidebar() == "Ben is typing…"; });
+    stage.wait_until([&] { // the first sign lasts for some seconds only
+        operations::send_typing(ben, group);
+        operations::send_typing(cleo, group);
+        return QStringList{"Ben, Cleo typing…", "Cleo, Ben typing…"}.contains(line_in_sidebar());
+    });
+}
+
+TEST_F(GroupPages, ThePageOfFilesTellsWhereEachIs) {
+    const auto group = form_group();
+    Stage stage = show();
+    stage.window().resize(1000, 1300); // all in view
+    stage.click("chat-title");
+    stage.click("group-files");
+    EXPECT_TRUE(stage.shows("group-files-page"));
+    stage.picture("group-files-none");
+    stage.hand().press_key(Qt::Key_Escape);
+    EXPECT_TRUE(stage.shows("group-info-page"));
+
+    const auto send = [&](Messenger& messenger, const char* name, const Bytes& content) {
+        ASSERT_TRUE(operations::send_file(messenger, group, {.content = content, .name = name}).wait());
+    };
+    send(here(), "Sunset with a name that is far too long for a row, however wide.jpg",
+         sample_photo({640, 480}));
+    send(ben, "שלום.txt", Bytes(3000, 7));
+    stage.click("group-files");
+    const auto files = [&] { return stage.element("group-files-page-list").property("count").toInt(); };
+    stage.wait_until([&] { return files() == 2; });
+    const auto all_here = [&] {
+        const auto messages = views::messages_with_files(here(), group, 10).value();
+        return std::ranges::all_of(messages, [](const auto& message) {
+            return message.file->state == FileState::Saved || message.file->state == FileState::Complete;
+        });
+    };
+    stage.wait_until(all_here);
+    stage.expect_accessible();
+    stage.picture("group-files");
+    stage.click("files-done");
+    EXPECT_TRUE(stage.shows("group-info-page"));
 }
 
 TEST_F(GroupPages, ASecretChatHasATimerOfItsOwn) {
