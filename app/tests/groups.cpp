@@ -4,6 +4,8 @@
 #include "app/ui/theme.h"
 #include "messenger/files.h"
 
+#include <QDeadlineTimer>
+
 namespace velmo {
 namespace {
 
@@ -106,24 +108,33 @@ TEST_F(GroupPages, TheChatTellsWhoIsTypingAndWhatIsCaughtUp) {
     ASSERT_TRUE(operations::add_members(ben, group, {ada_account()}).wait());
     stage.wait_until([&] { return ada.app().chat(group) != nullptr; });
     ada.home().openChat(QString::fromStdString(group));
+    operations::catch_up(here(),
+                         group); // the first time may be over, and tells about itself for a moment only
     stage.wait_until([&] {
         return stage.shows("sync-line") &&
                stage.value("sync-line", "text").toString().startsWith("Caught up · ");
     });
     stage.picture("caught-up");
-    operations::send_typing(ben, group);
-    stage.wait_until([&] { return stage.value("chat-status", "text") == "Ben is typing…"; });
+
     const auto line_in_sidebar = [&] {
         const auto rows = ada.home().chat_rows()->rows();
         const auto row = std::ranges::find(rows, QString::fromStdString(group), &ChatRow::chat);
         return row == rows.end() ? QString() : row->line;
     };
-    stage.wait_until([&] { return line_in_sidebar() == "Ben is typing…"; });
-    stage.wait_until([&] { // the first sign lasts for some seconds only
-        operations::send_typing(ben, group);
-        operations::send_typing(cleo, group);
-        return QStringList{"Ben, Cleo typing…", "Cleo, Ben typing…"}.contains(line_in_sidebar());
-    });
+    const auto wait_while_typing = [&](std::initializer_list<User*> people, const QStringList& lines) {
+        QDeadlineTimer sign_lasts(0);
+        stage.wait_until([&] {
+            if (sign_lasts.hasExpired()) {
+                for (User* person : people)
+                    operations::send_typing(*person, group);
+                sign_lasts.setRemainingTime(3000);
+            }
+            return lines.contains(line_in_sidebar());
+        });
+    };
+    wait_while_typing({&ben}, {"Ben is typing…"});
+    EXPECT_EQ(stage.value("chat-status", "text"), "Ben is typing…");
+    wait_while_typing({&ben, &cleo}, {"Ben, Cleo typing…", "Cleo, Ben typing…"});
 }
 
 TEST_F(GroupPages, ThePageOfFilesTellsWhereEachIs) {
