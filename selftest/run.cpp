@@ -8,12 +8,26 @@
 #include <fmt/chrono.h>
 
 #include <cerrno>
+#include <mutex>
+#include <optional>
 #include <sys/stat.h>
 
 namespace velmo::selftest {
 namespace {
 
 namespace fs = std::filesystem;
+
+/// That of the run that is under way.
+struct {
+    std::mutex lock;
+    std::optional<fs::path> path;
+} folder_in_use;
+
+void remove_folder_in_use() {
+    const std::lock_guard lock(folder_in_use.lock);
+    if (const auto path = std::exchange(folder_in_use.path, {}))
+        (void)files::remove_folder(*path); // what stays is small, and only this user can read it
+}
 
 /// Made new, for this user alone, and gone with everything in it when this goes.
 class ThrowAwayFolder {
@@ -22,14 +36,14 @@ public:
         : m_path(root / ("velmo-selftest-" + b64url(random_bytes<12>()))) {
         std::error_code failed;
         fs::create_directories(root, failed);
+        const std::lock_guard lock(folder_in_use.lock);
         m_error = failed ? failed.value() : ::mkdir(m_path.c_str(), 0700) == 0 ? 0 : errno;
+        if (m_error == 0)
+            folder_in_use.path = m_path;
     }
     ThrowAwayFolder(const ThrowAwayFolder&) = delete;
     ThrowAwayFolder& operator=(const ThrowAwayFolder&) = delete;
-    ~ThrowAwayFolder() {
-        if (m_error == 0)
-            (void)files::remove_folder(m_path);
-    }
+    ~ThrowAwayFolder() { remove_folder_in_use(); }
 
     const fs::path& path() const { return m_path; }
     int error() const { return m_error; }
@@ -40,6 +54,8 @@ private:
 };
 
 } // namespace
+
+void clean_up() { remove_folder_in_use(); }
 
 SelfTestReport run(const fs::path& temp_root, const std::string& server) {
     SelfTestReport report;

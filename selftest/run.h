@@ -18,6 +18,9 @@ struct SelfTestReport {
 /// and goes.
 SelfTestReport run(const std::filesystem::path& temp_root, const std::string& server);
 
+/// Removes what a run that is still under way has written, for a program that ends before it.
+void clean_up();
+
 /// The first line of every report: which velmo this is.
 std::string headline();
 

@@ -128,6 +128,7 @@ TEST_F(ScriptTest, RefusesWhatCannotBeDone) {
         {"print-pass", "no Add Contact"},
         {"switcher-type:a", "no switcher"},
         {"settings-bottom", "no Settings"},
+        {"run-selftest", "no Settings"},
         {"snapshot:/no/such/folder/a.png", "can't write the picture"},
     };
     for (const auto& [step, reason] : cases)
@@ -136,6 +137,7 @@ TEST_F(ScriptTest, RefusesWhatCannotBeDone) {
 
 TEST_F(ScriptTest, AnswersInTheGivenForm) {
     EXPECT_EQ(run({"mark:a:b", "mark", "wait:0"}), "{\"mark\":\"a:b\"}\n{\"mark\":\"\"}\n");
+    EXPECT_EQ(run({"open:settings", "run-selftest"}), "{\"selftest\":\"launched\"}\n");
     EXPECT_EQ(run({"keep-running:off", "window-close"}), "{\"window-close\":\"quits\"}\n");
     EXPECT_EQ(run({"keep-running", "window-close", "tray:open"}),
               "{\"window\":\"hidden\"}\n"
