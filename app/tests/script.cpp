@@ -137,7 +137,6 @@ TEST_F(ScriptTest, RefusesWhatCannotBeDone) {
 
 TEST_F(ScriptTest, AnswersInTheGivenForm) {
     EXPECT_EQ(run({"mark:a:b", "mark", "wait:0"}), "{\"mark\":\"a:b\"}\n{\"mark\":\"\"}\n");
-    EXPECT_EQ(run({"open:settings", "run-selftest"}), "{\"selftest\":\"launched\"}\n");
     EXPECT_EQ(run({"keep-running:off", "window-close"}), "{\"window-close\":\"quits\"}\n");
     EXPECT_EQ(run({"keep-running", "window-close", "tray:open"}),
               "{\"window\":\"hidden\"}\n"

@@ -24,9 +24,9 @@ struct ThisPcTest : testing::Test {
         ::setenv("XDG_CONFIG_HOME", (home.path() / "settings").c_str(), 1);
         use("/opt/velmo/velmo");
     }
-    void use(const char* program) {
+    void use(const char* program, bool scripted = false) {
         pc.emplace(settings, home.path() / "a folder", "wss://velmo.example/ws",
-                   ProgramEntries(program, Bytes()), false);
+                   ProgramEntries(program, Bytes()), scripted);
         QObject::connect(&*pc, &ThisPc::noticed, [this](const QString& text) { said = text; });
     }
     QString hear() {
@@ -71,6 +71,11 @@ TEST_F(ThisPcTest, StartsTheSelfTestAsAProgramOfItsOwn) {
     const auto program = home.path() / "velmo", said_by_it = home.path() / "said";
     std::ofstream(program) << "#!/bin/sh\nprintf '%s\\n' \"$@\" >" << said_by_it << ".new\nmv " << said_by_it
                            << ".new " << said_by_it << "\n";
+    use(program.c_str(), true);
+    testing::internal::CaptureStdout();
+    pc->runSelfTest();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "{\"selftest\":\"launched\"}\n");
+
     use(program.c_str());
     pc->runSelfTest();
     EXPECT_EQ(pc->self_test_note(), "The self-test couldn't start.");

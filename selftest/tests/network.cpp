@@ -14,6 +14,7 @@
 #include <gmock/gmock.h>
 #include <map>
 #include <thread>
+#include <unistd.h>
 
 namespace velmo::selftest {
 namespace {
@@ -23,6 +24,12 @@ using asio::ip::tcp;
 using asio::ip::udp;
 using testing::EndsWith;
 using testing::StartsWith;
+
+/// An address of this machine that no other run of these tests has: some ports can't be chosen.
+std::string own_address() {
+    const auto id = static_cast<unsigned>(::getpid());
+    return fmt::format("127.{}.{}.{}", 64 + (id >> 16U) % 64, (id >> 8U) % 256, id % 256);
+}
 
 /// As "OK: detail", by name.
 std::map<std::string, std::string> check(const std::string& server) {
@@ -48,7 +55,7 @@ Bytes stun_answer(const StunTransaction& transaction, Bytes attributes = {}) {
 /// Answers one request at the port of STUN.
 class StunServer {
 public:
-    explicit StunServer(const char* address)
+    explicit StunServer(const std::string& address)
         : m_socket(m_context, udp::endpoint(asio::ip::make_address(address), 3478)), m_thread([this] {
               ByteArray<512> request;
               udp::endpoint client;
@@ -68,10 +75,8 @@ private:
 
 } // namespace
 
-// Each test has an address of its own for the ports that can't be chosen.
-
 TEST(Network, FindsTheServerAndWhatIsBesideIt) {
-    constexpr auto address = "127.0.32.1";
+    const auto address = own_address();
     const TemporaryFolder data;
     const auto server = Server::start({.data = data.path(), .address = address}).value();
     asio::io_context context;
@@ -87,7 +92,7 @@ TEST(Network, FindsTheServerAndWhatIsBesideIt) {
 }
 
 TEST(Network, EveryLineSaysThatNobodyIsThere) {
-    auto lines = check("wss://127.0.32.2:1/ws");
+    auto lines = check("wss://" + own_address() + ":1/ws");
     EXPECT_EQ(lines["DNS"], "OK: the server's name: 1 IPv4, 0 IPv6 addresses");
     EXPECT_EQ(lines["server (TLS, WebSocket)"], "FAIL: Connection refused");
     EXPECT_EQ(lines["STUN (UDP 3478)"], "FAIL: no answer (UDP 3478 blocked?)");
