@@ -47,10 +47,10 @@ TEST_F(OfficialClients, HearAndSeeEachOther) {
     EXPECT_TRUE(anna.notices({{"t", "left"}, {"who", "ben"}})) << anna.log();
 
     // Eve was there all the time, but holds another key.
-    EXPECT_EQ(anna.log().find(R"("hertz":880)"), std::string::npos) << anna.log();
     EXPECT_TRUE(eve.notices({{"t", "left"}, {"who", "ben"}})) << eve.log();
-    EXPECT_EQ(eve.log().find(R"("hertz":440)"), std::string::npos) << eve.log();
-    EXPECT_EQ(eve.log().find("sees"), std::string::npos) << eve.log();
+    EXPECT_EQ(eve.log().find(R"("t":"sound")"), std::string::npos) << eve.log();
+    EXPECT_EQ(eve.log().find(R"("t":"sees")"), std::string::npos) << eve.log();
+    EXPECT_EQ(anna.log().find(R"("t":"sound","who":"eve")"), std::string::npos) << anna.log();
 }
 
 TEST_F(OfficialClients, AreCutOffWhenTheyAreSentAway) {

@@ -22,12 +22,14 @@ function pitch(samples) {
 }
 
 async function listen(track, from) {
-  let heard = -1, candidate = -1, samples = [];
+  let silent = true, heard = -1, candidate = -1, samples = [];
   for await (const frame of new livekit.AudioStream(track, rate, 1)) {
     samples.push(...frame.data);
     if (samples.length < rate / 5) continue;
     const hertz = pitch(samples);
     samples = [];
+    if (hertz && silent) tell('sound', from);
+    silent &&= !hertz;
     // Twice the same: a change of pitch passes through others.
     if (hertz === candidate && hertz !== heard) tell('hears', { ...from, hertz: (heard = hertz) });
     candidate = hertz;
