@@ -16,9 +16,15 @@ public:
     /// Messages that come in may be that long. A longer one ends the connection.
     static constexpr std::size_t largest_message = 1'048'576;
 
+    enum class Messages : std::uint8_t { Text, Binary };
+    struct Options {
+        Messages messages = Messages::Text; ///< those that go out
+        std::string token{};                ///< tells the server who asks ("Bearer"); may be empty
+    };
+
     /// Encrypted when there is a configuration for that. The error is a text for the log.
-    static asio::awaitable<std::expected<WebSocket, std::string>> connect(ServerUrl url,
-                                                                          std::shared_ptr<TlsConfig> tls);
+    static asio::awaitable<std::expected<WebSocket, std::string>>
+    connect(ServerUrl url, std::shared_ptr<TlsConfig> tls, Options options);
     ~WebSocket();
     WebSocket(WebSocket&&) noexcept;
 
@@ -29,8 +35,8 @@ public:
     /// The next message, text or binary.
     asio::awaitable<std::expected<std::string, End>> read();
 
-    /// Sends a text message; false when the connection is lost.
-    asio::awaitable<bool> write(std::string text);
+    /// Sends a message; false when the connection is lost.
+    asio::awaitable<bool> write(std::string message);
 
     /// Asks for a sign of life; false when the connection is lost. Counts as a write.
     asio::awaitable<bool> ping();
@@ -48,6 +54,7 @@ private:
 };
 
 /// Opens a connection to a server's full address, within the time that the settings allow.
-asio::awaitable<std::expected<WebSocket, std::string>> connect(std::string address, LinkSettings settings);
+asio::awaitable<std::expected<WebSocket, std::string>> connect(std::string address, LinkSettings settings,
+                                                               WebSocket::Options options = {});
 
 } // namespace velmo::net
