@@ -58,9 +58,9 @@ public:
         http::request_serializer<Body> serializer(message);
         error_code error;
         while (!error && !serializer.is_done()) {
-            auto written = co_await within(m_patience, run([&](auto handler) {
-                http::async_write_some(m_stream, serializer, std::move(handler));
-            }));
+            auto written = co_await within(
+                m_patience,
+                run([&](auto handler) { http::async_write_some(m_stream, serializer, std::move(handler)); }));
             error = written ? std::get<0>(*written) : error_code(asio::error::timed_out);
         }
         co_return error;
@@ -69,8 +69,9 @@ public:
     asio::awaitable<error_code> read(http::response_parser<Body>& parser) {
         using namespace asio::experimental::awaitable_operators;
         auto read = co_await (run([&](auto handler) {
-            http::async_read(m_stream, m_read_ahead, parser, std::move(handler));
-        }) || silence());
+                                  http::async_read(m_stream, m_read_ahead, parser, std::move(handler));
+                              }) ||
+                              silence());
         co_return read.index() == 0 ? std::get<0>(std::get<0>(read)) : error_code(asio::error::timed_out);
     }
 

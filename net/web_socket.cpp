@@ -51,18 +51,18 @@ WebSocket::WebSocket(std::unique_ptr<Connection> connection) : m_connection(std:
 WebSocket::~WebSocket() = default;
 WebSocket::WebSocket(WebSocket&&) noexcept = default;
 
-asio::awaitable<std::expected<WebSocket, std::string>>
+asio::awaitable<std::expected<WebSocket, WebSocket::Failure>>
 WebSocket::connect(ServerUrl url, std::shared_ptr<TlsConfig> tls, Options options) {
     auto stream = co_await Stream::connect(url.host, url.port, std::move(tls));
     if (!stream)
-        co_return std::unexpected(std::move(stream).error());
+        co_return std::unexpected(Failure{std::move(stream).error()});
 
     auto connection = std::make_unique<Connection>(std::move(*stream), options);
     auto [error] = co_await connection->run<void(error_code)>([&](auto handler) {
         connection->socket().async_handshake(url.authority, url.target, std::move(handler));
     });
     if (error)
-        co_return std::unexpected(error.message());
+        co_return std::unexpected(Failure{error.message(), error == websocket::error::upgrade_declined});
     co_return WebSocket(std::move(connection));
 }
 
@@ -99,16 +99,16 @@ asio::awaitable<bool> WebSocket::close() {
 
 std::uint64_t WebSocket::bytes_received() const { return m_connection->stream().bytes_received(); }
 
-asio::awaitable<std::expected<WebSocket, std::string>> connect(std::string address, LinkSettings settings,
-                                                               WebSocket::Options options) {
+asio::awaitable<std::expected<WebSocket, WebSocket::Failure>>
+connect(std::string address, LinkSettings settings, WebSocket::Options options) {
     auto url = parse_server_url(address);
     if (!url)
-        co_return std::unexpected(std::move(url).error());
+        co_return std::unexpected(WebSocket::Failure{std::move(url).error()});
     auto tls = url->tls ? settings.tls() : nullptr;
     auto socket = co_await within(settings.times.connect,
                                   WebSocket::connect(std::move(*url), std::move(tls), std::move(options)));
     if (!socket)
-        co_return std::unexpected("timed out");
+        co_return std::unexpected(WebSocket::Failure{"timed out"});
     co_return std::move(*socket);
 }
 

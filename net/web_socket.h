@@ -22,8 +22,13 @@ public:
         std::string token{};                ///< tells the server who asks ("Bearer"); may be empty
     };
 
-    /// Encrypted when there is a configuration for that. The error is a text for the log.
-    static asio::awaitable<std::expected<WebSocket, std::string>>
+    struct Failure {
+        std::string why;      ///< a text for the log
+        bool refused = false; ///< the server is there, and doesn't let us in
+    };
+
+    /// Encrypted when there is a configuration for that.
+    static asio::awaitable<std::expected<WebSocket, Failure>>
     connect(ServerUrl url, std::shared_ptr<TlsConfig> tls, Options options);
     ~WebSocket();
     WebSocket(WebSocket&&) noexcept;
@@ -54,7 +59,7 @@ private:
 };
 
 /// Opens a connection to a server's full address, within the time that the settings allow.
-asio::awaitable<std::expected<WebSocket, std::string>> connect(std::string address, LinkSettings settings,
-                                                               WebSocket::Options options = {});
+asio::awaitable<std::expected<WebSocket, WebSocket::Failure>>
+connect(std::string address, LinkSettings settings, WebSocket::Options options = {});
 
 } // namespace velmo::net

@@ -138,15 +138,19 @@ void Connection::take_into_use(SdpType type, Description made) {
 void Connection::apply(SdpType type, const std::string& sdp) {
     webrtc::SdpParseError unreadable;
     auto description = webrtc::CreateSessionDescription(type, sdp, &unreadable);
-    if (!description)
-        return log::debug(m_target, "description: {} - {}", unreadable.line, unreadable.description);
+    if (!description) {
+        log::debug(m_target, "description: {} - {}", unreadable.line, unreadable.description);
+        return not_applied();
+    }
     if (type == SdpType::kOffer)
         m_offering = false;
     auto then = [self = shared_from_this(), type](const webrtc::RTCError& error) {
         if (!self->m_connection)
             return;
-        if (!error.ok())
-            return log::debug(self->m_target, "description: {}", error.message());
+        if (!error.ok()) {
+            log::debug(self->m_target, "description: {}", error.message());
+            return self->not_applied();
+        }
         self->m_described = true;
         for (const auto& candidate : std::exchange(self->m_early, {}))
             self->add_candidate(candidate);

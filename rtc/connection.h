@@ -30,8 +30,7 @@ protected:
     void fail(std::string_view what, const webrtc::RTCError& error);
 
     void answer();
-    /// An offer of the other side takes the place of one that this side is making. An answer to one that this
-    /// version can't read never comes.
+    /// An offer of the other side takes the place of one that this side is making.
     void apply(webrtc::SdpType type, const std::string& sdp);
     bool is_negotiating() const;
 
@@ -40,6 +39,8 @@ protected:
     virtual void found(IceCandidate candidate) = 0;
     /// The other side's description counts from now on.
     virtual void applied(webrtc::SdpType type) = 0;
+    /// It makes no sense, and changes nothing.
+    virtual void not_applied() {}
     virtual void failed() = 0;
     /// Changes the description of this side before anybody sees it.
     virtual std::string edited(std::string sdp) { return sdp; }

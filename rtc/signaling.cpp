@@ -41,9 +41,9 @@ private:
         for (auto& event : read_room_frame(std::move(*frame), m_room, m_peer))
             m_listener(std::move(event), message.size());
     }
-    void ended(std::string_view why) override {
-        if (!why.empty())
-            log::debug(log_target, "room {}: {}", std::string_view(m_room.id).substr(0, 4), why);
+    void ended(const WebSocket::Failure& end) override {
+        if (!end.why.empty())
+            log::debug(log_target, "room {}: {}", std::string_view(m_room.id).substr(0, 4), end.why);
         m_listener(room_event::State{RoomState::Closed}, 0);
     }
 

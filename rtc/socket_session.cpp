@@ -35,14 +35,14 @@ asio::awaitable<void> SocketSession::run() {
     using namespace asio::experimental::awaitable_operators;
     connecting();
     auto socket = co_await connect(m_url, m_settings, m_options);
-    std::string why;
+    WebSocket::Failure end;
     if (socket)
-        why = std::visit([](std::string text) { return text; },
-                         co_await (receive(*socket) || send_all(*socket)));
+        end.why = std::visit([](std::string text) { return text; },
+                             co_await (receive(*socket) || send_all(*socket)));
     else
-        why = std::move(socket).error();
+        end = std::move(socket).error();
     m_outgoing.close();
-    ended(why);
+    ended(end);
 }
 
 asio::awaitable<std::string> SocketSession::receive(WebSocket& socket) {

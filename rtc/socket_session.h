@@ -27,8 +27,8 @@ protected:
     // On the strand:
     virtual void connecting() {}
     virtual void take(std::string message) = 0;
-    /// WHY is a text for the log; empty for an orderly end.
-    virtual void ended(std::string_view why) = 0;
+    /// The text is empty for an orderly end.
+    virtual void ended(const net::WebSocket::Failure& end) = 0;
 
 private:
     net::asio::awaitable<void> run();
