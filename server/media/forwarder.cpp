@@ -2,6 +2,7 @@
 
 #include "core/try.h"
 #include "server/media/door.h"
+#include "server/media/srtp.h"
 
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
@@ -52,6 +53,7 @@ struct Forwarder::Running {
 };
 
 std::expected<std::unique_ptr<Forwarder>, std::string> Forwarder::start(const Options& options) {
+    Srtp::start_library();
     auto running = std::make_unique<Running>();
     const auto executor = running->loop.get_executor();
     boost::system::error_code error;

@@ -2,6 +2,8 @@
 
 #include "core/verify.h"
 
+#include <mutex>
+#include <pc/srtp_session.h>
 #include <srtp2/srtp.h>
 
 namespace velmo::forwarding {
@@ -14,9 +16,16 @@ constexpr unsigned long remembered_packets = 1024;
 
 void Srtp::Free::operator()(srtp_ctx_t_* session) const { srtp_dealloc(session); }
 
+void Srtp::start_library() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        cricket::ProhibitLibsrtpInitialization();
+        srtp_init(); // An error says that the client got there first.
+    });
+}
+
 Srtp::Srtp(const Secret<30>& key, Way way) {
-    static const auto started = srtp_init();
-    VERIFY(started == srtp_err_status_ok);
+    start_library();
     srtp_policy_t policy{};
     srtp_crypto_policy_set_aes_cm_128_hmac_sha1_80(&policy.rtp);
     srtp_crypto_policy_set_aes_cm_128_hmac_sha1_80(&policy.rtcp);

@@ -16,6 +16,10 @@ public:
     enum class Way { FromMember, ToMember };
     Srtp(const Secret<30>& key, Way way);
 
+    /// To be called before anybody can connect. Tests have a client in the same process, and the library can't
+    /// be started twice.
+    static void start_library();
+
     /// In place. None when the packet isn't genuine, or came before.
     std::optional<ByteView> open(std::span<std::uint8_t> packet);
     /// In place; there must be `room` bytes more than the packet has.
