@@ -54,7 +54,8 @@ std::string text_of(const SelfTestReport& report) {
 SelfTestSummary worker(const std::string& server, const fs::path& data_folder) {
     SelfTestReport report;
     try {
-        report = run(fs::temp_directory_path(), server);
+        std::error_code missing; // then there is a line about that
+        report = run(fs::temp_directory_path(missing), server);
     } catch (const std::exception&) {
         report = broken_off();
     }

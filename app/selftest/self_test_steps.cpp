@@ -31,9 +31,7 @@ void run_self_test_steps(SelfTest& test, std::vector<std::string> steps) {
         return;
     const auto step = std::move(steps.front());
     steps.erase(steps.begin());
-    const auto mark = std::min(step.find(':'), step.size());
-    const auto name = step.substr(0, mark);
-    const auto argument = step.substr(std::min(mark + 1, step.size()));
+    const auto [name, argument] = split(step, ':').value_or(std::pair(step, std::string()));
     const auto go_on = [&test, steps = std::move(steps)] { run_self_test_steps(test, steps); };
 
     if (name == "wait-done")

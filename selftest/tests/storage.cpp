@@ -1,6 +1,8 @@
 #include "platform/tests/desktop_session.h"
 #include "selftest/checks.h"
+#include "selftest/run.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
 
 namespace velmo::selftest {
@@ -37,6 +39,22 @@ TEST(Storage, TellsWhoKeepsTheKeyAndWhenNobodyCan) {
     check = check_key_wrapping();
     EXPECT_EQ(check.outcome, Outcome::Fail);
     EXPECT_THAT(check.detail, StartsWith("kept: "));
+}
+
+TEST(Storage, AMissingTemporaryFolderIsOneLineAndTheRestGoesOn) {
+    for (const auto* root : {"/dev/null", ""}) {
+        const auto report = run(root, "ws://127.0.34.1:1/ws");
+        std::vector<std::string> names;
+        for (const auto& check : report.checks.all())
+            names.push_back(check.name);
+        const auto line = std::ranges::find(names, "temp folder");
+        ASSERT_NE(line, names.end());
+        EXPECT_EQ(*std::prev(line), "administrator");
+        EXPECT_EQ(std::ranges::find(names, "key wrapping"), names.end());
+        EXPECT_EQ(names.back(), "clock");
+        EXPECT_EQ(report.checks.all()[4].outcome, Outcome::Fail);
+        EXPECT_THAT(report.checks.all()[4].detail, StartsWith("can't make one: "));
+    }
 }
 
 } // namespace velmo::selftest
