@@ -139,6 +139,7 @@ TEST_F(ScriptTest, RefusesWhatCannotBeDone) {
         {"print-pass", "no Add Contact"},
         {"switcher-type:a", "no switcher"},
         {"settings-bottom", "no Settings"},
+        {"run-selftest", "no Settings"},
         {"snapshot:/no/such/folder/a.png", "can't write the picture"},
     };
     for (const auto& [step, reason] : cases)
