@@ -198,9 +198,13 @@ TEST_F(NoteTest, WhatMergingMadeTooLongIsSharedOnceItIsShorter) {
     EXPECT_FALSE(adas.note().too_long());
     start(ada);
     ASSERT_TRUE(eventually([&] { return adas.note().too_long() && adas.text().size() == 160'000; }));
-    adas.write(adas.text().substr(0, 90'000));
-    EXPECT_TRUE(eventually([&] { return !adas.note().too_long() && adas.note().connected(); }));
-    EXPECT_TRUE(eventually([&] { return bens.text() == adas.text(); }));
+    // It may have become so for Ben too, while his words were on their way.
+    EXPECT_TRUE(eventually([&] {
+        for (auto* field : {&adas, &bens})
+            if (field->note().too_long())
+                field->write(field->text().substr(0, 90'000));
+        return adas.note().connected() && bens.note().connected() && bens.text() == adas.text();
+    }));
 }
 
 TEST(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
