@@ -129,6 +129,34 @@ FocusScope {
         }
         onLoaded: item.forceActiveFocus()
     }
+    Loader {
+        active: pane.view.stickers.panelOpen
+        focus: active
+        x: Math.max(8, parent.width - width - 56)
+        y: Math.max(8, composer.y - height - 4)
+        width: Math.min(392, parent.width - 16)
+        height: Math.min(440, composer.y - 12)
+        sourceComponent: StickerPicker {
+            collection: pane.home.stickers
+            inWindow: pane.home.scripted
+            onChosen: tile => pane.view.stickers.send(tile.set, tile.sha)
+            onManageWanted: {
+                pane.view.stickers.close();
+                pane.home.openPage(Home.Stickers);
+            }
+        }
+        onLoaded: item.takeFocus()
+    }
+    Loader {
+        active: pane.view.stickers.card !== null
+        anchors.fill: parent
+        focus: active
+        sourceComponent: SetCardView {
+            card: pane.view.stickers.card
+            onChosen: tile => pane.view.stickers.send(tile.set, tile.sha)
+            onClosed: pane.view.stickers.close()
+        }
+    }
     Rectangle {
         visible: drop.containsDrag
         anchors.fill: parent
