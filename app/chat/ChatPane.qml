@@ -18,6 +18,7 @@ FocusScope {
     readonly property bool selecting: view.selection.active
     // The send box lies over the chat.
     readonly property bool packing: view.attachments.box !== null
+    readonly property bool covered: packing || view.stickers.card !== null
 
     function findNext(older) {
         view.find.open();
@@ -95,7 +96,7 @@ FocusScope {
     MessagesView {
         id: messages
         view: pane.view
-        enabled: !pane.packing
+        enabled: !pane.covered
         anchors.fill: parent
         anchors.topMargin: lifetime.y + lifetime.height
         anchors.bottomMargin: pane.selecting ? selectionBar.height : composer.height
@@ -103,7 +104,7 @@ FocusScope {
     ComposerBar {
         id: composer
         view: pane.view
-        enabled: !pane.packing
+        enabled: !pane.covered
         focus: true
         visible: !pane.selecting
         anchors.bottom: parent.bottom

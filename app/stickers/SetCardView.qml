@@ -30,6 +30,7 @@ FocusScope {
 
         MouseArea {
             anchors.fill: parent
+            acceptedButtons: Qt.AllButtons
             onPressed: overlay.closed()
             // What lies under it stays still.
             onWheel: {}
@@ -46,6 +47,7 @@ FocusScope {
 
         MouseArea {
             anchors.fill: parent
+            acceptedButtons: Qt.AllButtons
         }
         Column {
             id: titles

@@ -53,6 +53,7 @@ FocusScope {
         // What lies under it gets neither clicks nor the wheel.
         MouseArea {
             anchors.fill: parent
+            acceptedButtons: Qt.AllButtons
             onWheel: {}
         }
     }

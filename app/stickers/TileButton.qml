@@ -19,7 +19,8 @@ ListRow {
     tip: tile?.emoji ?? ""
     width: size
     height: size
-    padding: 0
+    horizontalPadding: 0
+    verticalPadding: 0
     radius: isGif ? 8 : 10
     color: Theme.fillFaint
     hoverColor: Theme.fill

@@ -5,8 +5,8 @@ import velmo
 Menu {
     property var tile
 
-    function show(tile, button, place) {
-        this.tile = tile;
+    function show(chosen, button, place) {
+        tile = chosen;
         popup(button, place.x, place.y);
     }
 }

@@ -72,7 +72,7 @@ struct StickerTest : testing::Test, Conversation {
 
 TEST(StickerTiles, FillLinesUnderTheTitle) {
     std::vector<TileRow> rows;
-    add_section(rows, "a", "Seven", std::vector<Sticker>(7, {.set = "x", .sha = "y"}), 3);
+    add_section(rows, "a", "Seven", std::vector<Sticker>(7), 3);
     add_section(rows, "b", "None", {}, 3);
     std::vector<int> counts;
     QStringList headings;
@@ -153,6 +153,7 @@ TEST_F(StickerTest, GifsAreSavedSentAndRemoved) {
     stage().click("stickers-button");
     wait_for(gif);
     stage().click(gif, Qt::RightButton);
+    stage().picture("gif-menu");
     stage().click("gif-remove");
     wait_for("gifs-add-files");
     EXPECT_THAT(views::saved_gifs(ada()).value(), IsEmpty());
@@ -180,7 +181,8 @@ TEST_F(StickerTest, TheSetOfAStickerIsTakenOver) {
     EXPECT_THAT(views::sticker_sets(ada()).value(), SizeIs(1));
 
     stage().click("card-remove");
-    wait_for("card-add"); // it comes again
+    stage().wait_until([&] { return stage().shows("card-explanation"); });
+    EXPECT_EQ(stage().value("card-explanation", "text"), "Asking Ben…");
     EXPECT_THAT(views::sticker_sets(ada()).value(), IsEmpty());
     press({Qt::Key_Escape});
     EXPECT_FALSE(stage().shows("set-card"));

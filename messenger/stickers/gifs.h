@@ -17,6 +17,8 @@ inline constexpr std::size_t largest = 32 << 20;
 
 /// Saves a picture, or brings it to the front. False for what isn't one, or is too large.
 sqlite::Result<bool> save(sqlite::Connection& db, const Bytes& picture);
+/// It was sent; one that was removed meanwhile stays away.
+sqlite::Result<void> bring_to_front(sqlite::Connection& db, std::string_view sha);
 sqlite::Result<std::optional<Bytes>> picture(sqlite::Connection& db, std::string_view sha);
 
 /// All that are there now. The list is empty at once, and the pictures go one by one.

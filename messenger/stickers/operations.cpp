@@ -126,10 +126,8 @@ awaitable<Result<std::string>> send_gif(std::shared_ptr<MessengerState> state, s
     auto sent =
         co_await sending::send(state, std::move(conversation), std::move(file), state->timestamp(now_ms()));
     if (sent)
-        co_await on(state->workers, [&] {
-            return state->store->write([&](sqlite::Connection& db) { return gifs::save(db, **picture); })
-                .has_value();
-        });
+        std::ignore =
+            state->store->write([&](sqlite::Connection& db) { return gifs::bring_to_front(db, sha); });
     co_return sent;
 }
 
