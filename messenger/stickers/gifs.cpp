@@ -52,16 +52,14 @@ Result<> remove_all(MessengerState& state) {
         const auto last = TRY(db.one<std::optional<std::int64_t>>("SELECT MAX(addedAt) FROM gif"));
         return Store::set_meta(db, mark, bytes_of(std::to_string(last.value_or(0))));
     }));
-    return tidy(state);
+    return {};
 }
 
-Result<> tidy(MessengerState& state) {
-    for (bool more = true; more;)
-        more = TRY(state.store->write([](sqlite::Connection& db) -> sqlite::Result<bool> {
-            return TRY(db.run("DELETE FROM gif WHERE sha IN (SELECT sha FROM gif WHERE addedAt <= ? LIMIT 1)",
-                              TRY(removed_until(db)))) > 0;
-        }));
-    return {};
+Result<bool> tidy_some(MessengerState& state) {
+    return TRY(state.store->write([](sqlite::Connection& db) -> sqlite::Result<bool> {
+        return TRY(db.run("DELETE FROM gif WHERE sha IN (SELECT sha FROM gif WHERE addedAt <= ? LIMIT 1)",
+                          TRY(removed_until(db)))) > 0;
+    }));
 }
 
 } // namespace velmo::gifs

@@ -21,10 +21,10 @@ sqlite::Result<bool> save(sqlite::Connection& db, const Bytes& picture);
 sqlite::Result<void> bring_to_front(sqlite::Connection& db, std::string_view sha);
 sqlite::Result<std::optional<Bytes>> picture(sqlite::Connection& db, std::string_view sha);
 
-/// All that are there now. The list is empty at once, and the pictures go one by one.
+/// All that are there now. The list is empty at once; their pictures stay until somebody tidies.
 Result<> remove_all(MessengerState& state);
-/// Goes on with that.
-Result<> tidy(MessengerState& state);
+/// Deletes one of those pictures. False when there is none.
+Result<bool> tidy_some(MessengerState& state);
 
 /// Up to this time they were removed.
 sqlite::Result<std::int64_t> removed_until(sqlite::Connection& db);
