@@ -41,6 +41,7 @@ public:
         : m_executor(std::move(executor)), m_limits(limits), m_media(std::move(media)) {}
 
     bool hosts_calls() const { return m_media.has_value(); }
+    std::size_t count() const { return m_direct.size() + m_calls.size(); }
 
     /// Opens a call for an account ("call-new"). The result is the code of a refusal, or nothing.
     std::optional<std::string_view> open_call(const AccountId& host, const json::Object& frame,

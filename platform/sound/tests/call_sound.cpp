@@ -44,7 +44,7 @@ TEST(CallSound, PlaysWhatAMicrophoneHears) {
     ASSERT_EQ(devices->microphones.size(), 1); // what speakers play is none
     EXPECT_EQ(devices->microphone, "mike");
 
-    Recording recording;
+    TestRecording recording;
     const auto microphone = listen({}, recording.listener());
     ASSERT_TRUE(microphone) << microphone.error();
     const auto speaker = call_sound().open_speaker("unplugged long ago", {});
@@ -62,8 +62,8 @@ TEST(CallSound, PlaysWhatAMicrophoneHears) {
 TEST(CallSound, OverhearsTheProgramsThatAreWanted) {
     const TestSoundServer server;
     const auto own = static_cast<std::uint32_t>(::getpid());
-    Recording ours, others;
-    const auto overhear = [](Recording& recording, auto is_wanted) {
+    TestRecording ours, others;
+    const auto overhear = [](TestRecording& recording, auto is_wanted) {
         return call_sound().overhear(is_wanted, recording.listener(), {}).value();
     };
     const auto first = sound_server().play(std::make_unique<Tone>(440, 60s, sound_rate));

@@ -43,7 +43,7 @@ private:
 };
 
 /// What a microphone heard until now.
-class Recording {
+class TestRecording {
 public:
     Listener listener() {
         return {.hear =

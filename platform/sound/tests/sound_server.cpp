@@ -16,7 +16,7 @@ namespace {
 
 TEST(SoundServer, MicrophoneHearsAllThatPlays) {
     const TestSoundServer server;
-    Recording recording;
+    TestRecording recording;
     const auto microphone = listen({}, recording.listener());
     ASSERT_TRUE(microphone) << microphone.error();
 
@@ -35,7 +35,7 @@ TEST(SoundServer, MicrophoneHearsAllThatPlays) {
 
 TEST(SoundServer, SoundStopsWhenItGoes) {
     const TestSoundServer server;
-    Recording recording;
+    TestRecording recording;
     const auto microphone = listen({}, recording.listener());
     auto playback = sound_server().play(make_sound(OwnSound::Calling, Repeat::OverAndOver));
     ASSERT_TRUE(
@@ -48,7 +48,7 @@ TEST(SoundServer, SoundStopsWhenItGoes) {
 
 TEST(SoundServer, SaysWhenTheMicrophoneIsUnplugged) {
     TestSoundServer server;
-    Recording recording;
+    TestRecording recording;
     auto microphone = listen("no such microphone", recording.listener());
     ASSERT_TRUE(microphone) << microphone.error();
     ASSERT_TRUE(soon([&] { return recording.size() > 0; }));
@@ -60,7 +60,7 @@ TEST(SoundServer, SaysWhenTheMicrophoneIsUnplugged) {
 
 TEST(SoundServer, SaysWhenItIsGone) {
     TestSoundServer server;
-    Recording recording;
+    TestRecording recording;
     const auto microphone = listen({}, recording.listener());
     const auto playback = sound_server().play(make_sound(OwnSound::Calling, Repeat::OverAndOver));
     ASSERT_TRUE(soon([&] { return playback->state() == Playback::State::Playing; }));
@@ -98,7 +98,7 @@ TEST(SoundServer, MuteServerHoldsUpNobody) {
     const MuteServer server;
     std::stop_source stop;
     auto attempt = std::async(std::launch::async, [&] {
-        Recording recording;
+        TestRecording recording;
         return listen({}, recording.listener(), stop.get_token()).has_value();
     });
     const auto playback = sound_server().play(make_sound(OwnSound::Message));
@@ -136,7 +136,7 @@ TEST(TestTone, FollowsTheEnvironment) {
 
 TEST(TestTone, IsHeardInRealTimeAndWithoutGaps) {
     use_test_tone(480);
-    Recording recording;
+    TestRecording recording;
     const auto start = std::chrono::steady_clock::now();
     {
         const auto microphone = listen({}, recording.listener());
