@@ -61,7 +61,7 @@ void open_web_socket(Network& network, const std::string& server, CheckList& che
     if (!socket)
         return checks.add(name, Outcome::Fail, {}, "no answer in 10 s");
     if (!*socket)
-        return checks.add(name, Outcome::Fail, took, std::move(*socket).error());
+        return checks.add(name, Outcome::Fail, took, std::move(socket->error().why));
     network.wait(2s, (*socket)->close());
     checks.add(name, Outcome::Ok, took,
                tls ? "handshake done, closed" : "handshake done (no TLS: a dev server), closed");
