@@ -3,6 +3,7 @@
 #include "app/bench/inside.h"
 #include "app/bench/photos.h"
 #include "app/bench/running.h"
+#include "app/bench/videos.h"
 #include "platform/tests/desktop_session.h"
 #include "server/server.h"
 
@@ -49,6 +50,7 @@ void run() {
     for (const char* platform : {"xcb", "offscreen"})
         run_inside(server->url(), platform);
     run_with_photos(server->url());
+    run_with_videos();
     print_load();
 }
 
@@ -58,6 +60,8 @@ void run() {
 int main(int count, char** arguments) {
     using namespace velmo;
     bench::use_folder_of_its_own();
+    if (count == 4)
+        return bench::measure_videos(count, arguments);
     if (count == 3)
         return bench::measure_inside(count, arguments);
     if (count == 2)

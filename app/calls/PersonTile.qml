@@ -186,7 +186,8 @@ Item {
             item: tile.item
             small: tile.mode === PersonTile.Small || tile.height < 100
             showsSound: tile.server
-            room: Math.max(tile.width - 60, 40)
+            // Where only the avatar fits, it has to do.
+            room: tile.width < 80 ? 0 : Math.max(tile.width - 60, 40)
         }
     }
     Loader {

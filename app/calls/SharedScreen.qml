@@ -13,6 +13,8 @@ Rectangle {
     readonly property bool zoomed: zoom.factor > 1.01
     readonly property string sharer: stage.sharer
 
+    readonly property bool hasPicture: video.videoSize.width > 0
+
     objectName: "screen-" + peer
     color: "black"
     radius: enlarged ? 0 : 16
@@ -34,13 +36,13 @@ Rectangle {
         peer: screen.peer
         screen: true
         // The whole view until the size is known. The item grows with the zoom, and its picture with it.
-        x: videoSize.width > 0 ? screen.zoom.place.x : 0
-        y: videoSize.width > 0 ? screen.zoom.place.y : 0
-        width: videoSize.width > 0 ? screen.zoom.place.width : screen.width
-        height: videoSize.width > 0 ? screen.zoom.place.height : screen.height
+        x: screen.hasPicture ? screen.zoom.place.x : 0
+        y: screen.hasPicture ? screen.zoom.place.y : 0
+        width: screen.hasPicture ? screen.zoom.place.width : screen.width
+        height: screen.hasPicture ? screen.zoom.place.height : screen.height
     }
     Label {
-        visible: video.videoSize.width === 0
+        visible: !screen.hasPicture
         anchors.centerIn: parent
         width: Math.min(implicitWidth, parent.width - 40)
         text: `Waiting for ${screen.sharer}'s screen…`
@@ -118,7 +120,7 @@ Rectangle {
         Label {
             id: title
             objectName: "screen-title"
-            readonly property string size: video.videoSize.width > 0
+            readonly property string size: screen.hasPicture
                 ? ` · ${video.videoSize.width}×${video.videoSize.height}` : ""
 
             x: 10

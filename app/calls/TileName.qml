@@ -65,6 +65,7 @@ Rectangle {
             color: "white"
         }
         Label {
+            visible: chip.room > 0
             width: Math.min(implicitWidth, chip.room)
             text: chip.item.name
             color: "white"

@@ -10,6 +10,8 @@
 
 #include <QFileInfo>
 
+#include <ranges>
+
 namespace velmo {
 namespace {
 
@@ -62,9 +64,8 @@ void CallChat::show(const std::vector<events::CallChat>& chat, std::vector<CallF
         lines.push_back(line_of(line));
         describe(lines.back(), sent);
     }
-    if (!m_open && chat.size() > m_seen)
-        m_unread += static_cast<int>(chat.size() - m_seen);
-    m_seen = chat.size();
+    for (const events::CallChat& line : chat | std::views::drop(std::exchange(m_seen, chat.size())))
+        m_unread += !m_open && !line.own;
     m_lines.show(std::move(lines));
     Q_EMIT changed();
     tell_broken_files();

@@ -37,7 +37,9 @@ CallAlerts::CallAlerts(Home& home, Notifications& desktop) : m_home(&home), m_de
 }
 
 void CallAlerts::take(const events::CallOffered& call) {
-    if (m_home->watched() && !m_home->scripted())
+    // A picture over the whole window hides the call's bar.
+    const bool seen = m_home->watched() && !m_home->picture().isValid();
+    if (seen && !m_home->scripted())
         return;
     const Messenger& messenger = m_home->app()->messenger();
     const auto offered = views::ringing_call(messenger);
