@@ -64,9 +64,12 @@ void LiveNote::take(const json::Object& frame) {
     if (!state)
         return;
     const auto arrival = Session::arrival(frame);
-    std::unique_lock lock(m_lock);
-    if (!arrival)
+    if (!arrival) {
+        std::lock_guard lock(m_lock);
         return follow(*state, m_session.take(frame, state->account()));
+    }
+    std::lock_guard merging(m_merging);
+    std::unique_lock lock(m_lock);
     // Merging two long texts takes longer than the window can wait for the lock.
     const auto versions = m_session.versions();
     lock.unlock();
@@ -92,16 +95,21 @@ awaitable<void> LiveNote::take_copies_later(std::weak_ptr<LiveNote> weak, asio::
     co_await on(workers, [&] {
         const auto note = weak.lock();
         if (const auto state = note ? note->m_state.lock() : nullptr)
-            note->take_copies(*state);
+            note->take_copies(*state, Copies::Ready);
         return true;
     });
 }
 
-void LiveNote::take_copies(MessengerState& state) {
+void LiveNote::take_copies(MessengerState& state, Copies which) {
+    std::lock_guard merging(m_merging);
     std::unique_lock lock(m_lock);
     while (!m_copies.empty()) {
-        const auto copy = m_copies.front();
         const auto mine = m_session.text();
+        const bool arriving = m_copies.front().live && Session::begins(mine, m_copies.front().text);
+        if (which == Copies::Ready && arriving &&
+            std::exchange(m_copies.front().here, mine.size()) != mine.size())
+            return state.spawn(take_copies_later(weak_from_this(), state.workers));
+        const auto copy = m_copies.front();
         lock.unlock();
         const auto common = copy.live ? shared(copy.common, copy.text) : copy.common;
         const auto merged = notes::merge(common, mine, copy.text);
@@ -123,7 +131,7 @@ void LiveNote::leave() {
     }
     in_turn(*state, [note = shared_from_this()](MessengerState& state) -> Result<> {
         do
-            note->take_copies(state);
+            note->take_copies(state, Copies::All);
         while (!TRY(note->save(state)));
         state.notes.remove(*note);
         std::unique_lock lock(note->m_lock);

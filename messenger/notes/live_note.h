@@ -54,18 +54,21 @@ private:
     static awaitable<void> save_after_pause(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
     static awaitable<void> join_later(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
     static awaitable<void> take_copies_later(std::weak_ptr<LiveNote> note, asio::any_io_executor workers);
-    void take_copies(MessengerState& state);
+    enum class Copies : std::uint8_t { Ready, All };
+    void take_copies(MessengerState& state, Copies which);
     /// False while a copy waits: what is stored has it already.
     Result<bool> save(MessengerState& state) const;
 
     void join(MessengerState& state);
 
     const std::weak_ptr<MessengerState> m_state; ///< a window may keep the note for longer than that
+    std::mutex m_merging; ///< locked first: what comes from two sides at once would stand there twice
     mutable std::mutex m_lock;
     Session m_session;
     struct Copy {
         std::u16string text, common; ///< common: when it came
         bool live = false;           ///< others were writing then, and it may lack their last words
+        std::size_t here = 0;        ///< how much of it was here when it was last looked at
     };
     std::deque<Copy> m_copies;              ///< to be taken in
     std::optional<std::string> m_joined_in; ///< the server's session
@@ -91,6 +94,7 @@ public:
     void remove(const LiveNote& note);
 
 private:
+    std::mutex m_merging; ///< locked first: what comes from two sides at once would stand there twice
     mutable std::mutex m_lock;
     std::map<std::string, std::shared_ptr<LiveNote>, std::less<>> m_notes;
 };

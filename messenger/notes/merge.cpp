@@ -134,12 +134,17 @@ std::u16string merge(std::initializer_list<std::u16string_view> versions, std::u
 }
 
 std::u16string shared(std::u16string_view before, std::u16string_view after) {
-    const auto words = words_of(before);
-    const auto kept = partners(words, words_of(after));
+    const auto words = words_of(before), later = words_of(after);
+    const auto kept = partners(words, later);
     std::u16string both;
-    for (std::size_t i = 0; i < words.size(); ++i)
+    std::size_t next = 0;
+    for (std::size_t i = 0; i < words.size(); ++i) {
         if (kept[i] != none)
-            both += words[i];
+            next = kept[i] + 1;
+        else if (next >= later.size() || !later[next].starts_with(words[i]))
+            continue; // Else somebody was in the middle of this word.
+        both += words[i];
+    }
     return both;
 }
 

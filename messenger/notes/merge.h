@@ -16,7 +16,7 @@ std::u16string merge(std::u16string_view common, std::u16string_view mine, std::
 std::u16string merge(std::initializer_list<std::u16string_view> versions, std::u16string_view mine,
                      std::u16string_view theirs);
 
-/// The words of one text that stand in the other too, in the same order.
+/// The words of one text that stand in the other too, in the same order, also when they have grown there.
 std::u16string shared(std::u16string_view before, std::u16string_view after);
 
 /// Like textop::diff, but changes in several places stay several, and leave alone what others write between

@@ -93,11 +93,8 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     if (!std::exchange(m_joining, false))
         return {};
     read_people(arrival.people, own_account);
-    // A long note begins with its first part. Whoever opened it is sending the rest, unless nothing moves.
-    const bool unfinished = !m_people.empty() && arrival.text.size() < versions.mine.size() &&
-                            arrival.text.size() >= longest_seed / 7 &&
-                            versions.mine.starts_with(arrival.text);
-    if (unfinished && m_unfinished != arrival.revision) {
+    // Somebody is sending the rest, unless nothing moves.
+    if (!m_people.empty() && begins(arrival.text, versions.mine) && m_unfinished != arrival.revision) {
         m_unfinished = arrival.revision;
         return {.people = true, .join = Outcome::Join::Later};
     }
@@ -122,6 +119,10 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     send(m_pad.local_edit(missing), outcome.frames);
     send_selection(outcome.frames);
     return outcome;
+}
+
+bool Session::begins(std::u16string_view part, std::u16string_view whole) {
+    return part.size() < whole.size() && part.size() >= longest_seed / 7 && whole.starts_with(part);
 }
 
 Session::Outcome Session::take(const json::Object& frame, std::string_view own_account) {

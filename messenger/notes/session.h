@@ -79,6 +79,9 @@ public:
     /// elsewhere.
     Frames repeat_selection();
 
+    /// A long note begins with its first part, and whoever opened it sends the rest.
+    static bool begins(std::u16string_view part, std::u16string_view whole);
+
     const std::u16string& text() const { return m_pad.text(); }
     const std::u16string& common() const { return m_common; }
     /// Somebody changed the text since it was opened, and: the user did.

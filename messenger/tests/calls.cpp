@@ -21,7 +21,8 @@ struct CallsTest : ChatTest {
     /// Ada calls. Gives the call's id once it rings at Ben's.
     std::string ring(bool video = false) {
         EXPECT_TRUE(operations::start_call(ada, chat, operations::CallRoad::Direct, video).wait());
-        const auto id = views::call(ada)->id;
+        const auto id =
+            ada.find<std::string>("SELECT id FROM message WHERE type = 'call' ORDER BY ts").back();
         return ben.expect<events::CallOffered>([&](auto& event) { return event.call == id; }).call;
     }
     std::string talk() {

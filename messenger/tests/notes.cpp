@@ -207,6 +207,7 @@ TEST(NoteMerge, KeepsWhatEitherSideDid) {
         EXPECT_EQ(notes::diff(mine, merged).apply(mine), merged);
     }
     EXPECT_EQ(notes::shared(u"a b c ", u"x b c y "), u"b c ");
+    EXPECT_EQ(notes::shared(u"a b wo", u"a words "), u"a wo");
 }
 
 /// Three people write and delete words while the links of two break again and again. Each word is written
