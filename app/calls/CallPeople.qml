@@ -18,15 +18,18 @@ Item {
     readonly property bool hasRow: withScreen && !enlarged && height >= 560
     readonly property int tileGap: 10
 
-    SharedScreen {
+    Loader {
         id: screen
+        active: people.stage.screen !== ""
         visible: people.withScreen
-        call: people.call
-        enlarged: people.enlarged
-        x: enlarged ? 0 : 12
-        y: enlarged ? 0 : people.topRoom
+        x: people.enlarged ? 0 : 12
+        y: people.enlarged ? 0 : people.topRoom
         width: people.width - 2 * x
-        height: enlarged ? people.height : Math.max(80, people.room.height - (people.hasRow ? 110 : 0))
+        height: people.enlarged ? people.height : Math.max(80, people.room.height - (people.hasRow ? 110 : 0))
+        sourceComponent: SharedScreen {
+            call: people.call
+            enlarged: people.enlarged
+        }
     }
     Flickable {
         id: area

@@ -17,6 +17,8 @@ Menu {
 
     T.MenuItem {
         id: volume
+        objectName: "volume-row"
+        text: "Volume"
         implicitWidth: 244
         implicitHeight: 56
         horizontalPadding: 9

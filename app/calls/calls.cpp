@@ -40,9 +40,8 @@ Calls::Calls(AppModel& app, bool scripted) : m_app(&app), m_scripted(scripted) {
         read_voice_channel();
         read();
     });
-    connect(&app, &AppModel::refreshed, this, &Calls::read);
-    read_voice_channel();
-    read();
+    connect(&app, &AppModel::refreshed, this, &Calls::read_all);
+    read_all();
 }
 
 Calls::~Calls() {
@@ -50,7 +49,16 @@ Calls::~Calls() {
         sound_player().stop_ring();
 }
 
+/// A call that has ended stays until its end is told: only that says why.
 void Calls::read() {
+    const auto call = views::call(m_app->messenger());
+    if (call && (!m_call || m_call->call().id == call->id))
+        show(call);
+    show(views::ringing_call(m_app->messenger()));
+}
+
+void Calls::read_all() {
+    read_voice_channel();
     show(views::call(m_app->messenger()));
     show(views::ringing_call(m_app->messenger()));
 }
@@ -114,10 +122,13 @@ void Calls::update_ring() {
 void Calls::take(const events::CallEnded& end) {
     if (end.call == m_decided)
         m_decided.clear();
-    const auto ended = m_call && m_call->call().id == end.call ? std::optional(m_call->call()) : std::nullopt;
-    read();
-    if (ended)
-        show_end(*ended, end);
+    if (!m_call || m_call->call().id != end.call) {
+        read();
+        return;
+    }
+    const Call ended = m_call->call();
+    read_all();
+    show_end(ended, end);
 }
 
 void Calls::show_end(const Call& call, const events::CallEnded& end) {

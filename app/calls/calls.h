@@ -92,6 +92,7 @@ Q_SIGNALS:
 private:
     void take(const events::CallEnded& end);
     void read();
+    void read_all();
     void read_voice_channel();
     void update_ring();
     /// Which sound rings now.

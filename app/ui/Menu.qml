@@ -27,7 +27,7 @@ T.Menu {
         for (let row = 0; row < count; ++row) {
             const item = itemAt(row);
             if (item instanceof T.MenuItem && !item.activeFocus)
-                item.activeFocusOnTab = item.visible && !(item instanceof MenuCaption);
+                item.activeFocusOnTab = item.visible;
         }
     }
     delegate: MenuItem {

@@ -1,21 +1,23 @@
 import QtQuick
-import QtQuick.Templates as T
 import velmo
 
 // Names the entries below it in a menu.
-T.MenuItem {
-    id: control
+Item {
+    id: caption
 
-    enabled: false
-    implicitWidth: implicitContentWidth + leftPadding + rightPadding
-    implicitHeight: 24
-    horizontalPadding: 9
+    required property string text
 
-    contentItem: Label {
-        text: control.text
+    implicitWidth: label.implicitWidth + 18
+    implicitHeight: visible ? 24 : 0
+
+    Label {
+        id: label
+        x: 9
+        anchors.verticalCenter: parent.verticalCenter
+        text: caption.text
         color: Theme.textSecondary
         font.pixelSize: Theme.Small
         font.weight: Font.DemiBold
-        verticalAlignment: Text.AlignVCenter
+        Accessible.role: Accessible.StaticText
     }
 }
