@@ -85,7 +85,7 @@ void LiveNote::take_copy_soon(const std::string& text) {
     std::lock_guard lock(m_lock);
     m_copies.push_back({.text = textop::string_to_utf16(text),
                         .common = m_session.common(),
-                        .live = !m_session.people().empty()});
+                        .live = m_session.met_others()});
     state->spawn(take_copies_later(weak_from_this(), state->workers));
 }
 

@@ -279,8 +279,10 @@ std::optional<Selection> Session::selection_of(const json::Value* value) const {
 }
 
 void Session::note_common() {
-    if (!m_people.empty())
-        m_common = m_pad.server_text();
+    if (m_people.empty())
+        return;
+    m_common = m_pad.server_text();
+    m_met_others = true;
 }
 
 } // namespace velmo::notes
