@@ -98,7 +98,7 @@ Rectangle {
             symbol: "volume-2"
             onClicked: {
                 if (bar.state.sound)
-                    sounds.popup(soundButton, 0, -sounds.height - 6);
+                    sounds.openAbove(soundButton);
                 else
                     bar.call.soundShare.look();
             }
@@ -146,6 +146,7 @@ Rectangle {
             id: leave
             objectName: "screen-leave"
             size: bar.size
+            opensUpwards: true
             call: bar.call
         }
     }
@@ -168,14 +169,14 @@ Rectangle {
         target: bar.call.devices
         function onFound() {
             if (deviceButton.visible && bar.visible)
-                devices.popup(deviceButton, 0, -devices.height - 6);
+                devices.openAbove(deviceButton);
         }
     }
     Connections {
         target: bar.call.soundShare
         function onFound() {
             if (soundButton.visible && bar.visible)
-                sounds.popup(soundButton, 0, -sounds.height - 6);
+                sounds.openAbove(soundButton);
         }
     }
 }

@@ -6,6 +6,7 @@ IconButton {
     id: control
 
     required property RunningCall call
+    property bool opensUpwards: false
 
     text: "Leave call"
     symbol: "phone-off"
@@ -15,10 +16,12 @@ IconButton {
     color: Theme.red
     hoverColor: Qt.lighter(Theme.red, 1.08)
     onClicked: {
-        if (call.state.host)
-            menu.popup(control, 0, height + 4);
-        else
+        if (!call.state.host)
             call.leave();
+        else if (opensUpwards)
+            menu.openAbove(control);
+        else
+            menu.popup(control, 0, height + 4);
     }
 
     readonly property Menu menu: Menu {

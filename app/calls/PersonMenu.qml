@@ -20,8 +20,9 @@ Menu {
         objectName: "volume-row"
         text: "Volume"
         implicitWidth: 244
-        implicitHeight: 56
+        implicitHeight: 60
         horizontalPadding: 9
+        topPadding: 6
         focusPolicy: Qt.NoFocus
         // The arrow keys move the slider as long as this is the current entry.
         Keys.onLeftPressed: slider.step(-5)

@@ -98,6 +98,12 @@ QString start_failure(const MessengerError& error) {
     return "Couldn't start the call.";
 }
 
+QString channel_failure(const MessengerError& error) {
+    return error.kind() == MessengerError::TooMany
+               ? "The voice channel is full: it holds 4."
+               : "Couldn't join the voice channel: " + QString::fromStdString(error.message());
+}
+
 QString camera_failure(const MessengerError& error) {
     const QString reason = QString::fromStdString(error.message());
     if (error.kind() != MessengerError::Unsupported)

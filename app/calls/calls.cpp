@@ -164,14 +164,32 @@ void Calls::set_shown(bool shown) {
         Q_EMIT shownChanged();
 }
 
+/// One at a time: a second press means the same call.
+void Calls::begin(const QString& chat, Operation<> (*call)(Messenger&, std::string),
+                  QString (*failure)(const MessengerError&)) {
+    if (std::exchange(m_beginning, true))
+        return;
+    when_done(call(m_app->messenger(), chat.toStdString()), this,
+              [this, chat, failure](const Result<>& begun) {
+                  m_beginning = false;
+                  read();
+                  if (!begun)
+                      Q_EMIT failed(chat, failure(begun.error()));
+              });
+}
+
 void Calls::start(const QString& chat, bool server) {
     set_shown(server);
-    when_done(operations::start_call(m_app->messenger(), chat.toStdString(),
-                                     server ? operations::CallRoad::Server : operations::CallRoad::Direct),
-              this, [this, chat](const Result<>& started) {
-                  if (!started)
-                      Q_EMIT failed(chat, call_texts::start_failure(started.error()));
-              });
+    const auto through_server = [](Messenger& messenger, std::string conversation) {
+        return operations::start_call(messenger, std::move(conversation), operations::CallRoad::Server);
+    };
+    const auto straight = [](Messenger& messenger, std::string conversation) {
+        return operations::start_call(messenger, std::move(conversation));
+    };
+    if (server)
+        begin(chat, through_server, call_texts::start_failure);
+    else
+        begin(chat, straight, call_texts::start_failure);
 }
 
 void Calls::answer(const QString& call) {
@@ -206,25 +224,10 @@ bool Calls::answerRinging() {
     return true;
 }
 
-void Calls::join(const QString& chat) {
-    when_done(operations::join_call(m_app->messenger(), chat.toStdString()), this,
-              [this, chat](const Result<>& joined) {
-                  if (!joined)
-                      Q_EMIT failed(chat, call_texts::start_failure(joined.error()));
-              });
-}
+void Calls::join(const QString& chat) { begin(chat, operations::join_call, call_texts::start_failure); }
 
 void Calls::joinVoiceChannel(const QString& group) {
-    when_done(operations::join_voice_channel(m_app->messenger(), group.toStdString()), this,
-              [this, group](const Result<>& joined) {
-                  if (joined)
-                      return;
-                  const auto& error = joined.error();
-                  Q_EMIT failed(group, error.kind() == MessengerError::TooMany
-                                           ? "The voice channel is full: it holds 4."
-                                           : "Couldn't join the voice channel: " +
-                                                 QString::fromStdString(error.message()));
-              });
+    begin(group, operations::join_voice_channel, call_texts::channel_failure);
 }
 
 void Calls::leaveVoiceChannel() { operations::leave_voice_channel(m_app->messenger()); }

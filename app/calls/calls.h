@@ -90,6 +90,8 @@ Q_SIGNALS:
     void failed(const QString& chat, const QString& text);
 
 private:
+    void begin(const QString& chat, Operation<> (*call)(Messenger&, std::string),
+               QString (*failure)(const MessengerError&));
     void take(const events::CallEnded& end);
     void read();
     void read_all();
@@ -103,6 +105,7 @@ private:
     bool m_scripted;
     RowList<RingingRow> m_ringing;
     std::string m_decided; ///< the call that the user has just answered or declined
+    bool m_beginning = false;
     std::unique_ptr<RunningCall> m_call;
     bool m_shown = false;
     std::optional<OwnSound> m_ring;

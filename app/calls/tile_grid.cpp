@@ -40,9 +40,7 @@ TileGrid TileGrid::fit(QSizeF room, int count, bool upright) {
     return best;
 }
 
-qreal TileGrid::height(int count) const {
-    return rows_of(count, columns) * (tile.height() + gap) - gap;
-}
+qreal TileGrid::height(int count) const { return rows_of(count, columns) * (tile.height() + gap) - gap; }
 
 QRectF TileGrid::place(int index, QSizeF room, int count) const {
     const int row = index / columns;

@@ -157,4 +157,70 @@ TEST_F(CallMeeting, MissedAndDeclinedCallsSayWhatBecameOfThem) {
     EXPECT_FALSE(ada.shell().rings());
 }
 
+TEST_F(CallMeeting, PeopleMeetInTheVoiceChannelOfTheirGroup) {
+    const auto group = form_group();
+    Stage stage = show();
+    stage.click("voice-channel");
+    stage.wait_until([&] { return stage.shows("voice-bar"); });
+    stage.picture("meeting-voice-alone");
+    stage.expect_accessible();
+    stage.click("voice-mic");
+    stage.wait_until([&] { return calls().voice_channel_muted(); });
+    stage.click("voice-leave");
+    stage.wait_until([&] { return !stage.shows("voice-bar"); });
+
+    ASSERT_TRUE(operations::join_voice_channel(ben, group).wait());
+    stage.wait_until([&] { return stage.shows("voice-join"); });
+    EXPECT_TRUE(stage.shows("voice-" + QString::fromStdString(group))) << "in the list of chats";
+    stage.picture("meeting-voice-banner");
+    stage.expect_accessible();
+    stage.click("voice-join");
+    ASSERT_TRUE(eventually_here([&] { return calls().call() && calls().call()->state().on_air; }));
+    EXPECT_FALSE(stage.shows("voice-join"));
+    EXPECT_EQ(calls().call()->state().title, "Club");
+    calls().set_shown(true);
+    stage.wait_until([&] { return stage.shows("call-screen"); });
+    EXPECT_FALSE(stage.shows("screen-camera")) << "there are no pictures in a voice channel";
+    stage.picture("meeting-voice");
+    stage.click("call-leave");
+    ASSERT_TRUE(eventually_here([&] { return !calls().call(); }));
+}
+
+TEST_F(CallMeeting, AGroupsCallCanBeJoinedLater) {
+    const auto group = form_group();
+    Stage stage = show();
+    ASSERT_TRUE(operations::start_call(ben, group).wait());
+    stage.wait_until([&] { return calls().rings() && stage.shows("join-group-call"); });
+    EXPECT_EQ(calls().ringing()->rows().front().line, "Incoming voice call · Club");
+    stage.picture("meeting-group-rings");
+    calls().decline(calls().ringing()->rows().front().call);
+    stage.wait_until([&] { return stage.shows("join-group-call"); });
+    stage.click("join-group-call");
+    ASSERT_TRUE(eventually_here([&] { return calls().call() && calls().call()->state().on_air; }));
+    stage.wait_until([&] { return !stage.shows("join-group-call"); });
+}
+
+TEST_F(CallMeeting, ALinkBringsPeopleTogether) {
+    Stage stage = show();
+    stage.click("call-screen");
+    stage.wait_until([&] { return stage.shows("call-link-page"); });
+    stage.click("call-link");
+    stage.hand().type("no link");
+    stage.hand().press_key(Qt::Key_Return);
+    stage.picture("meeting-link-page");
+    stage.expect_accessible();
+    EXPECT_EQ(stage.value("call-link-status", "text"), "That isn't a call link.");
+    stage.hand().type("!");
+    EXPECT_FALSE(stage.shows("call-link-status"));
+
+    stage.click("start-link-call");
+    ASSERT_TRUE(eventually_here([&] { return calls().call() && ada.home().page() == Home::NoPage; }));
+    stage.wait_until([&] { return stage.shows("copy-call-link"); });
+    stage.picture("meeting-link-waits");
+    ASSERT_TRUE(operations::join_link_call(ben, calls().call()->state().link.toStdString()).wait());
+    ASSERT_TRUE(eventually_here([&] { return calls().call()->state().on_air; }));
+    ASSERT_TRUE(operations::leave_call(ben).wait());
+    ASSERT_TRUE(eventually_here([&] { return calls().call()->state().others == 0; }));
+}
+
 } // namespace velmo
