@@ -227,6 +227,10 @@ public:
     }
 
     void take(report::Notice& notice) { tell<events::CallNotice>(std::move(notice.reason), notice.amount); }
+    void take(const report::Locked& locked) {
+        m_call.shown.locked = locked.on;
+        tell_changed();
+    }
     void take(report::Closed& closed) { ending = Ending{Reason::Closed, std::move(closed.reason)}; }
     void take(report::Refused& refused) { ending = Ending{Reason::Refused, std::move(refused.reason)}; }
 
