@@ -4,6 +4,7 @@
 #include "app/bench/photos.h"
 #include "app/bench/running.h"
 #include "app/bench/stickers.h"
+#include "app/bench/videos.h"
 #include "platform/tests/desktop_session.h"
 #include "server/server.h"
 
@@ -51,6 +52,7 @@ void run() {
         run_inside(server->url(), platform);
     run_with_photos(server->url());
     run_with_stickers(server->url());
+    run_with_videos();
     print_load();
 }
 
@@ -62,6 +64,8 @@ int main(int count, char** arguments) {
     bench::use_folder_of_its_own();
     if (count == 3 && arguments[1] == std::string_view("stickers"))
         return bench::measure_stickers(count, arguments);
+    if (count == 4)
+        return bench::measure_videos(count, arguments);
     if (count == 3)
         return bench::measure_inside(count, arguments);
     if (count == 2)

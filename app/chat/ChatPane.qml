@@ -15,6 +15,9 @@ FocusScope {
     readonly property GroupSync sync: GroupSync {
         group: pane.view.group
     }
+    readonly property ChatCalls calls: ChatCalls {
+        view: pane.view
+    }
     readonly property bool selecting: view.selection.active
     // The send box lies over the chat.
     readonly property bool packing: view.attachments.box !== null
@@ -49,19 +52,51 @@ FocusScope {
         id: header
         home: pane.home
         view: pane.view
+        calls: pane.calls
         width: parent.width
+    }
+    Column {
+        id: banners
+        y: header.height
+        width: parent.width
+
+        Loader {
+            active: pane.calls.callLine !== ""
+            visible: active
+            width: parent.width
+            sourceComponent: JoinBanner {
+                name: "join-group-call"
+                title: "Call in progress"
+                line: pane.calls.callLine
+                symbol: "users"
+                onJoined: pane.home.calls.join(pane.home.chat)
+            }
+        }
+        Loader {
+            active: pane.calls.channelLine !== ""
+            visible: active
+            width: parent.width
+            sourceComponent: JoinBanner {
+                name: "voice-join"
+                title: "Voice channel"
+                line: pane.calls.channelLine
+                symbol: "radio"
+                full: pane.calls.channelFull
+                onJoined: pane.home.calls.joinVoiceChannel(pane.home.chat)
+            }
+        }
     }
     TodoBar {
         id: todoBar
         home: pane.home
-        y: header.height
+        y: banners.y + banners.height
         width: parent.width
     }
     FindBar {
         id: findBar
         view: pane.view
         visible: pane.view.find.active
-        y: header.height + todoBar.height
+        y: todoBar.y + todoBar.height
         width: parent.width
     }
     Loader {

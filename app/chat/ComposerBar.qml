@@ -21,8 +21,10 @@ FocusScope {
         composer.send();
     }
 
-    // Enter takes the suggested name before it sends anything.
+    // Enter answers a call while there is nothing to send, and takes the suggested name before it sends anything.
     function accept() {
+        if (composer.blank && !editing && view.home.watched && view.home.calls.answerRinging())
+            return;
         if (!composer.pickMention())
             send();
     }

@@ -3,6 +3,7 @@
 
 #include <QTimer>
 
+Q_MOC_INCLUDE("app/calls/calls.h")
 Q_MOC_INCLUDE("app/files/file_pictures.h")
 Q_MOC_INCLUDE("app/home/chat_rows.h")
 Q_MOC_INCLUDE("app/home/notes_panel.h")
@@ -16,6 +17,7 @@ Q_MOC_INCLUDE("app/stickers/sticker_collection.h")
 
 namespace velmo {
 
+class Calls;
 class ChatRows;
 class FilePictures;
 class FolderPacker;
@@ -73,6 +75,7 @@ class Home : public QObject {
     Q_PROPERTY(qreal sidebarWidth READ sidebar_width NOTIFY sidebarWidthChanged)
     Q_PROPERTY(NotesPanel* notes READ notes CONSTANT)
     Q_PROPERTY(PhotoCropper* cropper READ cropper CONSTANT)
+    Q_PROPERTY(Calls* calls READ calls CONSTANT)
     /// Null while it is closed.
     Q_PROPERTY(QuickSwitcher* switcher READ switcher NOTIFY switcherChanged)
     /// The window's title, with the number of unread messages.
@@ -97,6 +100,7 @@ public:
         Todos,
         Forward,
         Stickers,
+        CallLink,
     };
     Q_ENUM(Page)
 
@@ -126,6 +130,7 @@ public:
     qreal sidebar_width() const { return m_sidebar_width; }
     NotesPanel* notes() const { return m_notes.get(); }
     PhotoCropper* cropper() const { return m_cropper.get(); }
+    Calls* calls() const { return m_calls.get(); }
     QuickSwitcher* switcher() const { return m_switcher; }
     QString title() const;
     const QString& notice() const { return m_notice; }
@@ -200,6 +205,7 @@ private:
     std::unique_ptr<NotesPanel> m_notes;
     std::unique_ptr<Photos> m_photos;
     std::unique_ptr<PhotoCropper> m_cropper;
+    std::unique_ptr<Calls> m_calls;
     qreal m_sidebar_width;
     QuickSwitcher* m_switcher = nullptr;
     Onboarding* m_onboarding = nullptr;
