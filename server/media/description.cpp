@@ -228,7 +228,7 @@ std::string write_offer(const ServerEnd& end, int version, const std::vector<Off
         const int codec = is_sound ? opus_number : vp8_number;
         begin_section(out, end, track.medium, track.mid, codec, "actpass");
         if (is_sound)
-            add_sound_codec(out, codec, {.stereo = true}, true);
+            add_sound_codec(out, codec, {.stereo = track.stereo}, true);
         else
             add_video_codec(out, codec);
         add_extensions(out, {.transport = transport_extension});

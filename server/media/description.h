@@ -60,6 +60,7 @@ struct OfferedTrack {
     std::string stream{}; ///< "participant|track", by which clients know whose it is
     std::string track{};
     std::uint32_t ssrc = 0;
+    bool stereo = false;
 };
 std::string write_offer(const ServerEnd& end, int version, const std::vector<OfferedTrack>& tracks);
 

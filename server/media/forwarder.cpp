@@ -9,6 +9,7 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 
+#include <rtc_base/logging.h>
 #include <thread>
 
 namespace velmo {
@@ -54,6 +55,7 @@ struct Forwarder::Running {
 
 std::expected<std::unique_ptr<Forwarder>, std::string> Forwarder::start(const Options& options) {
     Srtp::start_library();
+    rtc::LogMessage::LogToDebug(rtc::LS_NONE); // else WebRTC's library writes to standard error
     auto running = std::make_unique<Running>();
     const auto executor = running->loop.get_executor();
     boost::system::error_code error;

@@ -63,6 +63,7 @@ std::optional<media::Offer> Subscriber::next_offer(const std::string& address) {
         offered.stream = track.owner + "|" + track.info.sid;
         offered.track = track.info.sid;
         offered.ssrc = place.relay->ssrc();
+        offered.stereo = track.info.stereo;
     }
     const auto& name = m_transport.name();
     const ServerEnd end{name.name, name.password, m_certificate.fingerprint(), address, m_port.port()};
