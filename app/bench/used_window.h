@@ -30,7 +30,6 @@ public:
         const auto* row = messages().item_of(messages().last_visible());
         return row ? row->objectName() : QString();
     }
-    bool shows(const QString& name) const { return find_element(*m_window, name) != nullptr; }
     QString typed() const { return m_window->activeFocusItem()->property("text").toString(); }
 
     /// Milliseconds until a picture is drawn after which that is true.

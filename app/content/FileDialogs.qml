@@ -40,14 +40,15 @@ Item {
     ConfirmDialog {
         id: replacement
 
-        property url place
+        property url file
+        property string name
 
-        title: `Replace “${dialogs.actions.nameOf(place)}”?`
+        title: `Replace “${name}”?`
         message: "There is a file of that name already."
         confirmText: "Replace"
         onConfirmed: {
             close();
-            dialogs.actions.saveTo(place);
+            dialogs.actions.saveTo(file);
         }
     }
     Loader {
@@ -64,10 +65,12 @@ Item {
             acceptLabel: "Save"
             options: dialogs.inWindow ? FileDialog.DontUseNativeDialog : 0
             onAccepted: {
-                if (!place.drawnHere || dialogs.actions.nameOf(selectedFile) === "")
-                    return dialogs.actions.saveTo(selectedFile);
-                replacement.place = selectedFile;
-                replacement.open();
+                replacement.file = selectedFile;
+                replacement.name = dialogs.actions.nameOf(selectedFile);
+                if (place.drawnHere && replacement.name !== "")
+                    replacement.open();
+                else
+                    dialogs.actions.saveTo(selectedFile);
             }
         }
     }
