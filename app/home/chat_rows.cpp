@@ -2,6 +2,7 @@
 
 #include "app/locale/dates.h"
 #include "app/locale/texts.h"
+#include "messenger/calls.h"
 #include "messenger/chats.h"
 
 #include <ranges>
@@ -26,6 +27,25 @@ QString summary_of(const std::vector<Person>& requests, const std::vector<GroupS
     return names.join(", ");
 }
 
+/// Who is typing in a chat; empty while nobody is.
+QString typing_line(const Messenger& messenger, const ChatEntry& chat) {
+    const auto accounts = views::typing_in(messenger, chat.id);
+    if (accounts.empty() || chat.kind != ChatKind::Group)
+        return accounts.empty() ? "" : "typing…";
+    const auto members = views::group_members(messenger, chat.id).value_or(std::vector<GroupMember>());
+    const auto first_name = [&](const AccountId& account) {
+        const auto member = std::ranges::find(members, account, &GroupMember::account);
+        const QString name = member == members.end() ? "" : one_line(member->name).section(' ', 0, 0);
+        return name.isEmpty() ? "Someone" : in_its_own_direction(name);
+    };
+    QString names = first_name(accounts[0]);
+    if (accounts.size() == 2)
+        names += ", " + first_name(accounts[1]);
+    if (accounts.size() > 2)
+        names += QString(" +%1").arg(accounts.size() - 1);
+    return names + (accounts.size() == 1 ? " is typing…" : " typing…");
+}
+
 } // namespace
 
 ChatRows::ChatRows(AppModel& app) : m_app(&app) {
@@ -43,6 +63,9 @@ ChatRows::ChatRows(AppModel& app) : m_app(&app) {
     });
     connect(&app, &AppModel::typingChanged, this, [this](const QString& changed) {
         read_if([id = changed.toStdString()](const ChatEntry& chat) { return chat.id == id; });
+    });
+    app.follow(this, [this](const events::VoiceChannelChanged& channel) {
+        read_if([&](const ChatEntry& chat) { return chat.id == channel.conversation; });
     });
     read_all();
 }
@@ -99,8 +122,9 @@ ChatRow ChatRows::row_of(const ChatEntry& chat) const {
     ChatRow row;
     row.chat = QString::fromStdString(chat.id);
     row.title = one_line(chat.title);
-    row.line = views::typing_in(m_app->messenger(), chat.id).empty() ? one_line(chat.preview.value_or(""))
-                                                                     : "typing…";
+    row.line = typing_line(m_app->messenger(), chat);
+    if (row.line.isEmpty())
+        row.line = one_line(chat.preview.value_or(""));
     row.time = locale::time_label(chat.last_ts);
     row.identity = QString::fromStdString(chat.peer.value_or(chat.id));
     row.unread = static_cast<int>(chat.unread);
@@ -110,6 +134,10 @@ ChatRow ChatRows::row_of(const ChatEntry& chat) const {
     if (chat.peer) {
         row.presence = m_app->presence_of(*chat.peer);
         row.emoji = m_app->emoji_of(*chat.peer);
+    }
+    if (chat.kind == ChatKind::Group) {
+        const auto channel = views::voice_channel(m_app->messenger(), chat.id);
+        row.talking = static_cast<int>(channel.members.size()) + (channel.joined ? 1 : 0);
     }
     if (chat.kind == ChatKind::Direct)
         row.contact = QString::fromStdString(chat.peer.value_or(""));

@@ -1,5 +1,6 @@
 #include "app/shell/shell.h"
 
+#include "app/calls/calls.h"
 #include "app/model/report.h"
 #include "app/settings/settings.h"
 #include "app/shell/messenger_desktop.h"
@@ -30,7 +31,7 @@ Shell::Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys)
     : m_place(std::move(place)), m_settings(&settings),
       m_locksmith(std::make_shared<Locksmith>(m_place.folder, std::move(keys))),
       m_lock(*m_locksmith, m_place.scripted),
-      m_pc(settings, m_place.server, program_entries(), m_place.scripted),
+      m_pc(settings, m_place.folder, m_place.server, program_entries(), m_place.scripted),
       m_updates(settings, m_place.update_url, m_place.scripted) {
     m_place.desktop = std::make_shared<MessengerDesktop>();
     connect(&m_lock, &Lock::wanted, this, &Shell::lock);
@@ -184,6 +185,7 @@ Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::
     if (!account.app->my_name().isEmpty())
         account.app->messenger().start();
     account.home = std::make_unique<Home>(*account.app, settings, Surroundings{m_lock, m_pc, m_updates});
+    connect(account.home->calls(), &Calls::ringingChanged, this, &Shell::ringingChanged);
     connect(account.app.get(), &AppModel::chatsChanged, this, &Shell::stateChanged);
     connect(account.app.get(), &AppModel::myStatusChanged, this, &Shell::stateChanged);
     return account;
@@ -204,6 +206,11 @@ void Shell::set_away(bool away) {
 
 bool Shell::in_call() const {
     return (m_main.app && m_main.app->in_call()) || (m_secret.app && m_secret.app->in_call());
+}
+
+bool Shell::rings() const {
+    return (m_main.home && m_main.home->calls()->rings()) ||
+           (m_secret.home && m_secret.home->calls()->rings());
 }
 
 /// The account has them.

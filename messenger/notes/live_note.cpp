@@ -85,7 +85,7 @@ void LiveNote::take_copy_soon(const std::string& text) {
     std::lock_guard lock(m_lock);
     m_copies.push_back({.text = textop::string_to_utf16(text),
                         .common = m_session.common(),
-                        .live = !m_session.people().empty()});
+                        .live = m_session.met_others()});
     state->spawn(take_copies_later(weak_from_this(), state->workers));
 }
 
@@ -190,6 +190,11 @@ void LiveNote::select(Selection selection) {
 bool LiveNote::connected() const {
     std::lock_guard lock(m_lock);
     return m_session.connected();
+}
+
+bool LiveNote::too_long() const {
+    std::lock_guard lock(m_lock);
+    return m_session.too_long();
 }
 
 std::vector<NotePerson> LiveNote::people() const {

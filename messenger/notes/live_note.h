@@ -43,6 +43,7 @@ public:
     std::optional<TextOp> take_edit();
     void select(Selection selection);
     bool connected() const;
+    bool too_long() const;
     std::vector<NotePerson> people() const;
 
 private:
@@ -67,7 +68,7 @@ private:
     Session m_session;
     struct Copy {
         std::u16string text, common; ///< common: when it came
-        bool live = false;           ///< others were writing then, and it may lack their last words
+        bool live = false;           ///< others wrote here too, and it may lack their last words
         std::size_t here = 0;        ///< how much of it was here when it was last looked at
     };
     std::deque<Copy> m_copies;              ///< to be taken in

@@ -47,6 +47,7 @@ Session::Session(std::string pad, std::string_view text, std::string_view common
 json::Object Session::join() {
     disconnect();
     m_joining = true;
+    m_too_long = false;
     return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(beginning(m_pad.text()))}};
 }
 
@@ -279,8 +280,10 @@ std::optional<Selection> Session::selection_of(const json::Value* value) const {
 }
 
 void Session::note_common() {
-    if (!m_people.empty())
-        m_common = m_pad.server_text();
+    if (m_people.empty())
+        return;
+    m_common = m_pad.server_text();
+    m_met_others = true;
 }
 
 } // namespace velmo::notes

@@ -84,6 +84,8 @@ public:
 
     const std::u16string& text() const { return m_pad.text(); }
     const std::u16string& common() const { return m_common; }
+    /// Others have had it open too, so common() may be newer than a copy that comes late.
+    bool met_others() const { return m_met_others; }
     /// Somebody changed the text since it was opened, and: the user did.
     bool changed() const { return m_changed; }
     bool take_changed_here() { return std::exchange(m_changed_here, false); }
@@ -116,6 +118,7 @@ private:
     std::optional<Selection> m_selection;
     std::optional<Selection> m_sent_selection;
     std::optional<std::uint64_t> m_unfinished; ///< revision of a text whose rest somebody seems to be sending
+    bool m_met_others = false;
     bool m_joining = false;
     bool m_connected = false;
     bool m_changed = false;

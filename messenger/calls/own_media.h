@@ -1,0 +1,67 @@
+#pragma once
+#include "messenger/call_media.h"
+#include "messenger/calls/headset.h"
+#include "messenger/engine/async.h"
+#include "rtc/ongoing_call.h"
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+namespace velmo::calls {
+
+/// What the user may send beside their voice, and may lose during the call.
+enum class Medium : std::uint8_t { Camera, Screen, Sound };
+
+/// What the user sends into a call, and the devices that it comes from. Those can take long to answer, or
+/// hang: each kind of them has a strand of its own among the workers, where it is asked one thing after the
+/// other.
+class OwnMedia : public std::enable_shared_from_this<OwnMedia> {
+public:
+    OwnMedia(const asio::any_io_executor& executor, const asio::any_io_executor& workers);
+    OwnMedia(const OwnMedia&) = delete;
+    OwnMedia& operator=(const OwnMedia&) = delete;
+
+    const rtc::CallMedia tracks{};
+    const std::shared_ptr<Headset> headset;
+
+    /// Lets go of every device, in the background.
+    void close();
+
+    /// Speaks in the place of a microphone, until this is closed.
+    void play_test_tone(float frequency);
+
+    awaitable<Result<>> start_camera(std::optional<std::string> id);
+    awaitable<Result<>> start_screen(std::string source, ScreenQuality quality);
+    /// Shares what the programs play whose processes are wanted.
+    awaitable<Result<>> start_sound(std::function<bool(std::uint32_t process)> is_wanted);
+    awaitable<void> stop(Medium medium);
+
+    std::shared_ptr<rtc::LocalSound> shared_sound() const;
+
+    bool is_on(Medium medium) const;
+    /// Why nothing comes any more from something that is on.
+    std::optional<std::string> why_lost(Medium medium) const;
+
+private:
+    using Strand = asio::strand<asio::any_io_executor>;
+    const Strand& strand_of(Medium medium) const;
+    void stop_now(Medium medium);
+    Result<> stop_if_closed(Medium medium);
+
+    const Strand m_camera_turns, m_screen_turns, m_sound_turns;
+    std::stop_source m_closed; ///< ends whatever still waits for a device
+    // On the strand for sound:
+    std::unique_ptr<Listening> m_tone;
+    std::unique_ptr<Listening> m_shared; ///< what brings the shared sound
+
+    mutable std::mutex m_lock;
+    std::shared_ptr<rtc::LocalSound> m_shared_sound; ///< behind the lock
+    std::atomic<bool> m_sound_is_lost = false;
+};
+
+} // namespace velmo::calls

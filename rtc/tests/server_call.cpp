@@ -1,0 +1,210 @@
+#include "rtc/server_call.h"
+
+#include "core/statements.h"
+#include "rtc/tests/caller.h"
+#include "rtc/tests/tunnel.h"
+#include "server/tests/client.h"
+
+namespace velmo::rtc {
+namespace {
+
+using namespace call_report;
+
+/// Somebody in a call over the server.
+class Guest : public Person {
+public:
+    Guest(boost::asio::thread_pool& pool, std::string server, const Room& room, double pitch = 440,
+          JoinProof host = {})
+        : Person(pitch) {
+        call.emplace(pool.get_executor(),
+                     ServerCallSetup{.server = std::move(server),
+                                     .room = room,
+                                     .media = media,
+                                     .name = "Singer of " + std::to_string(int(pitch)),
+                                     .host = std::move(host)},
+                     listener());
+    }
+    /// Our own id, once we are in the call.
+    std::string joined() { return expect<OwnId>().id; }
+
+    std::optional<ServerCall> call;
+};
+
+struct ServerCallTest : CallTest {
+    /// Opens the room in the host's name.
+    void SetUp() override { open_room(); }
+    void open_room() {
+        server::test::TestClient account(server->port());
+        account.sign_in(host);
+        const auto proof = sign_join(room, account.nonce());
+        ASSERT_EQ(
+            account.outcome({{"t", "call-new"}, {"room", room.id}, {"pub", proof.pub}, {"sig", proof.sig}}),
+            "ok");
+    }
+    JoinProof host_proof() const {
+        return [host = host, id = room.id](std::string_view nonce) {
+            return sign_statement(host, host_statement(id, nonce));
+        };
+    }
+
+    const Identity host = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
+};
+
+TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
+    Guest ann(pool, server->url(), room, 440), ben(pool, server->url(), room, 660);
+    const auto ann_id = ann.joined(), ben_id = ben.joined();
+    EXPECT_EQ(ann.expect<PeerName>().name, "Singer of 660");
+    EXPECT_TRUE(ben.expect<PeerMic>().on);
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+
+    ann.media.camera->start(start_test_pattern(*ann.media.camera, 640, 480, 15));
+    ann.call->camera_changed();
+    ann.media.screen->start(start_test_pattern(*ann.media.screen, 1280, 720, 15));
+    ann.call->screen_changed({1280, 15});
+    EXPECT_EQ(ben.expect<PeerScreen>().peer, ann_id);
+    const auto [blue, green, red] = colour_of(*ben.call, ann_id, VideoKind::Camera, 640, 480);
+    EXPECT_GT(red, green); // the pattern is warm
+    EXPECT_GT(red, blue);
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 1280, 720);
+
+    ann.media.screen->stop();
+    ann.call->screen_changed({1280, 15});
+    EXPECT_FALSE(ben.expect<PeerScreen>().on);
+    ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));
+    ann.call->screen_changed({1920, 15});
+    EXPECT_TRUE(ben.expect<PeerScreen>().on);
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360);
+
+    ann.media.camera->stop();
+    ann.call->camera_changed();
+    ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Camera && !video.on; });
+
+    ann.call->set_microphone(false);
+    EXPECT_FALSE(ben.expect<PeerMic>().on);
+    ann.call->tell(call_message::Chat{.id = "1", .text = "not a caption"});
+    ann.call->tell(call_message::Caption{7, "hello", true});
+    const auto caption = ben.expect<Caption>();
+    EXPECT_EQ(caption.peer, ann_id);
+    EXPECT_EQ(caption.text, "hello");
+    EXPECT_EQ(caption.line, 7);
+
+    ben.call.reset();
+    EXPECT_EQ(ann.expect<PeerLeft>().peer, ben_id);
+}
+
+TEST_F(ServerCallTest, SharedSoundComesBesideTheVoice) {
+    Guest ann(pool, server->url(), room), ben(pool, server->url(), room);
+    ann.call->set_microphone(false); // before she is in the call
+    const auto ann_id = ann.joined();
+    EXPECT_FALSE(ben.expect<PeerMic>().on);
+
+    auto music = std::make_shared<LocalSound>("velmo-music");
+    const auto playing = sing(music, 660, 2);
+    ann.call->share_sound(music, "player");
+    const auto shared = ben.expect<PeerMusic>();
+    EXPECT_TRUE(shared.on);
+    EXPECT_EQ(shared.app, "player");
+    ben.expect_voices(1);
+    ben.call->set_sound_volume(ann_id, 0);
+    ann.call->share_sound(nullptr);
+    EXPECT_FALSE(ben.expect<PeerMusic>().on);
+}
+
+TEST_F(ServerCallTest, ItsHostHasTheSay) {
+    Guest ann(pool, server->url(), room, 440, host_proof()), ben(pool, server->url(), room),
+        cleo(pool, server->url(), room);
+    ann.joined();
+    const auto ben_id = ben.joined();
+    cleo.joined();
+    ann.call->lock(true);
+    EXPECT_TRUE(ann.expect<Locked>().on);
+    Guest late(pool, server->url(), room);
+    EXPECT_EQ(late.expect<Refused>().reason, "locked");
+
+    ben.call->end_for_everyone(); // in vain
+    ann.call->remove(ben_id);
+    EXPECT_EQ(ben.expect<Closed>().reason, "removed");
+    cleo.expect<PeerLeft>([&](const auto& left) { return left.peer == ben_id; });
+    ann.call->end_for_everyone();
+    EXPECT_EQ(ann.expect<Closed>().reason, "ended");
+    EXPECT_EQ(cleo.expect<Closed>().reason, "ended");
+
+    Guest too_late(pool, server->url(), room);
+    EXPECT_EQ(too_late.expect<Refused>().reason, "not_found");
+}
+
+/// Whether the other one can be heard for most of three seconds: a busy machine swallows some sound.
+bool hears_on(Guest& guest) {
+    int heard = 0;
+    for (int i = 0; i < 15; ++i)
+        heard += guest.expect<Levels>().peers.at(0).second > 0.5;
+    return heard > 5;
+}
+
+TEST_F(ServerCallTest, GoesOnWhileTheRoomIsAway) {
+    Tunnel way(server->port());
+    const auto url = "ws://127.0.0.1:" + std::to_string(way.port()) + "/ws";
+    Guest ann(pool, url, room, 440, host_proof()), ben(pool, server->url(), room);
+    const auto ann_id = ann.joined();
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+    way.set_blocked(true);
+    way.cut();
+    ann.call->lock(true);
+    EXPECT_TRUE(hears_on(ann));
+    EXPECT_TRUE(hears_on(ben));
+    way.set_blocked(false);
+    EXPECT_TRUE(ann.expect<Locked>().on) << "once it went out";
+    Guest late(pool, server->url(), room);
+    EXPECT_EQ(late.expect<Refused>().reason, "locked");
+}
+
+TEST_F(ServerCallTest, GoesOnWhileTheDoorIsAway) {
+    const auto address = [](std::uint16_t port) { return "ws://127.0.0.1:" + std::to_string(port); };
+    Tunnel door(server->call_door()), way(server->port());
+    way.replace(address(server->call_door()), address(door.port()));
+    Guest ann(pool, address(way.port()) + "/ws", room), ben(pool, server->url(), room);
+    const auto ann_id = ann.joined();
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+    door.set_blocked(true);
+    door.cut();
+    EXPECT_TRUE(hears_on(ann));
+    EXPECT_TRUE(hears_on(ben));
+
+    // What changes meanwhile isn't lost.
+    ann.media.camera->start(start_test_pattern(*ann.media.camera, 640, 480, 15));
+    ann.call->camera_changed();
+    door.set_blocked(false);
+    colour_of(*ben.call, ann_id, VideoKind::Camera, 640, 480);
+    EXPECT_TRUE(hears_on(ann));
+}
+
+TEST_F(ServerCallTest, EndsWithItsServer) {
+    Guest ann(pool, server->url(), room);
+    ann.joined();
+    const auto port = server->port(), door = server->call_door(), media = server->call_media();
+    server.reset();
+    server =
+        Server::start({.data = folder.path(), .port = port, .call_door = door, .call_media = media}).value();
+    EXPECT_EQ(ann.expect<Closed>().reason, "disconnected");
+}
+
+TEST_F(ServerCallTest, EndsAtAnyMoment) {
+    Guest ann(pool, server->url(), room);
+    for (int i = 0; i < 20; ++i) {
+        Guest ben(pool, server->url(), room);
+        if (i % 4 == 1)
+            ben.expect<Link>();
+        if (i % 4 == 2)
+            ben.joined();
+        if (i % 4 == 3)
+            ben.expect_voices(1);
+    }
+    Guest cleo(pool, server->url(), room);
+    cleo.expect_voices(1); // nobody is left behind
+}
+
+} // namespace
+} // namespace velmo::rtc
