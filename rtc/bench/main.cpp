@@ -74,7 +74,8 @@ void measure(const std::string& server, int people, Sends sends, std::string_vie
     std::fflush(stdout);
 }
 
-void measure_all() {
+/// Direct calls can be left out: they take a minute.
+void measure_all(bool only_server_calls) {
     const TemporaryFolder folder;
     Worker server([&] {
         const auto running = Server::start({.data = folder.path()}).value();
@@ -82,7 +83,7 @@ void measure_all() {
         ::pause();
     });
     const auto url = server.line();
-    for (const int people : {2, 4}) {
+    for (const int people : only_server_calls ? std::vector<int>() : std::vector{2, 4}) {
         measure(url, people, Sends::Sound, "sound only");
         measure(url, people, Sends::Camera, "cameras of 640 x 480");
         measure(url, people, Sends::Screen, "shared screens");
@@ -93,4 +94,6 @@ void measure_all() {
 } // namespace
 } // namespace velmo::rtc
 
-int main() { velmo::rtc::measure_all(); }
+int main(int count, char** words) {
+    velmo::rtc::measure_all(count == 2 && std::string_view(words[1]) == "server-calls");
+}
