@@ -26,6 +26,10 @@ void ServerHooks::delay_frames(std::chrono::milliseconds delay) {
     on_loop([&] { m_services.faults.delay = delay; });
 }
 
+std::size_t ServerHooks::open_rooms() {
+    return on_loop([&] { return m_services.rooms.count(); });
+}
+
 void ServerHooks::ignore_acks(bool ignore) {
     on_loop([&] { m_services.faults.ignore_acks = ignore; });
 }

@@ -49,6 +49,9 @@ public:
     /// The kind of every account: "free" or "paid".
     void set_tier(std::string_view tier);
 
+    /// Rooms in which somebody is, or waits.
+    std::size_t open_rooms();
+
     struct Stored {
         std::string mid;
         std::string from;

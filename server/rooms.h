@@ -40,6 +40,8 @@ public:
     Rooms(boost::asio::any_io_executor executor, const ServerLimits& limits, CallMedia media)
         : m_executor(std::move(executor)), m_limits(limits), m_media(std::move(media)) {}
 
+    std::size_t count() const { return m_direct.size() + m_calls.size(); }
+
     /// Opens a call for an account ("call-new"). The result is the code of a refusal, or nothing.
     std::optional<std::string_view> open_call(const AccountId& host, const json::Object& frame,
                                               std::string_view nonce);

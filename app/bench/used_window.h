@@ -28,6 +28,7 @@ public:
         const auto* row = messages().item_of(messages().last_visible());
         return row ? row->objectName() : QString();
     }
+    bool shows(const QString& name) const { return find_element(*m_window, name) != nullptr; }
     QString typed() const { return m_window->activeFocusItem()->property("text").toString(); }
 
     /// Milliseconds until a picture is drawn after which that is true.
@@ -60,7 +61,7 @@ QQuickWindow& shown_window();
 /// The names of the rows in the list of chats, as far as they can be seen.
 QStringList shown_chats(const Used& window);
 
-/// Through the open chat, from its end.
-void measure_scrolling(Used& window, bool is_offscreen);
+/// Through the open chat from its end, or through another list: down, then.
+void measure_scrolling(Used& window, bool is_offscreen, const QString& list = "messages");
 
 } // namespace velmo::bench

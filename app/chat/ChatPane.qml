@@ -21,6 +21,7 @@ FocusScope {
     readonly property bool selecting: view.selection.active
     // The send box lies over the chat.
     readonly property bool packing: view.attachments.box !== null
+    readonly property bool covered: packing || view.stickers.card !== null
 
     function findNext(older) {
         view.find.open();
@@ -130,7 +131,7 @@ FocusScope {
     MessagesView {
         id: messages
         view: pane.view
-        enabled: !pane.packing
+        enabled: !pane.covered
         anchors.fill: parent
         anchors.topMargin: lifetime.y + lifetime.height
         anchors.bottomMargin: pane.selecting ? selectionBar.height : composer.height
@@ -138,7 +139,7 @@ FocusScope {
     ComposerBar {
         id: composer
         view: pane.view
-        enabled: !pane.packing
+        enabled: !pane.covered
         focus: true
         visible: !pane.selecting
         anchors.bottom: parent.bottom
@@ -163,6 +164,34 @@ FocusScope {
             onFilesPicked: files => pane.view.attachments.add(files)
         }
         onLoaded: item.forceActiveFocus()
+    }
+    Loader {
+        active: pane.view.stickers.panelOpen
+        focus: active
+        x: Math.max(8, parent.width - width - 56)
+        y: Math.max(8, composer.y - height - 4)
+        width: Math.min(392, parent.width - 16)
+        height: Math.min(440, composer.y - 12)
+        sourceComponent: StickerPicker {
+            collection: pane.home.stickers
+            inWindow: pane.home.scripted
+            onChosen: tile => pane.view.stickers.send(tile.set, tile.sha)
+            onManageWanted: {
+                pane.view.stickers.close();
+                pane.home.openPage(Home.Stickers);
+            }
+        }
+        onLoaded: item.takeFocus()
+    }
+    Loader {
+        active: pane.view.stickers.card !== null
+        anchors.fill: parent
+        focus: active
+        sourceComponent: SetCardView {
+            card: pane.view.stickers.card
+            onChosen: tile => pane.view.stickers.send(tile.set, tile.sha)
+            onClosed: pane.view.stickers.close()
+        }
     }
     Rectangle {
         visible: drop.containsDrag

@@ -176,6 +176,18 @@ FocusScope {
                 }
             }
             IconButton {
+                objectName: "stickers-button"
+                visible: !bar.recording && !bar.view.secret
+                text: "Stickers and GIFs"
+                symbol: "face-slightly-smiling"
+                size: 40
+                iconSize: 19
+                color: Theme.fill
+                hoverColor: Qt.alpha(Theme.text, 0.12)
+                onClicked: bar.view.stickers.togglePanel()
+                Layout.alignment: Qt.AlignBottom
+            }
+            IconButton {
                 objectName: "record"
                 visible: bar.canRecord
                 text: "Record a voice message"

@@ -12,6 +12,7 @@
 #include "app/photos/photo_cropper.h"
 #include "app/photos/photos.h"
 #include "app/settings/settings.h"
+#include "app/stickers/sticker_collection.h"
 #include "messenger/chats.h"
 
 #include <QMetaEnum>
@@ -29,6 +30,7 @@ constexpr double narrowest_chat = 420;
 Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroundings)
     : m_app(&app), m_settings(&settings), m_surroundings(surroundings),
       m_pictures(std::make_unique<FilePictures>(app.messenger())),
+      m_stickers(std::make_unique<StickerCollection>(app.messenger())),
       m_packer(std::make_unique<FolderPacker>(app.folder() / "archives")),
       m_chat_rows(std::make_unique<ChatRows>(app)), m_notes(std::make_unique<NotesPanel>(*this)),
       m_photos(std::make_unique<Photos>(app)), m_cropper(std::make_unique<PhotoCropper>(app)),

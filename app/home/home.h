@@ -13,6 +13,7 @@ Q_MOC_INCLUDE("app/lock/lock.h")
 Q_MOC_INCLUDE("app/photos/photo_cropper.h")
 Q_MOC_INCLUDE("app/settings/this_pc.h")
 Q_MOC_INCLUDE("app/settings/updates.h")
+Q_MOC_INCLUDE("app/stickers/sticker_collection.h")
 
 namespace velmo {
 
@@ -27,6 +28,7 @@ class Photos;
 class Onboarding;
 class QuickSwitcher;
 class Settings;
+class StickerCollection;
 class ThisPc;
 class Updates;
 struct SwitcherRow;
@@ -64,6 +66,7 @@ class Home : public QObject {
     /// A script works the window: it can use what lies inside alone.
     Q_PROPERTY(bool scripted READ scripted CONSTANT)
     Q_PROPERTY(FilePictures* pictures READ pictures CONSTANT)
+    Q_PROPERTY(StickerCollection* stickers READ stickers CONSTANT)
     /// The message whose picture fills the whole window; undefined without one.
     Q_PROPERTY(QVariant picture READ picture NOTIFY pictureChanged)
     /// The sidebar's list, of ChatRow.
@@ -96,6 +99,7 @@ public:
         Info,
         Todos,
         Forward,
+        Stickers,
         CallLink,
     };
     Q_ENUM(Page)
@@ -119,6 +123,7 @@ public:
     void set_shown(bool shown);
     bool scripted() const;
     FilePictures* pictures() const { return m_pictures.get(); }
+    StickerCollection* stickers() const { return m_stickers.get(); }
     FolderPacker& packer() const { return *m_packer; }
     const QVariant& picture() const { return m_picture; }
     ChatRows* chat_rows() const { return m_chat_rows.get(); }
@@ -194,6 +199,7 @@ private:
     velmo::Settings* m_settings;
     Surroundings m_surroundings;
     std::unique_ptr<FilePictures> m_pictures;
+    std::unique_ptr<StickerCollection> m_stickers;
     std::unique_ptr<FolderPacker> m_packer;
     std::unique_ptr<ChatRows> m_chat_rows;
     std::unique_ptr<NotesPanel> m_notes;

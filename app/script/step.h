@@ -39,6 +39,7 @@ std::span<const Step> forwarding_steps();
 std::span<const Step> measuring_steps();
 std::span<const Step> voice_steps();
 std::span<const Step> notes_steps();
+std::span<const Step> sticker_steps();
 std::span<const Step> call_steps();
 std::span<const Step> call_screen_steps();
 

@@ -2,7 +2,6 @@
 #include "app/tests/group_meeting.h"
 #include "app/tests/sample_files.h"
 #include "app/ui/theme.h"
-#include "messenger/files.h"
 
 #include <QDeadlineTimer>
 

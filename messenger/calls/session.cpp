@@ -5,12 +5,13 @@
 #include "messenger/calls/channels.h"
 #include "messenger/calls/files.h"
 #include "messenger/calls/own_media.h"
-#include "messenger/calls/quality.h"
+#include "messenger/calls/preferences.h"
 #include "messenger/calls/reports.h"
 #include "messenger/calls/ringing.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
+#include "platform/sound/microphone.h"
 #include "rtc/direct_call.h"
 
 #include <boost/asio/use_future.hpp>
@@ -47,14 +48,39 @@ std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const Running
                                              listener_of(state, call.serial));
 }
 
+Headset::Choice choice(MessengerState& state) {
+    return {.microphone = chosen_device(state, DeviceKind::Microphone),
+            .speaker = chosen_device(state, DeviceKind::Speaker)};
+}
+
+std::vector<std::string> names_of(const std::vector<SoundDevice>& devices) {
+    std::vector<std::string> names;
+    for (const auto& device : devices)
+        names.push_back(device.name);
+    return names;
+}
+
+/// For as long as the call lasts.
+awaitable<void> follow_devices(std::shared_ptr<MessengerState> state, std::shared_ptr<Headset> headset) {
+    do {
+        if (const auto devices = co_await headset->follow(choice(*state)))
+            state->emit(
+                events::CallEngineReport{names_of(devices->microphones), names_of(devices->speakers)});
+    } while (co_await headset->wait());
+}
+
 } // namespace
 
 awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
     if (start.room.server)
         co_return std::unexpected(MessengerError(MessengerError::Unsupported, "calls through the server"));
     // The first one of the program makes the library that carries calls.
-    const auto media =
-        co_await on(state->workers, [&] { return std::make_shared<OwnMedia>(state->workers); });
+    const auto media = co_await on(
+        state->workers, [&] { return std::make_shared<OwnMedia>(state->executor, state->workers); });
+    const auto tone = test_tone();
+    if (!tone)
+        if (const auto opened = co_await media->headset->open(choice(*state)); !opened)
+            co_return std::unexpected(MessengerError(MessengerError::Failed, "webrtc: " + opened.error()));
     media->tracks.microphone->set_on(!start.muted);
 
     auto call = std::make_unique<RunningCall>();
@@ -80,9 +106,14 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
         table.current = std::move(call);
         return true;
     });
-    if (!is_in)
+    if (!is_in) {
+        media->close();
         co_return std::unexpected(MessengerError::InCall);
-    media->start_microphone();
+    }
+    if (tone)
+        media->play_test_tone(*tone);
+    else
+        state->spawn(follow_devices(state, media->headset));
     state->emit(events::CallChanged{start.id});
     co_return Result<>();
 }
