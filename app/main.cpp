@@ -1,3 +1,4 @@
+#include "app/selftest/self_test_program.h"
 #include "app/start/crash.h"
 #include "app/start/failure_box.h"
 #include "app/start/log_file.h"
@@ -22,6 +23,9 @@ int main(int argc, char** argv) {
         print(stderr, "{}\n", options.error());
         return 101;
     }
+
+    if (options->self_test)
+        return run_self_test(argc, argv, *options);
 
     const auto& folder = options->data_folder;
     auto instance = Instance::take(folder);

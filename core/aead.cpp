@@ -15,8 +15,16 @@ using Context = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
 /// Looked up once: OpenSSL searches its providers for every algorithm that is only named.
 const EVP_CIPHER* cipher_of(Aead algorithm) {
     static const EVP_CIPHER* const chacha20 = EVP_CIPHER_fetch(nullptr, "ChaCha20-Poly1305", nullptr);
-    static const EVP_CIPHER* const aes = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
-    return algorithm == Aead::ChaCha20Poly1305 ? chacha20 : aes;
+    static const EVP_CIPHER* const aes256 = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
+    static const EVP_CIPHER* const aes128 = EVP_CIPHER_fetch(nullptr, "AES-128-GCM", nullptr);
+    switch (algorithm) {
+    case Aead::ChaCha20Poly1305:
+        return chacha20;
+    case Aead::Aes256Gcm:
+        return aes256;
+    case Aead::Aes128Gcm:
+        return aes128;
+    }
 }
 
 enum class Direction { Open = 0, Seal = 1 };

@@ -9,7 +9,11 @@
 /// altered. A nonce must never serve twice under one key.
 namespace velmo {
 
-enum class Aead { ChaCha20Poly1305, Aes256Gcm };
+enum class Aead {
+    ChaCha20Poly1305,
+    Aes256Gcm,
+    Aes128Gcm, ///< takes the first half of the key
+};
 
 using Nonce = std::span<const std::uint8_t, 12>;
 

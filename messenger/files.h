@@ -54,10 +54,6 @@ struct FileRecipient {
 namespace views {
 
 std::optional<FileDetails> file(const Messenger& messenger, std::string_view id);
-/// The newest files of a chat, or those before the cursor; the newest first.
-Result<std::vector<FileDetails>> files_of_chat(const Messenger& messenger, std::string_view conversation,
-                                               std::size_t count,
-                                               const std::optional<MessageCursor>& before = {});
 /// Who has an own file: those who are receiving it first, those who have it last. None for other files.
 std::optional<std::vector<FileRecipient>> file_recipients(const Messenger& messenger, std::string_view id);
 

@@ -123,6 +123,9 @@ Result<std::vector<MessageEntry>> message_page(const Messenger& messenger, std::
 /// The messages that follow the cursor, the oldest first.
 Result<std::vector<MessageEntry>> messages_after(const Messenger& messenger, std::string_view conversation,
                                                  const MessageCursor& after, std::size_t count);
+/// Those that brought a file: the newest of a conversation, the newest first.
+Result<std::vector<MessageEntry>> messages_with_files(const Messenger& messenger,
+                                                      std::string_view conversation, std::size_t count);
 std::optional<MessageEntry> message(const Messenger& messenger, std::string_view id);
 /// None unless the message is the user's own.
 std::optional<MessageReceipts> message_receipts(const Messenger& messenger, std::string_view id);

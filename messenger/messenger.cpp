@@ -1,6 +1,8 @@
 #include "messenger/messenger.h"
 
 #include "core/log.h"
+#include "messenger/calls/files.h"
+#include "messenger/calls/session.h"
 #include "messenger/engine/account.h"
 #include "messenger/engine/state.h"
 #include "messenger/voice.h"
@@ -18,6 +20,8 @@ namespace {
 /// How long an account may take to end: the longest that a transaction waits for a lock, and some more.
 constexpr auto earlier_messenger_ends = std::chrono::seconds(15);
 constexpr auto closing_waits = std::chrono::seconds(5);
+/// How long those with whom the user is in a call may take to learn that it is over.
+constexpr auto others_hear = std::chrono::seconds(1);
 
 /// What the user did last may still wait for its turn.
 void finish_turns(MessengerState& state) {
@@ -46,6 +50,7 @@ Result<std::unique_ptr<Messenger>> Messenger::open(std::unique_ptr<Store> store,
     auto state = std::make_shared<MessengerState>(
         threads->pool.get_executor(), threads->workers.get_executor(), std::move(*claim), std::move(store),
         identity, std::move(server), profile, std::move(desktop));
+    calls::remove_left_files(*state);
     return std::unique_ptr<Messenger>(new Messenger(std::move(threads), std::move(state)));
 }
 
@@ -53,10 +58,12 @@ Messenger::Messenger(std::unique_ptr<Threads> threads, std::shared_ptr<Messenger
     : m_threads(std::move(threads)), m_state(std::move(state)) {}
 
 Messenger::~Messenger() {
-    stop();
-    operations::discard_voice_note(*this);
     const bool on_own_thread = m_threads->pool.get_executor().running_in_this_thread() ||
                                m_threads->workers.get_executor().running_in_this_thread();
+    if (const auto told = calls::leave_for_good(m_state); !on_own_thread)
+        told.wait_for(others_hear);
+    stop();
+    operations::discard_voice_note(*this);
     if (!on_own_thread)
         finish_turns(*m_state);
     std::promise<void> closed;

@@ -1,6 +1,6 @@
 #include "net/http_client.h"
 
-#include "core/try.h"
+#include "net/server_address.h"
 #include "net/stream.h"
 
 #include <boost/beast/core/flat_buffer.hpp>
@@ -18,9 +18,14 @@ using Body = http::vector_body<std::uint8_t>;
 
 namespace {
 
-constexpr auto no_sign_of_life = "the server fell silent";
 /// What a server may say beside its status. Nobody reads it.
 constexpr std::size_t largest_explanation = 65'536;
+
+std::unexpected<HttpError> failure(HttpError::Kind kind, std::string text) {
+    return std::unexpected(HttpError{kind, std::move(text)});
+}
+
+std::unexpected<HttpError> no_sign_of_life() { return failure(HttpError::Silent, "the server fell silent"); }
 
 /// Some of what goes into a request was made up by others: nothing may end its line.
 bool fits_into_a_line(std::string_view text) {
@@ -58,9 +63,9 @@ public:
         http::request_serializer<Body> serializer(message);
         error_code error;
         while (!error && !serializer.is_done()) {
-            auto written = co_await within(m_patience, run([&](auto handler) {
-                http::async_write_some(m_stream, serializer, std::move(handler));
-            }));
+            auto written = co_await within(
+                m_patience,
+                run([&](auto handler) { http::async_write_some(m_stream, serializer, std::move(handler)); }));
             error = written ? std::get<0>(*written) : error_code(asio::error::timed_out);
         }
         co_return error;
@@ -69,8 +74,9 @@ public:
     asio::awaitable<error_code> read(http::response_parser<Body>& parser) {
         using namespace asio::experimental::awaitable_operators;
         auto read = co_await (run([&](auto handler) {
-            http::async_read(m_stream, m_read_ahead, parser, std::move(handler));
-        }) || silence());
+                                  http::async_read(m_stream, m_read_ahead, parser, std::move(handler));
+                              }) ||
+                              silence());
         co_return read.index() == 0 ? std::get<0>(std::get<0>(read)) : error_code(asio::error::timed_out);
     }
 
@@ -88,32 +94,32 @@ private:
     std::chrono::milliseconds m_patience;
 };
 
-HttpClient::HttpClient(std::string server, LinkSettings settings, std::chrono::milliseconds patience)
-    : m_server(std::move(server)), m_settings(std::move(settings)), m_patience(patience) {}
+HttpClient::HttpClient(std::string site, LinkSettings settings, std::chrono::milliseconds patience)
+    : m_site(std::move(site)), m_settings(std::move(settings)), m_patience(patience) {}
 HttpClient::~HttpClient() = default;
 HttpClient::HttpClient(HttpClient&&) noexcept = default;
 
-asio::awaitable<std::expected<void, std::string>> HttpClient::connect() {
-    const auto url = parse_server_url(m_server);
+asio::awaitable<std::expected<void, HttpError>> HttpClient::connect() {
+    const auto url = parse_http_url(m_site);
     if (!url)
-        co_return std::unexpected(url.error());
+        co_return failure(HttpError::Unreachable, url.error());
     auto stream =
         co_await within(m_settings.times.connect,
                         Stream::connect(url->host, url->port, url->tls ? m_settings.tls() : nullptr));
     if (!stream)
-        co_return std::unexpected(no_sign_of_life);
+        co_return no_sign_of_life();
     if (!*stream)
-        co_return std::unexpected(std::move(*stream).error());
+        co_return failure(HttpError::Unreachable, std::move(*stream).error());
     m_connection = std::make_unique<Connection>(std::move(**stream), m_patience);
-    co_return std::expected<void, std::string>();
+    co_return std::expected<void, HttpError>();
 }
 
-asio::awaitable<std::expected<HttpReply, std::string>> HttpClient::ask(HttpRequest request,
-                                                                       std::size_t largest_body) {
-    const auto url = parse_server_url(m_server);
+asio::awaitable<std::expected<HttpReply, HttpError>> HttpClient::ask(HttpRequest request,
+                                                                     std::size_t largest_body) {
+    const auto url = parse_http_url(m_site);
     auto message = message_of(std::move(request), url ? url->authority : std::string());
     if (!message)
-        co_return std::unexpected("unexpected character in the request");
+        co_return failure(HttpError::Unreachable, "unexpected character in the request");
     if (!m_connection)
         if (auto connected = co_await connect(); !connected)
             co_return std::unexpected(std::move(connected).error());
@@ -125,12 +131,16 @@ asio::awaitable<std::expected<HttpReply, std::string>> HttpClient::ask(HttpReque
     auto error = co_await connection->write(*message);
     if (!error)
         error = co_await connection->read(parser);
+    if (error == asio::error::timed_out)
+        co_return no_sign_of_life();
     if (error)
-        co_return std::unexpected(error == asio::error::timed_out ? no_sign_of_life : error.message());
+        co_return failure(HttpError::BrokeOff, error.message());
     auto reply = parser.release();
     if (reply.keep_alive())
         m_connection = std::move(connection);
-    co_return HttpReply{.status = reply.result_int(), .body = std::move(reply.body())};
+    co_return HttpReply{.status = reply.result_int(),
+                        .body = std::move(reply.body()),
+                        .date = std::string(reply[http::field::date])};
 }
 
 } // namespace velmo::net

@@ -1,7 +1,6 @@
 #pragma once
 #include "core/bytes.h"
 #include "net/link_settings.h"
-#include "net/server_address.h"
 
 #include <boost/asio/awaitable.hpp>
 
@@ -24,28 +23,42 @@ struct HttpRequest {
 struct HttpReply {
     unsigned status = 0;
     Bytes body{};
+    std::string date{}; ///< by the server's clock, as it wrote that; empty without any
 };
 
-/// What the account server keeps beside its WebSocket: sealed files. Requests go one after the other over one
-/// connection, which is made for the first one. Belongs to one strand; a cancelled request closes it.
+/// Why there is no answer.
+struct HttpError {
+    enum Kind : std::uint8_t {
+        Unreachable, ///< or no address of a website
+        Silent,      ///< it took too long
+        BrokeOff,    ///< the answer isn't whole, or larger than allowed
+    };
+    Kind kind;
+    std::string text; ///< for the log
+};
+
+/// One website, such as the files that the account server keeps beside its WebSocket (`http_base_url`).
+/// Requests go one after the other over one connection, which is made for the first one. Belongs to one
+/// strand; a cancelled request closes it.
 class HttpClient {
 public:
-    /// The server is given by its full WebSocket address. A request ends after that time without a byte.
-    explicit HttpClient(std::string server, LinkSettings settings = {},
+    /// Of the site's http or https address only scheme, host and port count. A request ends after that time
+    /// without a byte.
+    explicit HttpClient(std::string site, LinkSettings settings = {},
                         std::chrono::milliseconds patience = std::chrono::seconds(60));
     ~HttpClient();
     HttpClient(HttpClient&&) noexcept;
 
-    /// The answer, whatever its status. A body may be that large. The error is a text for the log.
-    boost::asio::awaitable<std::expected<HttpReply, std::string>> ask(HttpRequest request,
-                                                                      std::size_t largest_body = 0);
+    /// The answer, whatever its status. A body may be that large.
+    boost::asio::awaitable<std::expected<HttpReply, HttpError>> ask(HttpRequest request,
+                                                                    std::size_t largest_body = 0);
 
 private:
     class Connection;
 
-    boost::asio::awaitable<std::expected<void, std::string>> connect();
+    boost::asio::awaitable<std::expected<void, HttpError>> connect();
 
-    std::string m_server;
+    std::string m_site;
     LinkSettings m_settings;
     std::chrono::milliseconds m_patience;
     std::unique_ptr<Connection> m_connection;

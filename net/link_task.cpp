@@ -13,7 +13,7 @@ asio::awaitable<void> keep_connected(std::shared_ptr<Link> link, std::shared_ptr
     auto wait = times.first_wait;
     while (link->connecting(*run)) {
         if (auto socket = co_await connect(url, settings); !socket)
-            log::debug("velmo_net", "connect: {}", socket.error());
+            log::debug("velmo_net", "connect: {}", socket.error().why);
         else if (co_await Session(*link, *run, std::move(*socket), times).live())
             wait = times.first_wait;
 

@@ -38,6 +38,32 @@ std::size_t port_mark(std::string_view authority) {
     return authority.find(':', bracket == authority.npos ? 0 : bracket);
 }
 
+std::expected<ServerUrl, std::string> parse(std::string_view url, std::string_view secure_scheme) {
+    auto is_plain = [](char character) { return character > ' ' && character < '\x7f'; };
+    if (!std::ranges::all_of(url, is_plain))
+        return std::unexpected("unexpected character in the address");
+
+    ServerUrl parts;
+    parts.tls = url.starts_with(secure_scheme);
+    parts.authority = authority_of(url);
+    parts.host = host_of(url);
+    if (parts.host.empty())
+        return std::unexpected("no host");
+
+    parts.port = parts.tls ? "443" : "80";
+    if (const auto mark = port_mark(parts.authority); mark != parts.authority.npos)
+        parts.port = parts.authority.substr(mark + 1);
+    if (!is_port(parts.port))
+        return std::unexpected("invalid port");
+
+    auto rest = after(url, "://");
+    rest = rest.substr(0, rest.find('#'));
+    parts.target = rest.substr(std::min(rest.find_first_of("/?"), rest.size()));
+    if (!parts.target.starts_with('/'))
+        parts.target.insert(0, "/");
+    return parts;
+}
+
 } // namespace
 
 bool is_local_host(std::string_view host) {
@@ -58,33 +84,22 @@ std::string normalize_server(std::string_view url) {
     return host;
 }
 
-std::expected<ServerUrl, std::string> parse_server_url(std::string_view url) {
-    auto is_plain = [](char character) { return character > ' ' && character < '\x7f'; };
-    if (!std::ranges::all_of(url, is_plain))
-        return std::unexpected("unexpected character in the address");
+std::string host_of(std::string_view url) {
+    const auto authority = authority_of(url);
+    auto host = authority.substr(0, port_mark(authority));
+    host.remove_prefix(std::min(host.find_first_not_of('['), host.size()));
+    return std::string(host.substr(0, host.find_last_not_of(']') + 1));
+}
 
-    ServerUrl parts;
-    parts.tls = url.starts_with("wss:");
-    parts.authority = authority_of(url);
-    auto mark = port_mark(parts.authority);
-    parts.host = parts.authority.substr(0, mark);
-    parts.host.erase(0, parts.host.find_first_not_of('['));
-    parts.host.erase(parts.host.find_last_not_of(']') + 1);
-    if (parts.host.empty())
-        return std::unexpected("no host");
+std::expected<ServerUrl, std::string> parse_server_url(std::string_view url) { return parse(url, "wss:"); }
 
-    parts.port = parts.tls ? "443" : "80";
-    if (mark != parts.authority.npos)
-        parts.port = parts.authority.substr(mark + 1);
-    if (!is_port(parts.port))
-        return std::unexpected("invalid port");
+std::expected<ServerUrl, std::string> parse_http_url(std::string_view url) { return parse(url, "https:"); }
 
-    auto rest = after(url, "://");
-    rest = rest.substr(0, rest.find('#'));
-    parts.target = rest.substr(std::min(rest.find_first_of("/?"), rest.size()));
-    if (!parts.target.starts_with('/'))
-        parts.target.insert(0, "/");
-    return parts;
+std::string http_base_url(std::string_view server) {
+    const auto mark = server.find("://");
+    const bool secure = mark == server.npos || server.substr(0, mark) == "wss";
+    const auto rest = after(server, "://");
+    return (secure ? "https://" : "http://") + std::string(rest.substr(0, rest.find_first_of("/?#")));
 }
 
 } // namespace velmo::net

@@ -13,9 +13,9 @@ bool is_local_host(std::string_view host);
 /// get the port of their website, 5273. An empty address gives the default server.
 std::string normalize_server(std::string_view url);
 
-/// A WebSocket URL, taken apart for connecting.
+/// A URL, taken apart for connecting.
 struct ServerUrl {
-    bool tls = false;      ///< exactly for wss:
+    bool tls = false;      ///< exactly for wss: and https:
     std::string host;      ///< without the brackets of an IPv6 address
     std::string port;      ///< 443 or 80 when the URL names none
     std::string authority; ///< host and port as the URL has them
@@ -23,7 +23,16 @@ struct ServerUrl {
 
     bool operator==(const ServerUrl&) const = default;
 };
-/// An error says what is wrong with the URL.
+/// Of a server's WebSocket. An error says what is wrong with the URL.
 std::expected<ServerUrl, std::string> parse_server_url(std::string_view url);
+std::expected<ServerUrl, std::string> parse_http_url(std::string_view url);
+
+/// The host of a URL as it is looked up: without user, port and brackets. Whatever else is wrong with the
+/// URL.
+std::string host_of(std::string_view url);
+
+/// What a server offers beside its WebSocket, such as files, begins with this: "https://" or "http://", and
+/// the host. Only ws: and other schemes give up encryption.
+std::string http_base_url(std::string_view server);
 
 } // namespace velmo::net

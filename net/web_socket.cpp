@@ -20,13 +20,17 @@ template <class Handler> void async_teardown(beast::role_type, Stream& stream, H
 
 class WebSocket::Connection {
 public:
-    explicit Connection(Stream stream) : m_socket(std::move(stream)) {
+    Connection(Stream stream, const Options& options) : m_socket(std::move(stream)) {
         // Whoever uses the connection watches over it.
         m_socket.set_option({websocket::stream_base::none(), websocket::stream_base::none(), false});
         m_socket.read_message_max(largest_message);
         m_socket.auto_fragment(false);
         m_socket.write_buffer_bytes(buffer_size);
-        m_socket.text(true);
+        m_socket.binary(options.messages == Messages::Binary);
+        if (!options.token.empty())
+            m_socket.set_option(websocket::stream_base::decorator([token = options.token](auto& request) {
+                request.set(beast::http::field::authorization, "Bearer " + token);
+            }));
     }
 
     /// Starts an operation and awaits its results.
@@ -47,18 +51,18 @@ WebSocket::WebSocket(std::unique_ptr<Connection> connection) : m_connection(std:
 WebSocket::~WebSocket() = default;
 WebSocket::WebSocket(WebSocket&&) noexcept = default;
 
-asio::awaitable<std::expected<WebSocket, std::string>> WebSocket::connect(ServerUrl url,
-                                                                          std::shared_ptr<TlsConfig> tls) {
+asio::awaitable<std::expected<WebSocket, WebSocket::Failure>>
+WebSocket::connect(ServerUrl url, std::shared_ptr<TlsConfig> tls, Options options) {
     auto stream = co_await Stream::connect(url.host, url.port, std::move(tls));
     if (!stream)
-        co_return std::unexpected(std::move(stream).error());
+        co_return std::unexpected(Failure{std::move(stream).error()});
 
-    auto connection = std::make_unique<Connection>(std::move(*stream));
+    auto connection = std::make_unique<Connection>(std::move(*stream), options);
     auto [error] = co_await connection->run<void(error_code)>([&](auto handler) {
         connection->socket().async_handshake(url.authority, url.target, std::move(handler));
     });
     if (error)
-        co_return std::unexpected(error.message());
+        co_return std::unexpected(Failure{error.message(), error == websocket::error::upgrade_declined});
     co_return WebSocket(std::move(connection));
 }
 
@@ -74,9 +78,9 @@ asio::awaitable<std::expected<std::string, WebSocket::End>> WebSocket::read() {
     co_return std::unexpected(End{in_order ? std::string() : error.message()});
 }
 
-asio::awaitable<bool> WebSocket::write(std::string text) {
+asio::awaitable<bool> WebSocket::write(std::string message) {
     auto [error, size] = co_await m_connection->run<void(error_code, std::size_t)>(
-        [&](auto handler) { m_connection->socket().async_write(asio::buffer(text), std::move(handler)); });
+        [&](auto handler) { m_connection->socket().async_write(asio::buffer(message), std::move(handler)); });
     co_return !error;
 }
 
@@ -95,15 +99,16 @@ asio::awaitable<bool> WebSocket::close() {
 
 std::uint64_t WebSocket::bytes_received() const { return m_connection->stream().bytes_received(); }
 
-asio::awaitable<std::expected<WebSocket, std::string>> connect(std::string address, LinkSettings settings) {
+asio::awaitable<std::expected<WebSocket, WebSocket::Failure>>
+connect(std::string address, LinkSettings settings, WebSocket::Options options) {
     auto url = parse_server_url(address);
     if (!url)
-        co_return std::unexpected(std::move(url).error());
+        co_return std::unexpected(WebSocket::Failure{std::move(url).error()});
     auto tls = url->tls ? settings.tls() : nullptr;
-    auto socket =
-        co_await within(settings.times.connect, WebSocket::connect(std::move(*url), std::move(tls)));
+    auto socket = co_await within(settings.times.connect,
+                                  WebSocket::connect(std::move(*url), std::move(tls), std::move(options)));
     if (!socket)
-        co_return std::unexpected("timed out");
+        co_return std::unexpected(WebSocket::Failure{"timed out"});
     co_return std::move(*socket);
 }
 

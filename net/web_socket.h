@@ -16,9 +16,20 @@ public:
     /// Messages that come in may be that long. A longer one ends the connection.
     static constexpr std::size_t largest_message = 1'048'576;
 
-    /// Encrypted when there is a configuration for that. The error is a text for the log.
-    static asio::awaitable<std::expected<WebSocket, std::string>> connect(ServerUrl url,
-                                                                          std::shared_ptr<TlsConfig> tls);
+    enum class Messages : std::uint8_t { Text, Binary };
+    struct Options {
+        Messages messages = Messages::Text; ///< those that go out
+        std::string token{};                ///< tells the server who asks ("Bearer"); may be empty
+    };
+
+    struct Failure {
+        std::string why;      ///< a text for the log
+        bool refused = false; ///< the server is there, and doesn't let us in
+    };
+
+    /// Encrypted when there is a configuration for that.
+    static asio::awaitable<std::expected<WebSocket, Failure>>
+    connect(ServerUrl url, std::shared_ptr<TlsConfig> tls, Options options);
     ~WebSocket();
     WebSocket(WebSocket&&) noexcept;
 
@@ -29,8 +40,8 @@ public:
     /// The next message, text or binary.
     asio::awaitable<std::expected<std::string, End>> read();
 
-    /// Sends a text message; false when the connection is lost.
-    asio::awaitable<bool> write(std::string text);
+    /// Sends a message; false when the connection is lost.
+    asio::awaitable<bool> write(std::string message);
 
     /// Asks for a sign of life; false when the connection is lost. Counts as a write.
     asio::awaitable<bool> ping();
@@ -48,6 +59,7 @@ private:
 };
 
 /// Opens a connection to a server's full address, within the time that the settings allow.
-asio::awaitable<std::expected<WebSocket, std::string>> connect(std::string address, LinkSettings settings);
+asio::awaitable<std::expected<WebSocket, WebSocket::Failure>>
+connect(std::string address, LinkSettings settings, WebSocket::Options options = {});
 
 } // namespace velmo::net

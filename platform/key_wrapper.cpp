@@ -111,4 +111,9 @@ std::unique_ptr<KeyWrapper> desktop_key_wrapper() {
     return key_wrapper(keyring_keys(), folder_keys(user_data_folder() / "velmo-keys"));
 }
 
+bool kept_by_keyring(ByteView wrapped) {
+    const auto read = read_wrapped(wrapped);
+    return read && read->keeper == Keeper::Keyring;
+}
+
 } // namespace velmo

@@ -35,4 +35,7 @@ std::unique_ptr<WrappingKeys> folder_keys(std::filesystem::path folder);
 std::unique_ptr<KeyWrapper> key_wrapper(std::unique_ptr<WrappingKeys> keyring,
                                         std::unique_ptr<WrappingKeys> folder);
 
+/// Whether the key that opens this wrapped one is in the keyring, and not in a file.
+bool kept_by_keyring(ByteView wrapped);
+
 } // namespace velmo

@@ -47,8 +47,7 @@ void CallTask::part(const std::string& peer) {
     m_music_in.erase(peer);
     m_music_out.erase(peer);
     for (const auto kind : {VideoKind::Camera, VideoKind::Screen}) {
-        set_video(peer, kind, nullptr);
-        if (const auto state = m_video_states.extract({peer, kind}); !state.empty() && state.mapped())
+        if (m_videos.remove(peer, kind))
             report(call_report::PeerVideo{peer, kind, false});
     }
     report(call_report::PeerLeft{peer});
@@ -60,8 +59,6 @@ void CallTask::close_links() {
     m_peers.clear();
     m_music_in.clear();
     m_music_out.clear();
-    m_video_states.clear();
-    std::lock_guard lock(m_videos_lock);
     m_videos.clear();
 }
 
@@ -153,7 +150,7 @@ void CallTask::take(LinkUse use, std::uint64_t number, const std::string& peer, 
 void CallTask::take(const std::string& peer, Peer& link, PeerEvent event) {
     using namespace peer_event;
     if (auto* video = std::get_if<peer_event::Video>(&event)) {
-        set_video(peer, video->kind, std::move(video->video));
+        m_videos.add(peer, video->kind, std::move(video->video));
     } else if (const auto* state = std::get_if<ChannelState>(&event); state && state->channel == control) {
         if (state->state == ChannelState::Open)
             greet(peer, link);

@@ -1,7 +1,9 @@
 #include "rtc/call_messages.h"
 
+#include "core/clusters.h"
 #include "core/record_reader.h"
 #include "core/record_writer.h"
+#include "core/utf8.h"
 
 namespace velmo {
 
@@ -81,6 +83,13 @@ std::string write_call_message(const CallMessage& message) {
             }
         },
         message);
+}
+
+std::string caption_tail(std::string_view caption) {
+    auto start = caption.size();
+    for (int i = 0; i < 300 && start > 0; ++i)
+        utf8::take_back(caption, start);
+    return std::string(caption.substr(text::boundary_from(caption, start)));
 }
 
 } // namespace rtc

@@ -79,4 +79,7 @@ using CallMessage =
 CallMessage read_call_message(ByteView json);
 std::string write_call_message(const CallMessage& message);
 
+/// As much of a caption as is shown: its last 300 characters, from one that is whole.
+std::string caption_tail(std::string_view caption);
+
 } // namespace velmo::rtc

@@ -1,5 +1,5 @@
 #include "rtc/call_task.h"
-#include "rtc/stereo.h"
+#include "rtc/sdp_sound.h"
 
 namespace velmo::rtc {
 

@@ -27,7 +27,7 @@ struct CallFile {
 
 namespace call_report {
 
-/// Our own id; a new one after each lost connection.
+/// Our own id; in a direct call a new one after each lost connection.
 struct OwnId {
     std::string id;
 };
@@ -122,6 +122,10 @@ struct Notice {
     std::string reason;
     std::optional<std::int64_t> amount;
 };
+/// The host of a call on the media server has locked it, or opened it again.
+struct Locked {
+    bool on;
+};
 /// The server ended the call.
 struct Closed {
     std::string reason;
@@ -139,6 +143,7 @@ using CallReport =
                  call_report::PeerMic, call_report::Levels, call_report::Caption, call_report::PeerScreen,
                  call_report::PeerVideo, call_report::PeerWatch, call_report::PeerMusic, call_report::Chat,
                  call_report::FileOffered, call_report::FileProgress, call_report::FileComplete,
-                 call_report::FileFailed, call_report::Notice, call_report::Closed, call_report::Refused>;
+                 call_report::FileFailed, call_report::Notice, call_report::Locked, call_report::Closed,
+                 call_report::Refused>;
 
 } // namespace velmo::rtc

@@ -1,8 +1,6 @@
-#include "core/clusters.h"
 #include "core/log.h"
 #include "core/statements.h"
 #include "core/text.h"
-#include "core/utf8.h"
 #include "rtc/call_task.h"
 
 #include <algorithm>
@@ -13,14 +11,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int control = 0;
-
-/// The last 300 characters, from one that is whole.
-std::string caption_tail(std::string_view caption) {
-    auto start = caption.size();
-    for (int i = 0; i < 300 && start > 0; ++i)
-        utf8::take_back(caption, start);
-    return std::string(caption.substr(text::boundary_from(caption, start)));
-}
 
 } // namespace
 
@@ -85,7 +75,8 @@ void CallTask::hear(const std::string& peer, Peer&, const call_message::Who& mes
 
 void CallTask::tick() {
     report_levels();
-    report_videos();
+    for (auto& change : m_videos.changes())
+        report(std::move(change));
     m_ticks.expires_at(std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()));
     m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
         if (!error && !self->m_ended)
@@ -103,28 +94,6 @@ void CallTask::report_levels() {
         levels.peers.emplace_back(peer, std::max(level, shared));
     }
     report(std::move(levels));
-}
-
-void CallTask::report_videos() {
-    std::vector<std::pair<VideoKey, bool>> states;
-    {
-        std::lock_guard lock(m_videos_lock);
-        for (const auto& [key, video] : m_videos)
-            states.emplace_back(key, video->is_live());
-    }
-    for (const auto& [key, is_live] : states) {
-        if (std::exchange(m_video_states[key], is_live) != is_live)
-            report(call_report::PeerVideo{key.first, key.second, is_live});
-    }
-}
-
-/// The old one ends outside the lock: that takes the library's thread a moment.
-void CallTask::set_video(const std::string& peer, VideoKind kind, std::shared_ptr<RemoteVideo> video) {
-    std::lock_guard lock(m_videos_lock);
-    if (video)
-        m_videos[{peer, kind}].swap(video);
-    else if (const auto found = m_videos.extract({peer, kind}); !found.empty())
-        video = std::move(found.mapped());
 }
 
 } // namespace velmo::rtc

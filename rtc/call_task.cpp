@@ -94,9 +94,7 @@ void CallTask::screen_changed(const ScreenQuality& quality) {
 }
 
 std::shared_ptr<Video> CallTask::video(std::string_view peer, VideoKind kind) const {
-    std::lock_guard lock(m_videos_lock);
-    const auto found = m_videos.find(VideoKey(peer, kind));
-    return found != m_videos.end() && found->second->is_live() ? found->second->pictures() : nullptr;
+    return m_videos.find(peer, kind);
 }
 
 } // namespace velmo::rtc

@@ -1,5 +1,6 @@
 #pragma once
 #include "rtc/call_messages.h"
+#include "rtc/call_videos.h"
 #include "rtc/direct_call.h"
 #include "rtc/files_in.h"
 #include "rtc/files_out.h"
@@ -74,7 +75,6 @@ private:
         std::shared_ptr<LocalSound> sound;
         std::optional<std::string> app;
     };
-    using VideoKey = std::pair<std::string, VideoKind>;
 
     // call_room.cpp: the room and who is in it
     void connect();
@@ -133,8 +133,6 @@ private:
     void hear(const std::string&, Peer&, std::monostate) {}
     void tick();
     void report_levels();
-    void report_videos();
-    void set_video(const std::string& peer, VideoKind kind, std::shared_ptr<RemoteVideo> video);
 
     template <class Report> void report(Report report) { m_listener(std::move(report)); }
 
@@ -163,9 +161,7 @@ private:
     std::map<std::pair<std::string, bool>, double>
         m_volumes; ///< by peer, and whether it is for what they share
 
-    std::map<VideoKey, bool> m_video_states; ///< as last reported
-    mutable std::mutex m_videos_lock;
-    std::map<VideoKey, std::shared_ptr<RemoteVideo>> m_videos; ///< behind the lock
+    CallVideos m_videos;
 
     CallStats m_stats;
 

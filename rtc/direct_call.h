@@ -2,23 +2,11 @@
 #include "core/identity.h"
 #include "core/room.h"
 #include "net/link_settings.h"
-#include "rtc/call_report.h"
-#include "rtc/call_stats.h"
-#include "rtc/sound.h"
+#include "rtc/ongoing_call.h"
 
 #include <boost/asio/any_io_executor.hpp>
-#include <boost/asio/awaitable.hpp>
-
-#include <functional>
 
 namespace velmo::rtc {
-
-/// What this side sends into a call. It is there before the call and may outlive it.
-struct CallMedia {
-    std::shared_ptr<LocalSound> microphone = std::make_shared<LocalSound>("velmo-mic");
-    std::shared_ptr<LocalVideo> camera = std::make_shared<LocalVideo>(VideoKind::Camera);
-    std::shared_ptr<LocalVideo> screen = std::make_shared<LocalVideo>(VideoKind::Screen);
-};
 
 /// The bits a second that a screen of this quality may take.
 int screen_budget(const ScreenQuality& quality);
@@ -37,40 +25,27 @@ struct CallSetup {
     LinkSettings link{};
 };
 
-/// A call straight from PC to PC. It ends when this is destroyed, and only then: a lost connection is built
-/// anew.
-///
-/// Every function may be called from any thread, and none waits: what they lead to comes as reports.
-class DirectCall {
+/// A call straight from PC to PC, of up to four people.
+class DirectCall final : public OngoingCall {
 public:
-    /// Called for one report after the other, on the executor's threads; also once more while the call ends.
-    using Listener = std::function<void(CallReport)>;
+    using Listener = CallListener;
 
     DirectCall(const boost::asio::any_io_executor& executor, CallSetup setup, Listener listener);
-    ~DirectCall();
+    ~DirectCall() override;
     DirectCall(const DirectCall&) = delete;
     DirectCall& operator=(const DirectCall&) = delete;
 
-    void set_microphone(bool on);
-    void write(std::string text);
-    /// To be told whenever the screen of the call's media was started or stopped.
-    void screen_changed(ScreenQuality quality);
-    /// Looks at somebody's screen, or no more: then it isn't sent.
-    void watch(std::string peer, bool on);
-    /// How loud somebody is, from 0 to 2. It may be set before they are there.
-    void set_volume(std::string peer, double volume);
-    /// The same for what they share.
-    void set_sound_volume(std::string peer, double volume);
-    /// Shares sound in stereo, of a program when it has a name; none: no more.
-    void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app = {});
-    /// To everybody who is there now. It is complete once it can be read and everybody knows of it, and fails
-    /// when that changes.
-    void send_file(CallFile file);
+    void set_microphone(bool on) override;
+    void write(std::string text) override;
+    void screen_changed(ScreenQuality quality) override;
+    void watch(std::string peer, bool on) override;
+    void set_volume(std::string peer, double volume) override;
+    void set_sound_volume(std::string peer, double volume) override;
+    void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app = {}) override;
+    void send_file(CallFile file) override;
 
-    /// Somebody's pictures; none while none arrive.
-    std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const;
-    /// How the shared screens travel, for each of the others. Takes up to half a second.
-    boost::asio::awaitable<std::map<std::string, PeerStats>> stats() const;
+    std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const override;
+    boost::asio::awaitable<std::map<std::string, PeerStats>> stats() const override;
 
 private:
     const std::shared_ptr<class CallTask> m_task;

@@ -140,8 +140,8 @@ public:
     void count(std::optional<std::size_t> track, bool incoming, std::function<void(LinkCount)> then);
 
 private:
-    class Connection;
-    std::shared_ptr<Connection> m_connection;
+    class Link;
+    std::shared_ptr<Link> m_link;
 };
 
 } // namespace velmo::rtc

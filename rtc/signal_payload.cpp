@@ -27,19 +27,36 @@ inline constexpr auto fields<rtc::SignalPayload> = std::tuple{
 };
 
 namespace rtc {
+namespace {
+
+bool is_possible(const IceCandidate& candidate) {
+    return std::in_range<std::int32_t>(candidate.sdp_m_line_index.value_or(0));
+}
+
+} // namespace
 
 std::optional<SignalPayload> read_signal_payload(ByteView json) {
     SignalPayload payload;
     if (!read_record(text_of(json), payload))
         return std::nullopt;
-    if (payload.candidate && payload.candidate->sdp_m_line_index &&
-        !std::in_range<std::int32_t>(*payload.candidate->sdp_m_line_index))
+    if (payload.candidate && !is_possible(*payload.candidate))
         return std::nullopt;
     return payload;
 }
 
 std::string write_signal_payload(const SignalPayload& payload) {
     return write_record<RecordForm::Wire>(payload);
+}
+
+std::optional<IceCandidate> read_ice_candidate(ByteView json) {
+    IceCandidate candidate;
+    if (!read_record(text_of(json), candidate) || !is_possible(candidate))
+        return std::nullopt;
+    return candidate;
+}
+
+std::string write_ice_candidate(const IceCandidate& candidate) {
+    return write_record<RecordForm::Wire>(candidate);
 }
 
 } // namespace rtc

@@ -34,4 +34,8 @@ struct SignalPayload {
 std::optional<SignalPayload> read_signal_payload(ByteView json);
 std::string write_signal_payload(const SignalPayload& payload);
 
+/// A candidate by itself, as browsers write it.
+std::optional<IceCandidate> read_ice_candidate(ByteView json);
+std::string write_ice_candidate(const IceCandidate& candidate);
+
 } // namespace velmo::rtc

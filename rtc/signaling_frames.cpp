@@ -74,10 +74,10 @@ Events media_room(const json::Object& frame) {
 }
 
 Events error(const json::Object& frame) {
-    const auto code = text_or(frame, "code", "error");
-    if (code == "auth")
-        return {room_event::State{RoomState::Unauthorized}, room_event::Error{code}};
-    return {room_event::Error{code}};
+    const room_event::Error error{text_or(frame, "code", "error"), text_or(frame, "rid", "")};
+    if (error.code == "auth")
+        return {room_event::State{RoomState::Unauthorized}, error};
+    return {error};
 }
 
 json::Object proof_object(const StatementProof& proof) { return {{"pub", proof.pub}, {"sig", proof.sig}}; }

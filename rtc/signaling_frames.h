@@ -76,6 +76,7 @@ struct CallAck {
 };
 struct Error {
     std::string code;
+    std::string request{}; ///< the "rid" of what it answers; may be empty
 };
 
 } // namespace room_event

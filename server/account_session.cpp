@@ -88,7 +88,7 @@ json::Object AccountSession::limits_frame(std::string_view type) const {
     granted.set("wait_days", limits.wait_days);
     granted.set("blobs", limits.blobs != 0);
     granted.set("blob_max", limits.blob_max);
-    granted.set("host_calls", m_services.rooms.hosts_calls());
+    granted.set("host_calls", true);
     if (limits.traffic_included != ServerLimits::unlimited)
         granted.set("traffic_included", limits.traffic_included);
     json::Object usage = {{"offline_today", m_offline_today}, {"traffic_month", 0}};

@@ -21,6 +21,8 @@ public:
         if (auto text = json::write(frame); text.size() <= largest_frame)
             send_text(std::move(text));
     }
+    /// The address of this server at which the client has reached it.
+    virtual std::string own_address() const = 0;
     /// Bytes that are queued and not yet written.
     virtual std::size_t backlog() const = 0;
     /// Ends the connection once what is queued is written. Nothing more is received from now on.

@@ -45,8 +45,6 @@ void OpenRoom::tell_others(const RoomPeer& peer, const json::Object& frame) cons
 std::optional<std::string_view> Rooms::open_call(const AccountId& host, const json::Object& frame,
                                                  std::string_view nonce) {
     std::string id(frame.text("room").value_or(""));
-    if (!m_media)
-        return "traffic";
     if (!proves_room(frame, id, nonce))
         return "auth";
     auto [entry, is_new] = m_calls.try_emplace(id, OpenRoom{.id = id});
@@ -97,10 +95,8 @@ std::shared_ptr<Role> Rooms::join_call(Connection& connection, const std::string
     else if (had_host && !has_host(room)) // It took the host's place.
         wait_for_host(room);
     auto name = text::clip(frame.text("name").value_or(""), longest_name);
-    connection.send({{"t", "lk"},
-                     {"url", m_media->url},
-                     {"token", m_media->token(id, peer, name, now_ms() / 1000)},
-                     {"host", is_host}});
+    auto way = m_media.admit(id, peer, name, connection.own_address());
+    connection.send({{"t", "lk"}, {"url", way.url}, {"token", way.token}, {"host", is_host}});
     return place;
 }
 
@@ -131,6 +127,7 @@ void Rooms::leave(OpenRoom& room, const RoomPeer& peer) {
 }
 
 void Rooms::remove(OpenRoom& room, std::string_view id) {
+    m_media.remove(room.id, id); // Also when their place here is gone already.
     auto entry = room.peers.find(id);
     if (entry == room.peers.end())
         return;
@@ -151,6 +148,7 @@ void Rooms::wait_for_host(OpenRoom& room) {
 }
 
 void Rooms::close_call(OpenRoom& room, std::string_view reason) {
+    m_media.close(room.id);
     for (const auto& [id, peer] : room.peers)
         peer->dismiss(reason);
     m_calls.erase(room.id);

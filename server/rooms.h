@@ -1,8 +1,8 @@
 #pragma once
 #include "core/identity.h"
+#include "server/call_media.h"
 #include "server/connection.h"
 #include "server/limits.h"
-#include "server/media_server.h"
 
 #include <boost/asio/steady_timer.hpp>
 
@@ -37,10 +37,8 @@ struct OpenRoom {
 /// opened by an account first, and ends when its host ends it or stays away.
 class Rooms {
 public:
-    Rooms(boost::asio::any_io_executor executor, const ServerLimits& limits, std::optional<MediaServer> media)
+    Rooms(boost::asio::any_io_executor executor, const ServerLimits& limits, CallMedia media)
         : m_executor(std::move(executor)), m_limits(limits), m_media(std::move(media)) {}
-
-    bool hosts_calls() const { return m_media.has_value(); }
 
     /// Opens a call for an account ("call-new"). The result is the code of a refusal, or nothing.
     std::optional<std::string_view> open_call(const AccountId& host, const json::Object& frame,
@@ -65,7 +63,7 @@ private:
 
     boost::asio::any_io_executor m_executor;
     const ServerLimits& m_limits;
-    std::optional<MediaServer> m_media;
+    CallMedia m_media;
     std::unordered_map<std::string, OpenRoom> m_direct;
     std::unordered_map<std::string, OpenRoom> m_calls;
 };

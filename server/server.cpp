@@ -4,6 +4,7 @@
 #include "server/control.h"
 #include "server/housekeeping.h"
 #include "server/listener.h"
+#include "server/media/forwarder.h"
 
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
@@ -22,6 +23,7 @@ struct Server::Running {
     boost::asio::io_context loop{1};
     std::unique_ptr<Ledger> messages;
     std::unique_ptr<Ledger> blobs;
+    std::unique_ptr<Forwarder> forwarder; ///< unless another server holds the calls
     std::unique_ptr<Services> services;
     std::optional<Listener> listener;
     std::unique_ptr<ServerHooks> hooks;
@@ -62,7 +64,12 @@ std::expected<std::unique_ptr<Server>, std::string> Server::start(ServerOptions 
         return std::unexpected((messages ? blobs : messages).error().message);
     running->messages = std::move(*messages);
     running->blobs = std::move(*blobs);
-    running->services = std::make_unique<Services>(executor, options, *running->messages, *running->blobs);
+    if (!options.media)
+        running->forwarder = TRY(Forwarder::start(
+            {.address = options.address, .door = options.call_door, .media = options.call_media}));
+    running->services = std::make_unique<Services>(executor, options, *running->messages, *running->blobs,
+                                                   options.media ? CallMedia(*options.media)
+                                                                 : CallMedia(*running->forwarder));
     running->listener.emplace(TRY(Listener::open(*running->services, options.address, options.port)));
     running->hooks = std::make_unique<ServerHooks>(*running->services);
     if (options.control_port)
@@ -75,6 +82,8 @@ Server::Server(std::unique_ptr<Running> running) : m_running(std::move(running))
 Server::~Server() = default;
 
 std::uint16_t Server::port() const { return m_running->listener->port(); }
+std::uint16_t Server::call_door() const { return m_running->forwarder ? m_running->forwarder->door() : 0; }
+std::uint16_t Server::call_media() const { return m_running->forwarder ? m_running->forwarder->media() : 0; }
 std::uint16_t Server::control_port() const { return m_running->control ? m_running->control->port() : 0; }
 ServerHooks& Server::hooks() { return *m_running->hooks; }
 std::string Server::url() const { return "ws://127.0.0.1:" + std::to_string(port()) + "/ws"; }

@@ -41,10 +41,10 @@ struct Faults {
 /// What all connections share. Everything in here runs on the server's one loop.
 struct Services {
     Services(boost::asio::any_io_executor executor_, const ServerOptions& options, Ledger& messages_database,
-             Ledger& blobs_database)
+             Ledger& blobs_database, CallMedia call_media)
         : executor(std::move(executor_)), limits(options.limits), mailroom(messages_database),
           blobs(blobs_database, options.data / "blobs"), stickers(options.data / "stickers"),
-          rooms(executor, limits, options.media) {}
+          rooms(executor, limits, std::move(call_media)) {}
 
     boost::asio::any_io_executor executor;
     ServerLimits limits;

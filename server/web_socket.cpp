@@ -1,5 +1,7 @@
 #include "server/web_socket.h"
 
+#include "server/media/plain_address.h"
+
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -62,6 +64,7 @@ public:
     asio::awaitable<void> serve(beast::http::request<beast::http::empty_body> upgrade);
 
     void send_text(std::string frame) override;
+    std::string own_address() const override;
     std::size_t backlog() const override { return m_backlog; }
     void close() override { leave_open(State::Closing); }
     void abandon() override { leave_open(State::Abandoned); }
@@ -124,6 +127,11 @@ void WebSocket::send_text(std::string frame) {
     m_work.cancel();
     if (m_backlog > most_unread)
         cut();
+}
+
+std::string WebSocket::own_address() const {
+    boost::system::error_code ignored;
+    return plain_address(m_stream.next_layer().local_endpoint(ignored).address());
 }
 
 void WebSocket::leave_open(State state) {

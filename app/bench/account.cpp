@@ -4,6 +4,7 @@
 #include "core/ids.h"
 #include "messenger/engine/account.h"
 #include "messenger/samples/account.h"
+#include "messenger/samples/group.h"
 #include "store/vault.h"
 
 #include <fmt/format.h>
@@ -42,6 +43,7 @@ void make_account() {
     const auto keys = desktop_key_wrapper();
     const auto store = Vault(folder, *keys).open_account().value();
     samples::fill_account(*store).value();
+    samples::add_group(*store, {.messages = 5000, .changes = 2000}).value();
     const auto own = open_identity(*store).value();
     prefs::save({.last_chat = direct_conversation_id(own.account(), samples::contact(0).account())}, folder)
         .value();

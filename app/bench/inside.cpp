@@ -14,19 +14,33 @@
 namespace velmo::bench {
 namespace {
 
+double time_of_opening(Used& window, const QString& chat) {
+    const auto& row = window.element(chat);
+    const auto before = window.last_message();
+    const double time = window.time([&] { window.hand().click(middle_of(row)); },
+                                    [&] { return window.last_message() != before; });
+    window.rest();
+    return time;
+}
+
+/// Chats of two, and between them a group of fifty with polls and read receipts.
 void measure_opening(Used& window) {
-    const QStringList chats = shown_chats(window);
+    QStringList chats = shown_chats(window);
+    const auto groups = chats.filter("conv-g:");
+    chats.removeIf([&](const QString& chat) { return groups.contains(chat); });
     VERIFY(chats.size() > 5);
-    std::vector<double> times;
+    std::vector<double> times, group_times;
     for (int round = 0; round < 30; ++round) {
-        const auto& row = window.element(chats[1 + round % 5]);
-        const auto before = window.last_message();
-        times.push_back(window.time([&] { window.hand().click(middle_of(row)); },
-                                    [&] { return window.last_message() != before; }));
-        window.rest();
+        times.push_back(time_of_opening(window, chats[1 + round % 5]));
+        for (const QString& group : groups)
+            group_times.push_back(time_of_opening(window, group));
     }
     print("opening a chat, half of the times", median(times), "ms");
     print("  95 of 100", percentile(times, 0.95), "ms");
+    if (group_times.empty()) // the account is older than the group in it
+        return;
+    print("opening a group of 50, half of the times", median(group_times), "ms");
+    print("  95 of 100", percentile(group_times, 0.95), "ms");
 }
 
 void measure_typing(Used& window) {

@@ -33,7 +33,7 @@ Item {
 
     implicitHeight: item.isNote ? day.height + 26 : contentTop + 3 + (narrow ? content.height + state.height : Math.max(content.height, leastHeight))
     Accessible.role: Accessible.ListItem
-    Accessible.name: item.isNote ? item.note : item.authorName + ", " + item.time + ": " + item.text
+    Accessible.name: item.isNote ? item.note : item.authorName + ", " + item.time + ": " + [item.file?.name, item.text].filter(Boolean).join(", ")
 
     Rectangle {
         visible: message.marked || (message.hovered && !message.item.isNote)

@@ -10,6 +10,8 @@ Column {
     required property Item row
 
     readonly property var item: row.item
+    // What the find bar has found in it.
+    readonly property string query: row.view.find.query !== "" && row.view.find.finds(item) ? row.view.find.query : ""
 
     spacing: 4
 
@@ -40,7 +42,7 @@ Column {
         visible: content.item.content !== Content.Unknown && content.item.content !== Content.Poll && text !== ""
         width: Math.min(implicitWidth, parent.width)
         text: content.item.text
-        query: content.row.view.find.query !== "" && content.row.view.find.finds(content.item) ? content.row.view.find.query : ""
+        query: content.query
         mentions: content.row.view.mentionedNames(content.item)
         linkFocus: content.row.buttonFocus
         onLinkOpened: address => content.row.view.actions.openLink(address)
@@ -78,6 +80,7 @@ Column {
 
         PollCard {
             row: content.row
+            query: content.query
             width: Math.min(420, content.width)
         }
     }

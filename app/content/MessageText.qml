@@ -9,6 +9,7 @@ Item {
     property string query
     // The names that stand out after an "@".
     property var mentions: []
+    property alias weight: editor.font.weight
     // How the keyboard gets to the links.
     property int linkFocus: Qt.TabFocus
 

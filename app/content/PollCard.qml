@@ -8,6 +8,8 @@ Rectangle {
 
     // A MessageRow.
     required property Item row
+    // Marked in the question.
+    required property string query
 
     readonly property var item: row.item
     readonly property var poll: item.poll
@@ -31,12 +33,19 @@ Rectangle {
         ColumnLayout {
             spacing: 2
 
-            Label {
-                objectName: "question-" + card.item.id
+            MessageText {
+                objectName: "text-" + card.item.id
                 text: card.poll.question
-                font.weight: Font.DemiBold
-                wrap: true
+                query: card.query
+                weight: Font.DemiBold
+                linkFocus: card.row.buttonFocus
+                onLinkOpened: address => card.row.view.actions.openLink(address)
+                onSelectedTextChanged: {
+                    if (selectedText !== "")
+                        card.row.list.takeSelection(this);
+                }
                 Accessible.role: Accessible.StaticText
+                Accessible.name: text
                 Layout.fillWidth: true
             }
             RowLayout {

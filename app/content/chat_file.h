@@ -33,6 +33,8 @@ struct ChatFile {
     Q_PROPERTY(bool tellsHolders READ tells_holders)
     /// In bytes.
     Q_PROPERTY(double size READ size)
+    /// The one that came with the message; null without one.
+    Q_PROPERTY(QImage smallPicture READ small_picture)
     /// How high its picture is for its width.
     Q_PROPERTY(double pictureShape READ picture_shape)
     /// Of a voice note, in seconds; 0 when it isn't known.
@@ -51,9 +53,8 @@ public:
     double duration() const { return view().duration.value_or(0); }
     QString icon() const { return icon_of_file(name(), mime()); }
 
-    /// The small picture that came with the message; null without one.
     QImage small_picture() const;
-    /// Its size.
+    /// That of the small picture.
     std::optional<QSize> picture_size() const;
     double picture_shape() const;
 

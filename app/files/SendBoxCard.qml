@@ -57,7 +57,8 @@ FocusScope {
                     anchors.centerIn: parent
                     width: overlay.box.pictureSize.width * scaling
                     height: overlay.box.pictureSize.height * scaling
-                    radius: 12
+                    // Beside a bar its corners are square.
+                    radius: width >= parent.width && height >= parent.height ? 12 : 0
                     image: overlay.box.picture
 
                     readonly property real scaling: Math.min(1, parent.width / 400, parent.height / 280)

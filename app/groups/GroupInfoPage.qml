@@ -8,18 +8,19 @@ FocusScope {
     objectName: "group-info"
 
     required property Home home
-    property bool adding: false
+    // The page that lies over this one, if any.
+    property Component over: null
 
-    function stopAdding() {
-        adding = false;
+    function closeOver() {
+        over = null;
         page.forceActiveFocus();
     }
 
     Page {
         id: page
         objectName: "group-info-page"
-        visible: !info.adding
-        focus: !info.adding
+        visible: info.over === null
+        focus: visible
         anchors.fill: parent
         title: "Info"
         buttons: TextButton {
@@ -89,7 +90,7 @@ FocusScope {
         }
         GroupMembersSection {
             group: info.group
-            onAddingWanted: info.adding = true
+            onAddingWanted: info.over = picker
             onAdminWanted: (account, admin) => change.setAdmin(account, admin)
             onRemovalWanted: (account, name) => {
                 removal.account = account;
@@ -152,6 +153,30 @@ FocusScope {
             }
         }
         Section {
+            ListRow {
+                objectName: "group-files"
+                width: parent.width
+                inCard: true
+                text: "Files and Photos"
+                onClicked: info.over = files
+
+                contentItem: Row {
+                    spacing: 8
+
+                    Icon {
+                        anchors.verticalCenter: parent.verticalCenter
+                        name: "image"
+                        size: 15
+                        color: Theme.accent
+                    }
+                    Label {
+                        text: "Files and Photos"
+                        color: Theme.accent
+                    }
+                }
+            }
+        }
+        Section {
             footnote: "No alerts for this chat on this device, and its messages aren't in the count."
 
             SettingRow {
@@ -193,22 +218,35 @@ FocusScope {
         }
     }
     Loader {
-        active: info.adding
+        active: info.over !== null
         anchors.fill: parent
         focus: active
-        Keys.onEscapePressed: info.stopAdding()
+        sourceComponent: info.over
+        Keys.onEscapePressed: info.closeOver()
         onLoaded: item.forceActiveFocus()
-        sourceComponent: ContactPicker {
+    }
+    Component {
+        id: picker
+
+        ContactPicker {
             app: info.home.app
             title: "Add Members"
             several: true
             most: group.room
             without: group.accounts
-            onCancelled: info.stopAdding()
+            onCancelled: info.closeOver()
             onPickedSeveral: accounts => {
                 change.add(accounts);
-                info.stopAdding();
+                info.closeOver();
             }
+        }
+    }
+    Component {
+        id: files
+
+        GroupFilesPage {
+            group: info.group
+            onClosed: info.closeOver()
         }
     }
 

@@ -26,6 +26,25 @@ QString summary_of(const std::vector<Person>& requests, const std::vector<GroupS
     return names.join(", ");
 }
 
+/// Who is typing in a chat; empty while nobody is.
+QString typing_line(const Messenger& messenger, const ChatEntry& chat) {
+    const auto accounts = views::typing_in(messenger, chat.id);
+    if (accounts.empty() || chat.kind != ChatKind::Group)
+        return accounts.empty() ? "" : "typing…";
+    const auto members = views::group_members(messenger, chat.id).value_or(std::vector<GroupMember>());
+    const auto first_name = [&](const AccountId& account) {
+        const auto member = std::ranges::find(members, account, &GroupMember::account);
+        const QString name = member == members.end() ? "" : one_line(member->name).section(' ', 0, 0);
+        return name.isEmpty() ? "Someone" : in_its_own_direction(name);
+    };
+    QString names = first_name(accounts[0]);
+    if (accounts.size() == 2)
+        names += ", " + first_name(accounts[1]);
+    if (accounts.size() > 2)
+        names += QString(" +%1").arg(accounts.size() - 1);
+    return names + (accounts.size() == 1 ? " is typing…" : " typing…");
+}
+
 } // namespace
 
 ChatRows::ChatRows(AppModel& app) : m_app(&app) {
@@ -99,8 +118,9 @@ ChatRow ChatRows::row_of(const ChatEntry& chat) const {
     ChatRow row;
     row.chat = QString::fromStdString(chat.id);
     row.title = one_line(chat.title);
-    row.line = views::typing_in(m_app->messenger(), chat.id).empty() ? one_line(chat.preview.value_or(""))
-                                                                     : "typing…";
+    row.line = typing_line(m_app->messenger(), chat);
+    if (row.line.isEmpty())
+        row.line = one_line(chat.preview.value_or(""));
     row.time = locale::time_label(chat.last_ts);
     row.identity = QString::fromStdString(chat.peer.value_or(chat.id));
     row.unread = static_cast<int>(chat.unread);

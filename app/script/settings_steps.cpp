@@ -131,6 +131,13 @@ Routine<StepResult> check_for_updates(Actor& actor, std::string) {
     co_return {};
 }
 
+Routine<StepResult> run_self_test(Actor& actor, std::string) {
+    if (actor.home().page() != Home::Settings)
+        co_return std::unexpected("no Settings");
+    actor.shell().pc().runSelfTest();
+    co_return {};
+}
+
 Routine<StepResult> choose_server(Actor& actor, std::string host) {
     if (!co_await actor.open_page(Home::Settings) ||
         !co_await actor.write("server-host", QString::fromStdString(host)))
@@ -226,6 +233,7 @@ std::span<const Step> settings_steps() {
         {"pc", change_pc},
         {"delete-account", delete_accounts},
         {"check-updates", check_for_updates},
+        {"run-selftest", run_self_test},
         {"server-host", choose_server},
         {"licenses-scroll", scroll_licences},
         {"photo", open_own_photo},

@@ -11,7 +11,8 @@ Section {
     readonly property string server: home.pc.server
 
     heading: "About"
-    footnote: "velmo includes open-source software; its licenses and copyright notices are under Open Source Licenses."
+    footnote: "velmo includes open-source software; its licenses and copyright notices are under Open Source Licenses. "
+        + "A self-test checks what velmo needs from this PC and saves a report you can send us."
 
     SettingRow {
         label: "Version"
@@ -102,5 +103,28 @@ Section {
             }
         }
     }
-    Component.onCompleted: updates.forgetStatus()
+    SectionRow {
+        contentItem: Row {
+            spacing: 8
+
+            TextButton {
+                objectName: "run-selftest"
+                text: "Run a Self-Test…"
+                leftPadding: 0
+                onClicked: section.home.pc.runSelfTest()
+            }
+            Hint {
+                objectName: "selftest-status"
+                anchors.verticalCenter: parent.verticalCenter
+                visible: text !== ""
+                text: section.home.pc.selfTestNote
+                font.pixelSize: Theme.Compact
+                Accessible.role: Accessible.AlertMessage
+            }
+        }
+    }
+    Component.onCompleted: {
+        updates.forgetStatus();
+        home.pc.forgetSelfTestNote();
+    }
 }

@@ -32,10 +32,10 @@ Document fetch(const std::string& address) {
         return answer->body;
     if (answer)
         return std::unexpected(fmt::format("the site said {}", answer->status));
-    switch (answer.error()) {
-    case net::FetchError::Silent:
+    switch (answer.error().kind) {
+    case net::HttpError::Silent:
         return std::unexpected("the site didn't answer");
-    case net::FetchError::BrokeOff:
+    case net::HttpError::BrokeOff:
         return std::unexpected("the answer broke off");
     default:
         return std::unexpected("the site can't be reached");

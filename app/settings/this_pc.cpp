@@ -7,6 +7,7 @@
 #include "net/server_address.h"
 #include "platform/desktop/opening.h"
 
+#include <QProcess>
 #include <QUrl>
 
 #include <utility>
@@ -18,9 +19,11 @@ constexpr auto component = "velmo::settings";
 
 } // namespace
 
-ThisPc::ThisPc(Settings& settings, const std::string& server, ProgramEntries entries, bool scripted)
-    : m_settings(&settings), m_entries(std::move(entries)), m_scripted(scripted),
-      m_server(QString::fromStdString(server_host_label(server))) {
+ThisPc::ThisPc(Settings& settings, std::filesystem::path folder, std::string server, ProgramEntries entries,
+               bool scripted)
+    : m_settings(&settings), m_folder(std::move(folder)), m_server_address(std::move(server)),
+      m_entries(std::move(entries)), m_scripted(scripted),
+      m_server(QString::fromStdString(server_host_label(m_server_address))) {
     m_worker.setMaxThreadCount(1);
 }
 
@@ -141,6 +144,30 @@ void ThisPc::setServerHost(const QString& typed) {
 
 void ThisPc::note_server(const QString& note) {
     m_server_note = note;
+    Q_EMIT changed();
+}
+
+void ThisPc::runSelfTest() {
+    if (m_scripted)
+        report({{"selftest", "launched"}});
+    note_self_test(m_scripted || start_self_test() ? "The self-test opens in a window of its own."
+                                                   : "The self-test couldn't start.");
+}
+
+/// Nobody waits for it.
+bool ThisPc::start_self_test() const {
+    QProcess process;
+    process.setProgram(QString::fromStdString(m_entries.program().native()));
+    process.setArguments({"--selftest", "--data", QString::fromStdString(m_folder.native()), "--server",
+                          QString::fromStdString(m_server_address)});
+    if (process.startDetached())
+        return true;
+    log::warn(component, "self-test: {}", process.errorString().toStdString());
+    return false;
+}
+
+void ThisPc::note_self_test(const QString& note) {
+    m_self_test_note = note;
     Q_EMIT changed();
 }
 

@@ -27,10 +27,14 @@ class ThisPc : public QObject {
     /// That of this run.
     Q_PROPERTY(QString server READ server CONSTANT)
     Q_PROPERTY(QString website READ website CONSTANT)
+    /// What became of the self-test's start, in words for the user. Empty without one.
+    Q_PROPERTY(QString selfTestNote READ self_test_note NOTIFY changed)
 
 public:
-    /// The settings are those of the main account. The server is the address that velmo uses now.
-    ThisPc(Settings& settings, const std::string& server, ProgramEntries entries, bool scripted);
+    /// The settings and their folder are those of the main account. The server is the address that velmo uses
+    /// now.
+    ThisPc(Settings& settings, std::filesystem::path folder, std::string server, ProgramEntries entries,
+           bool scripted);
 
     bool in_menu() const { return !m_settings->prefs().off_this_pc; }
     bool opens_at_login() const { return m_opens_at_login; }
@@ -42,6 +46,7 @@ public:
     const QString& server_note() const { return m_server_note; }
     const QString& server() const { return m_server; }
     QString website() const;
+    const QString& self_test_note() const { return m_self_test_note; }
 
     /// Brings the app menu up to date, unless the user wants velmo out of it.
     void refresh_menu();
@@ -54,6 +59,9 @@ public:
     Q_INVOKABLE void setServerHost(const QString& typed);
     Q_INVOKABLE void openWebsite() const;
     Q_INVOKABLE void forgetServerNote() { note_server({}); }
+    /// Starts a second velmo, which does nothing else and has a window of its own.
+    Q_INVOKABLE void runSelfTest();
+    Q_INVOKABLE void forgetSelfTestNote() { note_self_test({}); }
     /// The user may have changed that in the desktop's own settings.
     Q_INVOKABLE void lookForLoginItem();
 
@@ -69,14 +77,19 @@ private:
     void take_removal(const Outcome& removed);
     void take_addition(const Outcome& added);
     void note_server(const QString& note);
+    void note_self_test(const QString& note);
+    bool start_self_test() const;
 
     Settings* m_settings;
+    std::filesystem::path m_folder;
+    std::string m_server_address;
     ProgramEntries m_entries;
     bool m_scripted;
     bool m_opens_at_login = false;
     bool m_has_tray = false;
     QString m_server;
     QString m_server_note;
+    QString m_self_test_note;
     QThreadPool m_worker; ///< of one thread: the files are written in the order of the user's wishes
 };
 

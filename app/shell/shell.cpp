@@ -30,7 +30,7 @@ Shell::Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys)
     : m_place(std::move(place)), m_settings(&settings),
       m_locksmith(std::make_shared<Locksmith>(m_place.folder, std::move(keys))),
       m_lock(*m_locksmith, m_place.scripted),
-      m_pc(settings, m_place.server, program_entries(), m_place.scripted),
+      m_pc(settings, m_place.folder, m_place.server, program_entries(), m_place.scripted),
       m_updates(settings, m_place.update_url, m_place.scripted) {
     m_place.desktop = std::make_shared<MessengerDesktop>();
     connect(&m_lock, &Lock::wanted, this, &Shell::lock);

@@ -64,6 +64,17 @@ void take_from_qt(QtMsgType type, const QMessageLogContext&, const QString& text
     }
 }
 
+LogFilter chosen_filter() {
+    constexpr auto usual = "warn,velmo_messenger=info,velmo_rtc=info,velmo_net=info,velmo_store=info,"
+                           "velmo_core=info,velmo=info";
+    return LogFilter(process_environment("VELMO_LOG").value_or(usual));
+}
+
+void take_all_lines(LogFile& log) {
+    log::set_sink(log);
+    qInstallMessageHandler(take_from_qt);
+}
+
 } // namespace
 
 LogFile::LogFile(const fs::path& folder, LogFilter filter)
@@ -77,12 +88,14 @@ void LogFile::write(log::Level level, std::string_view target, std::string_view 
 }
 
 void start_log(const fs::path& folder) {
-    constexpr auto usual = "warn,velmo_messenger=info,velmo_rtc=info,velmo_net=info,velmo_store=info,"
-                           "velmo_core=info,velmo=info";
     // Never destroyed: threads that nobody waits for log to the end.
-    static auto& log = *new LogFile(folder, LogFilter(process_environment("VELMO_LOG").value_or(usual)));
-    log::set_sink(log);
-    qInstallMessageHandler(take_from_qt);
+    static auto& log = *new LogFile(folder, chosen_filter());
+    take_all_lines(log);
+}
+
+void start_log_on_terminal() {
+    static auto& log = *new LogFile(chosen_filter());
+    take_all_lines(log);
 }
 
 } // namespace velmo

@@ -12,6 +12,8 @@ class LogFile final : public log::Sink {
 public:
     /// Where the file can't be made, the lines go to standard error.
     LogFile(const std::filesystem::path& folder, LogFilter filter);
+    /// Without a file: all of them go there.
+    explicit LogFile(LogFilter filter) : m_filter(std::move(filter)) {}
 
     bool wants(log::Level level, std::string_view target) const override {
         return m_filter.lets_pass(level, target);
@@ -25,5 +27,7 @@ private:
 
 /// Begins the log of this run, for all components and for Qt. VELMO_LOG chooses what goes into it.
 void start_log(const std::filesystem::path& folder);
+/// The same on standard error, for a run that leaves the folder alone.
+void start_log_on_terminal();
 
 } // namespace velmo

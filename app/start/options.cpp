@@ -88,6 +88,7 @@ std::expected<StartOptions, std::string> read_options(Arguments arguments, const
         !options.update_url && !options.scripted() && !usual.empty())
         options.update_url = usual;
     options.background = std::ranges::find(arguments, "--background") != arguments.end();
+    options.self_test = std::ranges::find(arguments, "--selftest") != arguments.end();
     options.person = value_of(arguments, "--person").value_or("");
     return options;
 }

@@ -20,6 +20,7 @@ struct StartOptions {
     std::optional<std::filesystem::path> downloads{}; ///< where received files go; else as the account says
     std::optional<std::string> update_url{};          ///< of the document that names the newest version
     bool background = false;                          ///< without taking the user's attention
+    bool self_test = false;                           ///< only tries out what velmo needs
     std::string person{};                             ///< named in each title, to tell several velmos apart
 
     bool scripted() const { return !steps.empty(); }

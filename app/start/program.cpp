@@ -3,14 +3,12 @@
 #include "app/settings/server_host.h"
 #include "app/start/failure_box.h"
 #include "app/start/timed_steps.h"
-#include "app/ui/theme.h"
 #include "app/ui/window.h"
 #include "core/log.h"
 #include "core/print.h"
 
 #include <QGuiApplication>
 #include <QProcess>
-#include <QScreen>
 #include <QTimer>
 
 #include <chrono>
@@ -21,20 +19,13 @@ namespace {
 
 constexpr auto component = "velmo";
 
-void show_in_the_middle(QQuickWindow& window) {
-    QRect area(QPoint(), window.size());
-    area.moveCenter(window.screen()->geometry().center());
-    window.setGeometry(area);
-    window.show();
-}
-
 } // namespace
 
 Program::Program(StartOptions options, FileResult<Instance> instance)
     : m_options(std::move(options)), m_instance(std::move(instance)), m_settings(m_options.data_folder) {}
 
 void Program::start() {
-    follow_appearance();
+    m_appearance.emplace(m_options.appearance);
     if (!m_instance) {
         log::error(component, "can't use the account folder: {}", m_instance.error().text());
         return open_trouble_window(folder_trouble(m_instance.error(), m_options.data_folder));
@@ -42,14 +33,6 @@ void Program::start() {
     m_show_port = std::make_unique<ShowPort>(m_instance->take_show_port());
     connect(m_show_port.get(), &ShowPort::show_requested, this, &Program::come_forward);
     open_account();
-}
-
-void Program::follow_appearance() {
-    if (m_options.appearance != Appearance::System)
-        return theme().set_dark(m_options.appearance == Appearance::Dark);
-    m_colors.emplace();
-    connect(&*m_colors, &ColorScheme::changed, &theme(), &Theme::set_dark);
-    m_colors->wait_for_first_answer(std::chrono::milliseconds(200));
 }
 
 void Program::open_account() {

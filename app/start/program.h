@@ -3,11 +3,11 @@
 #include "app/settings/settings.h"
 #include "app/shell/main_window.h"
 #include "app/shell/window_place.h"
+#include "app/start/appearance.h"
 #include "app/start/instance.h"
 #include "app/start/options.h"
 #include "app/start/show_port.h"
 #include "app/start/trouble.h"
-#include "platform/desktop/color_scheme.h"
 
 #include <QQmlEngine>
 #include <QQuickWindow>
@@ -27,7 +27,6 @@ public:
     void start();
 
 private:
-    void follow_appearance();
     void open_account();
     void log_first_picture();
     void run_script();
@@ -40,7 +39,7 @@ private:
     StartOptions m_options;
     FileResult<Instance> m_instance;
     Settings m_settings;
-    std::optional<ColorScheme> m_colors; ///< when the user leaves light and dark to the desktop
+    std::optional<AppearanceChoice> m_appearance;
     std::unique_ptr<Shell> m_shell;
     std::unique_ptr<TroubleView> m_trouble;
     QQmlEngine m_engine;

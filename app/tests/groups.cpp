@@ -1,5 +1,10 @@
+#include "app/home/chat_rows.h"
 #include "app/tests/group_meeting.h"
+#include "app/tests/sample_files.h"
 #include "app/ui/theme.h"
+#include "messenger/files.h"
+
+#include <QDeadlineTimer>
 
 namespace velmo {
 namespace {
@@ -103,13 +108,66 @@ TEST_F(GroupPages, TheChatTellsWhoIsTypingAndWhatIsCaughtUp) {
     ASSERT_TRUE(operations::add_members(ben, group, {ada_account()}).wait());
     stage.wait_until([&] { return ada.app().chat(group) != nullptr; });
     ada.home().openChat(QString::fromStdString(group));
+    operations::catch_up(here(),
+                         group); // the first time may be over, and tells about itself for a moment only
     stage.wait_until([&] {
         return stage.shows("sync-line") &&
                stage.value("sync-line", "text").toString().startsWith("Caught up · ");
     });
     stage.picture("caught-up");
-    operations::send_typing(ben, group);
-    stage.wait_until([&] { return stage.value("chat-status", "text") == "Ben is typing…"; });
+
+    const auto line_in_sidebar = [&] {
+        const auto rows = ada.home().chat_rows()->rows();
+        const auto row = std::ranges::find(rows, QString::fromStdString(group), &ChatRow::chat);
+        return row == rows.end() ? QString() : row->line;
+    };
+    const auto wait_while_typing = [&](std::initializer_list<User*> people, const QStringList& lines) {
+        QDeadlineTimer sign_lasts(0);
+        stage.wait_until([&] {
+            if (sign_lasts.hasExpired()) {
+                for (User* person : people)
+                    operations::send_typing(*person, group);
+                sign_lasts.setRemainingTime(3000);
+            }
+            return lines.contains(line_in_sidebar());
+        });
+    };
+    wait_while_typing({&ben}, {"Ben is typing…"});
+    EXPECT_EQ(stage.value("chat-status", "text"), "Ben is typing…");
+    wait_while_typing({&ben, &cleo}, {"Ben, Cleo typing…", "Cleo, Ben typing…"});
+}
+
+TEST_F(GroupPages, ThePageOfFilesTellsWhereEachIs) {
+    const auto group = form_group();
+    Stage stage = show();
+    stage.window().resize(1000, 1300); // all in view
+    stage.click("chat-title");
+    stage.click("group-files");
+    EXPECT_TRUE(stage.shows("group-files-page"));
+    stage.picture("group-files-none");
+    stage.hand().press_key(Qt::Key_Escape);
+    EXPECT_TRUE(stage.shows("group-info-page"));
+
+    const auto send = [&](Messenger& messenger, const char* name, const Bytes& content) {
+        ASSERT_TRUE(operations::send_file(messenger, group, {.content = content, .name = name}).wait());
+    };
+    send(here(), "Sunset with a name that is far too long for a row, however wide.jpg",
+         sample_photo({640, 480}));
+    send(ben, "שלום.txt", Bytes(3000, 7));
+    stage.click("group-files");
+    const auto files = [&] { return stage.element("group-files-page-list").property("count").toInt(); };
+    stage.wait_until([&] { return files() == 2; });
+    const auto all_here = [&] {
+        const auto messages = views::messages_with_files(here(), group, 10).value();
+        return std::ranges::all_of(messages, [](const auto& message) {
+            return message.file->state == FileState::Saved || message.file->state == FileState::Complete;
+        });
+    };
+    stage.wait_until(all_here);
+    stage.expect_accessible();
+    stage.picture("group-files");
+    stage.click("files-done");
+    EXPECT_TRUE(stage.shows("group-info-page"));
 }
 
 TEST_F(GroupPages, ASecretChatHasATimerOfItsOwn) {

@@ -105,6 +105,11 @@ TEST_F(Polls, AreWrittenByKeyboardAndAnsweredByAClick) {
     }
     theme().set_dark(false);
     stage.expect_accessible();
+    stage.hand().press_key(Qt::Key_F, Qt::ControlModifier);
+    stage.hand().type("eat");
+    stage.wait_until([&] { return stage.value("text-" + QString::fromStdString(poll), "query") == "eat"; });
+    stage.picture("poll-found");
+    stage.hand().press_key(Qt::Key_Escape);
 
     stage.click("end-" + QString::fromStdString(poll));
     stage.click("dialog-confirm");

@@ -4,8 +4,10 @@
 #include "app/chat/voice_input.h"
 #include "app/script/keystroke.h"
 #include "app/tests/group_meeting.h"
+#include "app/tests/sample_files.h"
 #include "messenger/chats.h"
 #include "messenger/messages.h"
+#include "platform/files.h"
 
 #include <QFocusEvent>
 #include <QRegularExpression>
@@ -122,12 +124,22 @@ TEST_F(ScriptTest, RefusesWhatCannotBeDone) {
         {"votes", "no poll"},
         {"end-poll", "no poll"},
         {"receipts", "no receipts"},
+        {"caption:x", "no send box"},
+        {"paste-image:/no/such/picture", "No such file or directory"},
+        {"picture", "no picture"},
+        {"zoom:2", "no picture open"},
+        {"export:a", "no file"},
+        {"print-files", "no chat"},
+        {"limit-storage:much", "limit-storage:BYTES|none"},
+        {"fw-pick:ann", "no forward picker"},
+        {"open:forward", "no message"},
         {"delete-contact:zz", "nobody by that name"},
         {"contacts-rename:Ann", "contacts-rename:WHO|NAME"},
         {"contacts-rename:Ann|B", "no contacts screen"},
         {"print-pass", "no Add Contact"},
         {"switcher-type:a", "no switcher"},
         {"settings-bottom", "no Settings"},
+        {"run-selftest", "no Settings"},
         {"snapshot:/no/such/folder/a.png", "can't write the picture"},
     };
     for (const auto& [step, reason] : cases)
@@ -214,6 +226,35 @@ TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
     stage->wait_until([&] { return ada.app().chats().front().title == "Benny"; });
     EXPECT_EQ(run({"delete-contact:BEN"}), "");
     stage->wait_until([&] { return ada.app().chats().empty(); });
+}
+
+TEST_F(ScriptTest, SendsShowsAndForwardsFiles) {
+    ben_asks();
+    stage->wait_until([&] { return !ada.app().requests().empty(); });
+    run({"accept"});
+    stage->wait_until([&] { return !ada.app().chats().empty(); });
+    const auto chat = ada.app().chats().front().id;
+    const auto messages = [&] { return views::message_page(ada.app().messenger(), chat, 9).value(); };
+
+    const TemporaryFolder folder;
+    const auto photo = folder.path() / "sunset.jpg";
+    ASSERT_TRUE(files::replace(photo, sample_photo({400, 300})));
+    run({"chat:ben", "attach:" + photo.native(), "caption:Look", "box-send"},
+        [&] { return messages().front().file.has_value(); });
+    EXPECT_EQ(messages().front().text, "Look");
+    EXPECT_THAT(run({"print-files"}), HasSubstr("{\"files\":[{\"name\":\"sunset.jpg\""));
+
+    EXPECT_EQ(run({"picture", "zoom:2"}), "");
+    EXPECT_TRUE(stage->shows("lightbox"));
+    EXPECT_EQ(run({"close"}), "");
+    EXPECT_FALSE(stage->shows("lightbox"));
+
+    stage->wait_until([&] { return messages().front().file->state == FileState::Complete; });
+    const auto copy = folder.path() / "copy.jpg";
+    run({"export:" + copy.native()}, [&] { return std::filesystem::exists(copy); });
+    EXPECT_EQ(files::read(copy).value(), files::read(photo).value());
+    run({"open:forward", "fw-pick:ben", "fw-comment:Again", "fw-send"},
+        [&] { return messages().size() == 3; });
 }
 
 TEST_F(GroupScript, MakesAGroupAndAsksIt) {

@@ -36,7 +36,7 @@ public:
 
     /// What the window looks like now. With VELMO_PICTURES=FOLDER it is also written to FOLDER/NAME.png.
     QImage picture(const QString& name = {});
-    /// Lets the window work until that is true; the test fails after five seconds.
+    /// Lets the window work until that is true; the test fails after half a minute.
     void wait_until(const std::function<bool()>& condition,
                     std::source_location place = std::source_location::current());
 

@@ -3,6 +3,7 @@
 #include "app/tests/stage.h"
 #include "platform/tests/temporary_folder.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 
 namespace velmo {
@@ -23,8 +24,9 @@ struct ThisPcTest : testing::Test {
         ::setenv("XDG_CONFIG_HOME", (home.path() / "settings").c_str(), 1);
         use("/opt/velmo/velmo");
     }
-    void use(const char* program) {
-        pc.emplace(settings, "wss://velmo.example/ws", ProgramEntries(program, Bytes()), false);
+    void use(const char* program, bool scripted = false) {
+        pc.emplace(settings, home.path() / "a folder", "wss://velmo.example/ws",
+                   ProgramEntries(program, Bytes()), scripted);
         QObject::connect(&*pc, &ThisPc::noticed, [this](const QString& text) { said = text; });
     }
     QString hear() {
@@ -63,6 +65,29 @@ TEST_F(ThisPcTest, SaysWhatTheUserCanDo) {
     pc->addToMenu();
     EXPECT_THAT(hear().toStdString(), HasSubstr("/tmp. Move it to another folder first."));
     EXPECT_FALSE(pc->in_menu());
+}
+
+TEST_F(ThisPcTest, StartsTheSelfTestAsAProgramOfItsOwn) {
+    const auto program = home.path() / "velmo", said_by_it = home.path() / "said";
+    std::ofstream(program) << "#!/bin/sh\nprintf '%s\\n' \"$@\" >" << said_by_it << ".new\nmv " << said_by_it
+                           << ".new " << said_by_it << "\n";
+    use(program.c_str(), true);
+    testing::internal::CaptureStdout();
+    pc->runSelfTest();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "{\"selftest\":\"launched\"}\n");
+
+    use(program.c_str());
+    pc->runSelfTest();
+    EXPECT_EQ(pc->self_test_note(), "The self-test couldn't start.");
+
+    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    pc->runSelfTest();
+    EXPECT_EQ(pc->self_test_note(), "The self-test opens in a window of its own.");
+    while (!std::filesystem::exists(said_by_it))
+        ::usleep(1000);
+    const auto arguments = files::read(said_by_it).value().value();
+    EXPECT_EQ(text_of(arguments), "--selftest\n--data\n" + home.path().native() +
+                                      "/a folder\n--server\nwss://velmo.example/ws\n");
 }
 
 } // namespace velmo

@@ -7,12 +7,14 @@ T.ScrollBar {
     id: control
 
     implicitWidth: 10
+    implicitHeight: 10
     padding: 2
     minimumSize: 0.05
     visible: size < 1
 
     contentItem: Rectangle {
         implicitWidth: 6
+        implicitHeight: 6
         radius: 3
         color: control.pressed || control.hovered ? Theme.textSecondary : Theme.textFaint
     }

@@ -10,6 +10,7 @@
 #include <QIcon>
 #include <QQmlComponent>
 #include <QQuickWindow>
+#include <QScreen>
 
 /// Made by Qt's build tools: the list of this program's types for QML.
 void qml_register_types_velmo();
@@ -53,6 +54,13 @@ std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& en
     if (!qobject_cast<QQuickWindow*>(root.get()))
         return std::unexpected(name + ".qml is no window");
     return std::unique_ptr<QQuickWindow>(static_cast<QQuickWindow*>(root.release()));
+}
+
+void show_in_the_middle(QQuickWindow& window) {
+    QRect area(QPoint(), window.size());
+    area.moveCenter(window.screen()->geometry().center());
+    window.setGeometry(area);
+    window.show();
 }
 
 } // namespace velmo

@@ -19,4 +19,6 @@ void prepare_windows();
 std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,
                                                                   const QVariantMap& properties = {});
 
+void show_in_the_middle(QQuickWindow& window);
+
 } // namespace velmo

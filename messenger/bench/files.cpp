@@ -142,8 +142,8 @@ void receive_files(const std::filesystem::path& folder, const std::string& serve
     messenger->start();
     for (std::size_t files = 1; files <= 2; ++files) {
         wait_until([&] {
-            const auto found = views::files_of_chat(*messenger, chat, 2).value();
-            return found.size() == files && found.front().file.state == FileState::Saved;
+            const auto found = views::messages_with_files(*messenger, chat, 2).value();
+            return found.size() == files && found.front().file->state == FileState::Saved;
         });
         fmt::print("{}\n", memory.growth());
         std::fflush(stdout);

@@ -57,16 +57,23 @@ auto at_once(MessengerState& state, Body body, Arguments... arguments) {
 /// included, and leaves what blocks to the workers:
 ///
 ///     awaitable<Result<>> fetch(std::shared_ptr<MessengerState> state, std::string file);
-template <class Body, class... Arguments>
-auto in_own_time(MessengerState& state, Body body, Arguments... arguments) {
+///
+/// On a strand, several of them begin in the order of the calls.
+template <class Executor, class Body, class... Arguments>
+auto in_own_time_on(MessengerState& state, const Executor& executor, Body body, Arguments... arguments) {
     using Given = std::invoke_result_t<Body&, std::shared_ptr<MessengerState>, Arguments...>::value_type;
     typename Operation<typename Given::value_type>::Promise promise;
     auto operation = promise.operation();
     static constexpr auto run = [](awaitable<Given> work, decltype(promise) promise) -> awaitable<void> {
         promise.finish(co_await std::move(work));
     };
-    state.spawn(run(body(state.shared_from_this(), std::move(arguments)...), std::move(promise)));
+    asio::co_spawn(executor, run(body(state.shared_from_this(), std::move(arguments)...), std::move(promise)),
+                   log_failure);
     return operation;
+}
+template <class Body, class... Arguments>
+auto in_own_time(MessengerState& state, Body body, Arguments... arguments) {
+    return in_own_time_on(state, state.executor, std::move(body), std::move(arguments)...);
 }
 
 } // namespace velmo

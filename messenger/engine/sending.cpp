@@ -38,9 +38,10 @@ OutboxEntry entry_of(const Envelope& envelope) {
 
 } // namespace
 
-void send_now(MessengerState& state, std::string_view to, const Envelope& envelope, std::string_view kind) {
+void send_now(MessengerState& state, std::string_view to, const Envelope& envelope, std::string_view kind,
+              const json::Object& extras) {
     if (auto sealed = seal(state, to, envelope))
-        state.spawn(await_in_vain(state.net.send_envelope(to, kind, *sealed)));
+        state.spawn(await_in_vain(state.net.send_envelope(to, kind, *sealed, extras)));
 }
 
 awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope) {

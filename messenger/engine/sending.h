@@ -16,9 +16,9 @@ class MessengerState;
 
 /// Seals an envelope and hands it to the server. Nothing is stored, and nobody learns whether it arrived. May
 /// be called inside a transaction; then it knows only people whose key was committed before. The kind is
-/// "eph", "sync" or "call".
+/// "eph", "sync" or "call"; extras are for the server.
 void send_now(MessengerState& state, std::string_view to, const Envelope& envelope,
-              std::string_view kind = "eph");
+              std::string_view kind = "eph", const json::Object& extras = {});
 /// As send_now, but gives the server time to answer: for many in a row, so that they don't keep the link
 /// busy.
 awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope);
@@ -32,8 +32,8 @@ sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<Ac
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const AccountId& recipient,
                                     const std::optional<Bytes>& key, const Envelope& envelope);
 
-/// Somebody has the message: copies for others that the server refused don't make it failed any more, and wait
-/// for these people.
+/// Somebody has the message: copies for others that the server refused don't make it failed any more, and
+/// wait for these people.
 sqlite::Result<void> release_copies(sqlite::Connection& db, std::string_view message);
 
 /// Lists of message ids as large as one envelope may carry: receivers pass over the rest.

@@ -2,6 +2,8 @@
 
 #include "core/ids.h"
 #include "core/log.h"
+#include "messenger/calls/channels.h"
+#include "messenger/calls/table.h"
 #include "messenger/engine/expiry.h"
 #include "messenger/engine/outbox.h"
 #include "messenger/engine/own_status.h"
@@ -36,7 +38,8 @@ MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_exec
     : m_claim(std::move(claim)), executor(executor), workers(std::move(workers)), store(std::move(store)),
       identity(identity), server(std::move(server)), host(net::normalize_server(this->server)),
       profile(profile), net(executor, this->server, identity), departures(*this->store),
-      transfers(executor, std::move(desktop)), m_turns(asio::make_strand(executor)),
+      transfers(executor, std::move(desktop)), calls(std::make_shared<calls::Calls>(executor)),
+      voice_channels(std::make_shared<calls::Channels>()), m_turns(asio::make_strand(executor)),
       m_last_ts(last_time(*this->store)), m_outbox_bell(executor), m_news_bell(executor),
       m_intake(executor, "intake"), m_outbox(executor, "outbox"), m_answers(executor, "answers to groups"),
       m_expiry(executor, "expiry") {}

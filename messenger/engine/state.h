@@ -25,6 +25,11 @@
 
 namespace velmo {
 
+namespace calls {
+class Calls;
+class Channels;
+} // namespace calls
+
 /// One open account as the messenger's own parts share it: operations, intake, outbox and views all work on
 /// this. It lives for as long as any of them runs.
 ///
@@ -66,6 +71,8 @@ public:
     StickerExchange sticker_exchange;
     Recording recording;
     Transfers transfers;
+    const std::shared_ptr<calls::Calls> calls;
+    const std::shared_ptr<calls::Channels> voice_channels;
 
     const AccountId& account() const { return identity.account(); }
     /// The id of the chat with somebody.

@@ -55,9 +55,11 @@ incoming::Handler incoming::handler_of(EnvelopeType type) {
     case EnvelopeType::FileGot:
         return file_receipt;
     case EnvelopeType::Call:
+        return call;
     case EnvelopeType::CallEnd:
+        return call_end;
     case EnvelopeType::Voice:
-        return nullptr;
+        return voice;
     }
 }
 

@@ -63,6 +63,11 @@ sqlite::Result<bool> poll_end(const Incoming& in);
 sqlite::Result<bool> sticker_question(const Incoming& in);
 sqlite::Result<bool> sticker_offer(const Incoming& in);
 
+// messenger/calls
+sqlite::Result<bool> call(const Incoming& in);
+sqlite::Result<bool> call_end(const Incoming& in);
+sqlite::Result<bool> voice(const Incoming& in);
+
 // notes.cpp
 sqlite::Result<bool> note(const Incoming& in);
 

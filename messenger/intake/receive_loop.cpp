@@ -2,6 +2,7 @@
 
 #include "core/ids.h"
 #include "core/log.h"
+#include "messenger/calls/channels.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/state.h"
@@ -56,10 +57,13 @@ void take(MessengerState& state, const link_event::Limits& report) {
 }
 
 void take(MessengerState& state, const link_event::Presence& presence) {
-    if (!presence.online)
-        return forget_presence(state, presence.account);
+    if (!presence.online) {
+        forget_presence(state, presence.account);
+        return calls::channels::forget(state, presence.account);
+    }
     const bool envelopes_wait = state.presence.come(presence.account);
     state.emit(events::Presence{presence.account, true});
+    calls::channels::announce_to(state, presence.account);
     if (envelopes_wait)
         state.wake_outbox();
     status::announce_to(state, presence.account);

@@ -4,6 +4,7 @@
 #include "messenger/stickers/fitting.h"
 #include "messenger/stickers/sets.h"
 #include "net/http_client.h"
+#include "net/server_address.h"
 
 #include <boost/asio/deferred.hpp>
 #include <boost/asio/experimental/parallel_group.hpp>
@@ -94,7 +95,7 @@ struct Fetching {
 
 /// Takes one sticker after the other, over a connection of its own.
 awaitable<void> fetch_some(std::shared_ptr<MessengerState> state, std::shared_ptr<Fetching> fetching) {
-    net::HttpClient client(state->server, {}, patience);
+    net::HttpClient client(net::http_base_url(state->server), {}, patience);
     for (std::size_t place = 0; (place = fetching->next++) < fetching->offers.size();) {
         const auto& offer = fetching->offers[place];
         auto reply = co_await client.ask({.method = "GET",

@@ -13,7 +13,7 @@ constexpr std::size_t most_files = 40;
 
 TEST(FileStormPlayer, DISABLED_SendsFiles) {
     play([](Messenger& messenger, const std::string& chat, Dice& dice) {
-        if (views::files_of_chat(messenger, chat, most_files).value().size() == most_files)
+        if (views::messages_with_files(messenger, chat, most_files).value().size() == most_files)
             return;
         constexpr std::array sizes{0, 1, 2048, 2049, 300'000, 3'000'000};
         attempt(operations::send_file(

@@ -78,11 +78,11 @@ TEST_F(IntakeRoadTest, ForgedSeals) {
 }
 
 TEST_F(IntakeRoadTest, KeepsWhatALaterVersionCanRead) {
-    auto call = Envelope::make(EnvelopeType::Call);
     auto twice = sealed(ben, R"({"type":"hologram","conv":"x","ts":5})");
-    take({twice, twice, sealed(ben, R"({"v":2})"), sealed(ben, "no envelope"), sealed(ben, call.to_json()),
-          sealed(ben, "passing by", "eph"), sealed(eve, "from a stranger")});
-    EXPECT_THAT(kept(), ElementsAre("hologram", "?", "?", "call"));
+    take({twice, twice, sealed(ben, R"({"v":2})"), sealed(ben, "no envelope"),
+          sealed(ben, R"({"type":"whisper"})"), sealed(ben, "passing by", "eph"),
+          sealed(eve, "from a stranger")});
+    EXPECT_THAT(kept(), ElementsAre("hologram", "?", "?", "whisper"));
 
     // What can be read by now is taken in, whatever it was when it came.
     const auto hello = text(chat, "Hello").to_json();
@@ -90,7 +90,7 @@ TEST_F(IntakeRoadTest, KeepsWhatALaterVersionCanRead) {
         "' AS BLOB) WHERE type = 'hologram'");
     take_kept();
     EXPECT_THAT(texts(), ElementsAre("Hello"));
-    EXPECT_THAT(kept(), ElementsAre("?", "?", "call"));
+    EXPECT_THAT(kept(), ElementsAre("?", "?", "whisper"));
 
     // Nothing is left of those whom the user has blocked since.
     know(ben, ContactState::Blocked);

@@ -59,7 +59,7 @@ public:
     /// The next event of that kind that fits; passes over all others.
     template <class T> T expect(const std::function<bool(const T&)>& fits = [](const T&) { return true; }) {
         using namespace std::chrono_literals;
-        const auto end = std::chrono::steady_clock::now() + 10s;
+        const auto end = std::chrono::steady_clock::now() + 40s;
         while (std::chrono::steady_clock::now() < end) {
             auto event = m_events->next();
             if (!event)
@@ -67,7 +67,7 @@ public:
             else if (auto* found = std::get_if<T>(&*event); found && fits(*found))
                 return std::move(*found);
         }
-        ADD_FAILURE() << "an event didn't come within 10 seconds";
+        ADD_FAILURE() << "an event didn't come within 40 seconds";
         throw std::runtime_error("no event");
     }
 

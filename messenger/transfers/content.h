@@ -36,6 +36,8 @@ public:
     static std::optional<Source> find(const FileRow& file);
     /// As it was stored, whatever the file's row says.
     static Source stored(const FileRow& file) { return {file.id, file.size, {}}; }
+    /// A file anywhere on this PC.
+    static Source file(std::filesystem::path path) { return {{}, 0, std::move(path)}; }
 
     /// Empty behind the last block.
     Result<Bytes> read(MessengerState& state, std::uint32_t block) const;

@@ -5,6 +5,7 @@
 #include "messenger/transfers/roads.h"
 #include "messenger/transfers/server_copy.h"
 #include "net/http_client.h"
+#include "net/server_address.h"
 #include "store/blocks.h"
 
 namespace velmo {
@@ -33,7 +34,7 @@ public:
                          {"Range", fmt::format("bytes={}-{}", start, start + size - 1)}}},
             static_cast<std::size_t>(size));
         if (!reply)
-            co_return failure(reply.error());
+            co_return failure(reply.error().text);
         if (reply->status != 200 && reply->status != 206)
             co_return failure(fmt::format("status {}", reply->status), reply->status);
         auto block = server_copy::open(m_key, index, reply->body);
@@ -44,8 +45,8 @@ public:
 
 private:
     CopyReader(const std::string& server, std::string path, const Secret<32>& key, const FileRow& file)
-        : m_client(server), m_path(std::move(path)), m_token(*file.get_token), m_key(key), m_size(file.size) {
-    }
+        : m_client(net::http_base_url(server)), m_path(std::move(path)), m_token(*file.get_token), m_key(key),
+          m_size(file.size) {}
 
     static std::unexpected<unsigned> failure(std::string_view reason, unsigned status = 0) {
         log::warn("velmo_messenger", "can't read a file on the server: {}", reason);

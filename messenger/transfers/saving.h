@@ -16,6 +16,9 @@ namespace saving {
 /// The setting for people for whom nothing else is chosen: "0" means that their files aren't saved.
 inline constexpr std::string_view saves_by_default = "save_out";
 
+/// Whether the user wants somebody's files in a folder.
+sqlite::Result<bool> wants_files_from(sqlite::Connection& db, const AccountId& account);
+
 /// Whether a received file goes into a folder once it is here.
 sqlite::Result<bool> is_wanted(MessengerState& state, sqlite::Connection& db, const SentFile& sent);
 

@@ -6,6 +6,7 @@
 #include "messenger/transfers/progress.h"
 #include "messenger/transfers/server_copy.h"
 #include "net/http_client.h"
+#include "net/server_address.h"
 #include "store/blocks.h"
 
 namespace velmo {
@@ -69,7 +70,7 @@ awaitable<std::expected<ServerCopy, UploadFailure>> upload(std::shared_ptr<Messe
     const auto key = Secret<32>::random();
     const auto blocks = blocks::count_for(size);
     Progress progress(state, sent.message.conv, sent.file.id, false);
-    net::HttpClient server(state->server);
+    net::HttpClient server(net::http_base_url(state->server));
     for (std::int64_t first = 0; first < blocks;) {
         const auto end = std::min(first + sealed_at_once, blocks);
         auto sealed = co_await on(state->workers, [&] { return seal_some(*state, sent, key, first, end); });
@@ -82,7 +83,7 @@ awaitable<std::expected<ServerCopy, UploadFailure>> upload(std::shared_ptr<Messe
                          {"x-velmo-offset", std::to_string(server_copy::sealed_size(size, first))}},
              .body = std::move(*sealed)});
         if (!reply)
-            co_return failure(reply.error(), false);
+            co_return failure(reply.error().text, false);
         if (reply->status != 200)
             co_return failure(fmt::format("status {}", reply->status), true);
         first = end;

@@ -133,27 +133,6 @@ std::optional<FileDetails> file(const Messenger& messenger, std::string_view id)
         .value_or(std::nullopt);
 }
 
-Result<std::vector<FileDetails>> files_of_chat(const Messenger& messenger, std::string_view conversation,
-                                               std::size_t count,
-                                               const std::optional<MessageCursor>& before) {
-    constexpr std::string_view newest =
-        "SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL ORDER BY ts DESC, id DESC LIMIT ?";
-    constexpr std::string_view earlier = "SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL "
-                                         "AND (ts, id) < (?, ?) ORDER BY ts DESC, id DESC LIMIT ?";
-    return read(messenger, "files",
-                [&](MessengerState& state, sqlite::Connection& db) -> Result<std::vector<FileDetails>> {
-                    const auto most = static_cast<std::int64_t>(count);
-                    const auto ids =
-                        TRY(before ? db.all<std::string>(earlier, conversation, before->ts, before->id, most)
-                                   : db.all<std::string>(newest, conversation, most));
-                    std::vector<FileDetails> files;
-                    for (const auto& id : ids)
-                        if (auto file = TRY(details(state, db, id)))
-                            files.push_back(std::move(*file));
-                    return files;
-                });
-}
-
 std::optional<std::vector<FileRecipient>> file_recipients(const Messenger& messenger, std::string_view id) {
     return read(messenger, "who has a file",
                 [&](MessengerState& state,

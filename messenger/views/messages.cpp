@@ -37,6 +37,20 @@ Result<std::vector<MessageEntry>> messages_after(const Messenger& messenger, std
                 });
 }
 
+Result<std::vector<MessageEntry>> messages_with_files(const Messenger& messenger,
+                                                      std::string_view conversation, std::size_t count) {
+    static const auto sql =
+        MessageRow::select_sql() + " WHERE conv = ? AND fileId IS NOT NULL ORDER BY ts DESC, id DESC LIMIT ?";
+    return read(
+        messenger, "files",
+        [&](MessengerState& state, sqlite::Connection& db) -> Result<std::vector<MessageEntry>> {
+            auto messages = TRY(message_entries(
+                state, db, TRY(db.all<MessageRow>(sql, conversation, static_cast<std::int64_t>(count)))));
+            std::erase_if(messages, [](const MessageEntry& message) { return !message.file; });
+            return messages;
+        });
+}
+
 std::optional<MessageEntry> message(const Messenger& messenger, std::string_view id) {
     return read(messenger, "a message",
                 [&](MessengerState& state, sqlite::Connection& db) -> Result<std::optional<MessageEntry>> {

@@ -32,11 +32,11 @@ TEST(Fetch, GetsADocumentOrSaysWhyNot) {
     ASSERT_TRUE(whole);
     EXPECT_EQ(whole->status, 404);
     EXPECT_EQ(text_of(whole->body), "no");
-    EXPECT_EQ(ask("HTTP/1.1 200 OK\r\nContent-Length: 20\r\n\r\nno").error(), FetchError::BrokeOff);
-    EXPECT_EQ(ask("HTTP/1.1 200 OK\r\nContent-Length: 70001\r\n\r\n").error(), FetchError::BrokeOff);
-    EXPECT_EQ(ask("").error(), FetchError::Silent);
-    EXPECT_EQ(fetch("http://127.0.0.1:9/", 1, 20s).error(), FetchError::Unreachable);
-    EXPECT_EQ(fetch("ftp://velmo.example/", 1, 20s).error(), FetchError::Unreachable);
+    EXPECT_EQ(ask("HTTP/1.1 200 OK\r\nContent-Length: 20\r\n\r\nno").error().kind, HttpError::BrokeOff);
+    EXPECT_EQ(ask("HTTP/1.1 200 OK\r\nContent-Length: 70001\r\n\r\n").error().kind, HttpError::BrokeOff);
+    EXPECT_EQ(ask("").error().kind, HttpError::Silent);
+    EXPECT_EQ(fetch("http://127.0.0.1:9/", 1, 20s).error().kind, HttpError::Unreachable);
+    EXPECT_EQ(fetch("ftp://velmo.example/", 1, 20s).error().kind, HttpError::Unreachable);
 }
 
 } // namespace velmo::net

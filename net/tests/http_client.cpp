@@ -3,7 +3,6 @@
 #include "net/tests/client_test.h"
 
 #include <boost/asio/strand.hpp>
-
 #include <fmt/format.h>
 
 namespace velmo::net {
@@ -24,7 +23,7 @@ struct HttpClientTest : testing::Test {
     asio::thread_pool pool{2};
     asio::any_io_executor strand = asio::make_strand(pool.get_executor());
     ScriptedServer server;
-    HttpClient http{server.url(), {}, 300ms};
+    HttpClient http{server.url("http"), {}, 300ms};
 };
 
 TEST_F(HttpClientTest, KeepsItsConnectionAsLongAsTheServerDoes) {
@@ -40,10 +39,11 @@ TEST_F(HttpClientTest, KeepsItsConnectionAsLongAsTheServerDoes) {
 
         auto second = ask({.method = "GET", .path = "/b"}, 5);
         EXPECT_THAT(peer.read_head(), HasSubstr("hiGET /b "));
-        peer.write(answer("404 Not Found", "gone", "Connection: close\r\n"));
+        peer.write(answer("404 Not Found", "gone", "Connection: close\r\nDate: today\r\n"));
         const auto reply = second.get();
         EXPECT_EQ(reply->status, 404);
         EXPECT_EQ(text_of(reply->body), "gone");
+        EXPECT_EQ(reply->date, "today");
     }
     auto third = ask({.method = "GET", .path = "/c"});
     auto peer = server.accept();
@@ -57,13 +57,13 @@ TEST_F(HttpClientTest, DoesntWaitForASilentServerNorReadWithoutEnd) {
     auto peer = server.accept();
     peer.read_head();
     peer.write("HTTP/1.1 200 OK\r\n");
-    EXPECT_EQ(silent.get().error(), "the server fell silent");
+    EXPECT_EQ(silent.get().error().kind, HttpError::Silent);
 
     auto endless = ask({.method = "GET", .path = "/"}, 70'000);
     auto other = server.accept();
     other.read_head();
     other.write("HTTP/1.1 200 OK\r\nContent-Length: 70001\r\n\r\n");
-    EXPECT_FALSE(endless.get());
+    EXPECT_EQ(endless.get().error().kind, HttpError::BrokeOff);
 }
 
 TEST_F(HttpClientTest, NothingInARequestBeginsANewLine) {

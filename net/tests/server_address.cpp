@@ -61,4 +61,26 @@ TEST(ServerAddress, RefusesWhatCantBeConnectedTo) {
         EXPECT_EQ(parse_server_url(url), std::unexpected(std::string(error))) << url;
 }
 
+TEST(ServerAddress, HasAWebsiteBesideTheWebSocket) {
+    struct {
+        std::string_view server, website, host;
+    } cases[] = {
+        {"wss://10.0.0.2:443/ws", "https://10.0.0.2:443", "10.0.0.2"},
+        {"ws://192.168.1.5:5281/ws", "http://192.168.1.5:5281", "192.168.1.5"},
+        {"10.0.0.2:5273", "https://10.0.0.2:5273", "10.0.0.2"},
+        {"WSS://example.org/ws", "http://example.org", "example.org"},
+        {"wss://example.org?a=/b", "https://example.org", "example.org"},
+        {"wss://example.org#a", "https://example.org", "example.org"},
+        {"wss://example.org:abc/ws", "https://example.org:abc", "example.org"},
+        {"ws://me@[::1]:5281/ws", "http://me@[::1]:5281", "::1"},
+        {"", "https://", ""},
+    };
+    for (const auto& [server, website, host] : cases) {
+        EXPECT_EQ(http_base_url(server), website) << server;
+        EXPECT_EQ(host_of(server), host) << server;
+    }
+    EXPECT_EQ(parse_http_url("https://example.org/a"),
+              (ServerUrl{true, "example.org", "443", "example.org", "/a"}));
+}
+
 } // namespace velmo::net

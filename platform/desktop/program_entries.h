@@ -25,6 +25,8 @@ public:
     /// The icon is an SVG file.
     ProgramEntries(std::filesystem::path program, Bytes icon);
 
+    const std::filesystem::path& program() const { return m_program; }
+
     /// Puts the program into the app menu, or brings its entry up to date, and so its login item if it has
     /// one. What is as it should be isn't touched.
     Result<void> add() const;

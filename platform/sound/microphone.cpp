@@ -76,10 +76,14 @@ std::optional<float> test_tone() {
 
 void use_test_tone(float frequency) { tone_of_program = frequency; }
 
+std::unique_ptr<Listening> play_tone(float frequency, Listener listener) {
+    return std::make_unique<ToneListening>(frequency, std::move(listener));
+}
+
 std::expected<std::unique_ptr<Listening>, std::string>
 listen(const std::optional<std::string>& microphone, Listener listener, const std::stop_token& stop) {
     if (const auto frequency = test_tone())
-        return std::make_unique<ToneListening>(*frequency, std::move(listener));
+        return play_tone(*frequency, std::move(listener));
     return sound_server().listen(microphone, std::move(listener), stop);
 }
 

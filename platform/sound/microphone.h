@@ -12,6 +12,9 @@ std::optional<float> test_tone();
 void use_test_tone(float frequency);
 inline constexpr float usual_test_tone = 523.25F;
 
+/// A tone that is heard as if a device had brought it, in real time and in pieces of 10 ms.
+std::unique_ptr<Listening> play_tone(float frequency, Listener listener);
+
 /// Listens to a microphone or to the test tone: see SoundServer::listen. May wait for some seconds.
 std::expected<std::unique_ptr<Listening>, std::string>
 listen(const std::optional<std::string>& microphone, Listener listener, const std::stop_token& stop = {});

@@ -1,7 +1,7 @@
 #include "rtc/call_messages.h"
 
 #include "core/verify.h"
-#include "rtc/stereo.h"
+#include "rtc/sdp_sound.h"
 
 using namespace velmo;
 

@@ -1,6 +1,6 @@
 #include "rtc/call_messages.h"
 
-#include "rtc/stereo.h"
+#include "rtc/sdp_sound.h"
 
 #include <gtest/gtest.h>
 

@@ -89,21 +89,11 @@ private:
 };
 
 /// Somebody in a call, who is called by the pitch of their voice.
-class Caller {
+class Person {
 public:
-    Caller(boost::asio::thread_pool& pool, const Server& server, const Room& room, double pitch = 440)
-        : m_voice(sing(media.microphone, pitch)) {
-        call.emplace(pool.get_executor(),
-                     CallSetup{.server = server.url(),
-                               .room = room,
-                               .media = media,
-                               .identity = identity,
-                               .name = "Ann",
-                               .files = files.path()},
-                     [reports = m_reports](CallReport report) { reports->put(std::move(report)); });
-    }
-    Caller(const Caller&) = delete;
-    Caller& operator=(const Caller&) = delete;
+    explicit Person(double pitch) : m_voice(sing(media.microphone, pitch)) {}
+    Person(const Person&) = delete;
+    Person& operator=(const Person&) = delete;
 
     template <class Report>
     Report expect(const std::function<bool(const Report&)>& fits = [](const Report&) { return true; }) {
@@ -117,14 +107,52 @@ public:
         });
     }
 
-    const TemporaryFolder files;
-    const Identity identity = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
     CallMedia media;
-    std::optional<DirectCall> call;
+
+protected:
+    CallListener listener() const {
+        return [reports = m_reports](CallReport report) { reports->put(std::move(report)); };
+    }
 
 private:
     const std::shared_ptr<Reports> m_reports = std::make_shared<Reports>();
     std::jthread m_voice;
+};
+
+/// The middle of somebody's picture, once it is that large.
+inline std::array<int, 3> colour_of(const OngoingCall& call, const std::string& peer, VideoKind kind,
+                                    int width, int height) {
+    for (const auto end = std::chrono::steady_clock::now() + 40s; std::chrono::steady_clock::now() < end;) {
+        const auto video = call.video(peer, kind);
+        const auto frame = video ? video->newer_than(0, {}) : std::nullopt;
+        if (frame && frame->width == width && frame->height == height) {
+            const auto* pixel = &frame->picture->pixels[(std::size_t(height) / 2 * width + width / 2) * 4];
+            return {pixel[0], pixel[1], pixel[2]};
+        }
+        std::this_thread::sleep_for(10ms);
+    }
+    ADD_FAILURE() << "no picture of " << width << " x " << height;
+    return {};
+}
+
+/// Somebody in a direct call.
+class Caller : public Person {
+public:
+    Caller(boost::asio::thread_pool& pool, const Server& server, const Room& room, double pitch = 440)
+        : Person(pitch) {
+        call.emplace(pool.get_executor(),
+                     CallSetup{.server = server.url(),
+                               .room = room,
+                               .media = media,
+                               .identity = identity,
+                               .name = "Ann",
+                               .files = files.path()},
+                     listener());
+    }
+
+    const TemporaryFolder files;
+    const Identity identity = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
+    std::optional<DirectCall> call;
 };
 
 struct CallTest : testing::Test {

@@ -29,22 +29,6 @@ TEST_F(CallTest, TwoPeopleTalk) {
     EXPECT_EQ(ann.expect<PeerLeft>().peer, ben_id);
 }
 
-/// The middle of somebody's picture, once it is that large.
-std::array<int, 3> colour_of(const Caller& caller, const std::string& peer, VideoKind kind, int width,
-                             int height) {
-    for (const auto end = std::chrono::steady_clock::now() + 40s; std::chrono::steady_clock::now() < end;) {
-        const auto video = caller.call->video(peer, kind);
-        const auto frame = video ? video->newer_than(0, {}) : std::nullopt;
-        if (frame && frame->width == width && frame->height == height) {
-            const auto* pixel = &frame->picture->pixels[(std::size_t(height) / 2 * width + width / 2) * 4];
-            return {pixel[0], pixel[1], pixel[2]};
-        }
-        std::this_thread::sleep_for(10ms);
-    }
-    ADD_FAILURE() << "no picture of " << width << " x " << height;
-    return {};
-}
-
 TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
     Caller ann(pool, *server, room), ben(pool, *server, room);
     const auto ann_id = ben.expect<PeerJoined>().peer, ben_id = ann.expect<PeerJoined>().peer;
@@ -54,10 +38,10 @@ TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
     ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));
     ann.call->screen_changed({1280, 15});
     EXPECT_TRUE(ben.expect<PeerScreen>().on);
-    const auto [blue, green, red] = colour_of(ben, ann_id, VideoKind::Camera, 320, 240);
+    const auto [blue, green, red] = colour_of(*ben.call, ann_id, VideoKind::Camera, 320, 240);
     EXPECT_GT(red, green); // the pattern is warm
     EXPECT_GT(red, blue);
-    colour_of(ben, ann_id, VideoKind::Screen, 640, 360);
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360);
     EXPECT_TRUE(ann.media.camera->preview()->newer_than(0, {}));
     const auto stats = [&](Caller& caller) {
         return boost::asio::co_spawn(pool, caller.call->stats(), boost::asio::use_future).get();

@@ -22,6 +22,7 @@ public:
         if (parsed->text("t") == "hello")
             nonce = *parsed->text("nonce");
     }
+    std::string own_address() const override { return "127.0.0.1"; }
     std::size_t backlog() const override { return 0; }
     void close() override { is_open = false; }
     void cut() override { is_open = false; }
@@ -94,8 +95,9 @@ std::string fill(std::uint8_t choice, std::string_view gap, const Ground& ground
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static auto& ground = *new Ground; // NOLINT: lives as long as the process
-    ServerOptions options{.data = "/nowhere", .media = MediaServer{"ws://media", "key", "secret"}};
-    Services services(ground.loop.get_executor(), options, *ground.messages, *ground.blobs);
+    ServerOptions options{.data = "/nowhere"};
+    Services services(ground.loop.get_executor(), options, *ground.messages, *ground.blobs,
+                      CallMedia(MediaServer{"ws://media", "key", "secret"}));
     services.mailroom.drop_before(std::numeric_limits<std::int64_t>::max());
 
     std::array<Visitor, 4> visitors = {Visitor(services), Visitor(services), Visitor(services),

@@ -15,9 +15,9 @@ constexpr std::string_view usage = R"(velmo-server --data FOLDER [OPTION VALUE].
 
 An account server for velmo on one machine. It keeps what it stores in FOLDER.
 
-  --port 5281               0 picks a free one
+  --port 5281               0 picks free ones, also for calls, which take TCP 7880 and UDP 7882 otherwise
   --listen 127.0.0.1        the address to listen on
-  --livekit URL,KEY,SECRET  a media server, so that accounts can host calls for many people
+  --livekit URL,KEY,SECRET  a media server that holds the calls in place of this one
   --control PORT            for tests: takes commands that make the server fail
 )";
 
@@ -60,6 +60,10 @@ std::optional<ServerOptions> options_of(std::span<char*> arguments) {
             return std::nullopt;
         }
     }
+    if (options.port != 0) {
+        options.call_door = 7880;
+        options.call_media = 7882;
+    }
     return options.data.empty() ? std::nullopt : std::optional(options);
 }
 
@@ -88,6 +92,9 @@ int main(int count, char** arguments) {
         return 1;
     }
     velmo::print(stdout, "velmo-server listens on {}:{}", options->address, (*server)->port());
+    if (!options->media)
+        velmo::print(stdout, ", for calls on TCP port {} and UDP port {}", (*server)->call_door(),
+                     (*server)->call_media());
     if (options->control_port)
         velmo::print(stdout, ", for tests on 127.0.0.1:{}", (*server)->control_port());
     velmo::print(stdout, "\n");

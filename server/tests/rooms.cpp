@@ -72,13 +72,6 @@ TEST_F(Rooms, OnlyTheRoomsKeyOpensTheDoor) {
     EXPECT_TRUE(client.is_ended());
 }
 
-TEST_F(Rooms, CallsNeedAMediaServer) {
-    auto account = connect(anna);
-    auto proof = sign_join(room, account.nonce());
-    EXPECT_EQ(account.outcome({{"t", "call-new"}, {"room", room.id}, {"pub", proof.pub}, {"sig", proof.sig}}),
-              "traffic");
-}
-
 /// A call that Anna has opened.
 class Calls : public Rooms {
 protected:

@@ -26,7 +26,7 @@ TEST_F(Sessions, ReadyTellsTheAccountItsLimits) {
     EXPECT_EQ(json::write(ready),
               R"({"t":"ready","account":")" + anna.id +
                   R"(","tier":"free","limits":{"offline_per_day":200,"max_body":6144,)"
-                  R"("wait_days":30,"blobs":true,"blob_max":104857600,"host_calls":false},)"
+                  R"("wait_days":30,"blobs":true,"blob_max":104857600,"host_calls":true},)"
                   R"("usage":{"offline_today":0,"traffic_month":0}})");
     client.send({{"t", "ping"}});
     EXPECT_EQ(json::write(client.next()), R"({"t":"pong"})");

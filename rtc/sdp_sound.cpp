@@ -1,10 +1,11 @@
-#include "rtc/stereo.h"
+#include "rtc/sdp_sound.h"
 
 #include "core/text.h"
 
 #include <algorithm>
 #include <array>
 #include <ranges>
+#include <vector>
 
 namespace velmo::rtc {
 namespace {
@@ -33,6 +34,20 @@ void append_parameters(std::string& out, std::string_view parameters) {
     out += "stereo=1;sprop-stereo=1;maxaveragebitrate=128000;usedtx=0";
 }
 
+/// What is said of all, and then each medium. Together they are the whole description.
+std::vector<std::string_view> parts_of(std::string_view sdp) {
+    std::vector<std::string_view> parts;
+    while (!sdp.empty()) {
+        const auto last_line = sdp.find("\r\nm=");
+        const auto end = last_line == sdp.npos ? sdp.size() : last_line + 2;
+        parts.push_back(sdp.substr(0, end));
+        sdp.remove_prefix(end);
+    }
+    return parts;
+}
+
+std::string repeats_line(std::string_view number) { return "a=rtcp-fb:" + std::string(number) + " nack\r\n"; }
+
 } // namespace
 
 std::string with_stereo(std::string_view sdp) {
@@ -52,6 +67,32 @@ std::string with_stereo(std::string_view sdp) {
         } else {
             result += line;
         }
+    }
+    return result;
+}
+
+std::string with_repeats(std::string_view sdp) {
+    std::string result;
+    for (const auto part : parts_of(sdp)) {
+        result += part;
+        const auto number = number_of_opus(part);
+        if (const auto line = repeats_line(number); !number.empty() && !part.contains(line))
+            result += line;
+    }
+    return result;
+}
+
+std::string with_sound_as_offered(std::string_view answer, std::string_view offer) {
+    const auto offered = parts_of(offer), answered = parts_of(answer);
+    std::string result;
+    for (std::size_t i = 0; i < answered.size(); ++i) {
+        std::string part(answered[i]);
+        const auto like = i < offered.size() ? offered[i] : std::string_view();
+        if (like.contains(";stereo=1"))
+            part = with_stereo(part);
+        if (like.contains(repeats_line(number_of_opus(like))))
+            part = with_repeats(part);
+        result += part;
     }
     return result;
 }

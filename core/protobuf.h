@@ -1,0 +1,203 @@
+#pragma once
+#include "core/bytes.h"
+
+#include <bit>
+#include <concepts>
+#include <optional>
+#include <string>
+#include <tuple>
+#include <type_traits>
+#include <variant>
+
+/// Protocol Buffers on the wire, for messages that are plain structs. A table tells by which numbers their
+/// members go:
+///
+///     template <> inline constexpr auto protobuf::fields<Ping> = std::tuple{Field{1, &Ping::timestamp}};
+///
+/// A member is a flag, a number, an enumeration, a text (or bytes), another message, or an optional or a list
+/// of those. A variant stands for a choice between fields; its first alternative is std::monostate. A member
+/// without a value, such as 0 or an empty text, isn't written.
+namespace velmo::protobuf {
+
+/// None when the bytes aren't a message. Fields that this version doesn't know are passed over.
+template <class Message> std::optional<Message> read(ByteView bytes);
+template <class Message> std::string write(const Message& message);
+
+template <class Message, class T> struct Field {
+    int number;
+    T Message::* member;
+};
+/// The numbers of a choice's fields, in the order of its alternatives.
+template <class Message, class... Contents> struct Choice {
+    std::variant<std::monostate, Contents...> Message::* member;
+    std::array<int, sizeof...(Contents)> numbers;
+};
+template <class Message> inline constexpr std::tuple<> fields;
+
+/// Takes a message apart into its fields.
+class Reader {
+public:
+    explicit Reader(ByteView bytes) : m_rest(bytes) {}
+
+    enum class Type : std::uint8_t { Number = 0, Fixed64 = 1, Bytes = 2, Fixed32 = 5 };
+    struct Value {
+        int number;
+        Type type;
+        std::uint64_t bits = 0; ///< of a number, in whatever form
+        ByteView bytes{};
+    };
+    /// None at the end, and at the first fault.
+    std::optional<Value> next();
+    /// Whether everything was read.
+    bool is_done() const { return m_rest.empty() && !m_failed; }
+
+private:
+    std::optional<std::uint64_t> number();
+    std::optional<ByteView> take(std::uint64_t size);
+    std::optional<Value> fail();
+
+    ByteView m_rest;
+    bool m_failed = false;
+};
+
+namespace detail {
+
+/// A few bytes on the wire can stand for a large struct: whoever sends them must not fill the memory.
+constexpr int most_parts = 10'000;
+
+template <class Message> bool read_message(ByteView bytes, Message& message, int& parts);
+
+template <class T>
+concept Number = std::integral<T> || std::is_enum_v<T>;
+
+/// A value of another type than the member's is one of a version that we don't know.
+template <Number T> bool take(const Reader::Value& value, T& member, int&) {
+    if (value.type == Reader::Type::Number)
+        member = static_cast<T>(value.bits);
+    return true;
+}
+inline bool take(const Reader::Value& value, float& member, int&) {
+    if (value.type == Reader::Type::Fixed32)
+        member = std::bit_cast<float>(static_cast<std::uint32_t>(value.bits));
+    return true;
+}
+inline bool take(const Reader::Value& value, std::string& member, int&) {
+    if (value.type == Reader::Type::Bytes)
+        member = text_of(value.bytes);
+    return true;
+}
+template <class Message>
+    requires std::is_class_v<Message>
+bool take(const Reader::Value& value, Message& member, int& parts) {
+    return value.type != Reader::Type::Bytes || read_message(value.bytes, member, parts);
+}
+template <class T> bool take(const Reader::Value& value, std::optional<T>& member, int& parts) {
+    return take(value, member ? *member : member.emplace(), parts);
+}
+template <class T> bool take(const Reader::Value& value, std::vector<T>& member, int& parts) {
+    return --parts >= 0 && take(value, member.emplace_back(), parts);
+}
+
+/// None when the field is another one.
+template <class Message, class Member, class T>
+std::optional<bool> take_field(const Reader::Value& value, const Field<Member, T>& field, Message& message,
+                               int& parts) {
+    if (value.number != field.number)
+        return std::nullopt;
+    return take(value, message.*field.member, parts);
+}
+template <class Message, class Member, class... Contents>
+std::optional<bool> take_field(const Reader::Value& value, const Choice<Member, Contents...>& choice,
+                               Message& message, int& parts) {
+    std::optional<bool> taken;
+    const auto take_one = [&]<std::size_t index>(std::integral_constant<std::size_t, index>) {
+        if (value.number == choice.numbers[index])
+            taken = take(value, (message.*choice.member).template emplace<index + 1>(), parts);
+    };
+    [&]<std::size_t... index>(std::index_sequence<index...>) {
+        (take_one(std::integral_constant<std::size_t, index>()), ...);
+    }(std::index_sequence_for<Contents...>());
+    return taken;
+}
+
+template <class Message> bool read_message(ByteView bytes, Message& message, int& parts) {
+    Reader reader(bytes);
+    while (const auto value = reader.next()) {
+        std::optional<bool> taken;
+        std::apply(
+            [&](const auto&... field) {
+                ((taken = take_field(*value, field, message, parts)).has_value() || ...);
+            },
+            fields<Message>);
+        if (!taken.value_or(true))
+            return false;
+    }
+    return reader.is_done();
+}
+
+void put_number(std::string& out, std::uint64_t number);
+void put_bytes(std::string& out, int field, std::string_view bytes);
+void put_float(std::string& out, int field, float value);
+
+/// ALWAYS: also without a value, as one of a list or of a choice.
+template <Number T> void put(std::string& out, int field, const T& value, bool always) {
+    if (value == T() && !always)
+        return;
+    put_number(out, static_cast<std::uint64_t>(field) << 3);
+    put_number(out, static_cast<std::uint64_t>(value));
+}
+inline void put(std::string& out, int field, float value, bool always) {
+    if (value != 0 || always)
+        put_float(out, field, value);
+}
+inline void put(std::string& out, int field, const std::string& value, bool always) {
+    if (!value.empty() || always)
+        put_bytes(out, field, value);
+}
+template <class Message>
+    requires std::is_class_v<Message>
+void put(std::string& out, int field, const Message& value, bool always) {
+    if (const auto bytes = write(value); !bytes.empty() || always)
+        put_bytes(out, field, bytes);
+}
+template <class T> void put(std::string& out, int field, const std::optional<T>& value, bool) {
+    if (value)
+        put(out, field, *value, true);
+}
+template <class T> void put(std::string& out, int field, const std::vector<T>& values, bool) {
+    for (const auto& value : values)
+        put(out, field, value, true);
+}
+
+template <class Message, class Member, class T>
+void put_field(std::string& out, const Message& message, const Field<Member, T>& field) {
+    put(out, field.number, message.*field.member, false);
+}
+template <class Message, class Member, class... Contents>
+void put_field(std::string& out, const Message& message, const Choice<Member, Contents...>& choice) {
+    const auto& content = message.*choice.member;
+    std::visit(
+        [&]<class Content>(const Content& value) {
+            if constexpr (!std::is_same_v<Content, std::monostate>)
+                put(out, choice.numbers[content.index() - 1], value, true);
+        },
+        content);
+}
+
+} // namespace detail
+
+template <class Message> std::optional<Message> read(ByteView bytes) {
+    Message message;
+    int parts = detail::most_parts;
+    if (!detail::read_message(bytes, message, parts))
+        return std::nullopt;
+    return message;
+}
+
+template <class Message> std::string write(const Message& message) {
+    std::string out;
+    std::apply([&](const auto&... field) { (detail::put_field(out, message, field), ...); }, fields<Message>);
+    return out;
+}
+
+} // namespace velmo::protobuf

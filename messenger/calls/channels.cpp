@@ -1,0 +1,324 @@
+#include "messenger/calls/channels.h"
+
+#include "core/ids.h"
+#include "core/log.h"
+#include "messenger/calls/ringing.h"
+#include "messenger/calls/session.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/state.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace velmo::calls {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr auto look_after_every = 10s;
+constexpr auto silent_for = 75s; ///< after which somebody has left without a word
+constexpr auto announce_every = 30s;
+
+auto meetings(const ChannelMembers& members) {
+    return members | std::views::values | std::views::transform(&ChannelMember::meeting);
+}
+
+/// Where a newcomer goes; null while nobody is there.
+const Meeting* first_meeting(const ChannelMembers& members) {
+    const Meeting* first = nullptr;
+    for (const auto& [account, member] : members)
+        if (!first || member.meeting.precedes(*first))
+            first = &member.meeting;
+    return first;
+}
+
+std::ptrdiff_t count_in(const ChannelMembers& members, const Meeting& meeting) {
+    return std::ranges::count_if(meetings(members),
+                                 [&](const Meeting& other) { return other.same_room(meeting); });
+}
+
+} // namespace
+
+bool OwnChannel::settle(const ChannelMembers& others, std::int64_t now) {
+    const auto before = meeting;
+    if (const auto* first = first_meeting(others); first && first->precedes(meeting))
+        meeting = *first;
+    if (count_in(others, meeting) > 0)
+        was_shared = true;
+    else if (others.empty() && std::exchange(was_shared, false))
+        meeting = {Room::generate(false), now};
+    return !meeting.same_room(before) || meeting.since != before.since;
+}
+
+const ChannelMembers& ChannelTable::of(std::string_view group) const {
+    static const ChannelMembers nobody;
+    const auto found = members.find(group);
+    return found == members.end() ? nobody : found->second;
+}
+
+namespace channels {
+namespace {
+
+Envelope presence(MessengerState& state, const std::string& group) {
+    auto envelope = state.envelope(EnvelopeType::Voice);
+    envelope.conv = group;
+    return envelope;
+}
+
+/// What says that the user is in a channel; none when they aren't.
+std::optional<Envelope> own_presence(MessengerState& state) {
+    const auto own = state.voice_channels->with([](ChannelTable& table) { return table.own; });
+    if (!own)
+        return std::nullopt;
+    auto envelope = presence(state, own->group);
+    envelope.state = "in";
+    envelope.room = own->meeting.room.link();
+    envelope.since = own->meeting.since;
+    return envelope;
+}
+
+void tell_members(MessengerState& state, const Envelope& envelope) {
+    for (const auto& account : people_of(state, *envelope.conv))
+        if (state.presence.is_online(account))
+            send_now(state, account, envelope);
+}
+
+void announce(MessengerState& state) {
+    const auto envelope = own_presence(state);
+    if (!envelope)
+        return;
+    state.voice_channels->with([](ChannelTable& table) {
+        if (table.own)
+            table.own->announced = Clock::now();
+    });
+    tell_members(state, *envelope);
+}
+
+void leave_call(MessengerState& state, const std::string& group) {
+    const auto serial = state.calls->with([&](Table& table) -> std::optional<std::uint64_t> {
+        const auto* call = table.current.get();
+        return call && call->shown.voice_channel == group ? std::optional(call->serial) : std::nullopt;
+    });
+    if (serial)
+        end(state, {events::CallEnded::Reason::Ended}, serial);
+}
+
+/// Whether the user is in the call of this room of the channel.
+enum class Place : std::uint8_t { Outside, OtherRoom, Inside };
+Place place_of(MessengerState& state, const OwnChannel& own) {
+    return state.calls->with([&](Table& table) {
+        const auto* call = table.current.get();
+        if (!call || call->shown.voice_channel != own.group)
+            return Place::Outside;
+        return Meeting{call->room}.same_room(own.meeting) ? Place::Inside : Place::OtherRoom;
+    });
+}
+
+/// Brings the user into the call of the channel's room, or out of it when they are alone there. The caller
+/// holds Calls::entering.
+awaitable<void> follow(std::shared_ptr<MessengerState> state) {
+    struct Now {
+        OwnChannel own;
+        bool has_company;
+    };
+    const auto now = state->voice_channels->with([](ChannelTable& table) -> std::optional<Now> {
+        if (!table.own)
+            return std::nullopt;
+        return Now{*table.own, count_in(table.of(table.own->group), table.own->meeting) > 0};
+    });
+    if (!now)
+        co_return;
+    const auto& own = now->own;
+    const auto place = place_of(*state, own);
+    if (place == (now->has_company ? Place::Inside : Place::Outside))
+        co_return;
+    leave_call(*state, own.group);
+    if (!now->has_company)
+        co_return;
+    const auto started = co_await start(state, {.id = new_message_id(),
+                                                .room = own.meeting.room,
+                                                .conversation = own.group,
+                                                .voice_channel = own.group,
+                                                .muted = own.muted});
+    if (!started)
+        log::warn("velmo_messenger::voice", "voice: the channel's call: {}", started.error().message());
+}
+
+void follow_soon(MessengerState& state) {
+    static constexpr auto run = [](std::shared_ptr<MessengerState> state) -> awaitable<void> {
+        const auto turn = co_await state->calls->entering.lock();
+        co_await follow(state);
+    };
+    state.spawn(run(state.shared_from_this()));
+}
+
+/// Changes who is in a group's channel, with everything that follows.
+template <class Change> void change(MessengerState& state, const std::string& group, Change change) {
+    enum class Effect : std::uint8_t { None, Followed, Moved };
+    const auto effect = state.voice_channels->with([&](ChannelTable& table) {
+        auto& members = table.members[group];
+        change(members);
+        const bool is_own = table.own && table.own->group == group;
+        const bool moved = is_own && table.own->settle(members, now_ms());
+        if (members.empty())
+            table.members.erase(group);
+        return moved ? Effect::Moved : is_own ? Effect::Followed : Effect::None;
+    });
+    if (effect == Effect::Moved)
+        announce(state);
+    if (effect != Effect::None)
+        follow_soon(state);
+    state.emit(events::VoiceChannelChanged{group});
+}
+
+void forget(MessengerState& state, const std::string& group, const std::vector<AccountId>& accounts) {
+    change(state, group, [&](ChannelMembers& members) {
+        for (const auto& account : accounts)
+            members.erase(account);
+    });
+}
+
+/// Whether the user still belongs to the group whose channel they are in.
+bool may_stay(MessengerState& state) {
+    const auto own = state.voice_channels->with([](ChannelTable& table) { return table.own; });
+    if (!own)
+        return true;
+    const auto group =
+        state.store->read([&](sqlite::Connection& db) { return ConversationRow::get(db, own->group); });
+    return group && *group && !(*group)->left;
+}
+
+std::map<std::string, std::vector<AccountId>> silent_members(MessengerState& state) {
+    return state.voice_channels->with([](ChannelTable& table) {
+        std::map<std::string, std::vector<AccountId>> silent;
+        for (const auto& [group, members] : table.members)
+            for (const auto& [account, member] : members)
+                if (member.heard < Clock::now() - silent_for)
+                    silent[group].push_back(account);
+        return silent;
+    });
+}
+
+/// Goes on for as long as anybody is in a channel that the user can see.
+awaitable<void> look_after(std::shared_ptr<MessengerState> state) {
+    asio::steady_timer timer(state->executor);
+    for (bool is_needed = true; is_needed;) {
+        timer.expires_after(look_after_every);
+        co_await timer.async_wait(use_awaitable);
+        if (!may_stay(*state))
+            leave(*state);
+        for (const auto& [group, accounts] : silent_members(*state))
+            forget(*state, group, accounts);
+        const bool is_due = state->voice_channels->with([](ChannelTable& table) {
+            return table.own &&
+                   (!table.own->announced || *table.own->announced <= Clock::now() - announce_every);
+        });
+        if (is_due)
+            announce(*state);
+        is_needed = state->voice_channels->with(
+            [](ChannelTable& table) { return table.is_watched = table.own || !table.members.empty(); });
+    }
+}
+
+void begin_to_look_after(MessengerState& state) {
+    const bool is_watched =
+        state.voice_channels->with([](ChannelTable& table) { return std::exchange(table.is_watched, true); });
+    if (!is_watched)
+        state.spawn(look_after(state.shared_from_this()));
+}
+
+Result<> check_membership(MessengerState& state, const std::string& group) {
+    const auto row =
+        TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::optional<ConversationRow>> {
+            return TRY(ConversationRow::get(db, group));
+        }));
+    if (!row)
+        return std::unexpected(MessengerError::UnknownConversation);
+    if (row->kind != ChatKind::Group || row->left || row->invite)
+        return std::unexpected(MessengerError::NotAMember);
+    return {};
+}
+
+} // namespace
+
+bool is_full(const ChannelMembers& members) {
+    const auto* first = first_meeting(members);
+    return first && count_in(members, *first) >= largest;
+}
+
+void take(MessengerState& state, const std::string& group, const AccountId& account,
+          std::optional<Meeting> meeting) {
+    if (meeting)
+        begin_to_look_after(state);
+    change(state, group, [&](ChannelMembers& members) {
+        if (meeting)
+            members.insert_or_assign(account, ChannelMember{std::move(*meeting), Clock::now()});
+        else
+            members.erase(account);
+    });
+}
+
+void forget(MessengerState& state, const AccountId& account) {
+    const auto groups = state.voice_channels->with([&](ChannelTable& table) {
+        std::vector<std::string> found;
+        for (const auto& [group, members] : table.members)
+            if (members.contains(account))
+                found.push_back(group);
+        return found;
+    });
+    for (const auto& group : groups)
+        forget(state, group, {account});
+}
+
+void announce_to(MessengerState& state, const AccountId& account) {
+    const auto envelope = own_presence(state);
+    if (envelope && std::ranges::count(people_of(state, *envelope->conv), account) > 0)
+        send_now(state, account, *envelope);
+}
+
+awaitable<Result<>> join(std::shared_ptr<MessengerState> state, std::string group) {
+    if (const auto may = check_membership(*state, group); !may)
+        co_return may;
+    enum class Answer : std::uint8_t { There, Full, Welcome };
+    const auto answer = state->voice_channels->with([&](ChannelTable& table) {
+        if (table.own && table.own->group == group)
+            return Answer::There;
+        return is_full(table.of(group)) ? Answer::Full : Answer::Welcome;
+    });
+    if (answer == Answer::There)
+        co_return Result<>();
+    if (answer == Answer::Full)
+        co_return std::unexpected(MessengerError::TooMany);
+
+    leave(*state);
+    end(*state, {events::CallEnded::Reason::Left});
+    state->voice_channels->with([&](ChannelTable& table) {
+        const auto& members = table.of(group);
+        const auto* first = first_meeting(members);
+        table.own = {.group = group,
+                     .meeting = first ? *first : Meeting{Room::generate(false), now_ms()},
+                     .was_shared = first != nullptr};
+    });
+    begin_to_look_after(*state);
+    announce(*state);
+    co_await follow(state);
+    state->emit(events::VoiceChannelChanged{group});
+    co_return Result<>();
+}
+
+void leave(MessengerState& state) {
+    const auto own = state.voice_channels->with(
+        [](ChannelTable& table) { return std::exchange(table.own, std::nullopt); });
+    if (!own)
+        return;
+    leave_call(state, own->group);
+    auto envelope = presence(state, own->group);
+    envelope.state = "out";
+    tell_members(state, envelope);
+    state.emit(events::VoiceChannelChanged{own->group});
+}
+
+} // namespace channels
+} // namespace velmo::calls

@@ -1,0 +1,56 @@
+#include "core/ids.h"
+#include "messenger/calls/channels.h"
+#include "messenger/calls/ringing.h"
+#include "messenger/engine/state.h"
+#include "messenger/intake/access.h"
+#include "messenger/intake/handlers.h"
+
+/// What others say of calls. It is worth nothing a moment later, so that nothing is written down with it:
+/// everything happens after the transaction.
+namespace velmo::incoming {
+
+sqlite::Result<bool> call(const Incoming& in) {
+    const auto& [conversation, link] = std::tie(in.envelope.conv, in.envelope.room);
+    if (!conversation || !link || !is_usable_id(in.envelope.id) ||
+        !TRY(may_write(in.db, in.own(), *conversation, in.sender)))
+        return false;
+    auto room = parse_room_link(*link);
+    if (!room)
+        return false;
+    in.after.then([offer = calls::Offer{.id = in.envelope.id,
+                                        .conversation = *conversation,
+                                        .caller = in.sender,
+                                        .room = std::move(*room),
+                                        .since = now_ms(),
+                                        .video = in.envelope.video.value_or(false)}](MessengerState& state) {
+        calls::take_offer(state, offer);
+    });
+    return false;
+}
+
+sqlite::Result<bool> call_end(const Incoming& in) {
+    in.after.then([end = calls::End{.call = in.envelope.target.value_or(in.envelope.id),
+                                    .sender = in.sender,
+                                    .reason = in.envelope.state.value_or("ended")}](MessengerState& state) {
+        calls::take_end(state, end);
+    });
+    return false;
+}
+
+sqlite::Result<bool> voice(const Incoming& in) {
+    const auto& envelope = in.envelope;
+    if (!envelope.conv || conversation_kind(*envelope.conv) != ChatKind::Group ||
+        !TRY(is_member(in.db, *envelope.conv, in.sender)))
+        return false;
+    const bool is_there = envelope.state == "in" || envelope.state == "on";
+    const auto room = is_there && envelope.room ? parse_room_link(*envelope.room) : std::nullopt;
+    std::optional<calls::Meeting> meeting;
+    if (room && !room->server)
+        meeting = {*room, envelope.since.value_or(envelope.ts)};
+    in.after.then([group = *envelope.conv, sender = in.sender, meeting](MessengerState& state) {
+        calls::channels::take(state, group, sender, meeting);
+    });
+    return false;
+}
+
+} // namespace velmo::incoming

@@ -1,0 +1,230 @@
+#include "core/ids.h"
+#include "messenger/calls/channels.h"
+#include "messenger/calls/files.h"
+#include "messenger/calls/ringing.h"
+#include "messenger/calls/session.h"
+#include "messenger/engine/operate.h"
+#include "messenger/engine/sending.h"
+
+/// What the user does with calls.
+namespace velmo {
+namespace calls {
+namespace {
+
+using Reason = events::CallEnded::Reason;
+
+struct Called {
+    std::vector<AccountId> people;
+    Envelope envelope;
+    Room room;
+};
+
+/// Whom the user calls, and how they are told.
+Result<Called> prepare(MessengerState& state, const std::string& conversation, bool video) {
+    auto people = TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::vector<AccountId>> {
+        const auto chat = TRY(ConversationRow::get(db, conversation));
+        if (!chat)
+            return std::unexpected(MessengerError::UnknownConversation);
+        return TRY(recipients(db, *chat));
+    }));
+    if (people.empty())
+        return std::unexpected(MessengerError::NotAllowed);
+    auto room = Room::generate(false);
+    auto envelope = state.envelope(EnvelopeType::Call);
+    envelope.conv = conversation;
+    envelope.room = room.link();
+    envelope.video = video;
+    return Called{std::move(people), std::move(envelope), std::move(room)};
+}
+
+Result<> write_into_chat(MessengerState& state, const Envelope& call) {
+    MessageRow message;
+    message.id = call.id;
+    message.conv = *call.conv;
+    message.ts = call.ts;
+    message.type = MessageKind::Call;
+    message.text = *call.video ? "Video call" : "Voice call";
+    message.status = MessageStatus::Sent;
+    TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
+        TRY(message.insert(db));
+        if (TRY(db.run("UPDATE conversation SET preview = ?, lastTs = max(lastTs, ?) WHERE id = ?",
+                       message.text, message.ts, message.conv)) == 0)
+            return std::unexpected(MessengerError::UnknownConversation);
+        return {};
+    }));
+    state.emit(events::MessagesChanged{message.conv});
+    state.emit(events::ConversationChanged{message.conv});
+    return {};
+}
+
+awaitable<void> give_up_later(std::shared_ptr<MessengerState> state, std::string call) {
+    asio::steady_timer timer(state->executor, state->calls->patience.for_answer);
+    co_await timer.async_wait(use_awaitable);
+    const auto unanswered = state->calls->with([&](Table& table) -> std::optional<std::uint64_t> {
+        const auto* current = table.current.get();
+        return current && current->shown.id == call && !current->shown.connected_at
+                   ? std::optional(current->serial)
+                   : std::nullopt;
+    });
+    if (unanswered)
+        end(*state, {Reason::NoAnswer}, unanswered);
+}
+
+awaitable<Result<>> start_call(std::shared_ptr<MessengerState> state, std::string conversation,
+                               operations::CallRoad road, bool video) {
+    const auto turn = co_await state->calls->entering.lock();
+    if (is_busy(*state))
+        co_return std::unexpected(MessengerError::InCall);
+    if (road == operations::CallRoad::Server)
+        co_return std::unexpected(MessengerError(MessengerError::Unsupported, "calls through the server"));
+    auto called = prepare(*state, conversation, video);
+    if (!called)
+        co_return std::unexpected(called.error());
+    channels::leave(*state);
+    if (const auto written = write_into_chat(*state, called->envelope); !written)
+        co_return written;
+    refuse_ringing(*state);
+    const auto& id = called->envelope.id;
+    const auto started = co_await start(state, {.id = id,
+                                                .room = std::move(called->room),
+                                                .conversation = conversation,
+                                                .video = video,
+                                                .outgoing = true});
+    if (!started)
+        co_return started;
+    ring(*state, called->people, called->envelope);
+    state->emit(events::CallStarted{id, conversation});
+    state->spawn(give_up_later(state, id));
+    co_return Result<>();
+}
+
+/// Enters a call that somebody else has begun.
+awaitable<Result<>> enter(std::shared_ptr<MessengerState> state, Offer offer) {
+    channels::leave(*state);
+    co_return co_await start(state, {.id = std::move(offer.id),
+                                     .room = std::move(offer.room),
+                                     .conversation = std::move(offer.conversation),
+                                     .video = offer.video});
+}
+
+awaitable<Result<>> answer_call(std::shared_ptr<MessengerState> state, std::string call) {
+    const auto turn = co_await state->calls->entering.lock();
+    if (is_busy(*state))
+        co_return std::unexpected(MessengerError::InCall);
+    auto offer = take_ringing(*state, call);
+    if (!offer)
+        co_return std::unexpected(MessengerError::NoCall);
+    co_return co_await enter(state, std::move(*offer));
+}
+
+Result<> decline_call(MessengerState& state, const std::string& call) {
+    const auto offer = take_ringing(state, call);
+    if (!offer)
+        return std::unexpected(MessengerError::NoCall);
+    tell_end(state, {.call = call, .conversation = offer->conversation, .reason = "declined"});
+    state.emit(events::CallEnded{call, Reason::Declined, {}});
+    return {};
+}
+
+awaitable<Result<>> join_call(std::shared_ptr<MessengerState> state, std::string conversation) {
+    const auto turn = co_await state->calls->entering.lock();
+    if (is_busy(*state))
+        co_return std::unexpected(MessengerError::InCall);
+    auto offer = state->calls->with([&](Table& table) -> std::optional<Offer> {
+        const auto found = table.of_groups.find(conversation);
+        if (found == table.of_groups.end())
+            return std::nullopt;
+        if (table.ringing && table.ringing->id == found->second.id)
+            table.ringing.reset();
+        return found->second;
+    });
+    if (!offer)
+        co_return std::unexpected(MessengerError::NoCall);
+    co_return co_await enter(state, std::move(*offer));
+}
+
+Result<> leave_call(MessengerState& state) {
+    return leave(state) ? Result<>() : std::unexpected(MessengerError::NoCall);
+}
+
+awaitable<Result<>> join_channel(std::shared_ptr<MessengerState> state, std::string group) {
+    const auto turn = co_await state->calls->entering.lock();
+    co_return co_await channels::join(state, std::move(group));
+}
+
+Result<> leave_channel(MessengerState& state) {
+    channels::leave(state);
+    return {};
+}
+
+Result<> write(MessengerState& state, const std::string& text) {
+    return state.calls->with([&](Table& table) -> Result<> {
+        if (!table.current)
+            return std::unexpected(MessengerError::NoCall);
+        table.current->line->write(text);
+        return {};
+    });
+}
+
+awaitable<Result<std::string>> link_call(std::shared_ptr<MessengerState>) {
+    co_return std::unexpected(MessengerError(MessengerError::Unsupported, "calls through the server"));
+}
+Result<> host_command(MessengerState& state) {
+    const bool has_call = state.calls->with([](Table& table) { return table.current != nullptr; });
+    return std::unexpected(has_call ? MessengerError::NotAllowed : MessengerError::NoCall);
+}
+
+} // namespace
+} // namespace calls
+
+namespace operations {
+
+Operation<> start_call(Messenger& messenger, std::string conversation, CallRoad road, bool video) {
+    return in_own_time(messenger.state(), calls::start_call, std::move(conversation), road, video);
+}
+Operation<> answer_call(Messenger& messenger, std::string call) {
+    return in_own_time(messenger.state(), calls::answer_call, std::move(call));
+}
+Operation<> decline_call(Messenger& messenger, std::string call) {
+    return at_once(messenger.state(), calls::decline_call, std::move(call));
+}
+Operation<> join_call(Messenger& messenger, std::string conversation) {
+    return in_own_time(messenger.state(), calls::join_call, std::move(conversation));
+}
+Operation<std::string> start_link_call(Messenger& messenger, bool) {
+    return in_own_time(messenger.state(), calls::link_call);
+}
+Operation<std::string> join_link_call(Messenger& messenger, std::string) {
+    return in_own_time(messenger.state(), calls::link_call);
+}
+Operation<> leave_call(Messenger& messenger) { return at_once(messenger.state(), calls::leave_call); }
+
+Operation<> join_voice_channel(Messenger& messenger, std::string group) {
+    return in_own_time(messenger.state(), calls::join_channel, std::move(group));
+}
+Operation<> leave_voice_channel(Messenger& messenger) {
+    return at_once(messenger.state(), calls::leave_channel);
+}
+
+Operation<> write_in_call(Messenger& messenger, std::string text) {
+    auto& state = messenger.state();
+    return operate(state, state.calls->turns, calls::write, std::move(text));
+}
+Operation<> send_call_file(Messenger& messenger, std::filesystem::path file) {
+    auto& state = messenger.state();
+    return in_own_time_on(state, state.calls->turns, calls::send, std::move(file));
+}
+Operation<std::filesystem::path> save_call_file(Messenger& messenger, std::string file) {
+    return in_own_time(messenger.state(), calls::save, std::move(file));
+}
+
+Operation<> lock_call(Messenger& messenger, bool) { return at_once(messenger.state(), calls::host_command); }
+Operation<> remove_from_call(Messenger& messenger, std::string) {
+    return at_once(messenger.state(), calls::host_command);
+}
+Operation<> end_call_for_everyone(Messenger& messenger) {
+    return at_once(messenger.state(), calls::host_command);
+}
+
+} // namespace operations
+} // namespace velmo

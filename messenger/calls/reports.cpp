@@ -1,0 +1,327 @@
+#include "messenger/calls/reports.h"
+
+#include "core/ids.h"
+#include "core/log.h"
+#include "core/text.h"
+#include "messenger/calls/files.h"
+#include "messenger/calls/own_media.h"
+#include "messenger/calls/ringing.h"
+#include "messenger/calls/session.h"
+#include "messenger/calls/volumes.h"
+#include "messenger/engine/state.h"
+#include "messenger/limits.h"
+
+#include <array>
+
+namespace velmo::calls {
+namespace {
+
+namespace report = rtc::call_report;
+using Reason = events::CallEnded::Reason;
+
+constexpr float speaking_from = 0.5F;
+constexpr int quiet_until_silent = 4;
+// Whoever sends without end fills neither the memory nor the list that the window shows.
+constexpr std::size_t most_lines = 1000;
+constexpr std::size_t most_files = 200;
+
+/// Speaking begins at once and ends after a pause. Gives what it is now, if that changed.
+std::optional<bool> hear(float level, bool& speaking, int& quiet) {
+    if (level >= speaking_from) {
+        quiet = 0;
+        return std::exchange(speaking, true) ? std::nullopt : std::optional(true);
+    }
+    if (!speaking || ++quiet < quiet_until_silent)
+        return std::nullopt;
+    quiet = 0;
+    speaking = false;
+    return false;
+}
+
+/// Changes the record of the call, which is locked meanwhile, and collects what follows from that.
+class Reader {
+public:
+    explicit Reader(RunningCall& call) : m_call(call) {}
+
+    std::vector<Event> events{};
+    std::optional<Ending> ending{};
+    bool may_be_alone = false;
+    bool is_time_to_check = false;        ///< whether the user's own media still come
+    std::optional<std::string> arrived{}; ///< a file that is complete
+
+    void take(report::OwnId& own) { m_call.shown.own_peer = std::move(own.id); }
+
+    void take(const report::Link& link) {
+        if (link.state == rtc::RoomState::Joined && !std::exchange(m_call.welcomed, true))
+            tell_changed();
+        else if (link.state == rtc::RoomState::Unauthorized)
+            ending = Ending{Reason::Refused, "auth"};
+        else if (link.state == rtc::RoomState::Full)
+            ending = Ending{Reason::Refused, "full"};
+    }
+
+    void take(const report::PeerJoined& joined) {
+        if (std::exchange(m_call.person(joined.peer).present, true))
+            return;
+        if (!m_call.shown.connected_at) {
+            m_call.shown.connected_at = now_ms();
+            tell<events::CallConnected>();
+        }
+        tell<events::PeerJoined>(joined.peer);
+        tell_changed();
+    }
+
+    void take(const report::PeerLeft& left) {
+        const auto gone = m_call.people.extract(left.peer);
+        if (!gone.empty() && gone.mapped().present) {
+            tell<events::PeerLeft>(left.peer);
+            tell_changed();
+        }
+        may_be_alone = m_call.ended_elsewhere && !m_call.anybody_present();
+    }
+
+    void take(report::PeerVerified& verified) {
+        auto& person = m_call.person(verified.peer).shown;
+        person.account = std::move(verified.account);
+        person.name = std::move(verified.name);
+        tell_changed();
+    }
+    void take(const report::PeerName& named) {
+        m_call.person(named.peer).shown.name = text::clip(named.name, longest_name);
+        tell_changed();
+    }
+
+    void take(const report::PeerMic& mic) {
+        auto& person = m_call.person(mic.peer);
+        if (std::exchange(person.mic, mic.on) == mic.on)
+            return;
+        person.shown.mic = mic.on;
+        if (!mic.on && std::exchange(person.shown.speaking, false))
+            tell<events::Speaking>(mic.peer, false);
+        tell<events::MicChanged>(mic.peer, !mic.on);
+        tell_changed();
+    }
+
+    void take(const report::Speaking& speaking) {
+        (speaking.peer == m_call.shown.own_peer ? m_call.shown.speaking
+                                                : m_call.person(speaking.peer).shown.speaking) = speaking.on;
+        tell<events::Speaking>(speaking.peer, speaking.on);
+    }
+
+    /// Calls on the media server say themselves who speaks.
+    void take(report::Levels& levels) {
+        const bool listens = !m_call.room.server;
+        m_call.shown.level = levels.own;
+        if (listens)
+            if (const auto now = hear(levels.own, m_call.shown.speaking, m_call.quiet_reports))
+                tell<events::Speaking>(m_call.shown.own_peer, *now);
+        for (const auto& [peer, level] : levels.peers) {
+            const auto found = m_call.people.find(peer);
+            if (found == m_call.people.end())
+                continue;
+            auto& person = found->second;
+            person.shown.level = level;
+            if (listens)
+                if (const auto now = hear(level, person.shown.speaking, person.quiet_reports))
+                    tell<events::Speaking>(peer, *now);
+        }
+        tell<events::Levels>(std::move(levels.peers), levels.own);
+        is_time_to_check = true;
+    }
+
+    void take(report::Caption& caption) {
+        tell<events::Caption>(std::move(caption.peer), std::move(caption.text),
+                              static_cast<std::uint64_t>(std::max<std::int64_t>(caption.line, 0)),
+                              caption.final);
+    }
+
+    void take(const report::PeerScreen& screen) {
+        if (screen.peer == m_call.shown.own_peer)
+            return;
+        auto& person = m_call.person(screen.peer);
+        const bool was_on = std::exchange(person.shown.screen, screen.on);
+        if (!screen.on && std::exchange(person.screen_comes, false))
+            tell<events::MediaChanged>(screen.peer, true, false);
+        else if (was_on == screen.on)
+            return;
+        tell_changed();
+    }
+
+    void take(const report::PeerVideo& video) {
+        auto& person = m_call.person(video.peer);
+        const bool is_screen = video.kind == VideoKind::Screen;
+        bool changed =
+            std::exchange(is_screen ? person.screen_comes : person.shown.camera, video.on) != video.on;
+        if (is_screen && video.on)
+            changed |= !std::exchange(person.shown.screen, true);
+        if (!changed)
+            return;
+        tell<events::MediaChanged>(video.peer, is_screen, video.on);
+        tell_changed();
+    }
+
+    void take(const report::PeerWatch& watch) { tell<events::Watching>(watch.peer, watch.on); }
+
+    void take(const report::PeerMusic& music) {
+        auto& person = m_call.person(music.peer).shown;
+        person.sound = music.on;
+        person.sound_app.reset();
+        if (music.on && music.app && !music.app->empty())
+            person.sound_app = text::clip(*music.app, longest_name);
+        tell_changed();
+    }
+
+    void take(report::Chat& chat) {
+        add_line({.call = m_call.shown.id,
+                  .id = std::move(chat.id),
+                  .peer = chat.peer,
+                  .text = text::clip(chat.text, longest_text),
+                  .file = {},
+                  .ts = chat.ts,
+                  .own = chat.peer == m_call.shown.own_peer});
+    }
+
+    void take(report::FileOffered& offered) {
+        if (m_call.files.size() >= most_files)
+            return;
+        const auto sender = m_call.people.find(offered.peer);
+        add_file(offered.peer, std::move(offered.file),
+                 sender == m_call.people.end() ? std::nullopt : sender->second.shown.account);
+    }
+    void take(const report::FileProgress& progress) {
+        if (auto* file = m_call.received_file(progress.file)) {
+            file->shown.progress = std::min(progress.progress, 1.0);
+            tell<events::CallFile>(progress.file);
+        }
+    }
+    void take(report::FileComplete& complete) {
+        if (complete.peer == m_call.shown.own_peer) {
+            auto& file = add_file(complete.peer, std::move(complete.file), std::nullopt);
+            file.shown.progress = 1;
+            file.shown.complete = true;
+            file.shown.saved_as = file.path;
+            return;
+        }
+        auto* file = m_call.received_file(complete.file.id);
+        if (!file)
+            return;
+        const auto sender = m_call.people.find(complete.peer);
+        if (sender != m_call.people.end() && sender->second.shown.account)
+            file->account = sender->second.shown.account;
+        file->shown.progress = 1;
+        file->shown.complete = true;
+        arrived = complete.file.id;
+        tell<events::CallFile>(complete.file.id);
+    }
+    void take(const report::FileFailed& failed) {
+        const bool is_own = failed.peer == m_call.shown.own_peer;
+        const auto found = std::ranges::find_if(m_call.files, [&](const File& file) {
+            return file.shown.id == failed.file && file.shown.own == is_own;
+        });
+        if (found == m_call.files.end())
+            return;
+        found->shown.failed = true;
+        found->shown.complete = false;
+        found->path.clear();
+        tell<events::CallFile>(failed.file);
+    }
+
+    void take(report::Notice& notice) { tell<events::CallNotice>(std::move(notice.reason), notice.amount); }
+    void take(const report::Locked& locked) {
+        m_call.shown.locked = locked.on;
+        tell_changed();
+    }
+    void take(report::Closed& closed) { ending = Ending{Reason::Closed, std::move(closed.reason)}; }
+    void take(report::Refused& refused) { ending = Ending{Reason::Refused, std::move(refused.reason)}; }
+
+private:
+    template <class Kind, class... Values> void tell(Values&&... values) {
+        events.emplace_back(Kind{m_call.shown.id, std::forward<Values>(values)...});
+    }
+    void tell_changed() { tell<events::CallChanged>(); }
+
+    void add_line(events::CallChat line) {
+        if (m_call.chat.size() >= most_lines)
+            m_call.chat.erase(m_call.chat.begin());
+        events.emplace_back(m_call.chat.emplace_back(std::move(line)));
+    }
+
+    File& add_file(const std::string& peer, rtc::CallFile file, std::optional<AccountId> account) {
+        const bool is_own = peer == m_call.shown.own_peer;
+        add_line({.call = m_call.shown.id,
+                  .id = file.id,
+                  .peer = peer,
+                  .text = file.name,
+                  .file = file.id,
+                  .ts = now_ms(),
+                  .own = is_own});
+        tell<events::CallFile>(file.id);
+        return m_call.files.emplace_back(File{.shown = {.id = std::move(file.id),
+                                                        .peer = peer,
+                                                        .name = std::move(file.name),
+                                                        .mime = std::move(file.mime),
+                                                        .size = static_cast<std::int64_t>(file.size),
+                                                        .own = is_own},
+                                              .kind = std::move(file.kind),
+                                              .path = std::move(file.path),
+                                              .account = std::move(account)});
+    }
+
+    RunningCall& m_call;
+};
+
+constexpr std::array media{std::pair(Medium::Camera, "camera_lost"), std::pair(Medium::Screen, "screen_lost"),
+                           std::pair(Medium::Sound, "sound_lost")};
+
+bool has_lost(const OwnMedia& own) {
+    return std::ranges::any_of(media,
+                               [&](const auto& medium) { return own.why_lost(medium.first).has_value(); });
+}
+
+/// A camera that was unplugged, or a window that was closed while it was shared.
+awaitable<void> give_up_lost(std::shared_ptr<MessengerState> state, std::string call,
+                             std::shared_ptr<OwnMedia> own) {
+    for (const auto& [medium, word] : media) {
+        const auto why = own->why_lost(medium);
+        if (!why)
+            continue;
+        co_await own->stop(medium);
+        log::warn("velmo_messenger::calls", "call: {}: {}", word, *why);
+        tell_changed(*state, own, medium);
+        state->emit(events::CallNotice{call, word, {}});
+    }
+}
+
+} // namespace
+
+void take_report(MessengerState& state, std::uint64_t serial, rtc::CallReport report) {
+    if (const auto* verified = std::get_if<report::PeerVerified>(&report))
+        meet(state, serial, *verified);
+    std::optional<Reader> reader;
+    std::shared_ptr<OwnMedia> own;
+    std::string id;
+    state.calls->with([&](Table& table) {
+        auto* call = table.current.get();
+        if (!call || call->serial != serial)
+            return;
+        reader.emplace(*call);
+        std::visit([&](auto& content) { reader->take(content); }, report);
+        if (reader->is_time_to_check)
+            own = call->media;
+        id = call->shown.id;
+    });
+    if (!reader)
+        return;
+    for (auto& event : reader->events)
+        state.emit(std::move(event));
+    if (own && has_lost(*own))
+        asio::co_spawn(state.calls->turns, give_up_lost(state.shared_from_this(), id, own), log_failure);
+    if (reader->arrived)
+        save_if_wanted(state, serial, *reader->arrived);
+    if (reader->ending)
+        end(state, std::move(*reader->ending), serial);
+    else if (reader->may_be_alone)
+        wait_alone(state, serial);
+}
+
+} // namespace velmo::calls

@@ -1,0 +1,216 @@
+#include "messenger/calls/ringing.h"
+
+#include "core/ids.h"
+#include "messenger/calls/session.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/state.h"
+
+#include <algorithm>
+
+namespace velmo::calls {
+namespace {
+
+bool is_group(std::string_view conversation) { return conversation_kind(conversation) == ChatKind::Group; }
+
+/// Writes it into the chat, unless that has been deleted meanwhile.
+sqlite::Result<bool> write_missed(MessengerState& state, sqlite::Connection& db, const Offer& call) {
+    if (!TRY(ConversationRow::get(db, call.conversation)))
+        return false;
+    MessageRow message;
+    message.id = new_message_id();
+    message.conv = call.conversation;
+    message.author = call.caller;
+    message.ts = state.timestamp(now_ms());
+    message.type = MessageKind::Call;
+    message.text = call.video ? "Missed video call" : "Missed voice call";
+    message.status = MessageStatus::Received;
+    TRY(message.insert(db));
+    TRY(db.run("UPDATE conversation SET lastTs = max(lastTs, ?), preview = ?, unread = unread + 1 "
+               "WHERE id = ?",
+               message.ts, message.text, message.conv));
+    return true;
+}
+
+void record_missed(MessengerState& state, const Offer& call, bool busy) {
+    const auto written =
+        state.store->write([&](sqlite::Connection& db) { return write_missed(state, db, call); });
+    if (written && *written) {
+        state.emit(events::MessagesChanged{call.conversation});
+        state.emit(events::ConversationChanged{call.conversation});
+    }
+    state.emit(events::MissedCall{call.id, call.conversation, call.caller, call.video, busy});
+}
+
+/// Ends the ringing of a call that its caller has given up.
+void miss(MessengerState& state, std::string_view id, const std::optional<AccountId>& sender = {}) {
+    const auto call = state.calls->with([&](Table& table) -> std::optional<Offer> {
+        const auto& ringing = table.ringing;
+        return ringing && ringing->id == id && (!sender || ringing->caller == *sender)
+                   ? std::exchange(table.ringing, std::nullopt)
+                   : std::nullopt;
+    });
+    if (!call)
+        return;
+    state.emit(events::CallEnded{call->id, events::CallEnded::Reason::Withdrawn, {}});
+    record_missed(state, *call, false);
+}
+
+awaitable<void> miss_later(std::shared_ptr<MessengerState> state, std::string call) {
+    asio::steady_timer timer(state->executor, state->calls->patience.ringing);
+    co_await timer.async_wait(use_awaitable);
+    miss(*state, call);
+}
+
+awaitable<void> end_when_alone(std::shared_ptr<MessengerState> state, std::uint64_t serial) {
+    asio::steady_timer timer(state->executor, state->calls->patience.alone);
+    co_await timer.async_wait(use_awaitable);
+    const bool is_alone = state->calls->with([&](Table& table) {
+        return table.current && table.current->serial == serial && table.current->ended_elsewhere &&
+               !table.current->anybody_present();
+    });
+    if (is_alone)
+        end(*state, {events::CallEnded::Reason::Ended}, serial);
+}
+
+void forget_group_call(MessengerState& state, const End& end) {
+    const auto conversation = state.calls->with([&](Table& table) -> std::optional<std::string> {
+        const auto found = std::ranges::find_if(table.of_groups, [&](const auto& entry) {
+            return entry.second.id == end.call && entry.second.caller == end.sender;
+        });
+        if (found == table.of_groups.end())
+            return std::nullopt;
+        return table.of_groups.extract(found).key();
+    });
+    if (conversation)
+        state.emit(events::CallsChanged{*conversation});
+}
+
+/// What the user's own call needs to know of a conversation.
+struct Members {
+    bool has_sender = false;
+    std::size_t count = 0;
+};
+Members look_up(MessengerState& state, const std::string& conversation, const AccountId& sender) {
+    const auto others = people_of(state, conversation);
+    return {std::ranges::count(others, sender) > 0, others.size()};
+}
+
+events::CallEnded::Reason reason_of(const RunningCall& call, const End& end) {
+    if (!call.shown.outgoing || call.shown.connected_at)
+        return events::CallEnded::Reason::Ended;
+    return end.reason == "busy" ? events::CallEnded::Reason::Busy : events::CallEnded::Reason::Declined;
+}
+
+/// Ends the user's own call when nobody is left, and nobody can still come.
+void end_own(MessengerState& state, const End& said) {
+    const auto conversation = state.calls->with([&](Table& table) {
+        return table.current && table.current->shown.id == said.call ? table.current->shown.conversation
+                                                                     : std::nullopt;
+    });
+    const auto members = conversation ? look_up(state, *conversation, said.sender) : Members();
+    if (!members.has_sender)
+        return;
+    struct Over {
+        std::uint64_t serial;
+        events::CallEnded::Reason reason;
+    };
+    const auto over = state.calls->with([&](Table& table) -> std::optional<Over> {
+        auto* call = table.current.get();
+        if (!call || call->shown.id != said.call)
+            return std::nullopt;
+        if (call->shown.outgoing && !call->shown.connected_at && is_group(*conversation)) {
+            call->decliners.insert(said.sender);
+            if (call->decliners.size() < members.count)
+                return std::nullopt;
+        }
+        call->ended_elsewhere = true;
+        if (call->anybody_present())
+            return std::nullopt;
+        return Over{call->serial, reason_of(*call, said)};
+    });
+    if (over)
+        end(state, {over->reason}, over->serial);
+}
+
+} // namespace
+
+std::vector<AccountId> people_of(MessengerState& state, const std::string& conversation) {
+    return state.store
+        ->read([&](sqlite::Connection& db) -> sqlite::Result<std::vector<AccountId>> {
+            const auto chat = TRY(ConversationRow::get(db, conversation));
+            return chat ? TRY(recipients(db, *chat)) : std::vector<AccountId>();
+        })
+        .value_or(std::vector<AccountId>());
+}
+
+void take_offer(MessengerState& state, const Offer& offer) {
+    if (is_group(offer.conversation)) {
+        state.calls->with([&](Table& table) { table.of_groups.insert_or_assign(offer.conversation, offer); });
+        state.emit(events::CallsChanged{offer.conversation});
+    }
+    enum class Answer : std::uint8_t { Busy, Known, Rings };
+    const auto answer = state.calls->with([&](Table& table) {
+        const auto is_other = [&](const std::string& id) { return id != offer.id; };
+        if ((table.current && is_other(table.current->shown.id)) ||
+            (table.ringing && is_other(table.ringing->id)))
+            return Answer::Busy;
+        if (table.current || table.ringing)
+            return Answer::Known;
+        table.ringing = offer;
+        return Answer::Rings;
+    });
+    if (answer == Answer::Busy) {
+        tell_end(
+            state,
+            {.call = offer.id, .conversation = offer.conversation, .reason = "busy", .to = offer.caller});
+        record_missed(state, offer, true);
+    } else if (answer == Answer::Rings) {
+        state.emit(events::CallOffered{offer.id, offer.conversation, offer.caller, offer.video, offer.since});
+        state.spawn(miss_later(state.shared_from_this(), offer.id));
+    }
+}
+
+void take_end(MessengerState& state, const End& said) {
+    miss(state, said.call, said.sender);
+    forget_group_call(state, said);
+    end_own(state, said);
+}
+
+void wait_alone(MessengerState& state, std::uint64_t serial) {
+    state.spawn(end_when_alone(state.shared_from_this(), serial));
+}
+
+void tell_end(MessengerState& state, const EndNotice& notice) {
+    auto envelope = state.envelope(EnvelopeType::CallEnd);
+    envelope.conv = notice.conversation;
+    envelope.target = notice.call;
+    envelope.state = notice.reason;
+    const auto people = notice.to ? std::vector{*notice.to} : people_of(state, notice.conversation);
+    for (const auto& account : people)
+        send_now(state, account, envelope, "eph",
+                 notice.nobody_came ? json::Object{{"ring_end", notice.call}} : json::Object());
+}
+
+std::optional<Offer> take_ringing(MessengerState& state, std::string_view call) {
+    return state.calls->with([&](Table& table) {
+        return table.ringing && table.ringing->id == call ? std::exchange(table.ringing, std::nullopt)
+                                                          : std::nullopt;
+    });
+}
+
+void refuse_ringing(MessengerState& state) {
+    const auto call =
+        state.calls->with([&](Table& table) { return std::exchange(table.ringing, std::nullopt); });
+    if (!call)
+        return;
+    tell_end(state,
+             {.call = call->id, .conversation = call->conversation, .reason = "busy", .to = call->caller});
+    state.emit(events::CallEnded{call->id, events::CallEnded::Reason::Declined, {}});
+}
+
+void ring(MessengerState& state, const std::vector<AccountId>& people, const Envelope& call) {
+    for (const auto& account : people)
+        send_now(state, account, call, "call", {{"ring", call.id}});
+}
+
+} // namespace velmo::calls

@@ -1,0 +1,45 @@
+#pragma once
+#include "messenger/calls/table.h"
+
+#include <optional>
+#include <string>
+
+/// How people learn of a call before they are in it, and that it is over.
+namespace velmo::calls {
+
+/// Somebody calls the user, who may be in another call.
+void take_offer(MessengerState& state, const Offer& offer);
+
+/// Somebody says that a call is over for them.
+struct End {
+    std::string call;
+    AccountId sender;
+    std::string reason; ///< "busy", "declined" or "ended"
+};
+void take_end(MessengerState& state, const End& end);
+
+/// Tells the others that the user is out of a call, or won't come.
+struct EndNotice {
+    std::string call;
+    std::string conversation;
+    std::string reason;
+    bool nobody_came = false;         ///< the user called them, and gives up
+    std::optional<AccountId> to = {}; ///< none: everybody in the conversation
+};
+void tell_end(MessengerState& state, const EndNotice& notice);
+
+/// Ends a call that others have called over, unless somebody is still there after a moment.
+void wait_alone(MessengerState& state, std::uint64_t serial);
+
+/// Everybody else in a conversation.
+std::vector<AccountId> people_of(MessengerState& state, const std::string& conversation);
+
+/// Takes the ringing call out, for whoever answers or declines it.
+std::optional<Offer> take_ringing(MessengerState& state, std::string_view call);
+/// The user has something else to do than to answer what rings.
+void refuse_ringing(MessengerState& state);
+
+/// Rings everybody in a conversation. They learn where the call is held.
+void ring(MessengerState& state, const std::vector<AccountId>& people, const Envelope& call);
+
+} // namespace velmo::calls

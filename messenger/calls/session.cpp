@@ -1,0 +1,165 @@
+#include "messenger/calls/session.h"
+
+#include "core/ids.h"
+#include "core/statements.h"
+#include "messenger/calls/channels.h"
+#include "messenger/calls/files.h"
+#include "messenger/calls/own_media.h"
+#include "messenger/calls/quality.h"
+#include "messenger/calls/reports.h"
+#include "messenger/calls/ringing.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/settings.h"
+#include "messenger/engine/state.h"
+#include "rtc/direct_call.h"
+
+#include <boost/asio/use_future.hpp>
+
+namespace velmo::calls {
+namespace {
+
+rtc::CallListener listener_of(MessengerState& state, std::uint64_t serial) {
+    return [weak = state.weak_from_this(), serial](rtc::CallReport report) {
+        if (const auto shared = weak.lock())
+            asio::post(shared->calls->reports, [shared, serial, report = std::move(report)]() mutable {
+                take_report(*shared, serial, std::move(report));
+            });
+    };
+}
+
+/// Nobody who looks into a secret account's calls learns whose it is.
+std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const RunningCall& call,
+                                            const ScreenQuality& quality, std::string name) {
+    rtc::CallSetup setup{.server = state.server,
+                         .room = call.room,
+                         .media = call.media->tracks,
+                         .quality = quality,
+                         .files = *call.folder,
+                         .workers = state.workers};
+    if (state.profile != Messenger::Profile::Secret) {
+        setup.identity = state.identity;
+        setup.name = std::move(name);
+        setup.sponsor = [identity = state.identity, room = call.room.id](std::string_view nonce) {
+            return sign_statement(identity, relay_statement(room, nonce));
+        };
+    }
+    return std::make_unique<rtc::DirectCall>(state.executor, std::move(setup),
+                                             listener_of(state, call.serial));
+}
+
+} // namespace
+
+awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
+    if (start.room.server)
+        co_return std::unexpected(MessengerError(MessengerError::Unsupported, "calls through the server"));
+    // The first one of the program makes the library that carries calls.
+    const auto media =
+        co_await on(state->workers, [&] { return std::make_shared<OwnMedia>(state->workers); });
+    media->tracks.microphone->set_on(!start.muted);
+
+    auto call = std::make_unique<RunningCall>();
+    call->shown = {.id = start.id,
+                   .conversation = std::move(start.conversation),
+                   .voice_channel = std::move(start.voice_channel),
+                   .link = {},
+                   .started_at = now_ms(),
+                   .outgoing = start.outgoing,
+                   .video = start.video,
+                   .own_peer = {}};
+    call->serial = state->calls->next_serial();
+    call->folder = make_folder(*state, start.room);
+    call->room = std::move(start.room);
+    call->media = media;
+    const auto quality = screen_quality(*state);
+    auto name = settings::text(*state, "name");
+    // The line stands before anybody can end the call: nobody stays in a room that they have left.
+    const bool is_in = state->calls->with([&](Table& table) {
+        if (table.current)
+            return false;
+        call->line = open_line(*state, *call, quality, std::move(name));
+        table.current = std::move(call);
+        return true;
+    });
+    if (!is_in)
+        co_return std::unexpected(MessengerError::InCall);
+    media->start_microphone();
+    state->emit(events::CallChanged{start.id});
+    co_return Result<>();
+}
+
+std::optional<std::string> end(MessengerState& state, Ending ending, std::optional<std::uint64_t> serial) {
+    auto call = state.calls->with([&](Table& table) -> std::unique_ptr<RunningCall> {
+        return table.current && (!serial || table.current->serial == *serial) ? std::move(table.current)
+                                                                              : nullptr;
+    });
+    if (!call)
+        return std::nullopt;
+    call->line.reset();
+    call->media->close();
+
+    const auto& shown = call->shown;
+    if (shown.conversation && !shown.voice_channel && (shown.outgoing || !call->ended_elsewhere))
+        tell_end(state, {.call = shown.id,
+                         .conversation = *shown.conversation,
+                         .reason = "ended",
+                         .nobody_came = shown.outgoing && !shown.connected_at});
+    state.emit(events::CallEnded{shown.id, ending.reason, std::move(ending.word)});
+    return shown.id;
+}
+
+bool leave(MessengerState& state) {
+    const auto has_channel =
+        state.voice_channels->with([](ChannelTable& table) { return table.own.has_value(); });
+    const bool in_call = is_busy(state);
+    if (has_channel)
+        channels::leave(state);
+    return (in_call && end(state, {events::CallEnded::Reason::Left})) || has_channel;
+}
+
+std::future<void> leave_for_good(const std::shared_ptr<MessengerState>& state) {
+    const auto conversation = state->calls->with([](Table& table) {
+        return table.current && !table.current->shown.voice_channel ? table.current->shown.conversation
+                                                                    : std::nullopt;
+    });
+    leave(*state);
+    // The server answers in the order in which it was told: after this one, everybody has heard.
+    static constexpr auto hear_back = [](std::shared_ptr<MessengerState> state,
+                                         std::vector<AccountId> people) -> awaitable<void> {
+        if (!people.empty())
+            co_await send_and_wait(state, people.front(), state->envelope(EnvelopeType::CallEnd));
+    };
+    return asio::co_spawn(
+        state->executor,
+        hear_back(state, conversation ? people_of(*state, *conversation) : std::vector<AccountId>()),
+        asio::use_future);
+}
+
+bool is_busy(MessengerState& state) {
+    return state.calls->with(
+        [](Table& table) { return table.current && !table.current->shown.voice_channel; });
+}
+
+void tell_changed(MessengerState& state, const std::shared_ptr<OwnMedia>& media, Medium medium,
+                  std::optional<std::string> app) {
+    const auto quality = screen_quality(state);
+    const auto change = state.calls->with([&](Table& table) -> std::optional<events::MediaChanged> {
+        auto* call = table.current.get();
+        if (!call || call->media != media)
+            return std::nullopt;
+        if (medium == Medium::Camera)
+            call->line->camera_changed();
+        else if (medium == Medium::Screen)
+            call->line->screen_changed(quality);
+        else
+            call->line->share_sound(media->shared_sound(), std::move(app));
+        return events::MediaChanged{call->shown.id, call->shown.own_peer, medium == Medium::Screen,
+                                    media->is_on(medium)};
+    });
+    if (!change)
+        return;
+    if (medium != Medium::Sound)
+        state.emit(*change);
+    state.emit(events::CallChanged{change->call});
+}
+
+} // namespace velmo::calls

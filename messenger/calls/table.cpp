@@ -1,0 +1,31 @@
+#include "messenger/calls/table.h"
+
+#include "core/ids.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace velmo::calls {
+
+bool RunningCall::anybody_present() const {
+    return std::ranges::any_of(people | std::views::values, &Participant::present);
+}
+
+bool RunningCall::is_secret() const {
+    return shown.conversation && conversation_kind(*shown.conversation) == ChatKind::Secret;
+}
+
+Participant& RunningCall::person(const std::string& peer) {
+    const auto [found, is_new] = people.try_emplace(peer);
+    if (is_new)
+        found->second.shown.peer = peer;
+    return found->second;
+}
+
+File* RunningCall::received_file(std::string_view id) {
+    const auto found =
+        std::ranges::find_if(files, [&](const File& file) { return file.shown.id == id && !file.shown.own; });
+    return found == files.end() ? nullptr : &*found;
+}
+
+} // namespace velmo::calls

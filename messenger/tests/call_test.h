@@ -1,0 +1,38 @@
+#pragma once
+#include "messenger/call_media.h"
+#include "messenger/calls.h"
+#include "messenger/calls/table.h"
+#include "messenger/tests/chat_test.h"
+#include "platform/sound/microphone.h"
+
+#include <algorithm>
+
+namespace velmo {
+
+/// A tone takes the place of every microphone, and a test picture that of cameras and screens.
+struct TestDevices {
+    TestDevices() { use_test_tone(440); }
+    ~TestDevices() { use_test_tone(0); }
+    TestDevices(const TestDevices&) = delete;
+    TestDevices& operator=(const TestDevices&) = delete;
+};
+
+/// Whether so many others are there and can be heard.
+inline bool hears(const User& user, std::ptrdiff_t count) {
+    const auto call = views::call(user);
+    return call && std::ranges::count_if(
+                       call->members, [](const CallMember& member) { return member.level > 0.5; }) == count;
+}
+
+/// The first of the others.
+inline CallMember other_in_call(const User& user) {
+    const auto call = views::call(user);
+    return call && !call->members.empty() ? call->members.front() : CallMember();
+}
+
+inline bool sees(const User& user, VideoKind kind) {
+    const auto video = views::call_video(user, other_in_call(user).peer, kind);
+    return video && video->newer_than(0, {});
+}
+
+} // namespace velmo

@@ -1,0 +1,175 @@
+#include "messenger/engine/sending.h"
+#include "messenger/tests/call_test.h"
+
+namespace velmo {
+namespace {
+
+using namespace std::chrono_literals;
+using Reason = events::CallEnded::Reason;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct CallsTest : ChatTest {
+    const TestDevices devices;
+
+    void start_both() {
+        start(ada);
+        start(ben);
+        for (const auto& [user, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)})
+            ASSERT_TRUE(eventually([&] { return (*user)->state().presence.is_online(other->account()); }));
+    }
+    /// Ada calls. Gives the call's id once it rings at Ben's.
+    std::string ring(bool video = false) {
+        EXPECT_TRUE(operations::start_call(ada, chat, operations::CallRoad::Direct, video).wait());
+        const auto id =
+            ada.find<std::string>("SELECT id FROM message WHERE type = 'call' ORDER BY ts").back();
+        return ben.expect<events::CallOffered>([&](auto& event) { return event.call == id; }).call;
+    }
+    std::string talk() {
+        auto call = ring();
+        EXPECT_TRUE(operations::answer_call(ben, call).wait());
+        EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+        return call;
+    }
+    static std::vector<std::string> calls_of(const User& user) {
+        return user.find<std::string>("SELECT text FROM message WHERE type = 'call' ORDER BY ts");
+    }
+};
+
+TEST_F(CallsTest, TwoPeopleHearSeeAndWriteToEachOther) {
+    start_both();
+    const auto id = ring(true);
+    const auto ringing = views::ringing_call(ben);
+    EXPECT_EQ(ringing->id, id);
+    EXPECT_EQ(ringing->conversation, chat);
+    EXPECT_EQ(ringing->caller, ada.account());
+    EXPECT_TRUE(ringing->video);
+    ASSERT_TRUE(operations::answer_call(ben, id).wait());
+    EXPECT_FALSE(views::ringing_call(ben));
+    ASSERT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+    ASSERT_TRUE(eventually([&] { return other_in_call(ben).account == ada.account(); }));
+    EXPECT_TRUE(views::call(ada)->outgoing);
+    EXPECT_FALSE(views::call(ben)->outgoing);
+    EXPECT_EQ(views::call(ada)->id, id);
+    EXPECT_EQ(operations::start_call(ada, chat).wait().error(), MessengerError::InCall);
+
+    ASSERT_TRUE(operations::set_camera(ada, true).wait());
+    ASSERT_TRUE(operations::share_screen(ada, "test:pattern", ScreenQuality{1280, 15}).wait());
+    EXPECT_EQ(views::call(ada)->shared_screen, "test:pattern");
+    ASSERT_TRUE(eventually([&] { return sees(ben, VideoKind::Camera) && sees(ben, VideoKind::Screen); }));
+    EXPECT_TRUE(eventually([&] { return other_in_call(ben).camera && other_in_call(ben).screen; }));
+    EXPECT_TRUE(views::call_video(ada, views::call(ada)->own_peer, VideoKind::Camera));
+    ASSERT_TRUE(operations::stop_sharing_screen(ada).wait());
+    EXPECT_TRUE(eventually([&] { return !other_in_call(ben).screen; }));
+
+    ASSERT_TRUE(operations::write_in_call(ada, "Do you see it?").wait());
+    EXPECT_EQ(ben.expect<events::CallChat>().text, "Do you see it?");
+    EXPECT_FALSE(views::call_chat(ben).at(0).own);
+    EXPECT_TRUE(eventually([&] { return views::call_chat(ada).size() == 1; }));
+    EXPECT_TRUE(views::call_chat(ada).at(0).own);
+
+    ASSERT_TRUE(operations::set_microphone(ben, false).wait());
+    EXPECT_FALSE(views::call(ben)->mic);
+    EXPECT_TRUE(ada.expect<events::MicChanged>([&](auto& event) { return event.muted; }).muted);
+
+    ASSERT_TRUE(operations::leave_call(ben).wait());
+    EXPECT_EQ(ben.expect<events::CallEnded>().reason, Reason::Left);
+    EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
+    EXPECT_FALSE(views::call(ada));
+    EXPECT_EQ(operations::leave_call(ada).wait().error(), MessengerError::NoCall);
+    EXPECT_THAT(calls_of(ada), ElementsAre("Video call"));
+    EXPECT_THAT(calls_of(ben), IsEmpty());
+}
+
+/// What an unanswered call leaves on both sides.
+TEST_F(CallsTest, EndsAsItWasMeant) {
+    start_both();
+    struct Case {
+        const char* what;
+        std::function<void(const std::string& call)> act;
+        Reason ada_hears;
+        Reason ben_hears;
+        bool is_missed;
+    };
+    const std::vector<Case> cases{
+        {"declined", [&](auto& call) { EXPECT_TRUE(operations::decline_call(ben, call).wait()); },
+         Reason::Declined, Reason::Declined, false},
+        {"given up", [&](auto&) { EXPECT_TRUE(operations::leave_call(ada).wait()); }, Reason::Left,
+         Reason::Withdrawn, true},
+        {"unanswered", [](auto&) {}, Reason::NoAnswer, Reason::Withdrawn, true},
+    };
+    int missed = 0;
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        ada->state().calls->patience.for_answer = test.ada_hears == Reason::NoAnswer ? 1ms : 60s;
+        const auto call = ring();
+        test.act(call);
+        EXPECT_EQ(ada.expect<events::CallEnded>().reason, test.ada_hears);
+        EXPECT_EQ(ben.expect<events::CallEnded>().reason, test.ben_hears);
+        if (test.is_missed) {
+            const auto event = ben.expect<events::MissedCall>();
+            EXPECT_EQ(event.call, call);
+            EXPECT_FALSE(event.busy);
+            ++missed;
+        }
+        EXPECT_EQ(calls_of(ben), std::vector<std::string>(missed, "Missed voice call"));
+        EXPECT_EQ(operations::answer_call(ben, call).wait().error(), MessengerError::NoCall);
+    }
+    EXPECT_THAT(ben.find<int>("SELECT unread FROM conversation"), ElementsAre(missed));
+}
+
+TEST_F(CallsTest, NobodyIsDisturbedInACall) {
+    start_both();
+    talk();
+    User cleo{server->url()};
+    introduce(ada, cleo);
+    start(cleo);
+    ASSERT_TRUE(eventually([&] { return cleo->state().presence.is_online(ada.account()); }));
+    ASSERT_TRUE(operations::start_call(cleo, cleo->state().direct_conversation(ada.account())).wait());
+    EXPECT_EQ(cleo.expect<events::CallEnded>().reason, Reason::Busy);
+    EXPECT_TRUE(ada.expect<events::MissedCall>().busy);
+    EXPECT_TRUE(hears(ada, 1) || eventually([&] { return hears(ada, 1); }));
+}
+
+/// A stranger who knows the id of a call can't end it.
+TEST_F(CallsTest, OnlyItsPeopleEndACall) {
+    start_both();
+    const auto call = ring();
+    User eve{server->url()};
+    introduce(ada, eve);
+    start(eve);
+    ASSERT_TRUE(eventually([&] { return eve->state().presence.is_online(ada.account()); }));
+    auto end = Envelope::make(EnvelopeType::CallEnd);
+    end.conv = chat;
+    end.target = call;
+    send_now(eve->state(), ada.account(), end);
+    operations::send_text(eve, eve->state().direct_conversation(ada.account()), {.text = "Ha"});
+    ASSERT_TRUE(
+        eventually([&] { return !ada.find<int>("SELECT 1 FROM message WHERE text = 'Ha'").empty(); }));
+    ASSERT_TRUE(operations::answer_call(ben, call).wait());
+    EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+}
+
+TEST_F(CallsTest, QuittingTheProgramEndsIt) {
+    start_both();
+    talk();
+    ben.close();
+    EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
+}
+
+TEST_F(CallsTest, HangingUpAtOnceLeavesNothing) {
+    start_both();
+    for (int i = 0; i < 50; ++i) {
+        auto started = operations::start_call(ada, chat);
+        if (i % 2 == 0)
+            ASSERT_TRUE(std::move(started).wait());
+        std::ignore = operations::leave_call(ada).wait();
+        if (i % 2 != 0 && std::move(started).wait())
+            std::ignore = operations::leave_call(ada).wait();
+        ASSERT_FALSE(views::call(ada));
+    }
+    talk(); // nobody is left behind
+}
+
+} // namespace
+} // namespace velmo

@@ -1,0 +1,48 @@
+#include "rtc/call_videos.h"
+
+namespace velmo::rtc {
+
+std::shared_ptr<Video> CallVideos::find(std::string_view peer, VideoKind kind) const {
+    std::lock_guard lock(m_lock);
+    const auto found = m_videos.find({std::string(peer), kind});
+    return found != m_videos.end() && found->second.arrives() ? found->second.video->pictures() : nullptr;
+}
+
+/// One that it replaces ends outside the lock, as everywhere here: that takes the library's thread a moment.
+void CallVideos::add(const std::string& peer, VideoKind kind, std::shared_ptr<RemoteVideo> video) {
+    std::lock_guard lock(m_lock);
+    m_videos[{peer, kind}].video.swap(video);
+}
+
+std::vector<call_report::PeerVideo> CallVideos::changes() {
+    std::vector<call_report::PeerVideo> changes;
+    std::lock_guard lock(m_lock);
+    for (auto& [key, entry] : m_videos) {
+        const auto arrives = entry.arrives();
+        if (std::exchange(entry.seen, arrives) != arrives)
+            changes.push_back({key.first, key.second, arrives});
+    }
+    return changes;
+}
+
+void CallVideos::set_muted(const std::string& peer, VideoKind kind, bool muted) {
+    std::lock_guard lock(m_lock);
+    if (const auto found = m_videos.find({peer, kind}); found != m_videos.end())
+        found->second.muted = muted;
+}
+
+bool CallVideos::remove(const std::string& peer, VideoKind kind) {
+    const auto gone = [&] {
+        std::lock_guard lock(m_lock);
+        return m_videos.extract({peer, kind});
+    }();
+    return !gone.empty() && gone.mapped().seen;
+}
+
+void CallVideos::clear() {
+    decltype(m_videos) gone;
+    std::lock_guard lock(m_lock);
+    m_videos.swap(gone);
+}
+
+} // namespace velmo::rtc

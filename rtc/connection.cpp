@@ -1,0 +1,187 @@
+#include "rtc/connection.h"
+
+#include "core/log.h"
+
+namespace velmo::rtc {
+namespace {
+
+using Description = std::unique_ptr<webrtc::SessionDescriptionInterface>;
+using webrtc::SdpType;
+
+class WhenCreated : public webrtc::CreateSessionDescriptionObserver {
+public:
+    using Then = std::function<void(webrtc::RTCErrorOr<Description>)>;
+    explicit WhenCreated(Then then) : m_then(std::move(then)) {}
+
+private:
+    void OnSuccess(webrtc::SessionDescriptionInterface* made) override { m_then(Description(made)); }
+    void OnFailure(webrtc::RTCError error) override { m_then(std::move(error)); }
+    Then m_then;
+};
+
+class WhenApplied : public webrtc::SetLocalDescriptionObserverInterface,
+                    public webrtc::SetRemoteDescriptionObserverInterface {
+public:
+    using Then = std::function<void(webrtc::RTCError)>;
+    explicit WhenApplied(Then then) : m_then(std::move(then)) {}
+
+private:
+    void OnSetLocalDescriptionComplete(webrtc::RTCError error) override { m_then(std::move(error)); }
+    void OnSetRemoteDescriptionComplete(webrtc::RTCError error) override { m_then(std::move(error)); }
+    Then m_then;
+};
+
+webrtc::PeerConnectionInterface::RTCConfiguration configuration(const std::vector<IceServer>& servers,
+                                                                bool relay_only) {
+    webrtc::PeerConnectionInterface::RTCConfiguration result;
+    for (const auto& server : servers) {
+        auto& added = result.servers.emplace_back();
+        added.urls = server.urls;
+        added.username = server.username;
+        added.password = server.credential;
+    }
+    result.sdp_semantics = webrtc::SdpSemantics::kUnifiedPlan;
+    result.continual_gathering_policy = webrtc::PeerConnectionInterface::GATHER_CONTINUALLY;
+    result.enable_implicit_rollback = true; // an offer of the other side takes the place of ours
+    if (relay_only)
+        result.type = webrtc::PeerConnectionInterface::kRelay;
+    return result;
+}
+
+} // namespace
+
+bool Connection::open(const std::vector<IceServer>& servers) {
+    auto made = Library::get().factory().CreatePeerConnectionOrError(
+        configuration(servers, m_relay_only), webrtc::PeerConnectionDependencies(this));
+    if (!made.ok()) {
+        fail("open", made.error());
+        return false;
+    }
+    m_connection = made.MoveValue();
+    return true;
+}
+
+void Connection::close() {
+    if (const auto closing = std::exchange(m_connection, nullptr))
+        closing->Close();
+}
+
+void Connection::fail(std::string_view what, const webrtc::RTCError& error) {
+    log::warn(m_target, "{}: {} ({})", what, error.message(), webrtc::ToString(error.type()));
+    close();
+    failed();
+}
+
+void Connection::set_ice_servers(const std::vector<IceServer>& servers) {
+    if (!m_connection)
+        return;
+    const auto error = m_connection->SetConfiguration(configuration(servers, m_relay_only));
+    if (!error.ok())
+        log::debug(m_target, "ice servers: {}", error.message());
+}
+
+void Connection::restart() {
+    if (m_connection)
+        m_connection->RestartIce();
+    offer();
+}
+
+void Connection::offer() {
+    m_offering = m_connection != nullptr;
+    describe(SdpType::kOffer);
+}
+
+void Connection::answer() { describe(SdpType::kAnswer); }
+
+bool Connection::is_negotiating() const {
+    return m_offering || m_connection->signaling_state() != webrtc::PeerConnectionInterface::kStable;
+}
+
+void Connection::describe(SdpType type) {
+    if (!m_connection)
+        return;
+    const auto then = [self = shared_from_this(), type](webrtc::RTCErrorOr<Description> made) {
+        if (!self->m_connection || (type == SdpType::kOffer && !self->m_offering))
+            return;
+        if (made.ok())
+            self->take_into_use(type, made.MoveValue());
+        else
+            self->fail(webrtc::SdpTypeToString(type), made.error());
+    };
+    const auto observer = ::rtc::make_ref_counted<WhenCreated>(then);
+    if (type == SdpType::kOffer)
+        m_connection->CreateOffer(observer.get(), {});
+    else
+        m_connection->CreateAnswer(observer.get(), {});
+}
+
+void Connection::take_into_use(SdpType type, Description made) {
+    std::string sdp;
+    made->ToString(&sdp);
+    if (auto changed = edited(sdp); changed != sdp) {
+        sdp = std::move(changed);
+        made = webrtc::CreateSessionDescription(type, sdp);
+        if (!made)
+            return fail("edited description", webrtc::RTCError(webrtc::RTCErrorType::SYNTAX_ERROR));
+    }
+    auto then = [self = shared_from_this(), type, sdp](const webrtc::RTCError& error) {
+        self->m_offering = false;
+        if (!self->m_connection)
+            return;
+        if (!error.ok())
+            return self->fail(webrtc::SdpTypeToString(type), error);
+        self->described({webrtc::SdpTypeToString(type), sdp});
+    };
+    m_connection->SetLocalDescription(std::move(made), ::rtc::make_ref_counted<WhenApplied>(std::move(then)));
+}
+
+void Connection::apply(SdpType type, const std::string& sdp) {
+    webrtc::SdpParseError unreadable;
+    auto description = webrtc::CreateSessionDescription(type, sdp, &unreadable);
+    if (!description) {
+        log::debug(m_target, "description: {} - {}", unreadable.line, unreadable.description);
+        return not_applied();
+    }
+    if (type == SdpType::kOffer)
+        m_offering = false;
+    auto then = [self = shared_from_this(), type](const webrtc::RTCError& error) {
+        if (!self->m_connection)
+            return;
+        if (!error.ok()) {
+            log::debug(self->m_target, "description: {}", error.message());
+            return self->not_applied();
+        }
+        self->m_described = true;
+        for (const auto& candidate : std::exchange(self->m_early, {}))
+            self->add_candidate(candidate);
+        self->applied(type);
+    };
+    m_connection->SetRemoteDescription(std::move(description),
+                                       ::rtc::make_ref_counted<WhenApplied>(std::move(then)));
+}
+
+void Connection::add_candidate(const IceCandidate& candidate) {
+    if (!m_connection || candidate.candidate.empty())
+        return;
+    if (!m_described)
+        return m_early.push_back(candidate);
+    webrtc::SdpParseError error;
+    std::unique_ptr<webrtc::IceCandidateInterface> parsed(webrtc::CreateIceCandidate(
+        candidate.sdp_mid.value_or(""), static_cast<int>(candidate.sdp_m_line_index.value_or(0)),
+        candidate.candidate, &error));
+    if (!parsed)
+        return log::debug(m_target, "candidate: {} - {}", error.line, error.description);
+    m_connection->AddIceCandidate(std::move(parsed), [target = m_target](const webrtc::RTCError& refused) {
+        if (!refused.ok())
+            log::debug(target, "candidate: {}", refused.message());
+    });
+}
+
+void Connection::OnIceCandidate(const webrtc::IceCandidateInterface* candidate) {
+    IceCandidate own{
+        .candidate = {}, .sdp_mid = candidate->sdp_mid(), .sdp_m_line_index = candidate->sdp_mline_index()};
+    if (candidate->ToString(&own.candidate) && !own.candidate.empty())
+        found(std::move(own));
+}
+
+} // namespace velmo::rtc

@@ -1,0 +1,465 @@
+#include "rtc/media_client.h"
+
+#include "core/ids.h"
+#include "core/log.h"
+
+#include <algorithm>
+
+namespace velmo::rtc {
+namespace {
+
+using namespace std::chrono_literals;
+using boost::system::error_code;
+
+constexpr auto log_target = "velmo_rtc::server";
+constexpr auto ping_every = 10s;
+/// For as long a connection is looked for again.
+constexpr auto longest_absence = 30s;
+/// A moment without connection is no reason to look for another one.
+constexpr auto patience = 3s;
+/// A call has no more people, by far.
+constexpr std::size_t most_others = 200;
+
+std::vector<IceServer> ice_servers(const std::vector<media::IceServer>& given) {
+    std::vector<IceServer> servers;
+    for (const auto& [urls, username, credential] : given)
+        servers.push_back({urls, username, credential});
+    return servers;
+}
+
+} // namespace
+
+/// One connection to where everything is said that isn't sound, a picture, or a member's own message.
+class MediaClient::Door final : public SocketSession {
+public:
+    Door(const std::shared_ptr<MediaClient>& client, std::string url, std::string token)
+        : SocketSession(client->m_strand.get_inner_executor(), std::move(url), client->m_settings,
+                        {net::WebSocket::Messages::Binary, std::move(token)}),
+          m_client(client), m_number(client->m_doors) {}
+
+private:
+    void take(std::string message) override {
+        if (auto response = protobuf::read<media::Response>(bytes_of(message)))
+            pass([response = std::move(*response)](MediaClient& client) { client.take(response); });
+    }
+    void ended(const net::WebSocket::Failure& end) override {
+        pass([end](MediaClient& client) { client.take_end(end); });
+    }
+    template <class Work> void pass(Work work) {
+        if (const auto client = m_client.lock())
+            client->post([number = m_number, work = std::move(work)](MediaClient& target) {
+                if (target.m_doors == number)
+                    work(target);
+            });
+    }
+
+    const std::weak_ptr<MediaClient> m_client;
+    const std::uint64_t m_number;
+};
+
+template <class Work> void MediaClient::post(Work work) {
+    boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
+        if (!self->m_ended)
+            work(*self);
+    });
+}
+
+MediaClient::MediaClient(Strand strand, const Room& room, LinkSettings settings, Listener listener)
+    : m_strand(std::move(strand)), m_settings(std::move(settings)), m_listener(std::move(listener)),
+      m_cipher(std::make_shared<FrameCipher>(room)), m_retry(m_strand), m_pings(m_strand), m_down(m_strand) {}
+
+void MediaClient::join(std::string url, std::string token) {
+    m_url = std::move(url);
+    if (m_url.ends_with('/'))
+        m_url.pop_back();
+    m_token = std::move(token);
+    open_door(false);
+}
+
+void MediaClient::leave() {
+    if (std::exchange(m_ended, true))
+        return;
+    if (m_door) {
+        m_door->send(protobuf::write(media::Request{media::Leave{.reason = media::Leave::Reason::ByClient}}));
+        m_door->close();
+    }
+    close_links();
+    m_retry.cancel();
+    m_pings.cancel();
+    m_down.cancel();
+    m_publications.clear();
+}
+
+void MediaClient::end(std::string why) {
+    leave();
+    m_listener(media_room::Ended{m_was_joined, std::move(why)});
+}
+
+void MediaClient::open_door(bool resume) {
+    if (m_door)
+        m_door->give_up();
+    m_has_door = false;
+    ++m_doors;
+    auto url = m_url + "/rtc?sdk=cpp&protocol=15&auto_subscribe=1&adaptive_stream=0";
+    if (resume)
+        url += "&reconnect=1&sid=" + m_self.sid;
+    m_door = std::make_shared<Door>(shared_from_this(), std::move(url), m_token);
+    m_door->start();
+}
+
+void MediaClient::take_end(const net::WebSocket::Failure& end) {
+    const auto why = end.why.empty() ? "closed" : end.why;
+    if (!m_was_joined || end.refused) // A server that was started anew knows nothing of the call.
+        this->end(why);
+    else
+        look_for_way_back(why);
+}
+
+/// Sound and pictures may well go on meanwhile.
+void MediaClient::look_for_way_back(std::string_view why) {
+    const auto now = Timer::clock_type::now();
+    if (!m_way_back_until) {
+        log::info(log_target, "server call: looking for a way back ({})", why);
+        m_way_back_until = now + longest_absence;
+        m_attempts = 0;
+    }
+    if (now >= *m_way_back_until)
+        return end(std::string(why));
+    connect_again(std::min<Timer::duration>(m_attempts * m_attempts * 300ms, 5s));
+    ++m_attempts;
+}
+
+void MediaClient::connect_again(Timer::duration wait) {
+    m_retry.expires_after(wait);
+    m_retry.async_wait([self = shared_from_this()](const error_code& error) {
+        if (!error && !self->m_ended)
+            self->open_door(!self->m_self.sid.empty());
+    });
+}
+
+void MediaClient::check_return() {
+    if (m_has_door && m_connected.size() == 2)
+        m_way_back_until.reset();
+}
+
+void MediaClient::say_pings() {
+    m_pings.expires_after(ping_every);
+    m_pings.async_wait([self = shared_from_this()](const error_code& error) {
+        if (error || self->m_ended)
+            return;
+        self->send({media::Ping{.timestamp = now_ms()}});
+        self->say_pings();
+    });
+}
+
+void MediaClient::send(const media::Request& request) { m_door->send(protobuf::write(request)); }
+
+// What the server says
+
+void MediaClient::take(const media::Response& response) {
+    std::visit([this](const auto& content) { take(content); }, response.content);
+}
+
+void MediaClient::take(const media::Join& join) {
+    m_self = join.participant;
+    m_has_door = true;
+    open_links(join.ice_servers);
+    say_pings();
+    if (!std::exchange(m_was_joined, true))
+        m_listener(media_room::Joined{m_self.identity});
+    for (auto& [source, own] : m_publications)
+        publish_on_link(own.publication);
+    offer_soon();
+    take(media::Update{join.others});
+}
+
+/// Both sides may have missed something: they offer anew.
+void MediaClient::take(const media::Reconnect& reconnect) {
+    m_has_door = true;
+    check_return();
+    media::SyncState state{.subscription = media::Subscription()};
+    for (const auto& [source, own] : m_publications)
+        if (!own.track.sid.empty())
+            state.published.push_back({own.cid, own.track});
+    send({std::move(state)});
+    const auto servers = ice_servers(reconnect.ice_servers);
+    rtc::post(m_subscriber, [servers](Subscriber& link) { link.set_ice_servers(servers); });
+    rtc::post(m_publisher, [servers](Publisher& link) {
+        link.set_ice_servers(servers);
+        link.start_over();
+    });
+}
+
+void MediaClient::take(const media::Answer& answer) {
+    if (m_publisher)
+        rtc::post(m_publisher, [answer](Publisher& link) { link.take(answer); });
+}
+
+void MediaClient::take(const media::Offer& offer) {
+    if (m_subscriber)
+        rtc::post(m_subscriber, [offer](Subscriber& link) { link.take(offer); });
+}
+
+void MediaClient::take(const media::Trickle& trickle) {
+    const auto candidate = read_ice_candidate(bytes_of(trickle.candidate));
+    if (!candidate || !m_publisher)
+        return;
+    const auto add = [candidate](Connection& link) { link.add_candidate(*candidate); };
+    if (trickle.target == media::Target::Publisher)
+        rtc::post(m_publisher, add);
+    else
+        rtc::post(m_subscriber, add);
+}
+
+void MediaClient::take(const media::Update& update) {
+    for (const auto& participant : update.participants) {
+        if (participant.sid.empty() || participant.identity == m_self.identity)
+            continue;
+        if (participant.state == media::Participant::State::Disconnected)
+            part(participant.sid);
+        else
+            this->update(participant);
+    }
+}
+
+void MediaClient::take(const media::TrackPublished& published) {
+    for (auto& [source, own] : m_publications) {
+        if (own.cid != published.cid)
+            continue;
+        own.track = published.track;
+        if (own.muted != own.track.muted)
+            send({media::Mute{own.track.sid, own.muted}});
+    }
+}
+
+void MediaClient::take(const media::Leave& leave) {
+    using enum media::Leave::Action;
+    const auto why = fmt::format("the server's reason {}", static_cast<int>(leave.reason));
+    if (leave.action == Disconnect && !leave.can_reconnect)
+        return end(why);
+    if (leave.action != Resume) { // Join anew, as if for the first time.
+        close_links();
+        m_self.sid.clear();
+    }
+    look_for_way_back(why);
+}
+
+void MediaClient::take(const media::Speakers& speakers) {
+    media_room::Speaking speaking;
+    for (const auto& speaker : speakers.speakers) {
+        const auto* other = speaker.sid == m_self.sid ? &m_self : find(speaker.sid);
+        if (!other)
+            continue;
+        const bool changed = speaker.active ? m_speaking.insert(other->identity).second
+                                            : m_speaking.erase(other->identity) > 0;
+        if (changed)
+            speaking.changes.emplace_back(other->identity, speaker.active);
+    }
+    m_listener(std::move(speaking));
+}
+
+void MediaClient::take(const media::SubscribedQualities& wanted) {
+    for (const auto& [source, own] : m_publications) {
+        if (own.track.sid != wanted.track)
+            continue;
+        const auto& qualities = wanted.codecs.empty() ? wanted.qualities : wanted.codecs.front().qualities;
+        rtc::post(m_publisher, [source, qualities](Publisher& link) { link.set_wanted(source, qualities); });
+    }
+}
+
+// What the connections tell
+
+void MediaClient::open_links(const std::vector<media::IceServer>& given) {
+    close_links();
+    const auto listener = [weak = weak_from_this(), stay = ++m_stay](MediaEvent event) {
+        if (const auto self = weak.lock())
+            self->post([stay, event = std::move(event)](MediaClient& client) mutable {
+                client.take(stay, std::move(event));
+            });
+    };
+    m_publisher = std::make_shared<Publisher>(m_cipher, listener);
+    m_subscriber = std::make_shared<Subscriber>(m_cipher, listener);
+    const auto servers = ice_servers(given);
+    rtc::post(m_publisher, [servers](Publisher& link) { link.open(servers); });
+    rtc::post(m_subscriber, [servers](Subscriber& link) { link.open(servers); });
+}
+
+void MediaClient::close_links() {
+    ++m_stay;
+    m_connected.clear();
+    const auto close = [](Connection& link) { link.close(); };
+    if (const auto publisher = std::exchange(m_publisher, nullptr))
+        rtc::post(publisher, close);
+    if (const auto subscriber = std::exchange(m_subscriber, nullptr))
+        rtc::post(subscriber, close);
+    while (!m_ended && !m_others.empty())
+        part(std::string(m_others.begin()->first));
+    m_others.clear();
+    m_unknown.clear();
+    m_introduced.clear();
+}
+
+void MediaClient::take(std::uint64_t stay, MediaEvent event) {
+    if (stay == m_stay)
+        std::visit([this](auto& content) { take(std::move(content)); }, event);
+}
+
+void MediaClient::take(media_event::ToServer event) {
+    if (const auto* added = std::get_if<media::AddTrack>(&event.request.content))
+        if (const auto own = m_publications.find(added->source); own != m_publications.end()) {
+            own->second.cid = added->cid;
+            std::get<media::AddTrack>(event.request.content).muted = own->second.muted;
+        }
+    send(event.request);
+}
+
+void MediaClient::take(media_event::Arrived event) {
+    m_unknown[event.track] = {std::move(event.participant), std::move(event.media)};
+    introduce(event.track);
+}
+
+void MediaClient::take(const media_event::Message& event) {
+    const auto data = protobuf::read<media::Data>(event.content);
+    if (data && data->user && !data->identity.empty())
+        m_listener(media_room::Message{data->identity, data->user->topic.value_or(""), data->user->payload});
+}
+
+void MediaClient::take(const media_event::Connection& event) {
+    using media_event::Connection;
+    if (event.state == Connection::Up) {
+        m_connected.insert(event.side);
+        m_down.cancel();
+        return check_return();
+    }
+    m_connected.erase(event.side);
+    if (event.state == Connection::Lost)
+        return look_for_way_back("no connection");
+    m_down.expires_after(patience);
+    m_down.async_wait([self = shared_from_this()](const error_code& error) {
+        if (!error && !self->m_ended && self->m_connected.size() < 2)
+            self->look_for_way_back("no connection");
+    });
+}
+
+// The others
+
+const media::Participant* MediaClient::find(std::string_view sid) const {
+    const auto found = m_others.find(sid);
+    return found != m_others.end() ? &found->second : nullptr;
+}
+
+void MediaClient::update(const media::Participant& participant) {
+    const auto known = m_others.find(participant.sid);
+    if (known == m_others.end()) {
+        if (m_others.size() == most_others)
+            return;
+        m_others[participant.sid] = participant;
+        m_listener(media_room::Came{participant.identity, participant.name});
+    } else {
+        if (std::exchange(known->second.name, participant.name) != participant.name)
+            m_listener(media_room::Renamed{participant.identity, participant.name});
+        update_tracks(known->second, participant.tracks);
+    }
+    for (const auto& track : participant.tracks)
+        introduce(track.sid);
+}
+
+void MediaClient::update_tracks(media::Participant& known, const std::vector<media::Track>& tracks) {
+    const auto before = std::exchange(known.tracks, tracks);
+    for (const auto& track : before) {
+        const auto now = std::ranges::find(tracks, track.sid, &media::Track::sid);
+        if (now == tracks.end() && m_introduced.erase(track.sid))
+            m_listener(media_room::TrackGone{known.identity, track});
+        else if (now != tracks.end() && now->muted != track.muted && m_introduced.contains(track.sid))
+            m_listener(media_room::TrackMuted{known.identity, *now});
+    }
+}
+
+void MediaClient::part(const std::string& sid) {
+    const auto gone = m_others.extract(sid);
+    if (gone.empty())
+        return;
+    const auto& identity = gone.mapped().identity;
+    for (const auto& track : gone.mapped().tracks)
+        if (m_introduced.erase(track.sid))
+            m_listener(media_room::TrackGone{identity, track});
+    std::erase_if(m_unknown, [&](const auto& entry) { return entry.second.participant == sid; });
+    m_speaking.erase(identity);
+    // Whoever lost their connection may be back already, with another id.
+    const auto is_same = [&](const auto& other) { return other.second.identity == identity; };
+    if (std::ranges::none_of(m_others, is_same))
+        m_listener(media_room::Left{identity});
+}
+
+/// Tells of a track once it has arrived and it is known whose it is.
+void MediaClient::introduce(const std::string& sid) {
+    const auto arrived = m_unknown.find(sid);
+    const auto* owner = arrived != m_unknown.end() ? find(arrived->second.participant) : nullptr;
+    if (!owner)
+        return;
+    const auto track = std::ranges::find(owner->tracks, sid, &media::Track::sid);
+    if (track == owner->tracks.end())
+        return;
+    m_introduced.insert(sid);
+    const auto media = m_unknown.extract(arrived);
+    m_listener(media_room::TrackCame{owner->identity, *track, media.mapped().media});
+}
+
+void MediaClient::set_wanted(const std::string& identity, media::TrackSource source, bool wanted) {
+    for (const auto& [sid, other] : m_others)
+        for (const auto& track : other.tracks)
+            if (other.identity == identity && track.source == source)
+                send({media::TrackSettings{
+                    .tracks = {track.sid}, .disabled = !wanted, .quality = media::Quality::High}});
+}
+
+void MediaClient::send(std::string topic, std::string content) {
+    const media::Data data{.identity = m_self.identity,
+                           .user = media::UserData{.payload = std::move(content), .topic = std::move(topic)}};
+    if (m_publisher)
+        rtc::post(m_publisher,
+                  [message = protobuf::write(data)](Publisher& link) { link.send(bytes_of(message)); });
+}
+
+// What we send
+
+void MediaClient::publish(Publication publication) {
+    const auto source = publication.source;
+    m_publications[source] = {.publication = std::move(publication)};
+    if (m_publisher) {
+        publish_on_link(m_publications[source].publication);
+        offer_soon();
+    }
+}
+
+void MediaClient::publish_on_link(const Publication& publication) {
+    rtc::post(m_publisher, [publication](Publisher& link) { link.publish(publication); });
+}
+
+void MediaClient::unpublish(media::TrackSource source) {
+    if (m_publications.erase(source) && m_publisher) {
+        rtc::post(m_publisher, [source](Publisher& link) { link.unpublish(source); });
+        offer_soon();
+    }
+}
+
+void MediaClient::set_muted(media::TrackSource source, bool muted) {
+    const auto own = m_publications.find(source);
+    if (own == m_publications.end() || std::exchange(own->second.muted, muted) == muted)
+        return;
+    if (!own->second.track.sid.empty())
+        send({media::Mute{own->second.track.sid, muted}});
+}
+
+/// One offer for everything that changes at this moment.
+void MediaClient::offer_soon() {
+    if (std::exchange(m_offers_soon, true))
+        return;
+    post([](MediaClient& client) {
+        client.m_offers_soon = false;
+        if (client.m_publisher)
+            rtc::post(client.m_publisher, [](Publisher& link) { link.offer_changes(); });
+    });
+}
+
+} // namespace velmo::rtc

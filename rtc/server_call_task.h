@@ -1,0 +1,102 @@
+#pragma once
+#include "rtc/call_videos.h"
+#include "rtc/media_client.h"
+#include "rtc/server_call.h"
+#include "rtc/signaling.h"
+
+namespace velmo::rtc {
+
+/// A call on the media server, from its first connection to its end. All of it happens on one strand, one
+/// thing after the other, and nothing there waits.
+///
+/// The account server says where the call is held, and the host's wishes go there. When the connection to it
+/// breaks, the call goes on, and this side joins the room again under the same id.
+class ServerCallTask : public std::enable_shared_from_this<ServerCallTask> {
+public:
+    ServerCallTask(const boost::asio::any_io_executor& executor, ServerCallSetup setup,
+                   CallListener listener);
+
+    /// Does something on the strand, unless the call is over by then.
+    template <class Work> void post(Work work) {
+        boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
+            if (!self->m_ended)
+                work(*self);
+        });
+    }
+    std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const {
+        return m_videos.find(peer, kind);
+    }
+
+    // On the strand:
+    void start();
+    void end();
+    void set_microphone(bool on);
+    void camera_changed();
+    void screen_changed(const ScreenQuality& quality);
+    void watch(const std::string& peer, bool on);
+    void set_volume(const std::string& peer, bool sound, double volume);
+    void share_sound(std::shared_ptr<LocalSound> sound, const std::optional<std::string>& app);
+    void tell(const CallMessage& message);
+    /// What the host wants of the room.
+    void ask(json::Object frame);
+
+private:
+    using Timer = boost::asio::steady_timer;
+    using Sounds = std::map<std::string, std::shared_ptr<RemoteSound>, std::less<>>;
+
+    // The room on the account server
+    void connect();
+    void take(const room_event::State& event);
+    void take(const room_event::MediaRoom& event);
+    void take(const room_event::RoomClosed& event);
+    void take(const room_event::CallWarning& event);
+    void take(const room_event::CallAck& event);
+    void take(const room_event::Error& event);
+    template <class Other> void take(const Other&) {} // of direct calls
+    void lose_connection();
+    void finish(CallReport why);
+    std::optional<json::Object> answered(std::string_view id);
+
+    // The room on the media server
+    void take(const media_room::Joined& event);
+    void take(const media_room::Came& event);
+    void take(const media_room::Renamed& event);
+    void take(const media_room::Left& event);
+    void take(const media_room::TrackCame& event);
+    void take(const media_room::TrackMuted& event);
+    void take(const media_room::TrackGone& event);
+    void take(const media_room::Speaking& event);
+    void take(const media_room::Message& event);
+    void take(const media_room::Ended& event);
+    void publish_screen();
+    void hear(const std::string& peer, bool shared, const std::shared_ptr<RemoteSound>& sound);
+
+    void tick();
+    void report_videos();
+    void report(CallReport report) { m_listener(std::move(report)); }
+
+    const boost::asio::strand<boost::asio::any_io_executor> m_strand;
+    ServerCallSetup m_setup;
+    const CallListener m_listener;
+    bool m_ended = false;
+
+    const std::string m_peer = random_id(); ///< ours, also when we come back
+    std::string m_own_id;                   ///< as the media server calls us
+    std::optional<Signaling> m_signaling;
+    std::uint64_t m_connection = 0; ///< its number
+    enum class Relation : std::uint8_t { Joining, Joined, Rejoining, GivenUp };
+    Relation m_relation = Relation::Joining; ///< to the account server's room
+    int m_attempts = 0;
+    std::vector<json::Object> m_requests; ///< of the host, until they are answered
+
+    std::shared_ptr<MediaClient> m_media;
+    bool m_is_joined = false; ///< to the media server's room
+    CallVideos m_videos;
+    Sounds m_voices, m_shared;
+    std::map<std::pair<std::string, bool>, double>
+        m_volumes; ///< by peer, and whether it is for what they share
+
+    Timer m_ticks, m_reconnect;
+};
+
+} // namespace velmo::rtc

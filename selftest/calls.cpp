@@ -1,0 +1,42 @@
+#include "core/try.h"
+#include "rtc/sample_offer.h"
+#include "selftest/checks.h"
+#include "selftest/own_thread.h"
+
+#include <fmt/ranges.h>
+
+#include <array>
+
+namespace velmo::selftest {
+namespace {
+
+Finding judge_offer(std::string_view sdp) {
+    struct Codec {
+        const char* name;
+        const char* shown;
+    };
+    constexpr std::array codecs{Codec{"opus", "opus"}, Codec{"h264", "H.264"}, Codec{"vp8", "VP8"},
+                                Codec{"vp9", "VP9"}, Codec{"av1", "AV1"}};
+    std::vector<std::string_view> offered;
+    for (const auto& codec : codecs)
+        if (rtc::offers_codec(sdp, codec.name))
+            offered.emplace_back(codec.shown);
+    const auto sections = rtc::media_sections(sdp);
+    auto detail = fmt::format("audio and video, {} sections: {}; closed", sections, fmt::join(offered, ", "));
+    const bool has_video = rtc::offers_codec(sdp, "h264") || rtc::offers_codec(sdp, "vp8");
+    if (sections != 2 || !rtc::offers_codec(sdp, "opus") || !has_video)
+        return std::unexpected(std::move(detail));
+    return detail;
+}
+
+} // namespace
+
+void check_calls(CheckList& checks) {
+    checks.time("WebRTC offer", []() -> Finding {
+        constexpr auto patience = 10s;
+        // That leaves time for its own answer when it is late.
+        return judge_offer(TRY(on_own_thread(patience + 2s, [=] { return rtc::sample_offer(patience); })));
+    });
+}
+
+} // namespace velmo::selftest

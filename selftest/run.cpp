@@ -1,0 +1,78 @@
+#include "selftest/run.h"
+
+#include "core/base64url.h"
+#include "core/secret.h"
+#include "platform/files.h"
+#include "selftest/checks.h"
+
+#include <fmt/chrono.h>
+
+#include <cerrno>
+#include <mutex>
+#include <optional>
+#include <sys/stat.h>
+
+namespace velmo::selftest {
+namespace {
+
+namespace fs = std::filesystem;
+
+/// That of the run that is under way.
+struct {
+    std::mutex lock;
+    std::optional<fs::path> path;
+} folder_in_use;
+
+void remove_folder_in_use() {
+    const std::lock_guard lock(folder_in_use.lock);
+    if (const auto path = std::exchange(folder_in_use.path, {}))
+        (void)files::remove_folder(*path); // what stays is small, and only this user can read it
+}
+
+/// Made new, for this user alone, and gone with everything in it when this goes.
+class ThrowAwayFolder {
+public:
+    explicit ThrowAwayFolder(const fs::path& root)
+        : m_path(root / ("velmo-selftest-" + b64url(random_bytes<12>()))) {
+        std::error_code failed;
+        fs::create_directories(root, failed);
+        const std::lock_guard lock(folder_in_use.lock);
+        m_error = failed ? failed.value() : ::mkdir(m_path.c_str(), 0700) == 0 ? 0 : errno;
+        if (m_error == 0)
+            folder_in_use.path = m_path;
+    }
+    ThrowAwayFolder(const ThrowAwayFolder&) = delete;
+    ThrowAwayFolder& operator=(const ThrowAwayFolder&) = delete;
+    ~ThrowAwayFolder() { remove_folder_in_use(); }
+
+    const fs::path& path() const { return m_path; }
+    int error() const { return m_error; }
+
+private:
+    fs::path m_path;
+    int m_error = 0;
+};
+
+} // namespace
+
+void clean_up() { remove_folder_in_use(); }
+
+SelfTestReport run(const fs::path& temp_root, const std::string& server) {
+    SelfTestReport report;
+    auto& checks = report.checks;
+    check_system(checks);
+    if (const ThrowAwayFolder folder(temp_root); folder.error() == 0) {
+        check_storage(folder.path(), checks);
+        check_voice_notes(folder.path(), checks);
+    } else {
+        checks.add("temp folder", Outcome::Fail, {},
+                   fmt::format("can't make one: {}", std::generic_category().message(folder.error())));
+    }
+    check_calls(checks);
+    check_network(server, checks);
+    report.when = fmt::format("{:%Y-%m-%d %H:%M} UTC", fmt::gmtime(std::time(nullptr)));
+    report.engine = "0.1.0";
+    return report;
+}
+
+} // namespace velmo::selftest

@@ -1,0 +1,30 @@
+#pragma once
+#include "server/media/time.h"
+
+#include <algorithm>
+
+namespace velmo::forwarding {
+
+/// So much in each second. A second's worth may come at once.
+class Allowance {
+public:
+    explicit Allowance(double per_second) : m_per_second(per_second), m_left(per_second) {}
+
+    /// False when it is used up.
+    bool take(double amount, Time now) {
+        const std::chrono::duration<double> passed = now - m_last;
+        m_left = std::min(m_per_second, m_left + passed.count() * m_per_second);
+        m_last = now;
+        if (m_left < amount)
+            return false;
+        m_left -= amount;
+        return true;
+    }
+
+private:
+    double m_per_second;
+    double m_left;
+    Time m_last = Clock::now();
+};
+
+} // namespace velmo::forwarding

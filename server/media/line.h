@@ -1,0 +1,34 @@
+#pragma once
+#include "server/media/rtcp.h"
+#include "server/media/transport.h"
+
+#include <memory>
+
+namespace velmo::forwarding {
+
+/// The way to one member. It numbers what goes out, and finds out from the member's reports how much the line
+/// takes.
+class Line {
+public:
+    explicit Line(Transport& transport);
+    ~Line();
+
+    /// Before the payload; its extension is filled in here.
+    static constexpr std::size_t header_size = 20;
+    void send(std::span<std::uint8_t> packet);
+    void send_control(ByteView packet) { m_transport.send_control(packet); }
+
+    void take(const ArrivalReport& report, Time now);
+    void tick(Time now);
+
+    /// Bits that it takes in a second.
+    std::int64_t rate() const;
+
+private:
+    class Estimate;
+    Transport& m_transport;
+    std::uint16_t m_number = 0;
+    std::unique_ptr<Estimate> m_estimate;
+};
+
+} // namespace velmo::forwarding

@@ -1,0 +1,92 @@
+#include "server/media/member.h"
+
+#include "core/ids.h"
+#include "server/media/random_text.h"
+#include "server/media/room.h"
+
+namespace velmo::forwarding {
+
+namespace {
+
+constexpr auto lost_after = 15s;
+
+} // namespace
+
+Member::Member(Room& room, UdpPort& port, const Certificate& certificate, std::string identity,
+               std::string name, Arrival arrival)
+    : m_room(room), m_identity(std::move(identity)), m_name(std::move(name)),
+      m_sid("PA_" + random_text<12>()), m_arrival(std::move(arrival)), m_joined_at(now_ms() / 1000),
+      m_publisher(port, certificate, m_sid,
+                  [this](std::string_view label, std::string_view message) {
+                      m_room.pass_message(*this, label, message);
+                  }),
+      m_subscriber(port, certificate) {}
+
+media::Participant Member::describe() const {
+    media::Participant self{.sid = m_sid,
+                            .identity = m_identity,
+                            .state = media::Participant::State::Active,
+                            .joined_at = m_joined_at,
+                            .name = m_name,
+                            .version = m_version,
+                            .permission = media::Permission{true, true, true}};
+    for (const auto& track : m_publisher.tracks())
+        if (track->is_running)
+            self.tracks.push_back(track->info);
+    self.is_publisher = !self.tracks.empty();
+    return self;
+}
+
+void Member::receive(const media::Request& request) {
+    std::visit([this](const auto& content) { take(content); }, request.content);
+}
+
+void Member::take(const media::Offer& offer) {
+    auto changes = m_publisher.take(offer, m_arrival.address);
+    if (!changes)
+        return;
+    send({std::move(changes->answer)});
+    m_room.change_tracks(*this, changes->started, changes->ended);
+}
+
+void Member::take(const media::AddTrack& request) {
+    if (auto published = m_publisher.add(request))
+        send({std::move(*published)});
+}
+
+void Member::take(const media::Mute& request) {
+    m_publisher.mute(request);
+    m_room.announce(*this);
+}
+
+void Member::take(const media::Leave&) { m_room.leave(*this, media::Leave::Reason::ByClient); }
+
+void Member::take(const media::Ping& ping) { send({media::Pong{ping.timestamp, now_ms()}}); }
+void Member::take(std::int64_t) { send({now_ms()}); }
+
+void Member::resume(Arrival arrival) {
+    m_arrival.signal->close();
+    m_arrival = std::move(arrival);
+    m_signal_lost = false;
+    send({media::Reconnect{}});
+    m_subscriber.restart();
+}
+
+bool Member::is_lost(Time now) const {
+    return m_signal_lost && now - std::max(m_publisher.last_heard(), m_subscriber.last_heard()) > lost_after;
+}
+
+void Member::end(media::Leave::Reason reason) {
+    if (reason != media::Leave::Reason::ByClient)
+        send({media::Leave{.reason = reason}});
+    m_arrival.signal->close();
+}
+
+void Member::tick(Time now) {
+    m_publisher.tick(now);
+    m_subscriber.tick(now);
+    if (auto offer = m_subscriber.next_offer(m_arrival.address))
+        send({std::move(*offer)});
+}
+
+} // namespace velmo::forwarding

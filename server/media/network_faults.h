@@ -1,0 +1,51 @@
+#pragma once
+#include "core/bytes.h"
+#include "server/media/time.h"
+
+#include <boost/asio/ip/udp.hpp>
+
+#include <map>
+#include <optional>
+#include <random>
+
+/// What tests do to the network between the server and its members.
+namespace velmo::forwarding {
+
+enum class Way { In, Out };
+
+/// A member's line that takes only so much in a second, each way. What is too much waits, and is lost when
+/// that would take too long.
+class ThinLine {
+public:
+    explicit ThinLine(std::int64_t bits_per_second) : m_bits_per_second(bits_per_second) {}
+    /// When a packet is through; none: it is lost.
+    std::optional<Time> pass(Way way, std::size_t size, Time now);
+
+private:
+    std::int64_t m_bits_per_second;
+    std::array<Time, 2> m_free_at{};
+};
+
+/// The packets that are on their way over thin lines, and the share of all packets that gets lost.
+class NetworkFaults {
+public:
+    void lose(int percent) { m_lost_percent = percent; }
+
+    struct Late {
+        Way way;
+        boost::asio::ip::udp::endpoint other;
+        Bytes packet;
+    };
+    /// True when it took the packet over: it is lost, or comes later.
+    bool take(Way way, ThinLine* line, const boost::asio::ip::udp::endpoint& other, ByteView packet,
+              Time now);
+    /// The next one that is through by now.
+    std::optional<Late> next(Time now);
+
+private:
+    int m_lost_percent = 0;
+    std::mt19937 m_random{7}; // NOLINT: the same losses in every run
+    std::multimap<Time, Late> m_late;
+};
+
+} // namespace velmo::forwarding

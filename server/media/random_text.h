@@ -1,0 +1,19 @@
+#pragma once
+#include "core/base64url.h"
+#include "core/secret.h"
+
+#include <string>
+
+namespace velmo::forwarding {
+
+/// Letters and digits that nobody guesses, three quarters of a byte in each.
+template <std::size_t length> std::string random_text() {
+    auto text = b64url(random_bytes<length * 3 / 4>());
+    // Names of connections may not hold the two signs of base64url.
+    for (auto& character : text)
+        if (character == '-' || character == '_')
+            character = character == '-' ? 'a' : 'Z';
+    return text;
+}
+
+} // namespace velmo::forwarding

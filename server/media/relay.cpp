@@ -1,0 +1,148 @@
+#include "server/media/relay.h"
+
+#include "core/secret.h"
+#include "server/media/big_endian.h"
+#include "server/media/description.h"
+
+#include <algorithm>
+
+namespace velmo::forwarding {
+
+namespace {
+
+constexpr std::size_t runs_kept = 4;
+/// Packets from before a change-over can still come for so long.
+constexpr std::uint32_t young_run = 1000;
+
+std::uint16_t picture_of(const Vp8Header& header, ByteView payload) {
+    if (!header.picture_at)
+        return 0;
+    return header.long_picture ? read_u16(payload, header.picture_at) & 0x7FFF : payload[header.picture_at];
+}
+
+void shift_pictures(std::span<std::uint8_t> payload, std::uint16_t picture_shift, std::uint8_t base_shift) {
+    const auto header = Vp8Header::read(payload);
+    const auto picture = static_cast<std::uint16_t>(picture_of(header, payload) + picture_shift);
+    if (header.long_picture)
+        write_u16(payload, header.picture_at, picture | 0x8000);
+    else if (header.picture_at)
+        payload[header.picture_at] = picture & 0x7F;
+    if (header.base_at)
+        payload[header.base_at] += base_shift;
+}
+
+} // namespace
+
+Relay::Relay(PublishedTrack& track, Line& line)
+    : m_track(track), m_line(line), m_ssrc(read_u32(random_bytes<4>(), 0)) {
+    track.relays.push_back(this);
+}
+Relay::~Relay() { std::erase(m_track.relays, this); }
+
+void Relay::aim_at(std::optional<std::size_t> stream) {
+    m_aim = stream;
+    m_stopped |= !stream.has_value();
+}
+
+bool Relay::carries(std::size_t stream) const {
+    return !m_stopped && !m_runs.empty() && m_runs.back().stream == stream;
+}
+
+std::optional<std::size_t> Relay::awaited_key_frame() const {
+    if (!m_started || !m_aim || !m_track.is_video() || (carries(*m_aim) && !m_needs_key_frame))
+        return std::nullopt;
+    return m_aim;
+}
+
+void Relay::pass(std::size_t stream, const RtpPacket& packet, const Vp8Header& header, Time now) {
+    if (!m_started)
+        return;
+    const bool can_begin = !m_track.is_video() || header.key_frame_width;
+    if (!carries(stream)) {
+        if (m_aim != stream || !can_begin)
+            return;
+        begin_run(stream, packet, header, now);
+    }
+    auto& run = m_runs.back();
+    const auto sequence = static_cast<std::uint16_t>(packet.sequence + run.sequence_shift);
+    if (run.packets++ < young_run && static_cast<std::int16_t>(sequence - run.first) < 0)
+        return;
+    if (can_begin)
+        m_needs_key_frame = false;
+    if (static_cast<std::int16_t>(sequence - m_sequence) > 0 || run.packets == 1) {
+        m_sequence = sequence;
+        m_timestamp = packet.timestamp + run.time_shift;
+        m_sent_at = now;
+        if (header.picture_at)
+            m_picture = static_cast<std::uint16_t>(picture_of(header, packet.payload) + run.picture_shift);
+        if (header.base_at)
+            m_base = static_cast<std::uint8_t>(packet.payload[header.base_at] + run.base_shift);
+    }
+    if (const auto* kept = m_track.streams[stream].kept(packet.sequence))
+        send(run, *kept);
+    else
+        send(run, {packet.sequence, packet.marker, packet.timestamp});
+}
+
+/// Goes on where the one before stopped.
+void Relay::begin_run(std::size_t stream, const RtpPacket& packet, const Vp8Header& header, Time now) {
+    Run run{.stream = stream, .first = static_cast<std::uint16_t>(m_sequence + 1)};
+    run.sequence_shift = static_cast<std::uint16_t>(run.first - packet.sequence);
+    if (!m_runs.empty()) {
+        const int ticks_per_ms = m_track.is_video() ? 90 : 48;
+        const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(now - m_sent_at).count();
+        run.time_shift = m_timestamp +
+                         static_cast<std::uint32_t>(std::max<std::int64_t>(passed, 1) * ticks_per_ms) -
+                         packet.timestamp;
+        run.picture_shift = static_cast<std::uint16_t>(m_picture + 1 - picture_of(header, packet.payload));
+        if (header.base_at)
+            run.base_shift = static_cast<std::uint8_t>(m_base + 1 - packet.payload[header.base_at]);
+    }
+    m_runs.push_back(run);
+    if (m_runs.size() > runs_kept)
+        m_runs.pop_front();
+    m_stopped = false;
+}
+
+void Relay::send(const Run& run, const Stream::Kept& packet) {
+    const std::size_t header_size = Line::header_size;
+    ByteArray<1500> bytes;
+    if (header_size + packet.payload.size() > bytes.size())
+        return;
+    const auto whole = std::span(bytes).first(header_size + packet.payload.size());
+    const int codec = m_track.is_video() ? vp8_number : opus_number;
+    whole[0] = 0x90; // with extensions
+    whole[1] = static_cast<std::uint8_t>((packet.marker ? 0x80 : 0) | codec);
+    write_u16(whole, 2, static_cast<std::uint16_t>(packet.sequence + run.sequence_shift));
+    write_u32(whole, 4, packet.timestamp + run.time_shift);
+    write_u32(whole, 8, m_ssrc);
+    std::ranges::copy(packet.payload, whole.begin() + header_size);
+    if (m_track.is_video())
+        shift_pictures(whole.subspan(header_size), run.picture_shift, run.base_shift);
+    m_line.send(whole);
+}
+
+void Relay::pass(std::size_t stream, const SenderReport& report) {
+    if (!carries(stream))
+        return;
+    auto ours = report;
+    ours.ssrc = m_ssrc;
+    ours.timestamp += m_runs.back().time_shift;
+    m_line.send_control(ours.write());
+}
+
+void Relay::repeat(const RepeatRequest& request) {
+    for (const auto sequence : request.sequences) {
+        const auto has_it = [&](const Run& run) {
+            return static_cast<std::int16_t>(sequence - run.first) >= 0;
+        };
+        const auto run = std::find_if(m_runs.rbegin(), m_runs.rend(), has_it);
+        if (run == m_runs.rend())
+            continue;
+        const auto original = static_cast<std::uint16_t>(sequence - run->sequence_shift);
+        if (const auto* kept = m_track.streams[run->stream].kept(original))
+            send(*run, *kept);
+    }
+}
+
+} // namespace velmo::forwarding

@@ -1,0 +1,176 @@
+#include "server/media/room.h"
+
+#include "server/media/contains.h"
+#include "server/media/random_text.h"
+
+#include <cmath>
+
+namespace velmo::forwarding {
+
+namespace {
+
+constexpr auto speakers_every = 300ms;
+constexpr int audible = 40; ///< decibels below the loudest
+
+media::Join welcome(const std::string& sid, const std::string& name) {
+    const std::vector<media::Codec> codecs = {{"audio/opus"}, {"video/VP8"}};
+    const std::string version = "1.9.0"; // of the protocol's own server, whose behaviour clients may go by
+    return {.room = media::RoomInfo{.sid = sid, .name = name, .enabled_codecs = codecs},
+            .server_version = version,
+            .subscriber_primary = true,
+            .ping_timeout = 30,
+            .ping_interval = 10,
+            .server_info = media::ServerInfo{.version = version, .protocol = 15},
+            .enabled_codecs = codecs};
+}
+
+} // namespace
+
+Room::Room(std::string name, UdpPort& port, const Certificate& certificate)
+    : m_name(std::move(name)), m_sid("RM_" + random_text<12>()), m_port(port), m_certificate(certificate) {}
+
+Room::~Room() {
+    while (!m_members.empty())
+        leave(*m_members.back(), media::Leave::Reason::RoomDeleted);
+}
+
+void Room::tell(const media::Response& response) {
+    for (const auto& member : m_members)
+        member->send(response);
+}
+
+void Room::announce(Member& changed) {
+    changed.note_change();
+    tell({media::Update{{changed.describe()}}});
+}
+
+std::shared_ptr<Member> Room::join(const std::string& identity, const std::string& name,
+                                   Member::Arrival arrival) {
+    if (const auto before = std::ranges::find(m_members, identity, &Member::identity);
+        before != m_members.end())
+        leave(**before, media::Leave::Reason::DuplicateIdentity);
+    auto member = std::make_shared<Member>(*this, m_port, m_certificate, identity, name, std::move(arrival));
+    auto greeting = welcome(m_sid, m_name);
+    greeting.participant = member->describe();
+    for (const auto& other : m_members) {
+        greeting.others.push_back(other->describe());
+        for (const auto& track : other->publisher().tracks())
+            if (track->is_running)
+                member->subscriber().subscribe(*track);
+    }
+    member->send({std::move(greeting)});
+    m_members.push_back(member);
+    announce(*member);
+    return member;
+}
+
+std::shared_ptr<Member> Room::resume(std::string_view identity, std::string_view sid,
+                                     Member::Arrival arrival) {
+    const auto member = std::ranges::find(m_members, identity, &Member::identity);
+    if (member == m_members.end() || (*member)->sid() != sid)
+        return nullptr;
+    (*member)->resume(std::move(arrival));
+    media::Update everybody;
+    for (const auto& present : m_members)
+        everybody.participants.push_back(present->describe());
+    (*member)->send({std::move(everybody)});
+    return *member;
+}
+
+/// Whose connections are all silent is gone. They may still come back, to a new stay.
+void Room::remove_lost(Time now) {
+    const auto is_lost = [&](const auto& member) { return member->is_lost(now); };
+    for (;;) {
+        const auto lost = std::ranges::find_if(m_members, is_lost);
+        if (lost == m_members.end())
+            return;
+        leave(**lost, media::Leave::Reason::Unknown);
+    }
+}
+
+void Room::leave(Member& leaving, media::Leave::Reason reason) {
+    const auto entry =
+        std::ranges::find(m_members, &leaving, [](const auto& member) { return member.get(); });
+    if (entry == m_members.end())
+        return;
+    const auto member = std::move(*entry);
+    m_members.erase(entry);
+    for (const auto& other : m_members)
+        for (const auto& track : member->publisher().tracks())
+            other->subscriber().unsubscribe(*track);
+    auto gone = member->describe();
+    gone.state = media::Participant::State::Disconnected;
+    tell({media::Update{{std::move(gone)}}});
+    member->end(reason);
+}
+
+void Room::send_away(const std::string& identity) {
+    m_admitted.erase(identity);
+    if (const auto member = std::ranges::find(m_members, identity, &Member::identity);
+        member != m_members.end())
+        leave(**member, media::Leave::Reason::Removed);
+}
+
+void Room::change_tracks(Member& member, const std::vector<PublishedTrack*>& started,
+                         const std::vector<std::unique_ptr<PublishedTrack>>& ended) {
+    for (const auto& other : m_members) {
+        if (other.get() == &member)
+            continue;
+        for (auto* track : started)
+            other->subscriber().subscribe(*track);
+        for (const auto& track : ended)
+            other->subscriber().unsubscribe(*track);
+    }
+    if (!started.empty() || !ended.empty())
+        announce(member);
+}
+
+void Room::pass_message(const Member& from, std::string_view label, std::string_view message) {
+    const auto data = protobuf::read<media::Data>(bytes_of(message));
+    if (!data)
+        return;
+    // Of a field that comes twice, the last one counts: nobody speaks in another's name.
+    media::Data sender{.identity = from.identity(), .participant = from.sid()};
+    if (data->user)
+        sender.user = {.participant = from.sid(), .identity = from.identity()};
+    const auto signed_message = std::string(message) + protobuf::write(sender);
+    for (const auto& member : m_members)
+        if (member.get() != &from &&
+            (data->destinations.empty() || contains(data->destinations, member->identity())))
+            member->subscriber().send_data(label, signed_message);
+}
+
+void Room::tell_speakers() {
+    media::Speakers news;
+    std::set<std::string> speaking;
+    for (const auto& member : m_members) {
+        int loudest = 127;
+        for (const auto& track : member->publisher().tracks()) {
+            const int level = std::exchange(track->loudest, 127);
+            if (track->info.source != media::TrackSource::ScreenSound)
+                loudest = std::min(loudest, level);
+        }
+        if (loudest > audible)
+            continue;
+        speaking.insert(member->sid());
+        news.speakers.push_back({member->sid(), static_cast<float>(std::pow(10, -loudest / 20.0)), true});
+    }
+    for (const auto& sid : m_speaking)
+        if (!speaking.contains(sid))
+            news.speakers.push_back({.sid = sid});
+    m_speaking = std::move(speaking);
+    if (!news.speakers.empty())
+        tell({std::move(news)});
+}
+
+void Room::tick(Time now) {
+    for (const auto& member : m_members)
+        member->tick(now);
+    if (now - m_last_speakers >= speakers_every) {
+        m_last_speakers = now;
+        tell_speakers();
+        remove_lost(now);
+    }
+}
+
+} // namespace velmo::forwarding

@@ -1,0 +1,74 @@
+#pragma once
+#include "server/media/rtcp.h"
+#include "server/media/rtp.h"
+#include "server/media/time.h"
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace velmo::forwarding {
+
+/// The packets of one sound, or of one size of a video, as they come from a member.
+class Stream {
+public:
+    /// KEPT: how many packets stay at hand for those who miss one.
+    Stream(std::string rid, std::size_t kept) : m_rid(std::move(rid)), m_kept(kept) {}
+
+    const std::string& rid() const { return m_rid; }
+    std::uint32_t ssrc() const { return m_ssrc; }
+    void set_ssrc(std::uint32_t ssrc) { m_ssrc = ssrc; }
+
+    /// Of the pictures, as the last key frame says; 0 before the first one, and for sound.
+    int width() const { return m_width; }
+    /// Bits in a second, in the last one or two.
+    std::int64_t rate() const { return m_rate; }
+    /// Whether packets still come.
+    bool flows(Time now) const { return m_packets > 0 && now - m_last_packet < 1s; }
+
+    void take(const RtpPacket& packet, const Vp8Header& header, Time now);
+
+    struct Kept {
+        std::uint16_t sequence = 0;
+        bool marker = false;
+        std::uint32_t timestamp = 0;
+        Bytes payload{};
+    };
+    /// None when it never came, or is too old.
+    const Kept* kept(std::uint16_t sequence) const;
+
+    /// Numbers of packets that are missing, to be asked for. Nothing is asked for for ever.
+    RepeatRequest missing(Time now);
+
+    void take(const SenderReport& report, Time now);
+    std::optional<ReceiverReport> report(Time now) const;
+    /// Once a second.
+    void measure();
+
+private:
+    void note_gap(std::uint16_t from, std::uint16_t count, Time now);
+
+    struct Missing {
+        int asked = 0;
+        Time last_asked;
+    };
+
+    std::string m_rid;
+    std::uint32_t m_ssrc = 0;
+    int m_width = 0;
+    std::vector<Kept> m_kept; ///< a ring, by sequence number
+
+    std::uint32_t m_first = 0; ///< sequence numbers with their rounds
+    std::uint32_t m_highest = 0;
+    std::uint32_t m_packets = 0;
+    Time m_last_packet;
+    std::map<std::uint16_t, Missing> m_missing;
+
+    std::int64_t m_bytes = 0; ///< since the last measure()
+    std::int64_t m_rate = 0;
+    std::uint32_t m_sender_report = 0;
+    Time m_sender_report_at;
+};
+
+} // namespace velmo::forwarding

@@ -1,0 +1,141 @@
+#include "server/media/subscriber.h"
+
+#include "server/media/contains.h"
+
+#include <algorithm>
+
+namespace velmo::forwarding {
+
+Subscriber::Subscriber(UdpPort& port, const Certificate& certificate)
+    : m_certificate(certificate), m_port(port),
+      m_transport(port, certificate,
+                  {.connected =
+                       [this] {
+                           m_transport.open_channel("_reliable", true);
+                           m_transport.open_channel("_lossy", false);
+                       },
+                   .media = [](ByteView, Time) {},
+                   .control = [this](ByteView packet) { receive_control(packet); },
+                   .data = [](std::string_view, std::string_view) {}}),
+      m_line(m_transport) {}
+
+void Subscriber::subscribe(PublishedTrack& track) {
+    auto& place = free_place(track.is_video() ? Medium::Video : Medium::Sound);
+    place.relay = std::make_unique<Relay>(track, m_line);
+    place.is_free = place.is_offered = false;
+    place.settings = {};
+    m_has_changed = true;
+}
+
+Subscriber::Place& Subscriber::free_place(Medium medium) {
+    const auto fits = [&](const Place& place) { return place.is_free && place.medium == medium; };
+    if (const auto free = std::ranges::find_if(m_places, fits); free != m_places.end())
+        return *free;
+    return m_places.emplace_back(std::to_string(m_places.size() + 1), medium);
+}
+
+void Subscriber::unsubscribe(const PublishedTrack& track) {
+    for (auto& place : m_places)
+        if (place.relay && &place.relay->track() == &track) {
+            place.relay.reset();
+            m_has_changed = true;
+        }
+}
+
+void Subscriber::take(const media::TrackSettings& settings) {
+    for (auto& place : m_places)
+        if (place.relay && contains(settings.tracks, place.relay->track().info.sid))
+            place.settings = settings;
+}
+
+std::optional<media::Offer> Subscriber::next_offer(const std::string& address) {
+    if (!m_has_changed || m_awaits_answer)
+        return std::nullopt;
+    m_has_changed = false;
+    m_awaits_answer = true;
+    std::vector<OfferedTrack> tracks;
+    for (auto& place : m_places) {
+        auto& offered = tracks.emplace_back(place.mid, place.medium);
+        place.is_offered = place.relay != nullptr;
+        if (!place.relay)
+            continue;
+        const auto& track = place.relay->track();
+        offered.stream = track.owner + "|" + track.info.sid;
+        offered.track = track.info.sid;
+        offered.ssrc = place.relay->ssrc();
+        offered.stereo = track.info.stereo;
+    }
+    const auto& name = m_transport.name();
+    const ServerEnd end{name.name, name.password, m_certificate.fingerprint(), address, m_port.port()};
+    media::Offer offer;
+    offer.type = "offer";
+    offer.sdp = write_offer(end, ++m_version, tracks);
+    offer.id = static_cast<std::uint32_t>(m_version);
+    return offer;
+}
+
+void Subscriber::take(const media::Answer& answer) {
+    const auto description = MemberDescription::read(answer.sdp);
+    if (!m_awaits_answer || !description)
+        return;
+    m_awaits_answer = false;
+    m_transport.expect(description->fingerprint);
+    for (auto& place : m_places) {
+        if (place.relay && place.is_offered)
+            place.relay->start();
+        if (!place.relay && !place.is_offered)
+            place.is_free = true;
+    }
+}
+
+void Subscriber::restart() {
+    m_transport.rename();
+    m_has_changed = true;
+    m_awaits_answer = false;
+}
+
+Relay* Subscriber::relay_of(std::uint32_t ssrc) {
+    for (auto& place : m_places)
+        if (place.relay && place.relay->ssrc() == ssrc)
+            return place.relay.get();
+    return nullptr;
+}
+
+void Subscriber::receive_control(ByteView packet) {
+    for (const auto& message : read_control(packet)) {
+        if (const auto* request = std::get_if<KeyFrameRequest>(&message)) {
+            if (auto* relay = relay_of(request->ssrc))
+                relay->ask_for_key_frame();
+        } else if (const auto* repeat = std::get_if<RepeatRequest>(&message)) {
+            if (auto* relay = relay_of(repeat->ssrc))
+                relay->repeat(*repeat);
+        } else if (const auto* arrivals = std::get_if<ArrivalReport>(&message)) {
+            m_line.take(*arrivals, Clock::now());
+        }
+    }
+}
+
+void Subscriber::tick(Time now) {
+    m_transport.tick();
+    m_line.tick(now);
+    choose_sizes(now);
+}
+
+/// The largest size that flows.
+void Subscriber::choose_sizes(Time now) {
+    for (auto& place : m_places) {
+        if (!place.relay)
+            continue;
+        const auto& streams = place.relay->track().streams;
+        std::optional<std::size_t> best;
+        for (std::size_t i = 0; i < streams.size(); ++i)
+            if (streams[i].flows(now) && (!best || streams[i].width() > streams[*best].width()))
+                best = i;
+        if (place.settings.disabled)
+            place.relay->aim_at(std::nullopt);
+        else if (best) // A screen on which nothing moves sends nothing, and goes on later.
+            place.relay->aim_at(best);
+    }
+}
+
+} // namespace velmo::forwarding

@@ -1,0 +1,109 @@
+#include "server/media/transport.h"
+
+#include "server/media/random_text.h"
+
+namespace velmo::forwarding {
+
+namespace {
+
+constexpr std::size_t names_kept = 2;
+constexpr std::size_t largest_media_packet = 1400;
+
+} // namespace
+
+Transport::Transport(UdpPort& port, const Certificate& certificate, Handlers handlers)
+    : m_port(port), m_handlers(std::move(handlers)), m_dtls(certificate, [this](ByteView datagram) {
+          if (m_remote)
+              m_port.send(*m_remote, datagram);
+      }) {
+    rename();
+}
+
+Transport::~Transport() { m_port.remove(*this); }
+
+void Transport::rename() {
+    if (m_names.size() == names_kept) {
+        m_port.remove_name(m_names.front().name);
+        m_names.pop_front();
+    }
+    m_names.push_back({random_text<8>(), random_text<24>()});
+    m_port.add_name(m_names.back().name, *this);
+}
+
+std::string_view Transport::password_of(std::string_view name) const {
+    return std::ranges::find(m_names, name, &Name::name)->password;
+}
+
+/// A member tries several ways at once, and says of each that it has chosen it. All stay open: we answer
+/// where real packets come from.
+void Transport::path_works(const udp::endpoint& to) {
+    m_last_heard = Clock::now();
+    if (!m_remote)
+        m_remote = to;
+}
+
+void Transport::receive_handshake(std::span<std::uint8_t> packet, const udp::endpoint& from) {
+    if (!is_connected())
+        m_remote = from;
+    m_dtls.receive(packet, [&](ByteView message) {
+        m_remote = from;
+        m_last_heard = Clock::now();
+        if (m_channels)
+            m_channels->receive(message);
+    });
+    establish();
+}
+
+void Transport::expect(std::string_view fingerprint) {
+    m_expected_fingerprint = fingerprint;
+    establish();
+}
+
+void Transport::establish() {
+    if (is_connected() || m_expected_fingerprint.empty() || !m_dtls.is_established() ||
+        m_dtls.peer_fingerprint() != m_expected_fingerprint)
+        return;
+    const auto keys = m_dtls.media_keys();
+    m_incoming.emplace(keys.member, Srtp::Way::FromMember);
+    m_outgoing.emplace(keys.server, Srtp::Way::ToMember);
+    m_channels.emplace(m_port.executor(),
+                       DataChannels::Handlers{.send = [this](ByteView packet) { m_dtls.send(packet); },
+                                              .received = m_handlers.data});
+    m_handlers.connected();
+}
+
+void Transport::receive_media(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived) {
+    if (!m_incoming)
+        return;
+    const auto opened = m_incoming->open(packet);
+    if (!opened)
+        return;
+    m_remote = from;
+    m_last_heard = arrived;
+    if (is_control(*opened))
+        m_handlers.control(*opened);
+    else
+        m_handlers.media(*opened, arrived);
+}
+
+void Transport::send_closed(ByteView packet) {
+    if (!m_outgoing || packet.size() > largest_media_packet)
+        return;
+    ByteArray<largest_media_packet + Srtp::room> buffer;
+    std::ranges::copy(packet, buffer.begin());
+    if (const auto closed = m_outgoing->close(std::span(buffer).first(packet.size() + Srtp::room)))
+        m_port.send(*m_remote, *closed);
+}
+
+void Transport::open_channel(std::string_view label, bool reliable) {
+    if (m_channels)
+        m_channels->open(label, reliable);
+}
+void Transport::send_data(std::string_view label, std::string_view message) {
+    if (m_channels)
+        m_channels->send(label, message);
+}
+
+void Transport::tick() { m_dtls.repeat(); }
+
+} // namespace velmo::forwarding
