@@ -27,7 +27,10 @@ constexpr int people_with_photos = 200;
 /// The account has a PIN as long as this lives.
 class Pin {
 public:
-    Pin() { m_vault.set_pin({}, pin).value(); }
+    Pin() {
+        if (!m_vault.has_pin()) // a benchmark that was ended has left it
+            m_vault.set_pin({}, pin).value();
+    }
     ~Pin() { m_vault.remove_pin(pin).value(); }
     Pin(const Pin&) = delete;
     Pin& operator=(const Pin&) = delete;
