@@ -12,6 +12,8 @@
 #include <QQuickWindow>
 #include <QScreen>
 
+#include <malloc.h>
+
 /// Made by Qt's build tools: the list of this program's types for QML.
 void qml_register_types_velmo();
 
@@ -29,9 +31,18 @@ void choose_renderer() {
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
 }
 
+/// After the first photo, the system's library would keep blocks of that size for the next one, on each
+/// thread.
+void give_memory_back_at_once() {
+    constexpr int large_block = 256 << 10, spare = 1 << 20;
+    ::mallopt(M_MMAP_THRESHOLD, large_block);
+    ::mallopt(M_TRIM_THRESHOLD, spare);
+}
+
 } // namespace
 
 void prepare_windows() {
+    give_memory_back_at_once();
     qml_register_types_velmo();
     QGuiApplication::setApplicationVersion(VELMO_VERSION);
     choose_renderer();
