@@ -2,6 +2,7 @@
 #include "app/lock/pin_form.h"
 #include "app/tests/conversation.h"
 #include "app/tests/open_files.h"
+#include "core/log.h"
 
 #include <QAccessible>
 
