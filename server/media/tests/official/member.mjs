@@ -37,10 +37,11 @@ async function listen(track, from) {
 }
 
 async function watch(track, from) {
-  let seen = '';
+  let seen = '', pictures = 0;
   for await (const { frame } of new livekit.VideoStream(track)) {
     const size = `${frame.width}x${frame.height}`;
     if (size !== seen) tell('sees', { ...from, size: (seen = size) });
+    if (++pictures % 30 === 0) tell('watches', { ...from, pictures });
   }
 }
 
