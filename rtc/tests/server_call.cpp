@@ -63,10 +63,10 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     ann.media.screen->start(start_test_pattern(*ann.media.screen, 1280, 720, 15));
     ann.call->screen_changed({1280, 15});
     EXPECT_EQ(ben.expect<PeerScreen>().peer, ann_id);
-    const auto [blue, green, red] = colour_of(*ben.call, ann_id, VideoKind::Camera, 640, 480);
+    const auto [blue, green, red] = colour_of(*ben.call, ann_id, VideoKind::Camera, 640, 480, true);
     EXPECT_GT(red, green); // the pattern is warm
     EXPECT_GT(red, blue);
-    colour_of(*ben.call, ann_id, VideoKind::Screen, 1280, 720);
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 1280, 720, true);
 
     ann.media.screen->stop();
     ann.call->screen_changed({1280, 15});
@@ -74,7 +74,7 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));
     ann.call->screen_changed({1920, 15});
     EXPECT_TRUE(ben.expect<PeerScreen>().on);
-    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360);
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360, true);
 
     ann.media.camera->stop();
     ann.call->camera_changed();
@@ -177,7 +177,7 @@ TEST_F(ServerCallTest, GoesOnWhileTheDoorIsAway) {
     ann.media.camera->start(start_test_pattern(*ann.media.camera, 640, 480, 15));
     ann.call->camera_changed();
     door.set_blocked(false);
-    colour_of(*ben.call, ann_id, VideoKind::Camera, 640, 480);
+    colour_of(*ben.call, ann_id, VideoKind::Camera, 640, 480, true);
     EXPECT_TRUE(hears_on(ann));
 }
 
