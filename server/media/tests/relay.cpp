@@ -15,6 +15,8 @@ namespace {
 class Receiver final : public Outlet {
 public:
     void send(std::span<std::uint8_t> bytes) override {
+        write_u32(bytes, 12, 1); // an empty extension, as somebody fills it in on the way
+        write_u32(bytes, 16, 0);
         const auto packet = RtpPacket::read(bytes, {});
         ASSERT_TRUE(packet);
         EXPECT_FALSE(got.contains(packet->sequence)) << packet->sequence << " came twice";
@@ -140,6 +142,7 @@ TEST_F(Video, RepeatsWhatGotLostAlsoFromBeforeAChange) {
     relay.aim_at(0);
     show(0, 'a', true);
     show(0, 'b', false);
+    ASSERT_EQ(receiver.pictures(), "ab");
     const auto lost = receiver.got.rbegin()->first;
     relay.pad();
     relay.pad();
