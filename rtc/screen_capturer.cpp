@@ -1,12 +1,15 @@
 #include "rtc/screen_capturer.h"
 
+#include "rtc/screens.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <charconv>
+#include <memory>
 #include <modules/desktop_capture/desktop_and_cursor_composer.h>
 #include <modules/desktop_capture/desktop_capture_options.h>
-#include <modules/desktop_capture/linux/x11/x_error_trap.h>
+#include <rtc_base/logging.h>
 
 // Last: these define words that everybody uses.
 #include <X11/Xatom.h>
@@ -15,7 +18,15 @@
 namespace velmo::rtc {
 namespace {
 
+/// Windows close while they are looked at. To the library of X11 that is a reason to end the program.
+void survive_closed_windows() {
+    static const auto former = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+    std::ignore = former;
+}
+
 webrtc::DesktopCaptureOptions options() {
+    survive_closed_windows();
+    ::rtc::LogMessage::LogToDebug(::rtc::LS_NONE); // else it writes to standard error
     auto options = webrtc::DesktopCaptureOptions::CreateDefault();
     options.set_allow_pipewire(true);
     return options;
@@ -63,10 +74,10 @@ std::unique_ptr<webrtc::DesktopCapturer> make_capturer(const ScreenName& name) {
 }
 
 std::optional<std::uint32_t> owner_of(std::int64_t window) {
+    survive_closed_windows();
     const std::unique_ptr<Display, decltype(&XCloseDisplay)> display(XOpenDisplay(nullptr), XCloseDisplay);
     if (!display)
         return std::nullopt;
-    webrtc::XErrorTrap trap(display.get()); // the window may have gone
     Atom type = 0;
     int format = 0;
     unsigned long count = 0, rest = 0; // NOLINT: as the library has it

@@ -1,6 +1,7 @@
 #include "app/bench/account.h"
 #include "app/bench/figures.h"
 #include "app/bench/inside.h"
+#include "app/bench/locking.h"
 #include "app/bench/photos.h"
 #include "app/bench/running.h"
 #include "app/bench/stickers.h"
@@ -48,6 +49,7 @@ void run() {
     const TestScreen screen;
     measure_start(server->url());
     measure_rest(server->url());
+    measure_contact_photos(server->url());
     for (const char* platform : {"xcb", "offscreen"})
         run_inside(server->url(), platform);
     run_with_photos(server->url());

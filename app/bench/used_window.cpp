@@ -17,12 +17,12 @@ void add_chats(const QQuickItem& parent, QStringList& names) {
 
 } // namespace
 
-QQuickWindow& shown_window() {
+QQuickWindow& shown_window(const QString& element) {
     while (true) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
         for (auto* window : QGuiApplication::topLevelWindows())
             if (auto* view = qobject_cast<QQuickWindow*>(window);
-                view && view->isVisible() && find_element(*view, "messages"))
+                view && view->isVisible() && find_element(*view, element))
                 return *view;
     }
 }

@@ -28,7 +28,7 @@ Rectangle {
         activity.stop();
     }
 
-    objectName: "call-screen"
+    objectName: "running-call"
     color: enlarged ? "black" : "#171717"
     clip: true
     Keys.onPressed: event => {

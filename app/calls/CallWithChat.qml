@@ -9,6 +9,8 @@ FocusScope {
     required property RunningCall call
     readonly property bool hasChat: !call.state.server
     readonly property bool showsChat: hasChat && call.chat.open
+    // There is room for one of the two.
+    readonly property bool narrow: width < 680
 
     objectName: "call-with-chat"
 
@@ -16,12 +18,13 @@ FocusScope {
         id: screen
         home: place.home
         call: place.call
+        visible: !place.narrow || !place.showsChat
         besideChat: place.showsChat
-        width: parent.width - (chat.active ? chat.width + 1 : 0)
+        width: parent.width - (chat.active && !place.narrow ? chat.width + 1 : 0)
         height: parent.height
     }
     Rectangle {
-        visible: chat.active
+        visible: chat.active && !place.narrow
         anchors.right: chat.left
         width: 1
         height: parent.height
@@ -31,7 +34,7 @@ FocusScope {
         id: chat
         active: place.showsChat
         anchors.right: parent.right
-        width: active ? Math.min(340, parent.width / 2) : 0
+        width: !active ? 0 : place.narrow ? parent.width : 340
         height: parent.height
         sourceComponent: CallChatPanel {
             call: place.call

@@ -108,7 +108,7 @@ Routine<StepResult> screen_zoom(Actor& actor, std::string argument) {
 
 /// Lets the controls go, as after a while without the pointer.
 Routine<StepResult> call_rest(Actor& actor, std::string) {
-    if (QQuickItem* screen = find_element(actor.window(), "call-screen"))
+    if (QQuickItem* screen = find_element(actor.window(), "running-call"))
         QMetaObject::invokeMethod(screen, "rest");
     co_return {};
 }

@@ -44,7 +44,7 @@ TEST_F(CallMeeting, ACallIsTakenSeenAndEndedInTheWindow) {
     stage.wait_until([&] { return calls().call() && calls().call()->state().on_air; });
 
     stage.click("call-size");
-    stage.wait_until([&] { return stage.shows("call-screen"); });
+    stage.wait_until([&] { return stage.shows("running-call"); });
     ASSERT_TRUE(operations::set_camera(ben, true).wait());
     stage.click("screen-camera");
     stage.wait_until([&] {
@@ -171,19 +171,20 @@ TEST_F(CallMeeting, PeopleMeetInTheVoiceChannelOfTheirGroup) {
 
     ASSERT_TRUE(operations::join_voice_channel(ben, group).wait());
     stage.wait_until([&] { return stage.shows("voice-join"); });
-    EXPECT_TRUE(stage.shows("voice-" + QString::fromStdString(group))) << "in the list of chats";
+    // Also in the list of chats.
+    stage.wait_until([&] { return stage.shows("voice-" + QString::fromStdString(group)); });
     stage.picture("meeting-voice-banner");
     stage.expect_accessible();
     stage.click("voice-join");
-    ASSERT_TRUE(eventually_here([&] { return calls().call() && calls().call()->state().on_air; }));
+    stage.wait_until([&] { return calls().call() && calls().call()->state().on_air; });
     EXPECT_FALSE(stage.shows("voice-join"));
     EXPECT_EQ(calls().call()->state().title, "Club");
     calls().set_shown(true);
-    stage.wait_until([&] { return stage.shows("call-screen"); });
+    stage.wait_until([&] { return stage.shows("running-call"); });
     EXPECT_FALSE(stage.shows("screen-camera")) << "there are no pictures in a voice channel";
     stage.picture("meeting-voice");
     stage.click("call-leave");
-    ASSERT_TRUE(eventually_here([&] { return !calls().call(); }));
+    stage.wait_until([&] { return !calls().call(); });
 }
 
 TEST_F(CallMeeting, AGroupsCallCanBeJoinedLater) {
@@ -196,7 +197,7 @@ TEST_F(CallMeeting, AGroupsCallCanBeJoinedLater) {
     calls().decline(calls().ringing()->rows().front().call);
     stage.wait_until([&] { return stage.shows("join-group-call"); });
     stage.click("join-group-call");
-    ASSERT_TRUE(eventually_here([&] { return calls().call() && calls().call()->state().on_air; }));
+    stage.wait_until([&] { return calls().call() && calls().call()->state().on_air; });
     stage.wait_until([&] { return !stage.shows("join-group-call"); });
 }
 
@@ -214,13 +215,38 @@ TEST_F(CallMeeting, ALinkBringsPeopleTogether) {
     EXPECT_FALSE(stage.shows("call-link-status"));
 
     stage.click("start-link-call");
-    ASSERT_TRUE(eventually_here([&] { return calls().call() && ada.home().page() == Home::NoPage; }));
+    stage.wait_until([&] { return calls().call() && ada.home().page() == Home::NoPage; });
     stage.wait_until([&] { return stage.shows("copy-call-link"); });
     stage.picture("meeting-link-waits");
     ASSERT_TRUE(operations::join_link_call(ben, calls().call()->state().link.toStdString()).wait());
-    ASSERT_TRUE(eventually_here([&] { return calls().call()->state().on_air; }));
+    stage.wait_until([&] { return calls().call()->state().on_air; });
     ASSERT_TRUE(operations::leave_call(ben).wait());
-    ASSERT_TRUE(eventually_here([&] { return calls().call()->state().others == 0; }));
+    stage.wait_until([&] { return calls().call()->state().others == 0; });
+}
+
+TEST_F(CallMeeting, TheHostOfACallThroughTheServerEndsItForEveryone) {
+    const auto group = form_group();
+    Stage stage = show();
+    stage.click("call-menu");
+    stage.click("call-group");
+    stage.wait_until([&] { return stage.shows("running-call") && calls().call(); });
+    ASSERT_TRUE(calls().call()->state().host);
+    const auto call = ben.expect<events::CallOffered>().call;
+    ASSERT_TRUE(operations::answer_call(ben, call).wait());
+    stage.wait_until([&] { return !calls().call() || calls().call()->state().others == 1; });
+    ASSERT_TRUE(calls().call()) << qPrintable(calls().end_text());
+    stage.picture("meeting-server-call");
+    stage.expect_accessible();
+    stage.click("call-lock");
+    stage.wait_until([&] { return !calls().call() || calls().call()->state().locked; });
+    ASSERT_TRUE(calls().call()) << qPrintable(calls().end_text());
+    stage.click("screen-leave");
+    stage.wait_until([&] { return stage.shows("call-end-all"); });
+    stage.picture("meeting-server-call-end");
+    stage.click("call-end-all");
+    stage.wait_until([&] { return !calls().call(); });
+    EXPECT_EQ(calls().end_text(), "You ended the call for everyone.");
+    EXPECT_TRUE(eventually([&] { return !views::call(ben); }));
 }
 
 } // namespace velmo

@@ -103,7 +103,7 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
     call->shown = {.id = start.id,
                    .conversation = std::move(start.conversation),
                    .voice_channel = std::move(start.voice_channel),
-                   .link = start.room.server ? start.room.url(state->host) : std::string(),
+                   .link = start.room.url(state->host),
                    .started_at = now_ms(),
                    .outgoing = start.outgoing,
                    .video = start.video,

@@ -50,9 +50,10 @@ bool soon(auto condition) {
     return false;
 }
 
+/// A little beside the middle, where the pointer may be.
 bool is_red(const Picture& picture) {
     const auto* pixel =
-        &picture.pixels[(std::size_t(picture.height) / 2 * picture.width + picture.width / 2) * 4];
+        &picture.pixels[(std::size_t(picture.height) / 4 * picture.width + picture.width / 4) * 4];
     return pixel[0] < 30 && pixel[1] < 30 && pixel[2] > 220;
 }
 
