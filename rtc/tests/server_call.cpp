@@ -235,7 +235,8 @@ TEST_F(ServerCallTest, ItsHostHasTheSay) {
 bool hears_on(Guest& guest) {
     int heard = 0;
     for (int i = 0; i < 15; ++i)
-        heard += guest.expect<Levels>().peers.at(0).second > 0.5;
+        heard += std::ranges::any_of(guest.expect<Levels>().peers,
+                                     [](const auto& peer) { return peer.second > 0.5; });
     return heard > 5;
 }
 
