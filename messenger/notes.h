@@ -60,6 +60,8 @@ public:
 
     /// Whether others can see what is written now.
     bool connected() const;
+    /// Others see nothing more until it is shorter. Two versions that were merged may be as long as that.
+    bool too_long() const;
     /// By name.
     std::vector<NotePerson> people() const;
 

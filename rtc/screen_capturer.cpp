@@ -1,5 +1,7 @@
 #include "rtc/screen_capturer.h"
 
+#include "rtc/screens.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>

@@ -23,9 +23,6 @@ std::unique_ptr<webrtc::DesktopCapturer> make_capturer(bool for_windows);
 /// The same, ready to capture one of them, with the pointer in the picture. None when that one is gone.
 std::unique_ptr<webrtc::DesktopCapturer> make_capturer(const ScreenName& name);
 
-/// Whether only the desktop knows what there is.
-bool desktop_asks_itself();
-
 /// Who made a window on X11; none when nobody says so.
 std::optional<std::uint32_t> owner_of(std::int64_t window);
 

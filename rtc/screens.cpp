@@ -214,6 +214,11 @@ std::vector<ScreenInfo> screens(int picture_size) {
     return found;
 }
 
+std::optional<Picture> screen_picture(std::string_view id, int longest_side) {
+    const auto name = ScreenName::read(id);
+    return name && !desktop_asks_itself() ? picture_of(*name, longest_side) : std::nullopt;
+}
+
 std::expected<std::unique_ptr<VideoFeed>, std::string>
 share_screen(LocalVideo& video, const std::string& id, const ScreenQuality& quality, std::stop_token stop) {
     const auto name = ScreenName::read(id);

@@ -25,6 +25,12 @@ struct ScreenInfo {
 /// side at most; 0: there are none.
 std::vector<ScreenInfo> screens(int picture_size);
 
+/// The same for one of them; none when it gives no picture.
+std::optional<Picture> screen_picture(std::string_view id, int longest_side);
+
+/// Whether no program sees which there are, so that the desktop asks the user: on Wayland.
+bool desktop_asks_itself();
+
 /// Shares one of them. An error is for people.
 std::expected<std::unique_ptr<VideoFeed>, std::string>
 share_screen(LocalVideo& video, const std::string& id, const ScreenQuality& quality, std::stop_token stop);

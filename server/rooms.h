@@ -49,6 +49,9 @@ public:
     /// Takes a "join" and gives the newcomer's place. Null: it was refused, and knows.
     std::shared_ptr<Role> join(Connection& connection, const json::Object& frame, std::string_view nonce);
 
+    /// Of a participant in any room; null when there is none.
+    Connection* connection_of(std::string_view peer) const;
+
 private:
     friend RoomPeer;
     std::shared_ptr<Role> join_direct(Connection& connection, const std::string& room,

@@ -2,12 +2,10 @@
 
 #include "core/base64url.h"
 #include "core/hash.h"
-#include "platform/files.h"
 
 #include <sqlite3.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <fstream>
 #include <limits>
 
@@ -72,22 +70,6 @@ sqlite::Result<void> insert(sqlite::Connection& db, std::string_view name, ByteV
 std::expected<StoredItem, StoreError> store_blob(Store& store, std::string_view name, ByteView item) {
     TRY(store.write([&](sqlite::Connection& db) { return insert(db, name, item); }));
     return StoredItem(static_cast<std::int64_t>(item.size()), b64url(sha256(item)));
-}
-
-std::expected<void, StoreError> save_to_file(Store& store, std::string_view name, std::int64_t item_size,
-                                             const std::filesystem::path& file) {
-    auto replacement = TRY(FileReplacement::create(file));
-    // Also looks for the block behind the last one: an item may not be longer either.
-    for (std::int64_t index = 0; index <= count_for(item_size); ++index) {
-        // Each block in a read of its own: a long copy to a slow drive holds nobody up.
-        auto block = TRY(read_block(store, name, static_cast<std::uint32_t>(index))).value_or(Bytes());
-        auto expected = std::clamp<std::int64_t>(item_size - index * block_size, 0, block_size);
-        if (std::cmp_not_equal(block.size(), expected))
-            return std::unexpected(FileError("complete", file, ENODATA));
-        TRY(replacement.write(block));
-    }
-    TRY(replacement.finish());
-    return {};
 }
 
 std::optional<Bytes> read_file_block(const std::filesystem::path& file, std::uint32_t index) {

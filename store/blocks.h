@@ -39,11 +39,6 @@ struct StoredItem {
 };
 std::expected<StoredItem, StoreError> store_blob(Store& store, std::string_view name, ByteView item);
 
-/// Writes an item of this size to a file, which is replaced whole or not at all. An item that isn't complete
-/// is the error ENODATA.
-std::expected<void, StoreError> save_to_file(Store& store, std::string_view name, std::int64_t item_size,
-                                             const std::filesystem::path& file);
-
 /// A block of a file on the disk, cut in the same way; empty behind its end, none when it can't be read.
 std::optional<Bytes> read_file_block(const std::filesystem::path& file, std::uint32_t index);
 

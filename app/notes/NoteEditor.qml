@@ -23,7 +23,7 @@ Item {
         spacing: 4
 
         Row {
-            visible: !editor.note.connected
+            visible: !editor.note.connected && editor.note.notice === ""
             spacing: 5
 
             Icon {
@@ -139,6 +139,7 @@ Item {
     }
     Hint {
         id: footnote
+        objectName: "note-footnote"
         x: 12
         width: parent.width - 24
         anchors.bottom: parent.bottom

@@ -49,19 +49,24 @@ void SharedNote::select(int from, int to) {
 
 void SharedNote::leave() { m_note.reset(); }
 
+QString SharedNote::notice() const {
+    if (m_refused)
+        return "A note holds 100,000 characters at most.";
+    return m_too_long
+               ? "This note is longer than 100,000 characters: others see no more of it until it is shorter."
+               : "";
+}
+
 bool SharedNote::take(const TextOp& typed) {
     if (!m_note)
         return false;
     const auto taken = m_note->edit(typed);
-    if (taken) {
-        set_notice({});
-        return true;
-    }
-    if (taken.error() == MessengerError::TooMany)
-        set_notice("A note holds 100,000 characters at most.");
-    else
+    const bool refused = !taken && taken.error() == MessengerError::TooMany;
+    if (std::exchange(m_refused, refused) != refused)
+        Q_EMIT peopleChanged();
+    if (!taken && !refused)
         log::warn("velmo::notes", "shared note edit: {}", taken.error().message());
-    return false;
+    return taken.has_value();
 }
 
 void SharedNote::take_in_edits() {
@@ -89,14 +94,8 @@ void SharedNote::read_people() {
     }
     m_writers.show(std::move(rows));
     m_connected = m_note->connected();
+    m_too_long = m_note->too_long();
     Q_EMIT peopleChanged();
-}
-
-void SharedNote::set_notice(const QString& notice) {
-    if (m_notice == notice)
-        return;
-    m_notice = notice;
-    Q_EMIT noticeChanged();
 }
 
 } // namespace velmo

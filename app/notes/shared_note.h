@@ -44,12 +44,12 @@ class SharedNote : public QObject, public QQmlParserStatus {
     /// The others, of NoteWriter.
     Q_PROPERTY(QAbstractItemModel* writers READ writers CONSTANT)
     /// One short line; empty without one.
-    Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
+    Q_PROPERTY(QString notice READ notice NOTIFY peopleChanged)
 
 public:
     bool connected() const { return m_connected; }
     QAbstractItemModel* writers() { return &m_writers; }
-    const QString& notice() const { return m_notice; }
+    QString notice() const;
 
     /// Takes back what the user did last, and nothing of what others did.
     Q_INVOKABLE void undo();
@@ -58,7 +58,6 @@ public:
 
 Q_SIGNALS:
     void peopleChanged();
-    void noticeChanged();
 
 private:
     void classBegin() override {}
@@ -68,7 +67,6 @@ private:
     bool take(const TextOp& typed);
     void take_in_edits();
     void read_people();
-    void set_notice(const QString& notice);
 
     Home* m_home = nullptr;
     QString m_chat;
@@ -77,7 +75,8 @@ private:
     std::unique_ptr<NoteText> m_text;
     RowList<NoteWriter> m_writers;
     bool m_connected = false;
-    QString m_notice;
+    bool m_refused = false;  ///< what the user typed last
+    bool m_too_long = false; ///< for the server
 };
 
 } // namespace velmo

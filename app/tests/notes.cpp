@@ -58,6 +58,26 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     stage().expect_accessible();
 }
 
+TEST_F(NotesTest, ANoteThatIsFullSaysSo) {
+    auto bens = OpenNote::open(ben(), chat()).value();
+    std::u16string almost(OpenNote::longest - 1, u'x');
+    for (std::size_t end = 50; end < almost.size(); end += 50)
+        almost[end] = u'\n';
+    ASSERT_TRUE(bens->edit(textop::diff(bens->text(), almost)));
+    stage().click("chat-notes");
+    stage().wait_until([&] { return text().size() == qsizetype(almost.size()); });
+    const auto says = [&](const QString& words) {
+        return stage().value("note-footnote", "text").toString().contains(words);
+    };
+    stage().element("note-editor").forceActiveFocus(); // its middle is far below the window
+    hand().type("ab");
+    EXPECT_EQ(text().size(), qsizetype(OpenNote::longest));
+    EXPECT_TRUE(says("100,000 characters at most"));
+    stage().picture("note-full");
+    hand().press_key(Qt::Key_Backspace);
+    EXPECT_FALSE(says("100,000"));
+}
+
 TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     home().notes()->showTodos();
     stage().click("new-list");

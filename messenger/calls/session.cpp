@@ -13,6 +13,7 @@
 #include "messenger/engine/state.h"
 #include "platform/sound/microphone.h"
 #include "rtc/direct_call.h"
+#include "rtc/server_call.h"
 
 #include <boost/asio/use_future.hpp>
 
@@ -28,9 +29,26 @@ rtc::CallListener listener_of(MessengerState& state, std::uint64_t serial) {
     };
 }
 
+std::unique_ptr<rtc::OngoingCall> open_server_line(MessengerState& state, const RunningCall& call,
+                                                   const ScreenQuality& quality, std::string name) {
+    rtc::ServerCallSetup setup{.server = state.server,
+                               .room = call.room,
+                               .media = call.media->tracks,
+                               .quality = quality,
+                               .name = std::move(name)};
+    if (call.shown.host)
+        setup.host = [identity = state.identity, room = call.room.id](std::string_view nonce) {
+            return sign_statement(identity, host_statement(room, nonce));
+        };
+    return std::make_unique<rtc::ServerCall>(state.executor, std::move(setup),
+                                             listener_of(state, call.serial));
+}
+
 /// Nobody who looks into a secret account's calls learns whose it is.
 std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const RunningCall& call,
                                             const ScreenQuality& quality, std::string name) {
+    if (call.room.server)
+        return open_server_line(state, call, quality, std::move(name));
     rtc::CallSetup setup{.server = state.server,
                          .room = call.room,
                          .media = call.media->tracks,
@@ -72,8 +90,6 @@ awaitable<void> follow_devices(std::shared_ptr<MessengerState> state, std::share
 } // namespace
 
 awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
-    if (start.room.server)
-        co_return std::unexpected(MessengerError(MessengerError::Unsupported, "calls through the server"));
     // The first one of the program makes the library that carries calls.
     const auto media = co_await on(
         state->workers, [&] { return std::make_shared<OwnMedia>(state->executor, state->workers); });
@@ -87,10 +103,12 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
     call->shown = {.id = start.id,
                    .conversation = std::move(start.conversation),
                    .voice_channel = std::move(start.voice_channel),
-                   .link = {},
+                   .link = start.room.url(state->host),
                    .started_at = now_ms(),
                    .outgoing = start.outgoing,
                    .video = start.video,
+                   .server = start.room.server,
+                   .host = start.host,
                    .own_peer = {}};
     call->serial = state->calls->next_serial();
     call->folder = make_folder(*state, start.room);

@@ -13,7 +13,10 @@
 namespace velmo {
 namespace {
 
-constexpr std::int64_t longest_pause = 5000; ///< milliseconds: messages come that disappear soon
+/// In milliseconds. Messages may come that disappear soon, but the computer sleeps better the less it is
+/// woken.
+constexpr std::int64_t first_pause = 5000;
+constexpr std::int64_t longest_pause = 15'000;
 
 /// The server may deliver it once more, and people may still edit it.
 sqlite::Result<void> leave_mark(sqlite::Connection& db, const MessageRow& message, std::int64_t now) {
@@ -24,12 +27,12 @@ sqlite::Result<void> leave_mark(sqlite::Connection& db, const MessageRow& messag
     return {};
 }
 
-std::chrono::milliseconds until_next(MessengerState& state) {
+std::chrono::milliseconds until_next(MessengerState& state, std::int64_t pause) {
     const auto next = state.store->read([](sqlite::Connection& db) {
         return db.one<std::optional<std::int64_t>>("SELECT min(expiresAt) FROM message WHERE expiresAt > 0");
     });
     const auto end = next && *next ? **next : std::numeric_limits<std::int64_t>::max();
-    return std::chrono::milliseconds(std::clamp<std::int64_t>(end - now_ms(), 100, longest_pause));
+    return std::chrono::milliseconds(std::clamp<std::int64_t>(end - now_ms(), 100, pause));
 }
 
 } // namespace
@@ -53,6 +56,7 @@ sqlite::Result<std::set<std::string>> remove_expired(sqlite::Connection& db) {
 }
 
 awaitable<void> expiry_loop(std::shared_ptr<MessengerState> state) {
+    auto pause = first_pause;
     for (asio::steady_timer timer(state->executor);;) {
         auto changed = state->store->write(remove_expired);
         if (!changed)
@@ -63,9 +67,11 @@ awaitable<void> expiry_loop(std::shared_ptr<MessengerState> state) {
         }
         if (changed && !changed->empty()) { // there may be more
             content::tidy(*state);
+            pause = first_pause;
             continue;
         }
-        timer.expires_after(until_next(*state));
+        timer.expires_after(until_next(*state, pause));
+        pause = std::min(pause * 2, longest_pause);
         co_await timer.async_wait(use_awaitable);
     }
 }

@@ -1,5 +1,6 @@
 #include "messenger/engine/outbox.h"
 
+#include "core/ids.h"
 #include "core/log.h"
 #include "core/sealing.h"
 #include "messenger/engine/own_status.h"
@@ -42,10 +43,20 @@ sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db,
     return db.first<OutboxEntry>(first_allowed, json::write(json::Array(held_back.begin(), held_back.end())));
 }
 
+/// How a group stands, or that the user has left it: everybody in it hears that, also those whom the user has
+/// blocked.
+bool is_about_group(const OutboxEntry& entry) {
+    const auto envelope = Envelope::from_json(entry.envelope);
+    return envelope && envelope->type == EnvelopeType::Conv && envelope->conv &&
+           conversation_kind(*envelope->conv) == ChatKind::Group;
+}
+
 /// None when there is no key for the recipient, or none that works.
 Result<std::optional<Bytes>> seal(MessengerState& state, const OutboxEntry& entry) {
     auto key = TRY(
         state.store->read([&](sqlite::Connection& db) { return key_of_waiting(db, entry.to, entry.ik); }));
+    if (!key && entry.ik && is_about_group(entry))
+        key = entry.ik;
     if (!key)
         return std::nullopt;
     auto sealed = seal_message(entry.envelope, state.identity, *key, entry.to);
@@ -75,6 +86,8 @@ bool sent(MessengerState& state, const OutboxEntry& entry) {
     auto conversation = state.store->write([&](sqlite::Connection& db) { return note_sent(db, entry); });
     if (!worked(conversation))
         return false;
+    if (entry.msg_id)
+        state.departures.note_success(*entry.msg_id);
     if (*conversation)
         state.emit(events::MessagesChanged{**conversation});
     return true;
@@ -151,21 +164,28 @@ bool is_large(const MessengerState& state, ByteView body) {
 /// What became of an envelope that the server doesn't take now.
 enum class Kept { Waiting, Shorter, Not };
 
-/// Sends the first envelope that can go. False when there is nothing more to do for now.
-awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
-    if (state->net.link_state() != LinkState::Online)
-        co_return false;
-    const auto held_back = state->presence.held_back();
-    auto next = state->store->read([&](sqlite::Connection& db) { return next_entry(db, held_back); });
-    if (!worked(next) || !*next)
-        co_return false;
-    const auto& entry = **next;
+/// None when the account's data can't be read.
+std::optional<std::optional<OutboxEntry>> choose(MessengerState& state) {
+    const auto held_back = state.presence.held_back();
+    const auto choosing = state.departures.hold();
+    auto next = state.store->read([&](sqlite::Connection& db) { return next_entry(db, held_back); });
+    if (!worked(next))
+        return std::nullopt;
+    if (*next && (*next)->msg_id)
+        state.departures.begin(*(*next)->msg_id);
+    return std::move(*next);
+}
 
+/// True when the entry is dealt with, and the next one can go.
+awaitable<bool> send(std::shared_ptr<MessengerState> state, OutboxEntry entry) {
     auto sealed = seal(*state, entry);
     if (!worked(sealed))
         co_return false;
-    if (!*sealed)
+    if (!*sealed) {
+        if (entry.msg_id)
+            state->departures.note_refusal(*entry.msg_id);
         co_return refused(*state, entry, "no_key");
+    }
     const auto& body = **sealed;
 
     auto reply = co_await state->net.send_envelope(entry.to, entry.kind, body, extras(entry));
@@ -180,6 +200,9 @@ awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
 
     // Without an answer it may have arrived, or not: it goes once more, and nothing overtakes it.
     const auto reason = refusal_of(reply);
+    if (entry.msg_id)
+        reason.empty() ? state->departures.note_silence(*entry.msg_id)
+                       : state->departures.note_refusal(*entry.msg_id);
     if (reason.empty() || reason == "rate")
         co_return false;
     const bool can_wait = reason == "limit" || reason == "offline" || (reason == "too_big" && !can_pass);
@@ -198,6 +221,18 @@ awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
     if (*kept == Kept::Waiting)
         state->presence.hold_back(entry.to);
     co_return true;
+}
+
+/// Sends the first envelope that can go, or else a receipt. False when there is nothing more to do for now.
+awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
+    if (state->net.link_state() != LinkState::Online)
+        co_return false;
+    auto next = choose(*state);
+    if (!next)
+        co_return false;
+    if (*next)
+        co_return co_await send(state, std::move(**next));
+    co_return co_await Receipts::send_next(state);
 }
 
 } // namespace

@@ -9,10 +9,9 @@ void refresh_watch(MessengerState& state) {
         return db.all<std::string>(
             "SELECT account FROM contact WHERE state IN ('active', 'pending') "
             "UNION "
-            "SELECT m.account FROM member m JOIN conversation c ON c.id = m.conv "
-            "WHERE c.\"left\" = 0 AND c.invite = 0 "
-            "AND m.account NOT IN (SELECT account FROM contact WHERE state = 'blocked') "
-            "UNION SELECT account FROM groupNews");
+            "SELECT account FROM (SELECT m.account FROM member m JOIN conversation c ON c.id = m.conv "
+            "WHERE c.\"left\" = 0 AND c.invite = 0 UNION SELECT account FROM groupNews) "
+            "WHERE account NOT IN (SELECT account FROM contact WHERE state = 'blocked')");
     });
     if (accounts) // otherwise the server goes on telling about those whom it knows
         state.net.watch(std::move(*accounts));

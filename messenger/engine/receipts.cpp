@@ -20,13 +20,13 @@ void Receipts::add(const AccountId& sender, const std::string& conversation, Mes
 
 void Receipts::send_soon(MessengerState& state) {
     std::lock_guard lock(m_lock);
-    if (!m_waiting.empty() && !std::exchange(m_sending, true))
+    if (!m_waiting.empty() && !std::exchange(m_gathering, true))
         state.spawn(send_later(state.shared_from_this()));
 }
 
 Receipts::Waiting Receipts::take(const MessengerState& state) {
     std::lock_guard lock(m_lock);
-    m_sending = false;
+    m_gathering = false;
     // When messages come in again, the receive loop calls back after the last of them.
     return state.net.has_event() ? Waiting() : std::exchange(m_waiting, {});
 }
@@ -34,20 +34,38 @@ Receipts::Waiting Receipts::take(const MessengerState& state) {
 awaitable<void> Receipts::send_later(std::shared_ptr<MessengerState> state) {
     asio::steady_timer timer(state->executor, gathering);
     co_await timer.async_wait(use_awaitable);
+    auto& self = state->receipts;
     const bool is_invisible = status::mine(*state).state == StatusState::Invisible;
-    for (const auto& [subject, messages] : state->receipts.take(*state)) {
+    for (const auto& [subject, messages] : self.take(*state)) {
         const auto& [sender, conversation, reached] = subject;
         if (is_invisible && reached == MessageStatus::Delivered)
             continue;
         for (const auto& batch : in_batches(messages)) {
-            auto envelope = state->envelope(EnvelopeType::Receipt);
-            envelope.conv = conversation;
-            envelope.ids = batch;
-            envelope.state = word_of(reached);
-            // One after the other, so that what the user sends gets in between.
-            co_await send_and_wait(state, sender, std::move(envelope));
+            auto receipt = state->envelope(EnvelopeType::Receipt);
+            receipt.conv = conversation;
+            receipt.ids = batch;
+            receipt.state = word_of(reached);
+            std::lock_guard lock(self.m_lock);
+            self.m_due.push_back({.to = sender, .receipt = std::move(receipt)});
         }
     }
+    state->wake_outbox();
+}
+
+std::optional<Receipts::Due> Receipts::next() {
+    std::lock_guard lock(m_lock);
+    if (m_due.empty())
+        return std::nullopt;
+    auto due = std::move(m_due.front());
+    m_due.pop_front();
+    return due;
+}
+
+awaitable<bool> Receipts::send_next(std::shared_ptr<MessengerState> state) {
+    auto due = state->receipts.next();
+    if (due)
+        co_await send_and_wait(state, std::move(due->to), std::move(due->receipt));
+    co_return due.has_value();
 }
 
 } // namespace velmo

@@ -1,8 +1,10 @@
 #pragma once
+#include "core/envelope.h"
 #include "core/identity.h"
 #include "core/kinds.h"
 #include "messenger/engine/async.h"
 
+#include <deque>
 #include <map>
 #include <mutex>
 #include <string>
@@ -14,8 +16,8 @@ namespace velmo {
 class MessengerState;
 
 /// Tells people that their messages have arrived, or were read. What comes within a moment is told together,
-/// and nobody is told while more is coming in: after an absence, or when somebody writes without end, that
-/// would keep the link busy, and the user's own messages would wait. Told once, or not at all.
+/// and nobody is told while more is coming in, or while something of the user's own waits: after an absence,
+/// or when somebody writes without end, that would keep the link busy. Told once, or not at all.
 class Receipts {
 public:
     /// Those messages of a sender have got that far: Delivered or Read. Invisible people only say the latter.
@@ -23,17 +25,27 @@ public:
              const std::vector<std::string>& messages);
     /// To be called after add(), as soon as nothing more waits to be taken in.
     void send_soon(MessengerState& state);
+    /// Tells one of them, if it is time. The outbox calls it when it has nothing to send. False when there
+    /// was nobody to tell.
+    static awaitable<bool> send_next(std::shared_ptr<MessengerState> state);
 
 private:
     /// The messages of one sender in one conversation, in the order in which they got so far.
     using Waiting = std::map<std::tuple<AccountId, std::string, MessageStatus>, std::vector<std::string>>;
 
+    struct Due {
+        AccountId to;
+        Envelope receipt;
+    };
+
     static awaitable<void> send_later(std::shared_ptr<MessengerState> state);
     Waiting take(const MessengerState& state);
+    std::optional<Due> next();
 
     std::mutex m_lock;
     Waiting m_waiting;
-    bool m_sending = false;
+    std::deque<Due> m_due;
+    bool m_gathering = false;
 };
 
 } // namespace velmo

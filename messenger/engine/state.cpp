@@ -18,15 +18,15 @@
 namespace velmo {
 namespace {
 
-/// Where the clock stood when it was last used, even if it was set back since. One that was a day ahead or
-/// more was wrong: others don't believe it either.
+constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
+
+/// Where the clock stood when it was last used, even if it was set back since.
 std::int64_t last_time(Store& store) {
-    constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
     const auto newest = store.read([](sqlite::Connection& db) {
-        return db.one<std::optional<std::int64_t>>("SELECT max(ts) FROM message");
+        return db.one<std::optional<std::int64_t>>("SELECT max(ts) FROM message WHERE ts < ?",
+                                                   now_ms() + day);
     });
-    const auto last = newest ? newest->value_or(0) : 0;
-    return last < now_ms() + day ? last : 0;
+    return newest ? newest->value_or(0) : 0;
 }
 
 } // namespace
@@ -37,11 +37,12 @@ MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_exec
                                std::shared_ptr<Desktop> desktop)
     : m_claim(std::move(claim)), executor(executor), workers(std::move(workers)), store(std::move(store)),
       identity(identity), server(std::move(server)), host(net::normalize_server(this->server)),
-      profile(profile), net(executor, this->server, identity), transfers(executor, std::move(desktop)),
-      calls(std::make_shared<calls::Calls>(executor)), voice_channels(std::make_shared<calls::Channels>()),
-      m_turns(asio::make_strand(executor)), m_last_ts(last_time(*this->store)), m_outbox_bell(executor),
-      m_news_bell(executor), m_intake(executor, "intake"), m_outbox(executor, "outbox"),
-      m_answers(executor, "answers to groups"), m_expiry(executor, "expiry") {}
+      profile(profile), net(executor, this->server, identity), departures(*this->store),
+      transfers(executor, std::move(desktop)), calls(std::make_shared<calls::Calls>(executor)),
+      voice_channels(std::make_shared<calls::Channels>()), m_turns(asio::make_strand(executor)),
+      m_last_ts(last_time(*this->store)), m_outbox_bell(executor), m_news_bell(executor),
+      m_intake(executor, "intake"), m_outbox(executor, "outbox"), m_answers(executor, "answers to groups"),
+      m_expiry(executor, "expiry") {}
 
 std::string MessengerState::direct_conversation(std::string_view account) const {
     return direct_conversation_id(identity.account(), account);
@@ -54,10 +55,11 @@ Envelope MessengerState::envelope(EnvelopeType type) {
 }
 
 std::int64_t MessengerState::timestamp(std::int64_t ts) {
+    const auto next = [ts](std::int64_t last) { return last < ts + day ? std::max(ts, last + 1) : ts; };
     auto last = m_last_ts.load();
-    while (!m_last_ts.compare_exchange_weak(last, std::max(ts, last + 1))) {
+    while (!m_last_ts.compare_exchange_weak(last, next(last))) {
     }
-    return std::max(ts, last + 1);
+    return next(last);
 }
 
 void MessengerState::spawn(awaitable<void> work) { asio::co_spawn(executor, std::move(work), log_failure); }

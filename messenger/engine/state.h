@@ -3,6 +3,7 @@
 #include "core/identity.h"
 #include "messenger/engine/async.h"
 #include "messenger/engine/database_claim.h"
+#include "messenger/engine/departures.h"
 #include "messenger/engine/event_ring.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/presence.h"
@@ -64,6 +65,7 @@ public:
     profile::Questions photo_questions;
     TypingTable typing;
     Receipts receipts;
+    Departures departures;
     History history;
     notes::LiveNotes notes;
     StickerExchange sticker_exchange;
@@ -82,7 +84,8 @@ public:
     /// A new envelope, stamped.
     Envelope envelope(EnvelopeType type);
     /// The time for an envelope that was made at that time, in milliseconds since 1970: later than every one
-    /// before it, even when the clock stands still or steps back.
+    /// before it, even when the clock stands still or steps back. Only a clock that was a day ahead or more
+    /// is forgotten once it was set right: others refuse what comes from so far ahead.
     std::int64_t timestamp(std::int64_t ts);
 
     /// To be called after the commit of a transaction that queued envelopes.

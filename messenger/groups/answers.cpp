@@ -7,24 +7,31 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/change.h"
+#include "messenger/groups/missing_photos.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/gone_chats.h"
 #include "messenger/records/id_list.h"
 
 #include <algorithm>
+#include <map>
+#include <ranges>
 
 namespace velmo::groups {
 namespace {
 
 constexpr std::int64_t second = 1000;
-constexpr std::int64_t hour = 3600 * second;
+constexpr std::int64_t minute = 60 * second;
+constexpr std::int64_t hour = 60 * minute;
 /// Changes come in bursts: one answer is enough for several.
 constexpr std::int64_t settling = 3 * second;
 constexpr std::int64_t most_outsiders = 50;
-/// Who hears for the first time that they may not make a change can have others under way, and be cut off for
-/// some minutes.
+/// Who hasn't heard yet that they may not make a change can make others, and be cut off for some minutes.
 constexpr std::int64_t first_answers = 5;
-constexpr std::int64_t first_minutes = 5 * 60 * second;
+constexpr std::int64_t first_minutes = 5 * minute;
+/// After they have heard it, until what was under way has come.
+constexpr std::int64_t last_moments = 30 * second;
+/// Until somebody who doesn't seem to be online is tried again.
+constexpr std::chrono::minutes absence{10};
 
 constexpr std::string_view of_person = " WHERE conv = ? AND account = ?";
 
@@ -144,51 +151,70 @@ sqlite::Result<std::optional<Envelope>> letter_for(MessengerState& state, sqlite
 struct Letter {
     GroupNewsRow news;
     std::optional<Envelope> content;
-    std::optional<Bytes> key; ///< none for those whom the user has blocked
+    Bytes key;
 };
 
-/// The next news for somebody who is online, behind those that were tried already.
+/// Who wasn't there when they were last looked for, and when that was.
+using Absences = std::map<AccountId, std::chrono::steady_clock::time_point>;
+
+/// The next news for somebody who may be there, behind those that were tried already.
 sqlite::Result<std::optional<Letter>> next_letter(MessengerState& state, sqlite::Connection& db,
-                                                  const std::vector<std::string>& tried) {
+                                                  const std::vector<std::string>& tried,
+                                                  const Absences& absences) {
     static const auto sql =
         GroupNewsRow::select_sql() +
-        " WHERE ts IS NOT NULL AND due <= ? AND account IN (SELECT value FROM json_each(?)) "
+        " WHERE ts IS NOT NULL AND due <= ? AND (account IN (SELECT value FROM json_each(?)) "
+        "OR account NOT IN (SELECT value FROM json_each(?))) "
         "AND conv || account NOT IN (SELECT value FROM json_each(?)) LIMIT 1";
-    auto news = TRY(db.first<GroupNewsRow>(sql, now_ms(), id_list(state.presence.online()), id_list(tried)));
+    auto news = TRY(db.first<GroupNewsRow>(sql, now_ms(), id_list(state.presence.online()),
+                                           id_list(std::views::keys(absences)), id_list(tried)));
     if (!news)
         return std::nullopt;
     Letter letter{.news = std::move(*news), .content = {}, .key = {}};
     letter.content = TRY(letter_for(state, db, letter.news));
-    letter.key = TRY(key_of_waiting(db, letter.news.account, letter.news.ik));
+    // Also to those whom the user has blocked: they are in the same group.
+    letter.key = TRY(key_of_waiting(db, letter.news.account, letter.news.ik)).value_or(letter.news.ik);
     return letter;
 }
 
+/// Who goes on after this makes changes although they know that they may not.
 sqlite::Result<void> note_told(sqlite::Connection& db, const GroupNewsRow& news) {
     TRY(db.run("DELETE FROM groupNews WHERE conv = ? AND account = ? AND ts = ?", news.conv, news.account,
                news.ts));
+    TRY(db.run("UPDATE groupPerson SET refusedAt = min(refusedAt, ?) "
+               "WHERE conv = ? AND account = ? AND refusedAt IS NOT NULL",
+               now_ms() + last_moments - first_minutes, news.conv, news.account));
     return {};
 }
 
-/// As a message that is kept for its recipient, but only while they are online: the server lets nobody write
-/// much to people who are offline.
 awaitable<bool> deliver(std::shared_ptr<MessengerState> state, const Letter& letter) {
-    const auto sealed =
-        seal_message(bytes_of(letter.content->to_json()), state->identity, *letter.key, letter.news.account);
-    co_return sealed &&
-        (co_await state->net.send_envelope(letter.news.account, "msg", *sealed, {{"notify", false}}))
-            .has_value();
+    const auto& to = letter.news.account;
+    const auto sealed = seal_message(bytes_of(letter.content->to_json()), state->identity, letter.key, to);
+    if (!sealed)
+        co_return false;
+    // It is kept for its recipient, but goes only while they are there: the server lets nobody write much to
+    // people who are offline. Those who are invisible or blocked show that by what is passed on at once or
+    // never.
+    if (!state->presence.is_online(to) && !co_await state->net.send_envelope(to, "sync", *sealed))
+        co_return false;
+    co_return (co_await state->net.send_envelope(to, "msg", *sealed, {{"notify", false}})).has_value();
 }
 
-awaitable<void> tell_those_online(std::shared_ptr<MessengerState> state) {
+awaitable<void> tell_those_online(std::shared_ptr<MessengerState> state, Absences& absences) {
+    std::erase_if(absences, [now = std::chrono::steady_clock::now()](const auto& absent) {
+        return now - absent.second > absence;
+    });
     for (std::vector<std::string> tried; state->net.link_state() == LinkState::Online;) {
-        const auto letter =
-            state->store->read([&](sqlite::Connection& db) { return next_letter(*state, db, tried); });
+        const auto letter = state->store->read(
+            [&](sqlite::Connection& db) { return next_letter(*state, db, tried, absences); });
         if (!letter || !*letter)
             co_return;
         const auto& news = (*letter)->news;
         tried.push_back(news.conv + news.account);
-        if ((*letter)->content && (*letter)->key && !co_await deliver(state, **letter))
+        if ((*letter)->content && !co_await deliver(state, **letter)) {
+            absences.insert_or_assign(news.account, std::chrono::steady_clock::now());
             continue;
+        }
         std::ignore = state->store->write([&](sqlite::Connection& db) { return note_told(db, news); });
     }
 }
@@ -248,19 +274,19 @@ sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& g
 }
 
 awaitable<void> answer_loop(std::shared_ptr<MessengerState> state) {
-    for (;;) {
+    for (Absences absences;;) {
         auto made = state->store->write([&](sqlite::Connection& db) { return make_due_answers(*state, db); });
         if (!made)
             log::warn("velmo_messenger", "can't answer changes of groups: {}", made.error().text());
-        co_await tell_those_online(state);
+        co_await tell_those_online(state, absences);
+        ask_for_photos(*state);
         const auto next = state->store->read([](sqlite::Connection& db) {
             return db.one<std::optional<std::int64_t>>(
                 "SELECT min(at) FROM (SELECT answerAt AS at FROM conversation UNION ALL "
-                "SELECT due FROM groupNews WHERE due > ?)",
+                "SELECT iif(due > ?1, due, ?1 + 15000) FROM groupNews)",
                 now_ms());
         });
-        const auto wait =
-            next && *next ? std::clamp<std::int64_t>(**next - now_ms(), 0, 15 * second) : 15 * second;
+        const auto wait = next && *next ? std::clamp<std::int64_t>(**next - now_ms(), 0, minute) : minute;
         co_await state->news_bell().wait_until(std::chrono::steady_clock::now() +
                                                std::chrono::milliseconds(wait));
     }

@@ -21,12 +21,14 @@ constexpr auto patience = std::chrono::seconds(15);
 constexpr auto breath = std::chrono::milliseconds(250); ///< between pages, for whoever is asked
 constexpr int pages_at_once = 3;
 
-/// Who may be asked about a group: nobody unless the user is in it.
+/// Who may be asked about a group: nobody unless the user is in it. Those who came first know most of it,
+/// while newcomers may still be catching up themselves.
 std::vector<AccountId> members_online(MessengerState& state, const std::string& group) {
     auto members = state.store->read([&](sqlite::Connection& db) {
         return db.all<std::string>("SELECT account FROM member m JOIN conversation c ON c.id = m.conv "
                                    "WHERE c.id = ? AND c.kind = 'group' AND NOT c.\"left\" AND NOT c.invite "
-                                   "AND account NOT IN (SELECT account FROM contact WHERE state = 'blocked')",
+                                   "AND account NOT IN (SELECT account FROM contact WHERE state = 'blocked') "
+                                   "ORDER BY m.addedAt, account",
                                    group);
     });
     if (!members)
@@ -43,6 +45,18 @@ std::optional<ConversationRow> conversation(MessengerState& state, const std::st
 void report(MessengerState& state, const std::string& group, std::optional<AccountId> peer,
             std::uint64_t count, Stage stage) {
     state.emit(SyncProgressChanged{group, std::move(peer), count, stage});
+}
+
+/// A page has what the user wrote there, also what still waits to be sent. Who deletes that has to tell the
+/// others.
+void note_given_out(MessengerState& state, const std::string& group) {
+    const auto messages = state.store->read([&](sqlite::Connection& db) {
+        return db.all<std::string>("SELECT DISTINCT m.id FROM outbox o JOIN message m ON m.id = o.msgId "
+                                   "WHERE m.conv = ?",
+                                   group);
+    });
+    for (const auto& message : messages.value_or(std::vector<std::string>()))
+        state.departures.note_silence(message);
 }
 
 awaitable<void> wait(std::shared_ptr<MessengerState> state, std::chrono::milliseconds time) {
@@ -191,6 +205,7 @@ bool History::awaits(const std::string& group, const AccountId& sender,
 void History::answer(MessengerState& state, const AccountId& sender, const Envelope& request) {
     if (!request.conv || !request.target)
         return;
+    note_given_out(state, *request.conv);
     auto found = state.store->read_aside([&](sqlite::Connection& db) {
         return groups::history_page(db, *request.conv, sender, groups::HistoryPlace::from(request.cursor));
     });

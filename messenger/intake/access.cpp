@@ -21,9 +21,11 @@ sqlite::Result<bool> is_contact(sqlite::Connection& db, const AccountId& account
 sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account,
                                    const std::optional<std::string>& conversation) {
     auto contact = TRY(ContactRow::get(db, account));
-    if (contact && contact->state != ContactState::Request)
+    // Somebody may have been blocked before their key was known.
+    if (contact && contact->state != ContactState::Request && !contact->ik.empty())
         return Sender{.key = std::move(contact->ik), .blocked = contact->state == ContactState::Blocked};
-    return Sender{.key = TRY(member_identity_key(db, account, conversation))};
+    return Sender{.key = TRY(member_identity_key(db, account, conversation)),
+                  .blocked = contact && contact->state == ContactState::Blocked};
 }
 
 sqlite::Result<bool> is_member(sqlite::Connection& db, std::string_view group, const AccountId& account) {

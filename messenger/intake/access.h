@@ -11,7 +11,7 @@ namespace velmo {
 /// What is known of somebody who sends.
 struct Sender {
     std::optional<Bytes> key; ///< none for strangers, and for those whom the user hasn't answered yet
-    bool blocked = false;
+    bool blocked = false;     ///< and nothing of theirs is to be heard
 };
 /// As far as it matters for what they send to that conversation.
 sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account,

@@ -29,6 +29,15 @@ bool is_for_good(const StoreError& error) {
            code == SQLITE_RANGE;
 }
 
+/// Blocked people write to nobody here, but a group is the same for everybody in it, whoever changes it.
+sqlite::Result<bool> is_ignored(sqlite::Connection& db, const Sender& sender, const Arrival& arrival) {
+    if (!sender.blocked)
+        return false;
+    const auto& envelope = arrival.envelope;
+    return !envelope || envelope->type != EnvelopeType::Conv || !envelope->conv ||
+           !TRY(is_member(db, *envelope->conv, arrival.sender));
+}
+
 /// Invisible people don't say what arrives.
 void confirm(MessengerState& state, const std::vector<Aftermath::Received>& received) {
     if (received.empty() || status::mine(state).state == StatusState::Invisible)
@@ -44,7 +53,7 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
     const auto& envelope = arrival.envelope;
     const auto sender =
         TRY(find_sender(db, arrival.sender, envelope ? envelope->conv : std::optional<std::string>()));
-    if (sender.blocked || (sender.key && !std::ranges::equal(*sender.key, arrival.key)))
+    if (TRY(is_ignored(db, sender, arrival)) || (sender.key && !std::ranges::equal(*sender.key, arrival.key)))
         return kept::remove(db, arrival);
 
     const auto handle = envelope ? incoming::handler_of(envelope->type) : nullptr;
@@ -85,9 +94,11 @@ awaitable<void> MessageIntake::take_kept() {
 }
 
 std::vector<Arrival> MessageIntake::open_all(std::vector<link_event::Message> messages) {
-    // Nobody whom the user has blocked makes this computer work.
+    // Nobody whom the user has blocked makes this computer work, unless they are in a group with them.
     const auto blocked = m_state->store->read([](sqlite::Connection& db) {
-        return db.all<std::string>("SELECT account FROM contact WHERE state = 'blocked'");
+        return db.all<std::string>("SELECT account FROM contact WHERE state = 'blocked' AND account NOT IN "
+                                   "(SELECT m.account FROM member m JOIN conversation c ON c.id = m.conv "
+                                   "WHERE NOT c.\"left\" AND NOT c.invite)");
     });
     std::vector<Arrival> arrivals;
     arrivals.reserve(messages.size());

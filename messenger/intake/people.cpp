@@ -5,6 +5,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"
 #include "messenger/engine/typing.h"
+#include "messenger/groups/missing_photos.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
@@ -110,7 +111,7 @@ sqlite::Result<bool> incoming::contact_request(const Incoming& in) {
     const auto outcome = TRY(contacts::take_request(in.db, in.own(), *request));
     if (outcome.kind == Ignored)
         return false;
-    TRY(effects::note(in, in.state.direct_conversation(in.sender)));
+    TRY(effects::note(in, std::string())); // in no chat: it outlives the contact
     if (outcome.kind == Repeated)
         return false;
     if (outcome.kind == Requested) {
@@ -141,8 +142,14 @@ sqlite::Result<bool> incoming::contact_accept(const Incoming& in) {
 }
 
 sqlite::Result<bool> incoming::profile(const Incoming& in) {
+    const bool is_about_group = in.envelope.conv.has_value();
     if (in.envelope.state == "ask") {
-        TRY(answer_question(in));
+        TRY(is_about_group ? groups::answer_photo_question(in) : answer_question(in));
+        return false;
+    }
+    if (is_about_group) {
+        if (TRY(groups::take_missing_photo(in)))
+            in.after.tell(events::PhotoChanged{*in.envelope.conv});
         return false;
     }
     if (!is_usable_id(in.envelope.id) || TRY(effects::known(in)))

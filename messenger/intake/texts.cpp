@@ -45,7 +45,7 @@ sqlite::Result<void> take_file(const Incoming& in, const MessageRow& message) {
 sqlite::Result<MessageRow> row_of(const Incoming& in, const ConversationRow& conversation,
                                   const std::optional<PollSpec>& poll) {
     auto message = TRY(messages::written(in.db, in.own(), in.sender, in.envelope, poll));
-    message.ts = TRY(conversations::time_of_arrival(in.db, conversation.id, in.envelope.ts));
+    message.ts = TRY(conversations::time_of_arrival(in.db, conversation, in.sender, in.envelope.ts));
     message.status = MessageStatus::Received;
     message.expires_at = conversations::expiry(conversation, now_ms());
     message.keep(signed_record(in.envelope, in.sender));

@@ -192,6 +192,11 @@ bool LiveNote::connected() const {
     return m_session.connected();
 }
 
+bool LiveNote::too_long() const {
+    std::lock_guard lock(m_lock);
+    return m_session.too_long();
+}
+
 std::vector<NotePerson> LiveNote::people() const {
     const auto state = m_state.lock();
     std::vector<NotePerson> people;

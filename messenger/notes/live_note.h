@@ -43,6 +43,7 @@ public:
     std::optional<TextOp> take_edit();
     void select(Selection selection);
     bool connected() const;
+    bool too_long() const;
     std::vector<NotePerson> people() const;
 
 private:

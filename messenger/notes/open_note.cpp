@@ -37,6 +37,7 @@ Result<> OpenNote::edit(const TextOp& typed) { return m_note->edit(typed); }
 std::optional<TextOp> OpenNote::take_edit() { return m_note->take_edit(); }
 void OpenNote::select(std::int64_t first, std::int64_t last) { m_note->select(std::minmax(first, last)); }
 bool OpenNote::connected() const { return m_note->connected(); }
+bool OpenNote::too_long() const { return m_note->too_long(); }
 std::vector<NotePerson> OpenNote::people() const { return m_note->people(); }
 
 bool views::has_note(const Messenger& messenger, std::string_view conversation) {

@@ -47,6 +47,7 @@ Session::Session(std::string pad, std::string_view text, std::string_view common
 json::Object Session::join() {
     disconnect();
     m_joining = true;
+    m_too_long = false;
     return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(beginning(m_pad.text()))}};
 }
 

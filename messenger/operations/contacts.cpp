@@ -70,7 +70,9 @@ Result<> delete_contact(MessengerState& state, const AccountId& account) {
         TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::vector<std::string>> {
             TRY(db.run("DELETE FROM contact WHERE account = ?", account));
             TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", account));
-            TRY(db.run("DELETE FROM tombstone WHERE author = ? AND conv NOT LIKE 'g:%'", account));
+            // But for their request, which the server may repeat: it would bring them back.
+            TRY(db.run("DELETE FROM tombstone WHERE author = ? AND conv NOT LIKE 'g:%' AND conv <> ''",
+                       account));
             auto chats = TRY(db.all<std::string>(
                 "SELECT id FROM conversation WHERE peer = ? AND kind IN ('direct', 'secret')", account));
             if (std::ranges::find(chats, direct) == chats.end())

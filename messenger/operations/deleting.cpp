@@ -5,9 +5,11 @@
 #include "messenger/messages.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/id_list.h"
 #include "messenger/transfers/content.h"
 
 #include <map>
+#include <set>
 
 /// Deleting messages and chats.
 namespace velmo {
@@ -69,29 +71,56 @@ sqlite::Result<void> tell_deletion(MessengerState& state, sqlite::Connection& db
     return {};
 }
 
-using MessagesByConversation = std::map<std::string, std::vector<std::string>>;
+/// Whether others may have a message of the user's. The right to choose what goes next is held.
+sqlite::Result<bool> may_have_left(MessengerState& state, sqlite::Connection& db, const MessageRow& message) {
+    if (message.status != MessageStatus::Queued && message.status != MessageStatus::Failed)
+        return true;
+    const auto copy = TRY(
+        db.first<std::int64_t>("SELECT seq FROM outbox WHERE msgId = ? ORDER BY seq LIMIT 1", message.id));
+    return copy && state.departures.may_have_left(message.id, *copy);
+}
+
+/// Takes back what still waits to be sent: the copies of messages, and what was said about them since.
+sqlite::Result<void> take_out_of_outbox(sqlite::Connection& db, const std::vector<std::string>& messages) {
+    const auto ids = id_list(messages);
+    TRY(db.run("DELETE FROM outbox WHERE msgId IN (SELECT value FROM json_each(?))", ids));
+    TRY(db.run("DELETE FROM outbox WHERE msgId IS NULL AND CAST(envelope AS TEXT) ->> 'target' IN "
+               "(SELECT value FROM json_each(?))",
+               ids));
+    return {};
+}
+
+/// Gives the chats that changed.
+Result<std::set<std::string>> take_back(MessengerState& state, sqlite::Connection& db,
+                                        const std::vector<std::string>& ids) {
+    std::set<std::string> conversations;
+    std::vector<std::string> deleted;
+    std::map<std::string, std::vector<std::string>> known_to_others; // by their chats
+    for (const auto& id : ids) {
+        const auto message = TRY(MessageRow::get(db, id));
+        if (!message || !message->author.empty())
+            continue;
+        if (TRY(may_have_left(state, db, *message)))
+            known_to_others[message->conv].push_back(id);
+        TRY(messages::remove(db, *message));
+        deleted.push_back(id);
+        conversations.insert(message->conv);
+    }
+    TRY(take_out_of_outbox(db, deleted));
+    for (const auto& [conversation, messages] : known_to_others)
+        for (const auto& batch : in_batches(messages))
+            TRY(tell_deletion(state, db, conversation, batch));
+    for (const auto& conversation : conversations)
+        TRY(conversations::update_preview(db, conversation));
+    return conversations;
+}
 
 Result<> delete_for_everyone(MessengerState& state, const std::vector<std::string>& ids) {
-    auto deleted = TRY(state.store->write([&](sqlite::Connection& db) -> Result<MessagesByConversation> {
-        MessagesByConversation deleted;
-        for (const auto& id : ids) {
-            const auto message = TRY(MessageRow::get(db, id));
-            if (!message || !message->author.empty())
-                continue;
-            TRY(messages::remove(db, *message));
-            // Copies that haven't gone stay here. One whose answer is still awaited may arrive: the deletion
-            // follows it.
-            TRY(db.run("DELETE FROM outbox WHERE msgId = ?", id));
-            deleted[message->conv].push_back(id);
-        }
-        for (const auto& [conversation, messages] : deleted) {
-            TRY(conversations::update_preview(db, conversation));
-            for (const auto& batch : in_batches(messages))
-                TRY(tell_deletion(state, db, conversation, batch));
-        }
-        return deleted;
-    }));
-    for (const auto& [conversation, messages] : deleted)
+    auto choosing = state.departures.hold();
+    const auto changed =
+        TRY(state.store->write([&](sqlite::Connection& db) { return take_back(state, db, ids); }));
+    choosing.unlock();
+    for (const auto& conversation : changed)
         outgoing::announce(state, conversation);
     content::tidy(state);
     return {};

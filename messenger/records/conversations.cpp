@@ -1,6 +1,7 @@
 #include "messenger/records/conversations.h"
 
 #include "core/ids.h"
+#include "core/json.h"
 #include "messenger/engine/state.h"
 #include "messenger/records/gone_chats.h"
 #include "messenger/records/messages.h"
@@ -12,6 +13,7 @@ namespace {
 
 /// How much the clocks of two people may differ. Beyond that, one of them is simply wrong.
 constexpr std::int64_t clocks_differ = 5LL * 60 * 1000;
+constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
 /// How far texts in quick succession run ahead of the clock, each a little later than the one before.
 constexpr std::int64_t quick_exchange = 1000;
 
@@ -22,6 +24,30 @@ constexpr std::string_view newest_shown =
 sqlite::Result<std::int64_t> newest_time(sqlite::Connection& db, std::string_view conversation) {
     static const auto newest = "SELECT ts FROM message" + std::string(newest_shown);
     return TRY(db.first<std::int64_t>(newest, conversation)).value_or(0);
+}
+
+/// A message with two times: that of its place in the chat, and that of its author's clock.
+struct TwoTimes {
+    std::int64_t shown = 0;
+    std::int64_t written = 0;
+};
+
+/// The newest message of somebody's from the last day. In groups its record tells when, elsewhere the chat
+/// knows it.
+sqlite::Result<std::optional<TwoTimes>> last_of_author(sqlite::Connection& db, const ConversationRow& chat,
+                                                       const AccountId& author, std::int64_t now) {
+    const auto last = TRY((db.first<std::tuple<std::int64_t, std::optional<Bytes>>>(
+        "SELECT ts, rec FROM message WHERE conv = ? AND author = ? AND ts > ? ORDER BY ts DESC, id DESC "
+        "LIMIT 1",
+        chat.id, author, now - day)));
+    if (!last)
+        return std::nullopt;
+    TwoTimes times{.shown = std::get<0>(*last), .written = chat.written_ts};
+    if (chat.kind == ChatKind::Group) {
+        const auto record = json::parse_object(text_of(std::get<1>(*last).value_or(Bytes())));
+        times.written = record ? record->integer("ts").value_or(0) : 0;
+    }
+    return times.written <= now + clocks_differ ? std::optional(times) : std::nullopt;
 }
 
 } // namespace
@@ -47,13 +73,16 @@ sqlite::Result<void> update_preview(sqlite::Connection& db, std::string_view con
     return {};
 }
 
-sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, std::string_view conversation,
-                                             std::int64_t written) {
+sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, const ConversationRow& conversation,
+                                             const AccountId& author, std::int64_t written) {
     const auto now = now_ms();
-    const auto newest = TRY(newest_time(db, conversation));
-    if (newest > now + quick_exchange && written > now - clocks_differ)
-        return newest + 1;
-    return std::min(written, std::max(now, newest + 1));
+    const auto newest = TRY(newest_time(db, conversation.id));
+    const bool is_new = newest > now + quick_exchange && written > now - clocks_differ;
+    const auto time = is_new ? newest + 1 : std::min(written, std::max(now, newest + 1));
+    const auto last = TRY(last_of_author(db, conversation, author, now));
+    return last && written > 0 && written < last->written
+               ? std::min(time, last->shown - (last->written - written))
+               : time;
 }
 
 sqlite::Result<void> note_arrival(sqlite::Connection& db, const MessageRow& message, std::int64_t written) {
@@ -95,7 +124,6 @@ std::int64_t next_time(MessengerState& state, ConversationRow& conversation) {
 }
 
 bool has_credible_time(const Envelope& change) {
-    constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
     return change.ts <= now_ms() + day;
 }
 

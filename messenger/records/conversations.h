@@ -21,9 +21,10 @@ sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, c
 sqlite::Result<void> update_preview(sqlite::Connection& db, std::string_view conversation);
 
 /// The time at which a message is shown that somebody wrote at that time by their own clock. One from the
-/// future has come now, and what was written just now stands behind everything that is there.
-sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, std::string_view conversation,
-                                             std::int64_t written);
+/// future has come now, what was written just now stands behind everything that is there, and what comes
+/// late, as files do, stands above what its author has written since.
+sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, const ConversationRow& conversation,
+                                             const AccountId& author, std::int64_t written);
 /// Counts a message of somebody else that was just stored, and gives it its place in the chat list.
 sqlite::Result<void> note_arrival(sqlite::Connection& db, const MessageRow& message, std::int64_t written);
 /// The time for a message of the user's: later than what is there, also by the clocks of those who wrote it.

@@ -26,6 +26,16 @@ TEST_F(FetchingFilesTest, WhatTheServerLostComesFromItsSender) {
     EXPECT_EQ(saved(ben, file), content);
 }
 
+TEST_F(FetchingFilesTest, ItsSenderHearsThatItArrivedWhenTheyAreBack) {
+    const auto file = leave_on_server(content_of(600'000));
+    ada->stop();
+    start(ben);
+    ASSERT_TRUE(becomes(ben, file, FileState::Saved));
+    start(ada);
+    EXPECT_EQ(ada.expect<events::RecipientProgress>().recipient, ben.account());
+    EXPECT_EQ(views::file_recipients(ada, file)->front().state, FileRecipient::State::HasIt);
+}
+
 TEST_F(FetchingFilesTest, WhatIsntTheFileIsntKept) {
     const auto file = leave_on_server(content_of(600'000));
     for (const auto& copy : std::filesystem::directory_iterator(copies()))

@@ -1,4 +1,6 @@
 #include "core/base64url.h"
+#include "core/ids.h"
+#include "messenger/contacts.h"
 #include "messenger/tests/group_test.h"
 #include "messenger/tests/intake.h"
 
@@ -60,6 +62,46 @@ TEST_F(AgreementTest, WhoLeftIsNotBroughtBackByThoseWhoDidntKnow) {
                views::group_members(ben.messenger(), group)->size() < 4 &&
                is_one({&ada, &ben, &cleo, &dan}, group);
     }));
+}
+
+TEST_F(AgreementTest, ReachesThoseWhoAreInvisibleOrBlocked) {
+    MyStatus invisible;
+    invisible.state = StatusState::Invisible;
+    ASSERT_TRUE(operations::set_status(cleo, invisible).wait());
+    ASSERT_TRUE(operations::block(ada, cleo.account()).wait());
+    ASSERT_TRUE(eventually([&] { return !views::is_online(ada, cleo.account()); }));
+    ASSERT_TRUE(operations::rename_group(ada, group, "Walkers").wait());
+    ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo}, group); }));
+    // What Ada answers to a change by Ben.
+    ASSERT_TRUE(operations::rename_group(ben, group, "Runners").wait());
+    const auto time = [&](const User& user) {
+        return user.find<std::int64_t>("SELECT rosterTs FROM conversation WHERE id = ?", group);
+    };
+    const auto before = time(ben);
+    EXPECT_TRUE(eventually([&] { return time(cleo) > before && time(cleo) == time(ada); }));
+    EXPECT_TRUE(agree({&ada, &ben, &cleo}, group));
+}
+
+TEST_F(AgreementTest, WhoKnowsThatTheyMayNotIsAnsweredOnceAnHour) {
+    ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
+    ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo, &dan}, group); }));
+    const auto meddle = [&] {
+        run(dan, "UPDATE conversation SET myRole = 'admin' WHERE id = ?", group);
+        ASSERT_TRUE(operations::rename_group(dan, group, "Mine").wait());
+    };
+    const auto answers = [&] {
+        return ada.find<std::int64_t>("SELECT answers FROM groupPerson WHERE account = ?", dan.account());
+    };
+    meddle();
+    ASSERT_TRUE(eventually([&] {
+        return answers() == std::vector<std::int64_t>{1} && agree({&ada, &ben, &cleo, &dan}, group) &&
+               ada.find<int>("SELECT 1 FROM groupNews").empty();
+    }));
+    run(ada, "UPDATE groupPerson SET refusedAt = refusedAt - 31000"); // half a minute later
+    meddle();
+    ASSERT_TRUE(eventually([&] { return answers() == std::vector<std::int64_t>{2}; }));
+    const auto in_an_hour = ada.find<std::int64_t>("SELECT answerAt FROM conversation WHERE id = ?", group);
+    EXPECT_GT(in_an_hour.at(0), now_ms() + 3'000'000);
 }
 
 /// Ada owns a group with Ben; Eve was removed from it.

@@ -1,4 +1,5 @@
 #include "core/base64url.h"
+#include "messenger/contacts.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/polls.h"
 #include "messenger/tests/group_test.h"
@@ -22,6 +23,7 @@ struct HistoryTest : GroupTest {
         const auto wrong = write(ada, group, "worng");
         EXPECT_TRUE(operations::edit_message(ada, wrong, {.text = "right"}).wait());
         const auto gone = write(ben, group, "never mind");
+        EXPECT_TRUE(eventually([&] { return views::message(ada.messenger(), gone).has_value(); }));
         EXPECT_TRUE(operations::delete_for_everyone(ben, {gone}).wait());
         const auto poll = operations::create_poll(ada, group, {.question = "Tea?", .options = {"Yes", "No"}})
                               .wait()
@@ -63,6 +65,31 @@ TEST_F(HistoryTest, ANewcomerCatchesUp) {
     dan.expect<events::SyncProgressChanged>(
         [](auto& event) { return event.stage == events::SyncProgressChanged::Stage::Done; });
     EXPECT_THAT(said(dan), IsEmpty());
+}
+
+TEST_F(HistoryTest, ANewcomerAsksThoseWhoWereThereFirst) {
+    start_all();
+    group = form_group({&ben});
+    talk(10);
+    for (auto* newcomer : {&cleo, &dan}) {
+        ASSERT_TRUE(operations::add_members(ada, group, {newcomer->account()}).wait());
+        EXPECT_TRUE(eventually([&] { return said(*newcomer) == said(ada); }));
+        run(*newcomer, "DELETE FROM message"); // as if they were still catching up
+    }
+}
+
+TEST_F(HistoryTest, WhatBlockedPeopleSaidIsSkipped) {
+    start_all();
+    group = form_group({&ben});
+    talk(10);
+    ASSERT_TRUE(operations::block(cleo, ben.account()).wait());
+    ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
+    cleo.expect<events::SyncProgressChanged>(
+        [](auto& event) { return event.stage == events::SyncProgressChanged::Stage::Done; });
+    EXPECT_EQ(
+        cleo.find<std::string>("SELECT id FROM message WHERE type <> 'system' ORDER BY id"),
+        ada.find<std::string>("SELECT id FROM message WHERE type <> 'system' AND author = '' ORDER BY id"));
+    EXPECT_THAT(cleo.find<std::string>("SELECT voter FROM pollVote"), ElementsAre(ada.account()));
 }
 
 TEST_F(HistoryTest, AnotherMemberGoesOnWhenTheFirstVanishes) {

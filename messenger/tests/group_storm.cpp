@@ -4,6 +4,8 @@
 #include "messenger/tests/group_test.h"
 #include "messenger/tests/storm.h"
 
+#include <ranges>
+
 namespace velmo {
 namespace {
 
@@ -149,6 +151,32 @@ struct GroupStormTest : testing::Test {
                                       ""));
         return all;
     }
+    /// Where a message is, and what became of it elsewhere.
+    std::string whereabouts(const std::string& id) const {
+        std::string all = "\n" + id;
+        for (const auto& [user, name] : people)
+            all += fmt::format(
+                "\n    {}: {}", name,
+                fmt::join(user->find<std::string>(
+                              "SELECT 'has it, ' || status || ' ' || ts || ' by ' || author FROM message "
+                              "WHERE id = ?1 "
+                              "UNION ALL SELECT 'knows it deleted by ' || author || ' ' || ts FROM tombstone "
+                              "WHERE id = ?1 "
+                              "UNION ALL SELECT 'keeps it for later' FROM deferred WHERE "
+                              "CAST(envelope AS TEXT) ->> 'id' = ?1 "
+                              "UNION ALL SELECT 'sends it to ' || \"to\" FROM outbox WHERE msgId = ?1 "
+                              "UNION ALL SELECT 'receipt of ' || account || ' ' || state FROM receipt WHERE "
+                              "msg = ?1",
+                              id),
+                          ", "));
+        return all;
+    }
+    std::string whereabouts(const std::vector<std::string>& lines) const {
+        std::string all;
+        for (const auto& line : lines | std::views::take(10))
+            all += whereabouts(line.substr(0, line.find(' ')));
+        return all;
+    }
     static std::vector<std::string> differences(const std::vector<std::string>& one,
                                                 const std::vector<std::string>& other) {
         std::vector<std::string> differences;
@@ -184,12 +212,15 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
 
     const std::vector<const User*> all{&ada, &ben, &cleo, &dan, &eve, &fay};
     EXPECT_TRUE(eventually([&] { return GroupTest::is_one(all, group); })) << views_of_all();
-    for (const auto* user : {&ben, &cleo})
-        EXPECT_THAT(differences(said(ada), said(*user)), IsEmpty());
+    for (const auto* user : {&ben, &cleo}) {
+        const auto missing = differences(said(ada), said(*user));
+        EXPECT_THAT(missing, IsEmpty()) << whereabouts(missing) << views_of_all();
+    }
     EXPECT_GT(said(ada).size(), 2 * seconds);
 
     ASSERT_TRUE(operations::add_members(ada, group, {fay.account()}).wait());
-    EXPECT_TRUE(eventually([&] { return said(fay) == said(ada); }));
+    EXPECT_TRUE(eventually([&] { return said(fay) == said(ada); }))
+        << whereabouts(differences(said(fay), said(ada)));
     ASSERT_TRUE(operations::leave_group(ada, group).wait());
     EXPECT_TRUE(eventually([&] { return !GroupTest::is_in(ada, group) && GroupTest::is_one(all, group); }))
         << views_of_all();

@@ -89,6 +89,18 @@ TEST_F(GroupTest, WithoutRolesEverybodyDecidesUntilSomebodyGivesOne) {
     EXPECT_FALSE(operations::rename_group(cleo, group, "Mine").wait());
 }
 
+TEST_F(GroupTest, WhoMissedItsPhotoGetsItFromAnotherMember) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ASSERT_TRUE(operations::set_group_photo(ada, group, png()).wait());
+    ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo}, group); }));
+    ada->stop();
+    cleo->stop();
+    run(cleo, "DELETE FROM profilePhoto");
+    start(cleo);
+    EXPECT_TRUE(eventually([&] { return agree({&ben, &cleo}, group); }));
+}
+
 /// Cleo doesn't know Ben, who brings her into his group.
 struct InvitationTest : GroupTest {
     std::string group;

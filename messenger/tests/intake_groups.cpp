@@ -1,4 +1,5 @@
 #include "core/base64url.h"
+#include "messenger/contacts.h"
 #include "messenger/engine/expiry.h"
 #include "messenger/engine/sending.h"
 #include "messenger/records/contacts.h"
@@ -58,6 +59,22 @@ TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
     take(ben, record({&ben, &eve}));
     EXPECT_THAT(texts(), ElementsAre("Hello"));
     EXPECT_EQ(count("deferred"), 0);
+}
+
+TEST_F(GroupIntakeTest, ABlockedOwnerStillChangesTheGroupAndNothingElse) {
+    ASSERT_TRUE(operations::block(ada, ben.account).wait());
+    auto renamed = record({&ben, &eve});
+    renamed.title = "Walkers";
+    take(ben, renamed);
+    EXPECT_EQ(conversation(group)->title, "Walkers");
+    EXPECT_EQ(count("member"), 2);
+
+    take(ben, text(group, "Hello"));
+    EXPECT_THAT(texts(), IsEmpty());
+    auto another = record({&ben});
+    another.conv = "g:another";
+    take(ben, another);
+    EXPECT_FALSE(conversation("g:another"));
 }
 
 TEST_F(GroupIntakeTest, AnInvitationVouchesForNobody) {

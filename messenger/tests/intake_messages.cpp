@@ -137,7 +137,9 @@ TEST_F(IntakeMessagesTest, AnswersStandBelowTheirQuestionsWhateverTheClocksSay) 
     question.ts += 30'000; // by Ben's clock
     take(ben, question);
     EXPECT_GT(answer("Yes"), question.ts);
-    take(ben, text(chat, "Green?"));
+    auto next = text(chat, "Green?");
+    next.ts += 30'000;
+    take(ben, next);
     EXPECT_GT(answer("Black"), question.ts);
     EXPECT_EQ(texts(chat), (std::vector<std::string>{"Tea?", "Yes", "Green?", "Black"}));
 
@@ -145,6 +147,24 @@ TEST_F(IntakeMessagesTest, AnswersStandBelowTheirQuestionsWhateverTheClocksSay) 
     from_next_year.ts += 365LL * 86'400'000;
     take(ben, from_next_year);
     EXPECT_LT(answer("No"), now_ms() + 60'000);
+}
+
+TEST_F(IntakeMessagesTest, AFileStandsAboveTheTextBehindItWhateverTheClocksSay) {
+    form_group("g:club", {&ben});
+    for (const auto& conversation : {std::string("g:club"), chat})
+        for (const auto ahead : {-30'000, 0, 30'000}) {
+            write([](sqlite::Connection& db) { return db.run("DELETE FROM message"); });
+            auto file = text(conversation, "file"); // which had to be read in
+            file.ts += ahead;
+            auto behind = text(conversation, "text");
+            behind.ts = file.ts + 100;
+            for (auto* envelope : {&behind, &file}) {
+                if (conversation != chat)
+                    sign(*envelope, ben);
+                take(ben, *envelope);
+            }
+            EXPECT_EQ(texts(conversation), (std::vector<std::string>{"file", "text"})) << ahead;
+        }
 }
 
 TEST_F(IntakeMessagesTest, ALateMessageLeavesThePreview) {

@@ -68,6 +68,9 @@ TEST_F(IntakePeopleTest, ADeclinedRequestDoesntComeBack) {
     EXPECT_FALSE(contact(ben));
     take(ben, request(ben));
     EXPECT_TRUE(contact(ben)) << "they may ask anew";
+    ASSERT_TRUE(operations::delete_contact(ada, ben.account).wait());
+    take(ben, once);
+    EXPECT_FALSE(contact(ben));
 }
 
 TEST_F(IntakePeopleTest, AskingEachOtherNeedsNoAnswer) {

@@ -105,6 +105,10 @@ TEST_F(MessengerTest, EnvelopesNeverShareATime) {
     ASSERT_TRUE(state.store->write([&](sqlite::Connection& db) { return last.insert(db); }));
     ada.open();
     EXPECT_EQ(ada->state().envelope(EnvelopeType::Text).ts, ahead + 1);
+
+    // A clock that was wrong by days isn't followed once it is right: others would refuse the user's changes.
+    ada->state().timestamp(now_ms() + 100'000'000);
+    EXPECT_LE(ada->state().envelope(EnvelopeType::Text).ts, now_ms());
 }
 
 TEST_F(MessengerTest, EndsBehindTheOperationsThatWereCalled) {

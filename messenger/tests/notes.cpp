@@ -1,6 +1,7 @@
 #include "messenger/notes.h"
 
 #include "messenger/notes/merge.h"
+#include "messenger/notes/session.h"
 #include "messenger/tests/chat_test.h"
 #include "messenger/tests/group_test.h"
 
@@ -178,6 +179,53 @@ TEST_F(NoteTest, ALongNoteArrivesWhole) {
     EXPECT_TRUE(bens.shows(text));
     bens.append(u"end");
     EXPECT_TRUE(adas.shows(text + u"end"));
+}
+
+/// Two long versions that were written apart. Nobody is cut short, but the server takes no more than it does.
+TEST_F(NoteTest, WhatMergingMadeTooLongIsSharedOnceItIsShorter) {
+    start(ben);
+    Field bens(ben, chat);
+    ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
+    const auto words = [](char16_t letter) {
+        std::u16string words(80'000, letter);
+        for (std::size_t i = 9; i < words.size(); i += 10)
+            words[i] = u' ';
+        return words;
+    };
+    bens.write(words(u'b'));
+    Field adas(ada, chat);
+    adas.write(words(u'a'));
+    EXPECT_FALSE(adas.note().too_long());
+    start(ada);
+    ASSERT_TRUE(eventually([&] { return adas.note().too_long() && adas.text().size() == 160'000; }));
+    // It may have become so for Ben too, while his words were on their way.
+    EXPECT_TRUE(eventually([&] {
+        for (auto* field : {&adas, &bens})
+            if (field->note().too_long())
+                field->write(field->text().substr(0, 90'000));
+        return adas.note().connected() && bens.note().connected() && bens.text() == adas.text();
+    }));
+}
+
+TEST(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
+    notes::Session session("pad", "abc", "abc");
+    std::ignore = session.join();
+    const auto frame = [](std::string_view text) { return json::parse_object(text).value(); };
+    const auto arrival = notes::Session::arrival(
+        frame(R"({"t":"pad","pad":"pad","text":"abc","rev":1,"people":[{"s":"2","a":"ben"}]})"));
+    const auto versions = session.versions();
+    session.load(versions, *arrival, notes::Session::merge(versions, *arrival), "ada");
+    notes::Session::Frames frames;
+    session.select({1, 3}, frames);
+    EXPECT_EQ(frames.size(), 1);
+    EXPECT_TRUE(session.repeat_selection().empty());
+
+    // The server may have had this edit before it heard of the selection.
+    session.take(frame(R"({"t":"pad-op","pad":"pad","rev":2,"op":["x",3]})"), "ada");
+    const auto again = session.repeat_selection();
+    ASSERT_EQ(again.size(), 1);
+    EXPECT_EQ(json::write(*again.front().find("sel")), "[2,4]");
+    EXPECT_TRUE(session.repeat_selection().empty());
 }
 
 TEST_F(NoteTest, SecretChatsAndLeftGroupsHaveNone) {

@@ -144,11 +144,35 @@ TEST_F(WritingTest, DeletedForEveryoneIsDeletedOnBothSides) {
 
 TEST_F(WritingTest, WhatIsDeletedForEveryoneBeforeItIsSentNeverGoes) {
     ada->stop();
-    ASSERT_TRUE(operations::delete_for_everyone(ada, {send(ada, "one")}).wait());
-    EXPECT_THAT(waiting_of(ada), ElementsAre("delete"));
+    const auto message = send(ada, "one");
+    ASSERT_TRUE(operations::react(ada, message, "🙈", true).wait());
+    ASSERT_TRUE(operations::delete_for_everyone(ada, {message}).wait());
+    EXPECT_THAT(waiting_of(ada), IsEmpty());
     // What is deleted only here is still meant for the others.
     ASSERT_TRUE(operations::delete_message(ada, send(ada, "two")).wait());
-    EXPECT_THAT(waiting_of(ada), ElementsAre("delete", "text"));
+    EXPECT_THAT(waiting_of(ada), ElementsAre("text"));
+}
+
+TEST_F(WritingTest, WhatMayHaveBeenSentKeepsItsDeletionBehindIt) {
+    server->hooks().freeze();
+    const auto message = send(ada, "one");
+    ASSERT_TRUE(eventually([&] {
+        const auto choosing = ada->state().departures.hold();
+        return ada->state().departures.may_have_left(message, 1'000'000);
+    }));
+    ASSERT_TRUE(operations::delete_for_everyone(ada, {message}).wait());
+    EXPECT_THAT(waiting_of(ada), ElementsAre("delete"));
+    server->hooks().thaw();
+    EXPECT_TRUE(eventually([&] { return waiting_of(ada).empty(); }));
+    deliver(ada, "two");
+    EXPECT_THAT(texts_of(ben), ElementsAre("two"));
+
+    // Nobody knows how far an earlier run got.
+    ada->stop();
+    const auto other = send(ada, "three");
+    ada.open();
+    ASSERT_TRUE(operations::delete_for_everyone(ada, {other}).wait());
+    EXPECT_THAT(waiting_of(ada), ElementsAre("delete"));
 }
 
 TEST_F(WritingTest, WhatIsDeletedHereStaysDeletedWhenItComesAgain) {

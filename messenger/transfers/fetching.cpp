@@ -186,12 +186,17 @@ private:
 
     /// False when that can't be stored.
     bool complete() {
+        auto receipt = m_state->envelope(EnvelopeType::FileGot);
+        receipt.conv = conversation();
+        receipt.target = id();
         const auto completed = m_state->store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
             const auto changed = TRY(db.run("UPDATE file SET state = 'complete', progress = 1 "
                                             "WHERE id = ? AND state = 'transferring'",
                                             id()));
             if (TRY(saving::is_wanted(*m_state, db, m_sent)))
                 TRY(saving::note(db, id()));
+            if (changed > 0) // its sender hears of it, whenever they are there
+                TRY(queue_envelope(db, {m_sent.message.author}, receipt));
             return changed > 0;
         });
         if (!completed) {
@@ -201,10 +206,7 @@ private:
         m_state->transfers.searches.forget(id());
         if (!*completed) // deleted meanwhile
             return true;
-        auto receipt = m_state->envelope(EnvelopeType::FileGot);
-        receipt.conv = conversation();
-        receipt.target = id();
-        send_now(*m_state, m_sent.message.author, receipt);
+        m_state->wake_outbox();
         m_state->emit(events::FileProgress{conversation(), id(), 1, true});
         m_state->emit(events::FileDone{conversation(), id()});
         m_state->emit(events::MessagesChanged{conversation()});

@@ -5,8 +5,9 @@
 #include "messenger/views/message_entries.h"
 #include "messenger/views/read.h"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
+#include <algorithm>
 #include <limits>
 
 namespace velmo::views {
@@ -33,26 +34,61 @@ std::string query_of(std::string_view text) {
     return query;
 }
 
-/// The found messages, the newest first.
-template <class Row>
-sqlite::Result<std::vector<Row>> find(sqlite::Connection& db, const std::string& select,
-                                      const Search& search) {
+/// A message that may be what is searched for.
+struct Candidate {
+    std::int64_t row = 0;
+    MessageCursor place;
+
+    static sqlite::Result<Candidate> from_row(const sqlite::Row& row) {
+        Candidate message;
+        TRY(row.read(0, message.row));
+        TRY(row.read(1, message.place.ts));
+        TRY(row.read(2, message.place.id));
+        return message;
+    }
+};
+
+/// The newest ones before a place, as far as the condition allows them.
+sqlite::Result<std::vector<Candidate>> candidates(sqlite::Connection& db, const Search& search,
+                                                  const MessageCursor& before, std::string_view index,
+                                                  std::int64_t count, std::string_view condition = "?5 = ''",
+                                                  const std::string& value = {}) {
+    const auto* where = search.conversation ? "conv = ?1" : "?1 IS NULL AND conv NOT GLOB 's:*'";
+    return db.all<Candidate>(fmt::format("SELECT rowid, ts, id FROM message {} WHERE {} "
+                                         "AND (ts, id) < (?2, ?3) AND {} ORDER BY ts DESC, id DESC LIMIT ?4",
+                                         index, where, condition),
+                             search.conversation, before.ts, before.id, count, value);
+}
+
+/// The places of the found messages, the newest first. The index is asked once: gathering all words that
+/// begin as typed is most of the work.
+sqlite::Result<std::vector<MessageCursor>> find(sqlite::Connection& db, const Search& search) {
+    std::vector<MessageCursor> found;
     const auto query = query_of(search.text);
     if (query.empty())
-        return std::vector<Row>();
-    const auto hits = TRY(db.one<std::int64_t>("SELECT count(*) FROM (SELECT 1 FROM messageSearch "
-                                               "WHERE messageSearch MATCH ? LIMIT ?)",
-                                               query, few_hits + 1));
-    const auto* by_time = search.conversation ? "INDEXED BY message_conv_ts_id" : "INDEXED BY message_ts_id";
-    const auto sql =
-        fmt::format("{} {} WHERE {} AND (ts, id) < (?3, ?4) "
-                    "AND rowid IN (SELECT rowid FROM messageSearch WHERE messageSearch MATCH ?1) "
-                    "ORDER BY ts DESC, id DESC LIMIT ?5",
-                    select, hits > few_hits ? by_time : "NOT INDEXED",
-                    search.conversation ? "conv = ?2" : "?2 IS NULL AND conv NOT GLOB 's:*'");
-    const auto end =
+        return found;
+    const auto hits = TRY(db.all<std::int64_t>(
+        "SELECT rowid FROM messageSearch WHERE messageSearch MATCH ? ORDER BY rowid", query));
+    auto before =
         search.before.value_or(MessageCursor{.ts = std::numeric_limits<std::int64_t>::max(), .id = {}});
-    return db.all<Row>(sql, query, search.conversation, end.ts, end.id, search.count);
+    if (std::ssize(hits) <= few_hits) {
+        for (auto& hit : TRY(candidates(db, search, before, "NOT INDEXED", search.count,
+                                        "rowid IN (SELECT value FROM json_each(?5))",
+                                        fmt::format("[{}]", fmt::join(hits, ",")))))
+            found.push_back(std::move(hit.place));
+        return found;
+    }
+    const auto* by_time = search.conversation ? "INDEXED BY message_conv_ts_id" : "INDEXED BY message_ts_id";
+    for (bool more = true; more && std::ssize(found) < search.count;) {
+        const auto messages = TRY(candidates(db, search, before, by_time, few_hits));
+        more = std::ssize(messages) == few_hits;
+        for (const auto& [row, place] : messages)
+            if (std::ssize(found) < search.count && std::ranges::binary_search(hits, row))
+                found.push_back(place);
+        if (more)
+            before = messages.back().place;
+    }
+    return found;
 }
 
 /// Searches on the messenger's threads, and beside what the window reads.
@@ -68,17 +104,16 @@ Operation<std::vector<Value>> run(const Messenger& messenger, Search search,
 
 Result<std::vector<MessageEntry>> read_messages(MessengerState& state, sqlite::Connection& db,
                                                 const Search& search) {
-    auto found = TRY(find<MessageRow>(db, MessageRow::select_sql(), search));
+    std::vector<MessageRow> found;
+    for (const auto& place : TRY(find(db, search)))
+        if (auto message = TRY(MessageRow::get(db, place.id)))
+            found.push_back(std::move(*message));
     return TRY(message_entries(state, db, std::move(found)));
 }
 
 Result<std::vector<MessageCursor>> read_places(MessengerState&, sqlite::Connection& db,
                                                const Search& search) {
-    using Place = std::tuple<std::int64_t, std::string>;
-    std::vector<MessageCursor> places;
-    for (auto& [ts, id] : TRY(find<Place>(db, "SELECT ts, id FROM message", search)))
-        places.push_back({ts, std::move(id)});
-    return places;
+    return TRY(find(db, search));
 }
 
 } // namespace

@@ -14,9 +14,19 @@
 /// What calls need of the sound server beyond a microphone.
 namespace velmo {
 
+/// How a device takes or gives its samples.
+struct SoundFormat {
+    std::uint32_t rate = 0; ///< a second
+    unsigned channels = 0;
+    unsigned bits = 0;
+    bool is_float = false;
+    bool operator==(const SoundFormat&) const = default;
+};
+
 struct SoundDevice {
     std::string id;
     std::string name;
+    SoundFormat format{};
     bool operator==(const SoundDevice&) const = default;
 };
 
@@ -26,6 +36,7 @@ struct SoundDevices {
     std::vector<SoundDevice> speakers;
     std::optional<std::string> microphone; ///< the system's choice among them
     std::optional<std::string> speaker;
+    std::string server{}; ///< its name and version
     bool operator==(const SoundDevices&) const = default;
 };
 

@@ -1,13 +1,6 @@
-#include "core/verify.h"
+#include "rtc/bench/server_calls.h"
+#include "rtc/bench/worker.h"
 #include "rtc/tests/caller.h"
-
-#include <fmt/format.h>
-
-#include <csignal>
-#include <fstream>
-#include <sys/resource.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 /// What direct calls take: how soon people hear and see each other, and what that costs each of them.
 namespace velmo::rtc {
@@ -16,69 +9,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr auto measured_for = 5s;
 
-/// A part of the benchmark in a process of its own: what the others take isn't measured with it. This process
-/// has no threads, so that it can be copied.
-class Worker {
-public:
-    explicit Worker(const std::function<void()>& work) {
-        std::array<int, 2> output{};
-        VERIFY(::pipe(output.data()) == 0);
-        m_process = ::fork();
-        VERIFY(m_process >= 0);
-        if (m_process == 0) {
-            ::dup2(output[1], STDOUT_FILENO);
-            work();
-            std::fflush(stdout);
-            ::pause();
-        }
-        ::close(output[1]);
-        m_output = ::fdopen(output[0], "r");
-    }
-    ~Worker() {
-        ::kill(m_process, SIGKILL);
-        ::waitpid(m_process, nullptr, 0);
-        std::fclose(m_output);
-    }
-    Worker(const Worker&) = delete;
-    Worker& operator=(const Worker&) = delete;
-
-    /// The next line that it prints.
-    std::string line() {
-        std::array<char, 200> text{};
-        VERIFY(std::fgets(text.data(), text.size(), m_output));
-        std::string line = text.data();
-        line.pop_back();
-        return line;
-    }
-    double number() { return std::stod(line()); }
-
-private:
-    pid_t m_process;
-    std::FILE* m_output;
-};
-
-template <class Value> void say(const Value& value) {
-    fmt::print("{}\n", value);
-    std::fflush(stdout);
-}
-
 enum class Sends : std::uint8_t { Sound, Camera, Screen };
-
-double processor_seconds() {
-    rusage usage{};
-    ::getrusage(RUSAGE_SELF, &usage);
-    const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
-    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
-
-/// In megabytes; what is shared with others counts in part.
-double memory() {
-    std::ifstream file("/proc/self/smaps_rollup");
-    for (std::string word; file >> word;)
-        if (double kilobytes = 0; word == "Pss:" && file >> kilobytes)
-            return kilobytes / 1000;
-    return 0;
-}
 
 void start(CallMedia& media, DirectCall& call, Sends sends) {
     if (sends == Sends::Camera)
@@ -143,7 +74,8 @@ void measure(const std::string& server, int people, Sends sends, std::string_vie
     std::fflush(stdout);
 }
 
-void measure_all() {
+/// Direct calls can be left out: they take a minute.
+void measure_all(bool only_server_calls) {
     const TemporaryFolder folder;
     Worker server([&] {
         const auto running = Server::start({.data = folder.path()}).value();
@@ -151,14 +83,17 @@ void measure_all() {
         ::pause();
     });
     const auto url = server.line();
-    for (const int people : {2, 4}) {
+    for (const int people : only_server_calls ? std::vector<int>() : std::vector{2, 4}) {
         measure(url, people, Sends::Sound, "sound only");
         measure(url, people, Sends::Camera, "cameras of 640 x 480");
         measure(url, people, Sends::Screen, "shared screens");
     }
+    measure_server_calls(server, url);
 }
 
 } // namespace
 } // namespace velmo::rtc
 
-int main() { velmo::rtc::measure_all(); }
+int main(int count, char** words) {
+    velmo::rtc::measure_all(count == 2 && std::string_view(words[1]) == "server-calls");
+}

@@ -7,7 +7,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cerrno>
 #include <gmock/gmock.h>
 
 namespace velmo::blocks {
@@ -68,28 +67,6 @@ TEST_F(BlocksTest, TellsWhatIsMissing) {
     EXPECT_THAT(missing(*store, "item", 100).value(), IsEmpty());
     EXPECT_EQ(read_block(*store, "item", 2).value(), item(75'712));
     EXPECT_EQ(read_block(*store, "item", 1).value(), std::nullopt);
-}
-
-TEST_F(BlocksTest, SavesAnItemWholeOrNotAtAll) {
-    auto file = folder.path() / "saved";
-    auto whole = item(600'000);
-    ASSERT_TRUE(store_blob(*store, "item", whole));
-    ASSERT_TRUE(save_to_file(*store, "item", 600'000, file));
-    EXPECT_EQ(files::read(file).value(), whole);
-
-    auto remove_block = [](sqlite::Connection& db) { return db.run("DELETE FROM fileBlock WHERE idx = 1"); };
-    EXPECT_EQ(save_to_file(*store, "item", 600'001, file).error().as<StoreError::Io>()->number, ENODATA);
-    ASSERT_TRUE(store->write(remove_block));
-    EXPECT_EQ(save_to_file(*store, "item", 600'000, file).error().as<StoreError::Io>()->number, ENODATA);
-    EXPECT_EQ(files::read(file).value(), whole);
-
-    ASSERT_TRUE(store_blob(*store, "item", whole));
-    for (auto shorter : {std::int64_t{0}, block_size, 2 * block_size})
-        EXPECT_FALSE(save_to_file(*store, "item", shorter, file)) << shorter;
-    EXPECT_EQ(files::read(file).value(), whole);
-
-    ASSERT_TRUE(save_to_file(*store, "nothing", 0, file));
-    EXPECT_EQ(files::read(file).value(), Bytes());
 }
 
 TEST_F(BlocksTest, ReadsFilesOnTheDiskInTheSameBlocks) {

@@ -121,6 +121,13 @@ private:
 
 std::string text_of(const char* text) { return text ? text : ""; }
 
+SoundFormat format_of(const pa_sample_spec& device) {
+    return {.rate = device.rate,
+            .channels = device.channels,
+            .bits = static_cast<unsigned>(8 * pa_sample_size_of_format(device.format)),
+            .is_float = device.format == PA_SAMPLE_FLOAT32LE || device.format == PA_SAMPLE_FLOAT32BE};
+}
+
 class DevicesQuestion final : public Question<SoundDevices> {
 public:
     DevicesQuestion() { connect(); }
@@ -136,7 +143,7 @@ private:
                     // What a server plays into nothing isn't heard by anybody.
                     if (sink && std::strcmp(sink->name, "auto_null") != 0)
                         static_cast<DevicesQuestion*>(self)->m_answer.speakers.push_back(
-                            {text_of(sink->name), text_of(sink->description)});
+                            {text_of(sink->name), text_of(sink->description), format_of(sink->sample_spec)});
                 },
                 this)) &&
             asked(pa_context_get_source_info_list(
@@ -144,7 +151,8 @@ private:
                 [](pa_context*, const pa_source_info* source, int, void* self) {
                     if (source && source->monitor_of_sink == PA_INVALID_INDEX)
                         static_cast<DevicesQuestion*>(self)->m_answer.microphones.push_back(
-                            {text_of(source->name), text_of(source->description)});
+                            {text_of(source->name), text_of(source->description),
+                             format_of(source->sample_spec)});
                 },
                 this)) &&
             asked(pa_context_get_server_info(
@@ -166,6 +174,7 @@ private:
             return is_listed ? std::optional(std::move(id)) : std::nullopt;
         };
         m_answer.microphone = find(m_answer.microphones, text_of(server->default_source_name));
+        m_answer.server = text_of(server->server_name) + ' ' + text_of(server->server_version);
         m_answer.speaker = find(m_answer.speakers, text_of(server->default_sink_name));
         done();
     }

@@ -41,6 +41,8 @@ TEST(CallSound, PlaysWhatAMicrophoneHears) {
     ASSERT_EQ(devices->speakers.size(), 1);
     EXPECT_EQ(devices->speakers[0].id, "air");
     EXPECT_EQ(devices->speaker, "air");
+    EXPECT_EQ(devices->speakers[0].format, SoundFormat(44'100, 2, 16, false)); // PulseAudio's usual one
+    EXPECT_THAT(devices->server, testing::StartsWith("pulseaudio "));
     ASSERT_EQ(devices->microphones.size(), 1); // what speakers play is none
     EXPECT_EQ(devices->microphone, "mike");
 

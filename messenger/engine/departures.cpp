@@ -1,0 +1,32 @@
+#include "messenger/engine/departures.h"
+
+#include "store/store.h"
+
+#include <limits>
+
+namespace velmo {
+
+Departures::Departures(Store& store)
+    : m_last_of_earlier_runs(store
+                                 .read([](sqlite::Connection& db) {
+                                     return db.one<std::int64_t>("SELECT coalesce(max(seq), 0) FROM outbox");
+                                 })
+                                 .value_or(std::numeric_limits<std::int64_t>::max())) {}
+
+void Departures::note_silence(const std::string& message) {
+    std::lock_guard lock(m_choosing);
+    m_begun.insert_or_assign(message, Answer::Missed);
+}
+
+void Departures::note_refusal(const std::string& message) {
+    std::lock_guard lock(m_choosing);
+    if (const auto found = m_begun.find(message); found != m_begun.end() && found->second == Answer::Awaited)
+        m_begun.erase(found);
+}
+
+void Departures::note_success(const std::string& message) {
+    std::lock_guard lock(m_choosing);
+    m_begun.erase(message);
+}
+
+} // namespace velmo
