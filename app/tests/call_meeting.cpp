@@ -147,6 +147,7 @@ TEST_F(CallMeeting, MissedAndDeclinedCallsSayWhatBecameOfThem) {
     Stage stage = show();
     stage.click("call-voice");
     const auto call = ben.expect<events::CallOffered>().call;
+    stage.wait_until([&] { return calls().call(); });
     ASSERT_TRUE(operations::decline_call(ben, call).wait());
     stage.wait_until([&] { return calls().end_text() == "They declined the call."; });
 
