@@ -121,7 +121,16 @@ TEST_F(CallMeeting, MenusOfACallChooseWhatItUses) {
     stage.wait_until([&] { return calls().call()->screen_share()->sources()->rowCount() > 0; });
     stage.picture("meeting-picker");
     stage.expect_accessible();
-    escape("share-picker-list");
+    stage.click("share-src-" + calls().call()->screen_share()->sources()->rows().front().id);
+    stage.wait_until([&] { return stage.shows("share-stop") && !stage.shows("share-picker-list"); });
+    stage.click("share-quality");
+    stage.wait_until([&] { return stage.shows("quality-rate-5"); });
+    stage.picture("meeting-quality");
+    stage.expect_accessible();
+    stage.click("quality-rate-5");
+    stage.wait_until([&] { return calls().call()->screen_share()->quality() == "Text · 5 fps"; });
+    stage.click("share-stop");
+    stage.wait_until([&] { return !stage.shows("share-stop"); });
 
     const QString tile = "tile-" + calls().call()->tiles()->rows().back().peer;
     stage.click(tile, Qt::RightButton);
