@@ -114,6 +114,7 @@ TEST_F(CallMeeting, MenusOfACallChooseWhatItUses) {
     stage.click("screen-devices");
     stage.wait_until([&] { return stage.shows("microphone-0"); });
     stage.picture("meeting-devices");
+    EXPECT_LT(middle_of(stage.element("microphone-0")).y(), middle_of(stage.element("speaker-0")).y());
     stage.expect_accessible();
     escape("microphone-0");
 
