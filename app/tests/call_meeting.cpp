@@ -1,6 +1,9 @@
 #include "app/calls/calls.h"
 #include "app/tests/group_meeting.h"
+#include "messenger/files.h"
 #include "messenger/tests/call_test.h"
+
+#include <fstream>
 
 namespace velmo {
 namespace {
@@ -63,8 +66,22 @@ TEST_F(CallMeeting, ACallIsTakenSeenAndEndedInTheWindow) {
     stage.hand().press_key(Qt::Key_Return);
     EXPECT_TRUE(eventually_here([&] { return views::call_chat(ben).size() == 2; }));
     stage.wait_until([&] { return calls().call()->chat()->rows().size() == 2; });
+    ASSERT_TRUE(operations::set_saves_files_of(here(), ben.account(), false).wait());
+    std::ofstream(folder.path() / "notes <b>.txt") << "See you at eight";
+    ASSERT_TRUE(operations::send_call_file(ben, folder.path() / "notes <b>.txt").wait());
+    ASSERT_TRUE(operations::send_call_file(here(), folder.path() / "notes <b>.txt").wait());
+    const auto file_of = [&](bool own) {
+        const auto& files = calls().call()->chat()->files();
+        const auto found = std::ranges::find(files, own, &CallFile::own);
+        return found == files.end() ? QString() : QString::fromStdString(found->id);
+    };
+    stage.wait_until(
+        [&] { return stage.shows("call-file-save-" + file_of(false)) && !file_of(true).isEmpty(); });
+    EXPECT_FALSE(stage.shows("call-file-save-" + file_of(true)));
     stage.picture("meeting-call-chat");
     stage.expect_accessible();
+    ASSERT_TRUE(operations::save_call_file(here(), file_of(false).toStdString()).wait());
+    stage.wait_until([&] { return stage.shows("call-file-show-" + file_of(false)); });
 
     stage.click("screen-leave");
     stage.wait_until([&] { return calls().call() == nullptr; });
