@@ -10,7 +10,10 @@
 #include "app/ui/window.h"
 
 #include <QElapsedTimer>
+#include <QEventLoop>
 #include <QGuiApplication>
+#include <QProcess>
+#include <QTimer>
 #include <fmt/format.h>
 
 #include <ctime>
@@ -27,14 +30,9 @@ double processor_seconds() {
 }
 
 void let_pass(std::chrono::milliseconds time) {
-    for (QElapsedTimer clock =
-             [] {
-                 QElapsedTimer now;
-                 now.start();
-                 return now;
-             }();
-         std::chrono::milliseconds(clock.elapsed()) < time;)
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
+    QEventLoop loop;
+    QTimer::singleShot(time, &loop, &QEventLoop::quit);
+    loop.exec();
 }
 
 /// Round tiles side by side, as in a call.
