@@ -8,6 +8,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/short_record.h"
+#include "messenger/records/id_list.h"
 
 namespace velmo {
 namespace {
@@ -26,21 +27,25 @@ template <class Outcome> bool worked(const Outcome& outcome) {
     return outcome.has_value();
 }
 
-/// The next envelope to send. Of what waits for somebody who is held back only messages go that the server
-/// hasn't refused yet, and not even they while the answer waits that makes the user a contact there: they
-/// would be thrown away.
+/// The next envelope to send. What isn't kept for its recipient goes while they are online. Of what waits for
+/// somebody who is held back only messages go that the server hasn't refused yet, and not even they while the
+/// answer waits that makes the user a contact there: they would be thrown away.
 sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db,
+                                                      const std::vector<AccountId>& online,
                                                       const std::vector<AccountId>& held_back) {
-    static const auto first = OutboxEntry::select_sql() + " WHERE parked = 0 ORDER BY seq LIMIT 1";
-    if (held_back.empty())
-        return db.first<OutboxEntry>(first);
-    static const auto first_allowed =
+    static const auto ready =
         OutboxEntry::select_sql() +
-        R"( WHERE parked = 0 AND ("to" NOT IN (SELECT value FROM json_each(?)) OR msgId IS NOT NULL AND attempts = 0 AND "to" NOT IN (
+        R"( WHERE parked = 0 AND (kind <> 'eph' OR "to" IN (SELECT value FROM json_each(?))))";
+    static const auto first = ready + " ORDER BY seq LIMIT 1";
+    if (held_back.empty())
+        return db.first<OutboxEntry>(first, id_list(online));
+    static const auto first_allowed =
+        ready +
+        R"( AND ("to" NOT IN (SELECT value FROM json_each(?)) OR msgId IS NOT NULL AND attempts = 0 AND "to" NOT IN (
                 SELECT "to" FROM outbox
                 WHERE msgId IS NULL AND CAST(envelope AS TEXT) ->> 'type' = 'contact-accept'))
             ORDER BY seq LIMIT 1)";
-    return db.first<OutboxEntry>(first_allowed, json::write(json::Array(held_back.begin(), held_back.end())));
+    return db.first<OutboxEntry>(first_allowed, id_list(online), id_list(held_back));
 }
 
 /// How a group stands, or that the user has left it: everybody in it hears that, also those whom the user has
@@ -168,7 +173,8 @@ enum class Kept { Waiting, Shorter, Not };
 std::optional<std::optional<OutboxEntry>> choose(MessengerState& state) {
     const auto held_back = state.presence.held_back();
     const auto choosing = state.departures.hold();
-    auto next = state.store->read([&](sqlite::Connection& db) { return next_entry(db, held_back); });
+    auto next = state.store->read(
+        [&](sqlite::Connection& db) { return next_entry(db, state.presence.online(), held_back); });
     if (!worked(next))
         return std::nullopt;
     if (*next && (*next)->msg_id)
