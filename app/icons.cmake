@@ -6,9 +6,9 @@ velmo_npm_package(lucide "lucide-static@1.43.0"
 set(icons
   app-window arrow-up at-sign audio-lines audio-waveform badge-check ban bell bell-off camera captions chart-bar check
   check-check chevron-down chevron-right chevron-up circle circle-alert circle-arrow-down circle-check circle-minus circle-pause
-  circle-play circle-x clock copy delete download ellipsis external-link eye-off face-slightly-smiling
+  circle-play circle-plus circle-x clock copy delete download ellipsis external-link eye-off face-slightly-smiling
   face-slightly-smiling-plus file file-archive file-spreadsheet file-text file-up film fingerprint folder folder-open forward
-  headphones image images inbox info key-round link list-checks
+  headphones image images inbox info key-round layout-dashboard link list-checks
   list-todo loader lock lock-open maximize-2 message-circle message-square-text messages-square mic mic-off minimize-2
   monitor moon music notebook-pen paperclip pencil phone phone-call phone-incoming phone-missed phone-off plus qr-code radio refresh-cw
   reply screen-share screen-share-off search server settings settings-2 shield-check square square-check

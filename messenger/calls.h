@@ -42,7 +42,7 @@ struct Call {
     std::string id;
     std::optional<std::string> conversation{};  ///< none for calls by a link
     std::optional<std::string> voice_channel{}; ///< the group whose channel this is
-    std::string link;            ///< by which others can join a call through the server; else empty
+    std::string link;            ///< by which others can join; it holds the call's secret
     std::int64_t started_at = 0; ///< milliseconds since 1970
     std::optional<std::int64_t> connected_at{}; ///< when the first of the others was there; none until then
     bool outgoing = false;                      ///< the user called the others

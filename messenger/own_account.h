@@ -29,6 +29,8 @@ MyStatus my_status(const Messenger& messenger);
 bool is_deleted(const Messenger& messenger);
 LockTiming lock_timing(const Messenger& messenger);
 NotifyPreview notify_preview(const Messenger& messenger);
+/// The link of the call that the user last joined by one; may be empty. It holds the call's secret.
+std::string last_call_link(const Messenger& messenger);
 
 } // namespace views
 
@@ -40,6 +42,7 @@ Operation<> set_status(Messenger& messenger, MyStatus status);
 Operation<> set_idle(Messenger& messenger, bool idle);
 Operation<> set_lock_timing(Messenger& messenger, LockTiming timing);
 Operation<> set_notify_preview(Messenger& messenger, NotifyPreview preview);
+Operation<> remember_call_link(Messenger& messenger, std::string link);
 /// Deletes the account on the server and stops. Whoever calls this removes the account's data afterwards;
 /// after an error nothing has changed.
 Operation<> delete_account(Messenger& messenger);

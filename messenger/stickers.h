@@ -54,13 +54,16 @@ Result<std::vector<Sticker>> recent_stickers(const Messenger& messenger);
 Result<std::vector<SavedGif>> saved_gifs(const Messenger& messenger);
 bool has_gif(const Messenger& messenger, std::string_view sha);
 
-/// Pictures may be large: read them on a thread of their own. Without a set, a sticker of any set.
-std::optional<Bytes> sticker_picture(const Messenger& messenger, std::string_view sha,
-                                     std::optional<std::string_view> set = {});
-std::optional<Bytes> gif_picture(const Messenger& messenger, std::string_view sha);
+/// Out of that set, or else out of any other. NotHere when there is none.
+Operation<Bytes> sticker_picture(const Messenger& messenger, std::string set, std::string sha);
+Operation<Bytes> gif_picture(const Messenger& messenger, std::string sha);
 
 /// The names of Telegram sticker sets in a text, by their links or, without any link, by themselves.
 std::vector<std::string> sticker_set_names(std::string_view text);
+
+/// The files of which a set would be made: these, and in the place of a folder those in it. Looks at the
+/// drive.
+std::vector<std::filesystem::path> files_for_stickers(const std::vector<std::filesystem::path>& chosen);
 
 } // namespace views
 

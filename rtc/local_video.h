@@ -9,7 +9,7 @@ namespace velmo::rtc {
 
 /// Where the frames of a feed go in: to the other sides, in the size and at the rate that their lines carry,
 /// and to the user's own view.
-class LocalVideo::Track {
+class LocalVideo::Track : public std::enable_shared_from_this<Track> {
 public:
     explicit Track(VideoKind kind);
 

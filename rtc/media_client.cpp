@@ -152,7 +152,11 @@ void MediaClient::say_pings() {
     });
 }
 
-void MediaClient::send(const media::Request& request) { m_door->send(protobuf::write(request)); }
+/// Whatever is said while there is no door gets lost: take(Reconnect) says again what counts.
+void MediaClient::send(const media::Request& request) {
+    if (m_has_door)
+        m_door->send(protobuf::write(request));
+}
 
 // What the server says
 
@@ -167,8 +171,11 @@ void MediaClient::take(const media::Join& join) {
     say_pings();
     if (!std::exchange(m_was_joined, true))
         m_listener(media_room::Joined{m_self.identity});
-    for (auto& [source, own] : m_publications)
+    for (auto& [source, own] : m_publications) {
+        own.announced = {};
+        own.track = {};
         publish_on_link(own.publication);
+    }
     offer_soon();
     take(media::Update{join.others});
 }
@@ -180,8 +187,17 @@ void MediaClient::take(const media::Reconnect& reconnect) {
     media::SyncState state{.subscription = media::Subscription()};
     for (const auto& [source, own] : m_publications)
         if (!own.track.sid.empty())
-            state.published.push_back({own.cid, own.track});
+            state.published.push_back({own.announced.cid, own.track});
+    state.disabled.assign(m_unwanted.begin(), m_unwanted.end());
     send({std::move(state)});
+    for (const auto& [source, own] : m_publications) {
+        if (!own.track.sid.empty())
+            send({media::Mute{own.track.sid, own.muted}});
+        else if (!own.announced.cid.empty())
+            send({own.announced});
+    }
+    if (!m_unwanted.empty())
+        send({media::TrackSettings{.tracks = {m_unwanted.begin(), m_unwanted.end()}, .disabled = true}});
     const auto servers = ice_servers(reconnect.ice_servers);
     rtc::post(m_subscriber, [servers](Subscriber& link) { link.set_ice_servers(servers); });
     rtc::post(m_publisher, [servers](Publisher& link) {
@@ -224,7 +240,7 @@ void MediaClient::take(const media::Update& update) {
 
 void MediaClient::take(const media::TrackPublished& published) {
     for (auto& [source, own] : m_publications) {
-        if (own.cid != published.cid)
+        if (own.announced.cid != published.cid)
             continue;
         own.track = published.track;
         if (own.muted != own.track.muted)
@@ -305,11 +321,13 @@ void MediaClient::take(std::uint64_t stay, MediaEvent event) {
 }
 
 void MediaClient::take(media_event::ToServer event) {
-    if (const auto* added = std::get_if<media::AddTrack>(&event.request.content))
-        if (const auto own = m_publications.find(added->source); own != m_publications.end()) {
-            own->second.cid = added->cid;
-            std::get<media::AddTrack>(event.request.content).muted = own->second.muted;
-        }
+    if (auto* added = std::get_if<media::AddTrack>(&event.request.content)) {
+        const auto own = m_publications.find(added->source);
+        if (own == m_publications.end())
+            return;
+        added->muted = own->second.muted;
+        own->second.announced = *added;
+    }
     send(event.request);
 }
 
@@ -408,9 +426,14 @@ void MediaClient::introduce(const std::string& sid) {
 void MediaClient::set_wanted(const std::string& identity, media::TrackSource source, bool wanted) {
     for (const auto& [sid, other] : m_others)
         for (const auto& track : other.tracks)
-            if (other.identity == identity && track.source == source)
+            if (other.identity == identity && track.source == source) {
+                if (wanted)
+                    m_unwanted.erase(track.sid);
+                else
+                    m_unwanted.insert(track.sid);
                 send({media::TrackSettings{
                     .tracks = {track.sid}, .disabled = !wanted, .quality = media::Quality::High}});
+            }
 }
 
 void MediaClient::send(std::string topic, std::string content) {

@@ -92,8 +92,8 @@ private:
     struct Own {
         Publication publication;
         bool muted = false;
-        std::string cid{};
-        media::Track track{}; ///< as the server knows it
+        media::AddTrack announced{};
+        media::Track track{}; ///< as the server knows it; without an id until it has said so
     };
     struct Media {
         std::string participant;
@@ -164,6 +164,7 @@ private:
     std::set<std::string, std::less<>> m_introduced; ///< tracks that were told of
     std::set<std::string, std::less<>> m_speaking;   ///< identities
     std::map<media::TrackSource, Own> m_publications;
+    std::set<std::string> m_unwanted; ///< tracks that the server is to keep
 
     std::set<media::Target> m_connected;
     bool m_has_door = false;                           ///< it is open, and the server knows us

@@ -51,6 +51,11 @@ public:
     /// when that changes. Only calls from PC to PC carry files.
     virtual void send_file(CallFile) {}
 
+    // For the host of a call on the media server. While the server can't be reached, they wait.
+    virtual void lock(bool) {}
+    virtual void remove(std::string) {} ///< somebody, by their id in the call
+    virtual void end_for_everyone() {}
+
     /// Somebody's pictures; none while none arrive.
     virtual std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const = 0;
     /// How the shared screens travel, for each of the others. Takes up to half a second, and may outlive the

@@ -78,6 +78,12 @@ void set_speaker(std::shared_ptr<Speaker> chosen) {
     std::swap(ears.speaker, chosen);
 }
 
+void remove_speaker(const std::shared_ptr<Speaker>& speaker) {
+    std::lock_guard lock(ears_lock);
+    if (ears.speaker == speaker)
+        ears.speaker.reset(); // the caller still has it
+}
+
 void tell_what_is_played(const std::shared_ptr<VoiceCleaner>& cleaner) {
     std::lock_guard lock(ears_lock);
     ears.cleaner = cleaner;

@@ -40,10 +40,9 @@ public:
     /// Others take notice of captions alone.
     void tell(CallMessage message);
 
-    // For its host. While the room can't be reached, they wait.
-    void lock(bool locked);
-    void remove(std::string peer);
-    void end_for_everyone();
+    void lock(bool locked) override;
+    void remove(std::string peer) override;
+    void end_for_everyone() override;
 
     std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const override;
     /// Only direct calls know how screens travel.

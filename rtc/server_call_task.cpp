@@ -248,10 +248,14 @@ void ServerCallTask::take(const media_room::Joined& event) {
 
 void ServerCallTask::take(const media_room::Ended& event) {
     log::info(log_target, "server call: disconnected ({})", event.why);
-    if (event.was_joined)
-        finish(call_report::Closed{"disconnected"});
-    else
-        finish(call_report::Refused{"connect"});
+    if (!event.was_joined)
+        return finish(call_report::Refused{"connect"});
+    // The account server knows why, if anybody does, and may say so a moment later.
+    m_ticks.expires_after(m_relation == Relation::Joined ? 1s : 0s);
+    m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
+        if (!error && !self->m_ended)
+            self->finish(call_report::Closed{"disconnected"});
+    });
 }
 
 void ServerCallTask::take(const media_room::Came& event) {

@@ -62,5 +62,7 @@ public:
 
 /// From the next frame on. Without one nothing is heard, and everything else goes on.
 void set_speaker(std::shared_ptr<Speaker> speaker);
+/// Takes it away, unless another one has followed it.
+void remove_speaker(const std::shared_ptr<Speaker>& speaker);
 
 } // namespace velmo::rtc

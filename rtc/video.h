@@ -86,5 +86,7 @@ private:
 /// A grey picture with a bright bar that wanders to the right, for trying calls without a camera. Width and
 /// height are even.
 std::unique_ptr<VideoFeed> start_test_pattern(LocalVideo& video, int width, int height, int rate);
+/// Its first picture.
+Picture test_picture(int width, int height);
 
 } // namespace velmo::rtc

@@ -1,5 +1,5 @@
 #include "core/try.h"
-#include "rtc/sample_offer.h"
+#include "rtc/call_trial.h"
 #include "selftest/checks.h"
 #include "selftest/own_thread.h"
 
@@ -29,9 +29,28 @@ Finding judge_offer(std::string_view sdp) {
     return detail;
 }
 
+Finding open_sound_card() {
+    const auto card = TRY(rtc::try_sound_card());
+    const auto devices = TRY(sound_devices());
+    const bool is_on = card.recording || card.playing;
+    auto detail =
+        fmt::format("velmo's own: started, {} inputs, {} outputs, {}; hardware echo cancelling: {}; let go",
+                    devices.microphones.size(), devices.speakers.size(),
+                    is_on ? "RECORDING OR PLAYING (it mustn't)" : "not recording or playing",
+                    card.cancels_echo ? "yes" : "no (WebRTC's own)");
+    if (is_on)
+        return std::unexpected(std::move(detail));
+    return detail;
+}
+
 } // namespace
 
-void check_calls(CheckList& checks) {
+void check_calls(CheckList& checks, bool with_devices) {
+    constexpr auto name = "audio device module";
+    if (with_devices)
+        checks.time(name, open_sound_card);
+    else
+        checks.add(name, Outcome::Skip, {}, "synthetic audio (a test run): no device module started");
     checks.time("WebRTC offer", []() -> Finding {
         constexpr auto patience = 10s;
         // That leaves time for its own answer when it is late.

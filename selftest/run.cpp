@@ -3,6 +3,7 @@
 #include "core/base64url.h"
 #include "core/secret.h"
 #include "platform/files.h"
+#include "platform/sound/microphone.h"
 #include "selftest/checks.h"
 
 #include <fmt/chrono.h>
@@ -53,6 +54,18 @@ private:
     int m_error = 0;
 };
 
+void check_devices(CheckList& checks, bool wanted) {
+    if (wanted) {
+        check_sound(checks);
+        check_cameras(checks);
+        check_screen(checks);
+        return;
+    }
+    for (const auto* name : {"audio devices", "default microphone", "default speaker",
+                             "sharing an app's sound", "cameras", "screen sharing"})
+        checks.add(name, Outcome::Skip, {}, "synthetic audio and video (a test run): no device looked at");
+}
+
 } // namespace
 
 void clean_up() { remove_folder_in_use(); }
@@ -60,15 +73,17 @@ void clean_up() { remove_folder_in_use(); }
 SelfTestReport run(const fs::path& temp_root, const std::string& server) {
     SelfTestReport report;
     auto& checks = report.checks;
+    const bool with_devices = !test_tone();
     check_system(checks);
     if (const ThrowAwayFolder folder(temp_root); folder.error() == 0) {
         check_storage(folder.path(), checks);
         check_voice_notes(folder.path(), checks);
+        check_devices(checks, with_devices);
     } else {
         checks.add("temp folder", Outcome::Fail, {},
                    fmt::format("can't make one: {}", std::generic_category().message(folder.error())));
     }
-    check_calls(checks);
+    check_calls(checks, with_devices);
     check_network(server, checks);
     report.when = fmt::format("{:%Y-%m-%d %H:%M} UTC", fmt::gmtime(std::time(nullptr)));
     report.engine = "0.1.0";

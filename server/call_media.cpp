@@ -14,6 +14,11 @@ CallMedia::Way CallMedia::admit(std::string_view room, std::string_view particip
     return {"ws://" + host + ":" + std::to_string(own.door()), own.admit(room, participant, name)};
 }
 
+void CallMedia::step_out(std::string_view room, std::string_view participant) const {
+    if (auto* const* own = std::get_if<Forwarder*>(&m_media))
+        (*own)->step_out(room, participant);
+}
+
 void CallMedia::remove(std::string_view room, std::string_view participant) const {
     if (auto* const* own = std::get_if<Forwarder*>(&m_media))
         (*own)->remove(room, participant);

@@ -25,6 +25,8 @@ public:
     /// Lets one participant of a room in. ADDRESS: the one at which they have reached this server.
     Way admit(std::string_view room, std::string_view participant, std::string_view name,
               std::string_view address) const;
+    /// They have left the room here, or lost their connection to it. Sound and pictures go on.
+    void step_out(std::string_view room, std::string_view participant) const;
     /// Cuts them off. People on an outside server leave it by themselves.
     void remove(std::string_view room, std::string_view participant) const;
     void close(std::string_view room) const;

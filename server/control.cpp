@@ -96,6 +96,20 @@ std::string run(ServerHooks& hooks, std::string_view line) {
          [](ServerHooks& server, Words& words) {
              return ok_if(server.deliver_again(words.next()), "no such session");
          }},
+        {"call-loss",
+         [](ServerHooks& server, Words& words) {
+             server.lose_call_packets(static_cast<int>(words.number()));
+             return std::string("ok");
+         }},
+        {"call-line",
+         [](ServerHooks& server, Words& words) {
+             auto participant = words.next();
+             return ok_if(server.narrow_call_line(participant, words.number()), "no such participant");
+         }},
+        {"call-break",
+         [](ServerHooks& server, Words& words) {
+             return ok_if(server.break_call_signal(words.next()), "no such participant");
+         }},
         {"freeze",
          [](ServerHooks& server, Words&) {
              server.freeze();

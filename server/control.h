@@ -13,9 +13,13 @@ namespace velmo::server {
 ///     refuse TYPE COUNT CODE            answer the next frames of a type, such as "send", with this code
 ///     delay MILLISECONDS                hold back every frame to a client
 ///     acks ignore|heed
-///     drop ACCOUNT close|cut|abandon    end a session: with a word, without one, leaving the socket open
+///     drop NAME close|cut|abandon       end an account's session, or a place in a room: with a word, without
+///                                       one, or leaving the socket open
 ///     redeliver ACCOUNT                 send once more what isn't acknowledged
 ///     freeze, thaw                      stop answering, and go on
+///     call-loss PERCENT                 lose packets of the calls that this server holds, each way
+///     call-line PARTICIPANT KBITS       let somebody's line take only so many kbit/s each way; 0 ends it
+///     call-break PARTICIPANT            break somebody's connection to the media server
 ///     limit NAME VALUE                  one of server/limits.h
 ///     tier free|paid
 ///     stored                            the messages that wait, as a list

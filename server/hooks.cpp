@@ -1,6 +1,7 @@
 #include "server/hooks.h"
 
 #include "server/account_session.h"
+#include "server/media/forwarder.h"
 
 #include <boost/asio/post.hpp>
 #include <boost/asio/use_future.hpp>
@@ -26,27 +27,36 @@ void ServerHooks::delay_frames(std::chrono::milliseconds delay) {
     on_loop([&] { m_services.faults.delay = delay; });
 }
 
+std::size_t ServerHooks::open_rooms() {
+    return on_loop([&] { return m_services.rooms.count(); });
+}
+
 void ServerHooks::ignore_acks(bool ignore) {
     on_loop([&] { m_services.faults.ignore_acks = ignore; });
 }
 
-bool ServerHooks::drop(std::string_view account, Ending ending) {
+namespace {
+
+void end(Connection& connection, ServerHooks::Ending ending) {
+    switch (ending) {
+    case ServerHooks::Ending::Close:
+        return connection.close();
+    case ServerHooks::Ending::Cut:
+        return connection.cut();
+    case ServerHooks::Ending::Abandon:
+        return connection.abandon();
+    }
+}
+
+} // namespace
+
+bool ServerHooks::drop(std::string_view name, Ending ending) {
     bool found = on_loop([&] {
-        auto* session = m_services.accounts.find(AccountId(account));
-        if (!session)
-            return false;
-        switch (ending) {
-        case Ending::Close:
-            session->connection().close();
-            break;
-        case Ending::Cut:
-            session->connection().cut();
-            break;
-        case Ending::Abandon:
-            session->connection().abandon();
-            break;
-        }
-        return true;
+        auto* session = m_services.accounts.find(AccountId(name));
+        auto* connection = session ? &session->connection() : m_services.rooms.connection_of(name);
+        if (connection)
+            end(*connection, ending);
+        return connection != nullptr;
     });
     on_loop([] {}); // The session leaves in a step of its own, which comes first.
     return found;
@@ -95,6 +105,19 @@ bool ServerHooks::set_limit(std::string_view name, std::int64_t value) {
         report_limits();
         return true;
     });
+}
+
+void ServerHooks::lose_call_packets(int percent) {
+    if (m_forwarder)
+        m_forwarder->lose_packets(percent);
+}
+
+bool ServerHooks::narrow_call_line(std::string_view peer, std::int64_t kbits) {
+    return m_forwarder && m_forwarder->narrow_line(peer, kbits * 1000);
+}
+
+bool ServerHooks::break_call_signal(std::string_view peer) {
+    return m_forwarder && m_forwarder->break_signal(peer);
 }
 
 void ServerHooks::set_tier(std::string_view tier) {

@@ -9,6 +9,7 @@
 
 namespace velmo {
 
+class Forwarder;
 namespace server {
 struct Services;
 }
@@ -17,7 +18,9 @@ struct Services;
 /// when it returns. While the server stands still, all but thaw() wait until it goes on.
 class ServerHooks {
 public:
-    explicit ServerHooks(server::Services& services) : m_services(services) {}
+    /// FORWARDER: null when another server holds the calls.
+    ServerHooks(server::Services& services, Forwarder* forwarder)
+        : m_services(services), m_forwarder(forwarder) {}
     ~ServerHooks() { thaw(); }
     ServerHooks(const ServerHooks&) = delete;
     ServerHooks& operator=(const ServerHooks&) = delete;
@@ -33,10 +36,19 @@ public:
         Cut,     ///< closes the socket without a word
         Abandon, ///< forgets the client, which still finds its socket open
     };
-    /// Ends an account's session. False when it has none.
-    bool drop(std::string_view account, Ending ending);
+    /// Ends an account's session, or the connection of a room's participant. False when there is neither.
+    bool drop(std::string_view name, Ending ending);
     /// Sends the account once more what it hasn't acknowledged. False when it has no session.
     bool deliver_again(std::string_view account);
+
+    /// Of the sound and the pictures in calls that this server holds, so many in a hundred packets get lost,
+    /// each way.
+    void lose_call_packets(int percent);
+    /// What the line of somebody in such a call takes each way, in kbit/s; 0 ends it. False when they aren't
+    /// there.
+    bool narrow_call_line(std::string_view peer, std::int64_t kbits);
+    /// Breaks their connection to the media server, but leaves sound and pictures alone.
+    bool break_call_signal(std::string_view peer);
 
     /// Stops reading, writing and answering until thaw(), with all sockets open.
     void freeze();
@@ -48,6 +60,9 @@ public:
     bool set_limit(std::string_view name, std::int64_t value);
     /// The kind of every account: "free" or "paid".
     void set_tier(std::string_view tier);
+
+    /// Rooms in which somebody is, or waits.
+    std::size_t open_rooms();
 
     struct Stored {
         std::string mid;
@@ -63,6 +78,7 @@ private:
     void report_limits();
 
     server::Services& m_services;
+    Forwarder* m_forwarder;
     std::mutex m_mutex;
     std::condition_variable m_changed;
     bool m_frozen = false; ///< as asked for

@@ -100,6 +100,14 @@ std::shared_ptr<Role> Rooms::join_call(Connection& connection, const std::string
     return place;
 }
 
+Connection* Rooms::connection_of(std::string_view peer) const {
+    for (const auto* rooms : {&m_direct, &m_calls})
+        for (const auto& [id, room] : *rooms)
+            if (const auto entry = room.peers.find(peer); entry != room.peers.end())
+                return &entry->second->connection();
+    return nullptr;
+}
+
 std::shared_ptr<RoomPeer> Rooms::welcome(Connection& connection, OpenRoom& room, const std::string& peer,
                                          bool is_host) {
     auto place = std::make_shared<RoomPeer>(*this, &room, connection, peer, is_host);
@@ -120,6 +128,8 @@ std::shared_ptr<RoomPeer> Rooms::welcome(Connection& connection, OpenRoom& room,
 void Rooms::leave(OpenRoom& room, const RoomPeer& peer) {
     room.tell_others(peer, {{"t", "peer-leave"}, {"peer", peer.id()}});
     room.peers.erase(peer.id());
+    if (room.call)
+        m_media.step_out(room.id, peer.id());
     if (peer.is_host() && !has_host(room))
         wait_for_host(room);
     if (!room.call && room.peers.empty())

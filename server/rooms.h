@@ -40,12 +40,17 @@ public:
     Rooms(boost::asio::any_io_executor executor, const ServerLimits& limits, CallMedia media)
         : m_executor(std::move(executor)), m_limits(limits), m_media(std::move(media)) {}
 
+    std::size_t count() const { return m_direct.size() + m_calls.size(); }
+
     /// Opens a call for an account ("call-new"). The result is the code of a refusal, or nothing.
     std::optional<std::string_view> open_call(const AccountId& host, const json::Object& frame,
                                               std::string_view nonce);
 
     /// Takes a "join" and gives the newcomer's place. Null: it was refused, and knows.
     std::shared_ptr<Role> join(Connection& connection, const json::Object& frame, std::string_view nonce);
+
+    /// Of a participant in any room; null when there is none.
+    Connection* connection_of(std::string_view peer) const;
 
 private:
     friend RoomPeer;

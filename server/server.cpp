@@ -65,13 +65,16 @@ std::expected<std::unique_ptr<Server>, std::string> Server::start(ServerOptions 
     running->messages = std::move(*messages);
     running->blobs = std::move(*blobs);
     if (!options.media)
-        running->forwarder = TRY(Forwarder::start(
-            {.address = options.address, .door = options.call_door, .media = options.call_media}));
+        running->forwarder =
+            TRY(Forwarder::start({.address = options.address,
+                                  .door = options.call_door,
+                                  .media = options.call_media,
+                                  .most_people = static_cast<std::size_t>(options.limits.call_people)}));
     running->services = std::make_unique<Services>(executor, options, *running->messages, *running->blobs,
                                                    options.media ? CallMedia(*options.media)
                                                                  : CallMedia(*running->forwarder));
     running->listener.emplace(TRY(Listener::open(*running->services, options.address, options.port)));
-    running->hooks = std::make_unique<ServerHooks>(*running->services);
+    running->hooks = std::make_unique<ServerHooks>(*running->services, running->forwarder.get());
     if (options.control_port)
         running->control = TRY(ControlPort::open(*running->hooks, *options.control_port));
     running->run();

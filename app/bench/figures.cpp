@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <thread>
 
 namespace velmo::bench {
@@ -19,6 +20,14 @@ void print_load() {
     double load = 0;
     ::getloadavg(&load, 1);
     print("programs at work", load, fmt::format("on {} processors", std::thread::hardware_concurrency()));
+}
+
+double own_memory() {
+    std::ifstream lines("/proc/self/smaps_rollup");
+    for (std::string line; std::getline(lines, line);)
+        if (line.starts_with("Pss:"))
+            return std::stod(line.substr(4)) / 1024;
+    return 0;
 }
 
 double percentile(std::vector<double> values, double share) {

@@ -10,6 +10,9 @@ void print(std::string_view what, double value, std::string_view unit, std::stri
 /// How busy the machine is: that slows everything down.
 void print_load();
 
+/// Of this process, in megabytes.
+double own_memory();
+
 /// The value that this share of them doesn't exceed.
 double percentile(std::vector<double> values, double share);
 inline double median(std::vector<double> values) { return percentile(std::move(values), 0.5); }

@@ -2,6 +2,7 @@
 
 #include "app/bench/account.h"
 #include "app/bench/figures.h"
+#include "app/bench/locking.h"
 #include "app/bench/used_window.h"
 #include "app/start/program.h"
 #include "app/ui/window.h"
@@ -100,6 +101,7 @@ int measure_inside(int count, char** arguments) {
         measure_typing(window);
         measure_note(window);
     }
+    measure_locking(server);
     // The next start shows the same chat again.
     prefs::save(before, account_folder()).value();
     return 0;

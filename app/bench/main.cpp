@@ -1,8 +1,11 @@
 #include "app/bench/account.h"
 #include "app/bench/figures.h"
 #include "app/bench/inside.h"
+#include "app/bench/locking.h"
 #include "app/bench/photos.h"
 #include "app/bench/running.h"
+#include "app/bench/stickers.h"
+#include "app/bench/videos.h"
 #include "platform/tests/desktop_session.h"
 #include "server/server.h"
 
@@ -46,9 +49,12 @@ void run() {
     const TestScreen screen;
     measure_start(server->url());
     measure_rest(server->url());
+    measure_contact_photos(server->url());
     for (const char* platform : {"xcb", "offscreen"})
         run_inside(server->url(), platform);
     run_with_photos(server->url());
+    run_with_stickers(server->url());
+    run_with_videos();
     print_load();
 }
 
@@ -58,6 +64,10 @@ void run() {
 int main(int count, char** arguments) {
     using namespace velmo;
     bench::use_folder_of_its_own();
+    if (count == 3 && arguments[1] == std::string_view("stickers"))
+        return bench::measure_stickers(count, arguments);
+    if (count == 4)
+        return bench::measure_videos(count, arguments);
     if (count == 3)
         return bench::measure_inside(count, arguments);
     if (count == 2)

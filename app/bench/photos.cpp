@@ -17,7 +17,6 @@
 #include <QTimer>
 #include <fmt/format.h>
 
-#include <fstream>
 #include <random>
 
 namespace velmo::bench {
@@ -105,15 +104,6 @@ void make_account_with_photos() {
         })
         .value();
     prefs::save({.last_chat = direct_conversation_id(own, samples::contact(0).account())}, folder()).value();
-}
-
-/// In megabytes.
-double own_memory() {
-    std::ifstream lines("/proc/self/smaps_rollup");
-    for (std::string line; std::getline(lines, line);)
-        if (line.starts_with("Pss:"))
-            return std::stod(line.substr(4)) / 1024;
-    return 0;
 }
 
 /// From one end of the open chat to the other.

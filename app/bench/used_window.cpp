@@ -17,12 +17,12 @@ void add_chats(const QQuickItem& parent, QStringList& names) {
 
 } // namespace
 
-QQuickWindow& shown_window() {
+QQuickWindow& shown_window(const QString& element) {
     while (true) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
         for (auto* window : QGuiApplication::topLevelWindows())
             if (auto* view = qobject_cast<QQuickWindow*>(window);
-                view && view->isVisible() && find_element(*view, "messages"))
+                view && view->isVisible() && find_element(*view, element))
                 return *view;
     }
 }
@@ -33,11 +33,13 @@ QStringList shown_chats(const Used& window) {
     return names;
 }
 
-void measure_scrolling(Used& window, bool is_offscreen) {
+void measure_scrolling(Used& window, bool is_offscreen, const QString& list) {
     std::vector<double> times;
-    const auto place = middle_of(window.messages());
-    for (int step = 0; step < 500; ++step)
-        times.push_back(window.time([&] { window.hand().scroll(place, 60); }));
+    const auto place = middle_of(window.element(list));
+    const bool is_chat = list == "messages";
+    const qreal step_size = is_chat ? 60 : -60;
+    for (int step = 0; step < (is_chat ? 500 : 250); ++step)
+        times.push_back(window.time([&] { window.hand().scroll(place, step_size); }));
     print("frames while scrolling, half of them", median(times), "ms", "16 at most");
     print("  95 of 100", percentile(times, 0.95), "ms", is_offscreen ? "16 at most" : "");
 }

@@ -23,6 +23,8 @@ public:
         VERIFY(found);
         return *found;
     }
+    bool shows(const QString& name) const { return find_element(*m_window, name) != nullptr; }
+    QVariant property(const char* name) const { return m_window->property(name); }
     MessageList& messages() const { return *qobject_cast<MessageList*>(&element("messages")); }
     QString last_message() const {
         const auto* row = messages().item_of(messages().last_visible());
@@ -54,13 +56,13 @@ private:
     int m_pictures = 0;
 };
 
-/// Waits until it shows a chat.
-QQuickWindow& shown_window();
+/// Waits until it shows that element: by default, a chat.
+QQuickWindow& shown_window(const QString& element = "messages");
 
 /// The names of the rows in the list of chats, as far as they can be seen.
 QStringList shown_chats(const Used& window);
 
-/// Through the open chat, from its end.
-void measure_scrolling(Used& window, bool is_offscreen);
+/// Through the open chat from its end, or through another list: down, then.
+void measure_scrolling(Used& window, bool is_offscreen, const QString& list = "messages");
 
 } // namespace velmo::bench

@@ -7,6 +7,7 @@ Rectangle {
 
     required property Home home
     required property ChatView view
+    required property ChatCalls calls
     readonly property ChatHeading heading: view.heading
 
     implicitHeight: Theme.HeaderHeight
@@ -65,13 +66,23 @@ Rectangle {
     IconButton {
         id: notes
         objectName: "chat-notes"
-        anchors.right: info.left
-        anchors.rightMargin: 4
+        anchors.right: calls.left
+        anchors.rightMargin: 2
         anchors.verticalCenter: parent.verticalCenter
         text: "This chat's prompt editor, and your to-dos"
         symbol: "notebook-pen"
         iconColor: header.home.notes.shown ? Theme.accent : Theme.textSecondary
         onClicked: header.home.notes.toggle()
+    }
+    CallButtons {
+        id: calls
+        visible: !header.view.group.left
+        home: header.home
+        chatCalls: header.calls
+        anchors.right: info.left
+        anchors.rightMargin: 4
+        anchors.verticalCenter: parent.verticalCenter
+        width: visible ? implicitWidth : 0
     }
     IconButton {
         id: info

@@ -15,9 +15,13 @@ FocusScope {
     readonly property GroupSync sync: GroupSync {
         group: pane.view.group
     }
+    readonly property ChatCalls calls: ChatCalls {
+        view: pane.view
+    }
     readonly property bool selecting: view.selection.active
     // The send box lies over the chat.
     readonly property bool packing: view.attachments.box !== null
+    readonly property bool covered: packing || view.stickers.card !== null
 
     function findNext(older) {
         view.find.open();
@@ -48,19 +52,51 @@ FocusScope {
         id: header
         home: pane.home
         view: pane.view
+        calls: pane.calls
         width: parent.width
+    }
+    Column {
+        id: banners
+        y: header.height
+        width: parent.width
+
+        Loader {
+            active: pane.calls.callLine !== ""
+            visible: active
+            width: parent.width
+            sourceComponent: JoinBanner {
+                name: "join-group-call"
+                title: "Call in progress"
+                line: pane.calls.callLine
+                symbol: "users"
+                onJoined: pane.home.calls.join(pane.home.chat)
+            }
+        }
+        Loader {
+            active: pane.calls.channelLine !== ""
+            visible: active
+            width: parent.width
+            sourceComponent: JoinBanner {
+                name: "voice-join"
+                title: "Voice channel"
+                line: pane.calls.channelLine
+                symbol: "radio"
+                full: pane.calls.channelFull
+                onJoined: pane.home.calls.joinVoiceChannel(pane.home.chat)
+            }
+        }
     }
     TodoBar {
         id: todoBar
         home: pane.home
-        y: header.height
+        y: banners.y + banners.height
         width: parent.width
     }
     FindBar {
         id: findBar
         view: pane.view
         visible: pane.view.find.active
-        y: header.height + todoBar.height
+        y: todoBar.y + todoBar.height
         width: parent.width
     }
     Loader {
@@ -95,7 +131,7 @@ FocusScope {
     MessagesView {
         id: messages
         view: pane.view
-        enabled: !pane.packing
+        enabled: !pane.covered
         anchors.fill: parent
         anchors.topMargin: lifetime.y + lifetime.height
         anchors.bottomMargin: pane.selecting ? selectionBar.height : composer.height
@@ -103,7 +139,7 @@ FocusScope {
     ComposerBar {
         id: composer
         view: pane.view
-        enabled: !pane.packing
+        enabled: !pane.covered
         focus: true
         visible: !pane.selecting
         anchors.bottom: parent.bottom
@@ -128,6 +164,34 @@ FocusScope {
             onFilesPicked: files => pane.view.attachments.add(files)
         }
         onLoaded: item.forceActiveFocus()
+    }
+    Loader {
+        active: pane.view.stickers.panelOpen
+        focus: active
+        x: Math.max(8, parent.width - width - 56)
+        y: Math.max(8, composer.y - height - 4)
+        width: Math.min(392, parent.width - 16)
+        height: Math.min(440, composer.y - 12)
+        sourceComponent: StickerPicker {
+            collection: pane.home.stickers
+            inWindow: pane.home.scripted
+            onChosen: tile => pane.view.stickers.send(tile.set, tile.sha)
+            onManageWanted: {
+                pane.view.stickers.close();
+                pane.home.openPage(Home.Stickers);
+            }
+        }
+        onLoaded: item.takeFocus()
+    }
+    Loader {
+        active: pane.view.stickers.card !== null
+        anchors.fill: parent
+        focus: active
+        sourceComponent: SetCardView {
+            card: pane.view.stickers.card
+            onChosen: tile => pane.view.stickers.send(tile.set, tile.sha)
+            onClosed: pane.view.stickers.close()
+        }
     }
     Rectangle {
         visible: drop.containsDrag

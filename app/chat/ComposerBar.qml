@@ -21,8 +21,10 @@ FocusScope {
         composer.send();
     }
 
-    // Enter takes the suggested name before it sends anything.
+    // Enter answers a call while there is nothing to send, and takes the suggested name before it sends anything.
     function accept() {
+        if (composer.blank && !editing && view.home.watched && view.home.calls.answerRinging())
+            return;
         if (!composer.pickMention())
             send();
     }
@@ -172,6 +174,18 @@ FocusScope {
                         event.accepted = event.matches(StandardKey.Paste) && bar.view.attachments.paste();
                     }
                 }
+            }
+            IconButton {
+                objectName: "stickers-button"
+                visible: !bar.recording && !bar.view.secret
+                text: "Stickers and GIFs"
+                symbol: "face-slightly-smiling"
+                size: 40
+                iconSize: 19
+                color: Theme.fill
+                hoverColor: Qt.alpha(Theme.text, 0.12)
+                onClicked: bar.view.stickers.togglePanel()
+                Layout.alignment: Qt.AlignBottom
             }
             IconButton {
                 objectName: "record"

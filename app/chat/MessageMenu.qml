@@ -17,6 +17,10 @@ Menu {
     readonly property bool canTakeFile: !view.secret && (item?.file?.here ?? false)
     readonly property bool canFetchFile: item?.file?.fetchable ?? false
 
+    // A GIF that is among the user's.
+    property bool hasGif: false
+
+    onAboutToShow: hasGif = item.file?.mime === "image/gif" && view.stickers.isSaved(item.file)
     objectName: "context-menu-msg-" + (item?.id ?? "")
     implicitWidth: 230
 
@@ -80,6 +84,20 @@ Menu {
         text: "Copy"
         symbol: "copy"
         onTriggered: menu.selectedText !== "" ? menu.view.actions.copyText(menu.selectedText) : menu.view.actions.copy(menu.item)
+    }
+    MenuItem {
+        objectName: "menu-sticker-set"
+        visible: (menu.item?.file?.stickerSet ?? "") !== ""
+        text: "View Sticker Set"
+        symbol: "layout-dashboard"
+        onTriggered: menu.view.stickers.openSet(menu.item)
+    }
+    MenuItem {
+        objectName: "menu-gif"
+        visible: menu.canTakeFile && menu.item.file.mime === "image/gif"
+        text: menu.hasGif ? "Remove from My GIFs" : "Save GIF"
+        symbol: menu.hasGif ? "circle-minus" : "circle-plus"
+        onTriggered: menu.view.stickers.toggleSaved(menu.item.file)
     }
     MenuItem {
         objectName: "menu-todo"

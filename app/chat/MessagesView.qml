@@ -60,6 +60,8 @@ Item {
         }
 
         TapHandler {
+            // A handler hears of clicks on what lies over it, too.
+            enabled: !messages.view.stickers.panelOpen
             acceptedButtons: Qt.RightButton
             onTapped: eventPoint => {
                 const place = eventPoint.position;

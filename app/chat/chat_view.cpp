@@ -4,6 +4,7 @@
 #include "app/chat/chat_find.h"
 #include "app/chat/chat_heading.h"
 #include "app/chat/chat_history.h"
+#include "app/chat/chat_stickers.h"
 #include "app/chat/composer.h"
 #include "app/chat/message_actions.h"
 #include "app/chat/message_list.h"
@@ -25,8 +26,8 @@ ChatView::ChatView()
       m_messages(std::make_unique<ChatHistory>(*this)), m_composer(std::make_unique<Composer>(*this)),
       m_find(std::make_unique<ChatFind>(*this)), m_selection(std::make_unique<Selection>(*this)),
       m_actions(std::make_unique<MessageActions>(*this)), m_attachments(std::make_unique<Attachments>(*this)),
-      m_files(std::make_unique<FileActions>()), m_voice_input(std::make_unique<VoiceInput>(*this)),
-      m_voice(std::make_unique<VoicePlayer>()) {
+      m_files(std::make_unique<FileActions>()), m_stickers(std::make_unique<ChatStickers>(*this)),
+      m_voice_input(std::make_unique<VoiceInput>(*this)), m_voice(std::make_unique<VoicePlayer>()) {
     m_notice_time.setSingleShot(true);
     connect(&m_notice_time, &QTimer::timeout, this, [this] { set_notice({}, false); });
     m_sought_time.setSingleShot(true);
@@ -138,6 +139,7 @@ void ChatView::open(const QString& chat) {
     m_selection->stop();
     m_find->close();
     closePollForm();
+    m_stickers->close();
     m_unfolded.clear();
     Q_EMIT unfoldedChanged();
     m_composer->open(chat);
@@ -230,8 +232,8 @@ std::optional<QPointF> ChatView::place_of_newest(bool mine) const {
 }
 
 bool ChatView::escape() {
-    return m_voice_input->cancel() || closePollForm() || m_attachments->close() || m_find->close() ||
-           m_selection->stop() || m_composer->escape();
+    return m_stickers->close() || m_voice_input->cancel() || closePollForm() || m_attachments->close() ||
+           m_find->close() || m_selection->stop() || m_composer->escape();
 }
 
 QString ChatView::nameOf(const QString& account) const {

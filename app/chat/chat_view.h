@@ -11,6 +11,7 @@ Q_MOC_INCLUDE("app/chat/attachments.h")
 Q_MOC_INCLUDE("app/chat/chat_find.h")
 Q_MOC_INCLUDE("app/chat/chat_heading.h")
 Q_MOC_INCLUDE("app/chat/chat_history.h")
+Q_MOC_INCLUDE("app/chat/chat_stickers.h")
 Q_MOC_INCLUDE("app/chat/composer.h")
 Q_MOC_INCLUDE("app/chat/message_actions.h")
 Q_MOC_INCLUDE("app/chat/message_list.h")
@@ -26,6 +27,7 @@ class Attachments;
 class ChatFind;
 class ChatHeading;
 class ChatHistory;
+class ChatStickers;
 class Composer;
 class FileActions;
 class MessageActions;
@@ -64,6 +66,7 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_PROPERTY(Attachments* attachments READ attachments CONSTANT)
     /// What is done with the files of messages.
     Q_PROPERTY(FileActions* files READ files CONSTANT)
+    Q_PROPERTY(ChatStickers* stickers READ stickers CONSTANT)
     Q_PROPERTY(VoiceInput* voiceInput READ voice_input CONSTANT)
     /// Plays the voice notes of the chat.
     Q_PROPERTY(VoicePlayer* voice READ voice CONSTANT)
@@ -95,6 +98,7 @@ public:
     MessageActions* actions() const { return m_actions.get(); }
     Attachments* attachments() const { return m_attachments.get(); }
     FileActions* files() const { return m_files.get(); }
+    ChatStickers* stickers() const { return m_stickers.get(); }
     VoiceInput* voice_input() const { return m_voice_input.get(); }
     VoicePlayer* voice() const { return m_voice.get(); }
     const QString& sought() const { return m_sought; }
@@ -172,6 +176,7 @@ private:
     QStringList m_unfolded;
     std::unique_ptr<Attachments> m_attachments;
     std::unique_ptr<FileActions> m_files;
+    std::unique_ptr<ChatStickers> m_stickers;
     std::unique_ptr<VoiceInput> m_voice_input;
     std::unique_ptr<VoicePlayer> m_voice;
 

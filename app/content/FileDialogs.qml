@@ -1,5 +1,6 @@
 import QtQuick
 import QtQuick.Dialogs
+import QtQuick.Templates as T
 import velmo
 
 // What has to be asked before something is done with a file.
@@ -20,6 +21,7 @@ Item {
             place.active = true;
             place.item.selectedFile = suggestion;
             place.item.open();
+            Qt.callLater(place.look);
         }
     }
     ConfirmDialog {
@@ -35,13 +37,41 @@ Item {
             dialogs.actions.openProgram();
         }
     }
+    ConfirmDialog {
+        id: replacement
+
+        property url file
+        property string name
+
+        title: `Replace “${name}”?`
+        message: "There is a file of that name already."
+        confirmText: "Replace"
+        onConfirmed: {
+            close();
+            dialogs.actions.saveTo(file);
+        }
+    }
     Loader {
         id: place
+
+        // The desktop's dialog asks before a file is replaced. The one that Qt draws in this window doesn't.
+        property bool drawnHere: false
+
+        function look() { drawnHere = dialogs.T.Overlay.overlay.visible; }
+
         active: false
         sourceComponent: FileDialog {
             fileMode: FileDialog.SaveFile
+            acceptLabel: "Save"
             options: dialogs.inWindow ? FileDialog.DontUseNativeDialog : 0
-            onAccepted: dialogs.actions.saveTo(selectedFile)
+            onAccepted: {
+                replacement.file = selectedFile;
+                replacement.name = dialogs.actions.nameOf(selectedFile);
+                if (place.drawnHere && replacement.name !== "")
+                    replacement.open();
+                else
+                    dialogs.actions.saveTo(selectedFile);
+            }
         }
     }
 }

@@ -25,6 +25,8 @@ Column {
             return poll;
         case Content.Voice:
             return voice;
+        case Content.Sticker:
+            return sticker;
         case Content.Unknown:
             return unknown;
         default:
@@ -88,6 +90,13 @@ Column {
         id: voice
 
         VoiceNoteRow {
+            row: content.row
+        }
+    }
+    Component {
+        id: sticker
+
+        StickerBox {
             row: content.row
         }
     }

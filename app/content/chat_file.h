@@ -37,6 +37,10 @@ struct ChatFile {
     Q_PROPERTY(QImage smallPicture READ small_picture)
     /// How high its picture is for its width.
     Q_PROPERTY(double pictureShape READ picture_shape)
+    /// Of a sticker; each may be empty.
+    Q_PROPERTY(QString stickerSet READ sticker_set)
+    Q_PROPERTY(QString stickerTitle READ sticker_title)
+    Q_PROPERTY(QString stickerEmoji READ sticker_emoji)
     /// Of a voice note, in seconds; 0 when it isn't known.
     Q_PROPERTY(double duration READ duration)
 
@@ -51,6 +55,9 @@ public:
     QString state() const { return QString::fromUtf8(word_of(view().state)); }
     double size() const { return static_cast<double>(view().size); }
     double duration() const { return view().duration.value_or(0); }
+    QString sticker_set() const { return QString::fromStdString(sticker().set); }
+    QString sticker_title() const { return QString::fromStdString(sticker().title); }
+    QString sticker_emoji() const { return QString::fromStdString(sticker().emoji.value_or("")); }
     QString icon() const { return icon_of_file(name(), mime()); }
 
     QImage small_picture() const;
@@ -67,6 +74,9 @@ public:
     bool tells_holders() const;
     /// Why it couldn't be saved here, as a word; empty when that isn't why it failed.
     QString save_failure() const { return QString::fromStdString(view().error.value_or("")); }
+
+private:
+    StickerView sticker() const { return view().sticker.value_or(StickerView()); }
 };
 
 } // namespace velmo

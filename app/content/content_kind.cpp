@@ -7,6 +7,8 @@ namespace {
 Content::Kind kind_of(const FileView& file) {
     if (file.kind == FileKind::Image)
         return Content::Picture;
+    if (file.kind == FileKind::Sticker)
+        return Content::Sticker;
     return file.kind == FileKind::Voice ? Content::Voice : Content::File;
 }
 

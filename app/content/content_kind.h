@@ -19,6 +19,7 @@ public:
         File,
         Picture,
         Voice,
+        Sticker,
         Unknown, ///< this version can't show it
     };
     Q_ENUM(Kind)

@@ -7,6 +7,7 @@
 #include "platform/desktop/pictures.h"
 
 #include <QClipboard>
+#include <QFileInfo>
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QThreadPool>
@@ -86,6 +87,11 @@ void FileActions::saveAs(const ChatFile& file) {
 void FileActions::saveTo(const QUrl& place) {
     when_done(operations::save_file_as(m_app->messenger(), m_kept, place.toLocalFile().toStdString()), this,
               [this](const Result<>& result) { Q_EMIT saved(result.has_value()); });
+}
+
+QString FileActions::nameOf(const QUrl& place) const {
+    const QFileInfo file(place.toLocalFile());
+    return file.exists() ? shown_file_name(file.fileName()) : QString();
 }
 
 void FileActions::copyPicture(const ChatFile& file) {

@@ -30,6 +30,8 @@ public:
     /// Asks for a place first.
     Q_INVOKABLE void saveAs(const velmo::ChatFile& file);
     Q_INVOKABLE void saveTo(const QUrl& place);
+    /// Of the file that lies there now; empty without one.
+    Q_INVOKABLE QString nameOf(const QUrl& place) const;
     /// Puts the picture in it on the clipboard.
     Q_INVOKABLE void copyPicture(const velmo::ChatFile& file);
 

@@ -9,13 +9,25 @@ ListPage {
 
     required property Home home
 
+    // Qt's order has what stands under a list before what stands over it, and the rows last.
+    function leaveForward() {
+        let next = list.footerItem.lastStop;
+        for (let around = list; around; ) {
+            next = next.nextItemInFocusChain(true);
+            for (around = next; around && around !== list; around = around.parent) {}
+        }
+        next.forceActiveFocus(Qt.TabFocusReason);
+    }
+
     title: "New Group"
     besideTitle: TextButton {
+        id: cancel
         objectName: "group-cancel"
         text: "Cancel"
         onClicked: page.home.closePage()
     }
     buttons: TextButton {
+        id: create
         objectName: "group-create"
         text: "Create"
         enabled: group.canCreate
@@ -37,6 +49,7 @@ ListPage {
                     placeholderText: "Group name"
                     onTextEdited: group.title = text
                     onAccepted: group.create()
+                    KeyNavigation.backtab: create.enabled ? create : cancel
                     // After the list, which takes the keyboard to its first row.
                     Component.onCompleted: Qt.callLater(forceActiveFocus)
                 }
@@ -55,6 +68,8 @@ ListPage {
         }
     }
     list.footer: Column {
+        readonly property Item lastStop: history
+
         x: Math.max(Theme.PagePadding, (ListView.view.width - Theme.ColumnWidth) / 2)
         width: ListView.view.width - 2 * x
         bottomPadding: Theme.PagePadding
@@ -68,10 +83,13 @@ ListPage {
                 label: "New members see earlier messages"
 
                 Switch {
+                    id: history
                     objectName: "history"
                     text: "New members see earlier messages"
                     on: group.history
                     onToggled: on => group.history = on
+                    Keys.onTabPressed: page.leaveForward()
+                    KeyNavigation.backtab: page.list.currentItem
                 }
             }
         }
@@ -98,6 +116,7 @@ ListPage {
             focus: true
             focusPolicy: row.tabFocus
             onClicked: group.members.toggle(row.item.account)
+            KeyNavigation.tab: page.list.footerItem.lastStop
             Accessible.role: Accessible.CheckBox
             Accessible.checkable: true
             Accessible.checked: row.chosen

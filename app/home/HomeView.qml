@@ -9,8 +9,18 @@ FocusScope {
 
     focus: true
     Keys.onEscapePressed: event => {
-        event.accepted = home.page !== Home.NoPage;
+        event.accepted = (calls.showsCall && home.calls.call.stage.restore()) || home.page !== Home.NoPage;
         home.closePage();
+    }
+    // What has the focus comes first: an Enter that was meant for it answers nobody.
+    Keys.onReturnPressed: event => event.accepted = home.watched && home.calls.answerRinging()
+    Keys.onEnterPressed: event => event.accepted = home.watched && home.calls.answerRinging()
+    Keys.onPressed: event => {
+        const step = ({
+            [Qt.Key_Equal]: ScreenZoom.In, [Qt.Key_Plus]: ScreenZoom.In, [Qt.Key_Minus]: ScreenZoom.Out,
+            [Qt.Key_0]: ScreenZoom.ActualSize, [Qt.Key_9]: ScreenZoom.Fit })[event.key];
+        event.accepted = step !== undefined && (event.modifiers & Qt.ControlModifier) !== 0
+            && calls.showsCall && home.calls.call.stage.zoomScreen(step);
     }
 
     Item {
@@ -29,9 +39,20 @@ FocusScope {
             anchors.fill: parent
             anchors.leftMargin: sidebar.width
 
+            CallArea {
+                id: calls
+                onFillsRoomChanged: {
+                    if (!fillsRoom && !activeFocus)
+                        view.takeFocus();
+                }
+                home: view.home
+                room: parent.height
+                width: parent.width
+            }
             EmptyState {
-                visible: view.home.page === Home.NoPage && view.home.chat === ""
-                anchors.centerIn: parent
+                visible: view.home.page === Home.NoPage && view.home.chat === "" && !calls.fillsRoom
+                anchors.horizontalCenter: parent.horizontalCenter
+                y: calls.height + (parent.height - calls.height - height) / 2
                 width: 300
                 symbol: "messages-square"
                 title: "No chat selected"
@@ -41,22 +62,25 @@ FocusScope {
             ChatPane {
                 id: pane
                 home: view.home
-                visible: view.home.visibleChat !== ""
+                visible: view.home.visibleChat !== "" && !calls.fillsRoom
                 anchors.fill: parent
+                anchors.topMargin: calls.height
                 anchors.rightMargin: notes.width
             }
             Loader {
                 id: notes
-                active: view.home.notes.shown && view.home.visibleChat !== ""
+                active: view.home.notes.shown && view.home.visibleChat !== "" && !calls.fillsRoom
                 anchors.right: parent.right
+                anchors.top: calls.bottom
+                anchors.bottom: parent.bottom
                 width: active ? 300 : 0
-                height: parent.height
                 sourceComponent: SidePanel { home: view.home }
             }
             PageLoader {
                 id: page
                 home: view.home
                 anchors.fill: parent
+                anchors.topMargin: calls.height
             }
         }
         SidebarEdge {
@@ -134,7 +158,7 @@ FocusScope {
     function takeFocus() {
         if (home.switcher !== null || home.picture || home.cropper.shown)
             return;
-        const place = home.page !== Home.NoPage ? page : home.chat !== "" ? pane : view;
+        const place = home.page !== Home.NoPage ? page : calls.fillsRoom ? calls : home.chat !== "" ? pane : view;
         place.forceActiveFocus();
     }
 }

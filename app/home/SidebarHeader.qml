@@ -60,6 +60,12 @@ Item {
             onClicked: header.home.togglePage(Home.Todos)
         }
         IconButton {
+            objectName: "call-screen"
+            text: "Call"
+            symbol: "phone"
+            onClicked: header.home.togglePage(Home.CallLink)
+        }
+        IconButton {
             id: newChat
             objectName: "new"
             text: "New"

@@ -98,6 +98,28 @@ FocusScope {
                         size: 11
                         color: entry.softInk
                     }
+                    Row {
+                        objectName: "voice-" + entry.item.chat
+                        visible: entry.item.talking > 0
+                        spacing: 2
+
+                        Icon {
+                            anchors.verticalCenter: parent.verticalCenter
+                            name: "radio"
+                            size: 11
+                            color: talking.color
+                        }
+                        Label {
+                            id: talking
+                            text: entry.item.talking
+                            color: entry.strong ? entry.softInk : Theme.green
+                            font.pixelSize: Theme.Tiny
+                            font.weight: Font.DemiBold
+                        }
+                        Tip {
+                            text: "In the voice channel: " + entry.item.talking
+                        }
+                    }
                     Item {
                         Layout.fillWidth: true
                     }

@@ -32,7 +32,9 @@ bool opens_as_program(const Messenger& messenger, const QString& file) {
 
 } // namespace
 
-Alerts::Alerts(Home& home, Notifications& desktop) : m_home(&home), m_desktop(&desktop) {
+Alerts::Alerts(Home& home, Notifications& desktop)
+    : m_home(&home), m_desktop(&desktop), m_calls(home, desktop) {
+    connect(&m_calls, &CallAlerts::followed, this, &Alerts::followed);
     connect(home.app(), &AppModel::messageArrived, this,
             [this](const events::MessageArrived& message) { take(message); });
     home.app()->follow(this, [this](const events::FileSaved& file) { take(file); });
@@ -98,6 +100,8 @@ void Alerts::take_back_what_is_done() {
 
 /// Also one that isn't known any more: the user may click while it is being taken back.
 void Alerts::follow(const QString& tag, const QString& action, const QByteArray& activation_token) {
+    if (m_calls.follow(tag, action, activation_token))
+        return;
     const bool is_file = tag.startsWith(saved + '|');
     const QString place = tag.section('|', is_file, is_file);
     const QString file = is_file ? tag.section('|', 2) : QString();

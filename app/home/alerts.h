@@ -1,6 +1,5 @@
 #pragma once
-#include "app/home/home.h"
-#include "platform/desktop/notifications.h"
+#include "app/home/call_alerts.h"
 
 #include <map>
 
@@ -39,6 +38,7 @@ private:
 
     Home* m_home;
     Notifications* m_desktop;
+    CallAlerts m_calls;
     std::map<QString, Alert> m_alerts; ///< by their tags
 };
 

@@ -2,6 +2,7 @@
 
 #include "app/locale/dates.h"
 #include "app/locale/texts.h"
+#include "messenger/calls.h"
 #include "messenger/chats.h"
 
 #include <ranges>
@@ -62,6 +63,9 @@ ChatRows::ChatRows(AppModel& app) : m_app(&app) {
     });
     connect(&app, &AppModel::typingChanged, this, [this](const QString& changed) {
         read_if([id = changed.toStdString()](const ChatEntry& chat) { return chat.id == id; });
+    });
+    app.follow(this, [this](const events::VoiceChannelChanged& channel) {
+        read_if([&](const ChatEntry& chat) { return chat.id == channel.conversation; });
     });
     read_all();
 }
@@ -130,6 +134,10 @@ ChatRow ChatRows::row_of(const ChatEntry& chat) const {
     if (chat.peer) {
         row.presence = m_app->presence_of(*chat.peer);
         row.emoji = m_app->emoji_of(*chat.peer);
+    }
+    if (chat.kind == ChatKind::Group) {
+        const auto channel = views::voice_channel(m_app->messenger(), chat.id);
+        row.talking = static_cast<int>(channel.members.size()) + (channel.joined ? 1 : 0);
     }
     if (chat.kind == ChatKind::Direct)
         row.contact = QString::fromStdString(chat.peer.value_or(""));

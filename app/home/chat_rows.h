@@ -20,6 +20,7 @@ struct ChatRow {
     Q_PROPERTY(int presence MEMBER presence)
     Q_PROPERTY(int unread MEMBER unread)
     Q_PROPERTY(int mentions MEMBER mentions)
+    Q_PROPERTY(int talking MEMBER talking)
     Q_PROPERTY(bool muted MEMBER muted)
     Q_PROPERTY(bool secret MEMBER secret)
 
@@ -35,6 +36,7 @@ public:
     int presence = PresenceDot::None;
     int unread = 0;
     int mentions = 0;
+    int talking = 0; ///< how many are in the group's voice channel
     bool muted = false;
     bool secret = false;
 

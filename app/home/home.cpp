@@ -1,5 +1,6 @@
 #include "app/home/home.h"
 
+#include "app/calls/calls.h"
 #include "app/files/file_pictures.h"
 #include "app/files/folder_packer.h"
 #include "app/home/chat_rows.h"
@@ -11,6 +12,7 @@
 #include "app/photos/photo_cropper.h"
 #include "app/photos/photos.h"
 #include "app/settings/settings.h"
+#include "app/stickers/sticker_collection.h"
 #include "messenger/chats.h"
 
 #include <QMetaEnum>
@@ -28,12 +30,20 @@ constexpr double narrowest_chat = 420;
 Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroundings)
     : m_app(&app), m_settings(&settings), m_surroundings(surroundings),
       m_pictures(std::make_unique<FilePictures>(app.messenger())),
+      m_stickers(std::make_unique<StickerCollection>(app.messenger())),
       m_packer(std::make_unique<FolderPacker>(app.folder() / "archives")),
       m_chat_rows(std::make_unique<ChatRows>(app)), m_notes(std::make_unique<NotesPanel>(*this)),
       m_photos(std::make_unique<Photos>(app)), m_cropper(std::make_unique<PhotoCropper>(app)),
+      m_calls(std::make_unique<Calls>(app, surroundings.lock.scripted())),
       m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {
     connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);
     connect(m_cropper.get(), &PhotoCropper::refused, this, &Home::showNotice);
+    connect(m_calls.get(), &Calls::failed, this, [this](const QString& chat, const QString& text) {
+        if (chat == visible_chat())
+            Q_EMIT toldInChat(text, true);
+        else
+            showNotice(text);
+    });
     m_photos->make_current();
     if (app.my_name().isEmpty())
         ask_for_a_name();

@@ -3,6 +3,7 @@
 
 #include <QTimer>
 
+Q_MOC_INCLUDE("app/calls/calls.h")
 Q_MOC_INCLUDE("app/files/file_pictures.h")
 Q_MOC_INCLUDE("app/home/chat_rows.h")
 Q_MOC_INCLUDE("app/home/notes_panel.h")
@@ -12,9 +13,11 @@ Q_MOC_INCLUDE("app/lock/lock.h")
 Q_MOC_INCLUDE("app/photos/photo_cropper.h")
 Q_MOC_INCLUDE("app/settings/this_pc.h")
 Q_MOC_INCLUDE("app/settings/updates.h")
+Q_MOC_INCLUDE("app/stickers/sticker_collection.h")
 
 namespace velmo {
 
+class Calls;
 class ChatRows;
 class FilePictures;
 class FolderPacker;
@@ -25,6 +28,7 @@ class Photos;
 class Onboarding;
 class QuickSwitcher;
 class Settings;
+class StickerCollection;
 class ThisPc;
 class Updates;
 struct SwitcherRow;
@@ -62,6 +66,7 @@ class Home : public QObject {
     /// A script works the window: it can use what lies inside alone.
     Q_PROPERTY(bool scripted READ scripted CONSTANT)
     Q_PROPERTY(FilePictures* pictures READ pictures CONSTANT)
+    Q_PROPERTY(StickerCollection* stickers READ stickers CONSTANT)
     /// The message whose picture fills the whole window; undefined without one.
     Q_PROPERTY(QVariant picture READ picture NOTIFY pictureChanged)
     /// The sidebar's list, of ChatRow.
@@ -70,6 +75,7 @@ class Home : public QObject {
     Q_PROPERTY(qreal sidebarWidth READ sidebar_width NOTIFY sidebarWidthChanged)
     Q_PROPERTY(NotesPanel* notes READ notes CONSTANT)
     Q_PROPERTY(PhotoCropper* cropper READ cropper CONSTANT)
+    Q_PROPERTY(Calls* calls READ calls CONSTANT)
     /// Null while it is closed.
     Q_PROPERTY(QuickSwitcher* switcher READ switcher NOTIFY switcherChanged)
     /// The window's title, with the number of unread messages.
@@ -93,6 +99,8 @@ public:
         Info,
         Todos,
         Forward,
+        Stickers,
+        CallLink,
     };
     Q_ENUM(Page)
 
@@ -115,12 +123,14 @@ public:
     void set_shown(bool shown);
     bool scripted() const;
     FilePictures* pictures() const { return m_pictures.get(); }
+    StickerCollection* stickers() const { return m_stickers.get(); }
     FolderPacker& packer() const { return *m_packer; }
     const QVariant& picture() const { return m_picture; }
     ChatRows* chat_rows() const { return m_chat_rows.get(); }
     qreal sidebar_width() const { return m_sidebar_width; }
     NotesPanel* notes() const { return m_notes.get(); }
     PhotoCropper* cropper() const { return m_cropper.get(); }
+    Calls* calls() const { return m_calls.get(); }
     QuickSwitcher* switcher() const { return m_switcher; }
     QString title() const;
     const QString& notice() const { return m_notice; }
@@ -189,11 +199,13 @@ private:
     velmo::Settings* m_settings;
     Surroundings m_surroundings;
     std::unique_ptr<FilePictures> m_pictures;
+    std::unique_ptr<StickerCollection> m_stickers;
     std::unique_ptr<FolderPacker> m_packer;
     std::unique_ptr<ChatRows> m_chat_rows;
     std::unique_ptr<NotesPanel> m_notes;
     std::unique_ptr<Photos> m_photos;
     std::unique_ptr<PhotoCropper> m_cropper;
+    std::unique_ptr<Calls> m_calls;
     qreal m_sidebar_width;
     QuickSwitcher* m_switcher = nullptr;
     Onboarding* m_onboarding = nullptr;

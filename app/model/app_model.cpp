@@ -1,5 +1,6 @@
 #include "app/model/app_model.h"
 
+#include "messenger/calls.h"
 #include "messenger/contacts.h"
 #include "messenger/files.h"
 #include "messenger/own_account.h"
@@ -111,6 +112,8 @@ const ChatEntry* AppModel::chat(std::string_view id) const {
     const auto found = std::ranges::find(m_chats, id, &ChatEntry::id);
     return found == m_chats.end() ? nullptr : &*found;
 }
+
+bool AppModel::in_call() const { return views::call(*m_messenger).has_value(); }
 
 int AppModel::unread() const {
     std::int64_t unread = 0;

@@ -79,7 +79,7 @@ public:
     Link link() const { return m_link; }
     bool disk_full() const { return m_storage.full(); }
 
-    bool in_call() const { return m_in_call; }
+    bool in_call() const;
     /// Messages that nobody has read, without those of muted and secret chats.
     int unread() const;
 
@@ -171,8 +171,6 @@ private:
     void take(const events::TypingStopped& event);
     void take(const events::MessageArrived& event);
     void take(const events::PassRedeemed& event);
-    void take(const events::CallStarted&) { m_in_call = true; }
-    void take(const events::CallEnded&) { m_in_call = false; }
     void take(const events::SyncProgressChanged& event);
     void take(const events::Refresh& event);
     /// What belongs to parts of the window that this version doesn't have.
@@ -192,7 +190,6 @@ private:
     QString m_my_name;
     MyStatus m_my_status;
     Link m_link = Unreachable;
-    bool m_in_call = false;
     std::vector<ChatEntry> m_chats;
     std::vector<Person> m_requests;
     std::vector<Person> m_pending;

@@ -52,6 +52,8 @@ QStringList way_to(Home::Page page) {
         return {"new", "new-group"};
     case Home::Contacts:
         return {"settings", "manage-contacts"};
+    case Home::Stickers:
+        return {"settings", "stickers-row"};
     case Home::Requests:
         return {"requests-row"};
     case Home::Licenses:

@@ -18,11 +18,17 @@ const ChatEntry* chat_called(const Actor& actor, std::string_view title) {
 namespace {
 
 constexpr std::pair<std::string_view, Home::Page> pages[] = {
-    {"settings", Home::Settings},  {"contacts", Home::Contacts},
-    {"requests", Home::Requests},  {"new-chat", Home::NewChat},
-    {"info", Home::Info},          {"add-contact", Home::AddContact},
-    {"new-group", Home::NewGroup}, {"new-secret", Home::NewSecretChat},
-    {"todos", Home::Todos},        {"licenses", Home::Licenses},
+    {"settings", Home::Settings},
+    {"contacts", Home::Contacts},
+    {"call", Home::CallLink},
+    {"requests", Home::Requests},
+    {"new-chat", Home::NewChat},
+    {"info", Home::Info},
+    {"add-contact", Home::AddContact},
+    {"new-group", Home::NewGroup},
+    {"new-secret", Home::NewSecretChat},
+    {"todos", Home::Todos},
+    {"licenses", Home::Licenses},
 };
 
 Routine<StepResult> open_chat(Actor& actor, std::string title) {

@@ -14,9 +14,10 @@ namespace {
 using namespace std::chrono_literals;
 
 const Step* step_called(std::string_view name) {
-    for (const auto steps : {pointer_steps(), window_steps(), settings_steps(), page_steps(), people_steps(),
-                             group_steps(), chat_steps(), file_steps(), voice_steps(), forwarding_steps(),
-                             measuring_steps(), notes_steps()}) {
+    for (const auto steps :
+         {pointer_steps(), window_steps(), settings_steps(), page_steps(), people_steps(), group_steps(),
+          chat_steps(), file_steps(), voice_steps(), forwarding_steps(), measuring_steps(), notes_steps(),
+          sticker_steps(), call_steps(), call_screen_steps()}) {
         const auto found = std::ranges::find(steps, name, &Step::name);
         if (found != steps.end())
             return &*found;

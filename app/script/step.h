@@ -39,6 +39,9 @@ std::span<const Step> forwarding_steps();
 std::span<const Step> measuring_steps();
 std::span<const Step> voice_steps();
 std::span<const Step> notes_steps();
+std::span<const Step> sticker_steps();
+std::span<const Step> call_steps();
+std::span<const Step> call_screen_steps();
 
 /// Numbers in arguments, whatever the locale: a count, an integer, and any finite number.
 std::optional<std::uint64_t> read_count(std::string_view text);

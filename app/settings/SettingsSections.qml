@@ -46,6 +46,13 @@ Page {
     ThisPcSection {
         pc: page.home.pc
     }
+    StickersSection {
+        home: page.home
+        onStickersWanted: {
+            profile.save();
+            page.home.openPage(Home.Stickers);
+        }
+    }
     ContactsSection {
         account: account
         onContactsWanted: {

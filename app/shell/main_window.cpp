@@ -4,12 +4,23 @@
 #include <QQmlEngine>
 
 namespace velmo {
+namespace {
+
+constexpr std::chrono::milliseconds attention{1000};
+
+} // namespace
 
 MainWindow::MainWindow(QQuickWindow& window, Shell& shell, Settings& settings, bool scripted)
     : m_window(&window), m_shell(&shell), m_scripted(scripted), m_tray(*qmlEngine(&window), scripted),
       m_life(window, m_tray, settings, scripted), m_attendance(shell, scripted) {
     connect(&shell, &Shell::wanted, this, &MainWindow::come_forward);
     connect(&shell, &Shell::stateChanged, this, &MainWindow::show_in_tray);
+    connect(&shell, &Shell::ringingChanged, this, &MainWindow::take_ringing);
+    connect(&shell, &Shell::viewChanged, this, &MainWindow::take_ringing);
+    // It can't be taken back, so it is asked for again and again.
+    m_calling_for_attention.setInterval(attention);
+    connect(&m_calling_for_attention, &QTimer::timeout, this,
+            [this] { m_window->alert(static_cast<int>(attention.count())); });
     connect(&m_attendance, &Attendance::greeting, this, [this] { come_forward({}); });
     connect(&m_life, &WindowLife::hidden, this, [this] { m_attendance.take(AutoLock::Event::Hidden); });
 
@@ -27,6 +38,19 @@ void MainWindow::come_forward(const QByteArray& activation_token) {
     if (m_scripted && m_shell->lock_screen())
         m_shell->lock_screen()->askForFingerprint();
     m_life.come_forward(activation_token);
+}
+
+/// Whoever looks elsewhere sees that somebody calls.
+void MainWindow::take_ringing() {
+    if (!m_shell->rings()) {
+        m_calling_for_attention.stop();
+        return;
+    }
+    m_life.come_back();
+    if (m_scripted || m_calling_for_attention.isActive())
+        return;
+    m_window->alert(static_cast<int>(attention.count()));
+    m_calling_for_attention.start();
 }
 
 void MainWindow::show_in_tray() {

@@ -4,6 +4,7 @@
 #include "app/shell/window_life.h"
 
 #include <QQuickWindow>
+#include <QTimer>
 
 namespace velmo {
 
@@ -27,6 +28,7 @@ public:
 
 private:
     void show_in_tray();
+    void take_ringing();
 
     QQuickWindow* m_window;
     Shell* m_shell;
@@ -34,6 +36,7 @@ private:
     Tray m_tray;
     WindowLife m_life;
     Attendance m_attendance;
+    QTimer m_calling_for_attention;
 };
 
 } // namespace velmo

@@ -1,5 +1,6 @@
 #include "app/shell/shell.h"
 
+#include "app/calls/calls.h"
 #include "app/model/report.h"
 #include "app/settings/settings.h"
 #include "app/shell/messenger_desktop.h"
@@ -184,6 +185,7 @@ Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::
     if (!account.app->my_name().isEmpty())
         account.app->messenger().start();
     account.home = std::make_unique<Home>(*account.app, settings, Surroundings{m_lock, m_pc, m_updates});
+    connect(account.home->calls(), &Calls::ringingChanged, this, &Shell::ringingChanged);
     connect(account.app.get(), &AppModel::chatsChanged, this, &Shell::stateChanged);
     connect(account.app.get(), &AppModel::myStatusChanged, this, &Shell::stateChanged);
     return account;
@@ -204,6 +206,11 @@ void Shell::set_away(bool away) {
 
 bool Shell::in_call() const {
     return (m_main.app && m_main.app->in_call()) || (m_secret.app && m_secret.app->in_call());
+}
+
+bool Shell::rings() const {
+    return (m_main.home && m_main.home->calls()->rings()) ||
+           (m_secret.home && m_secret.home->calls()->rings());
 }
 
 /// The account has them.

@@ -61,6 +61,8 @@ public:
     Home* secret_home() const { return m_secret.home.get(); }
     LockScreen* lock_screen() const { return m_lock_screen.get(); }
     bool in_call() const;
+    /// Somebody calls the user.
+    bool rings() const;
     Lock& locks() { return m_lock; }
     ThisPc& pc() { return m_pc; }
 
@@ -69,6 +71,7 @@ Q_SIGNALS:
     void viewChanged();
     /// What the tray shows may have changed.
     void stateChanged();
+    void ringingChanged();
     /// The user followed a notification: the window should come forward.
     void wanted(const QByteArray& activation_token);
     /// A notification was shown, for a chat or for "requests".

@@ -53,6 +53,20 @@ void WindowLife::come_forward(const QByteArray& activation_token) {
         report({{"window", "shown"}});
 }
 
+void WindowLife::come_back() {
+    m_begun = true;
+    m_waits_for_tray = false;
+    if (!std::exchange(m_hidden, false))
+        return;
+    if (m_scripted) {
+        report({{"window", "shown"}});
+        return;
+    }
+    m_window->setProperty("_q_showWithoutActivating", true);
+    m_window->setVisible(true);
+    m_window->setProperty("_q_showWithoutActivating", false);
+}
+
 bool WindowLife::hides_on_close() const {
     return !m_settings->prefs().quit_on_close && m_tray->there() == true;
 }

@@ -20,6 +20,8 @@ public:
     void begin(bool background);
     /// The token lets it come forward where the desktop asks for one.
     void come_forward(const QByteArray& activation_token);
+    /// Out of the tray, while the keyboard stays where it is.
+    void come_back();
 
     bool hides_on_close() const;
     /// What the close button does, apart from ending velmo. That is left to be done when this gives true.

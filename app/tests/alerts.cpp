@@ -123,4 +123,20 @@ TEST_F(AlertsTest, StandInTheWindowWhereTheDesktopShowsNoneUnlessTheirChatDoes) 
     EXPECT_EQ(account.home().notice(), ": asks");
 }
 
+TEST_F(AlertsTest, OfferToCallBack) {
+    const auto miss = [this](const std::string& chat, bool busy) {
+        Q_EMIT account.app().happened(events::MissedCall{"call", chat, "person-1", false, busy});
+    };
+    miss("chat-1", true);
+    std::vector<QByteArray> followed;
+    QObject::connect(alerts.get(), &Alerts::followed,
+                     [&](const QByteArray& token) { followed.push_back(token); });
+    account.home().openPage(Home::Settings);
+    Q_EMIT desktop.activated("missed|chat-1", {}, "token");
+    EXPECT_EQ(account.home().visible_chat(), "chat-1");
+    Q_EMIT desktop.activated("missed|chat-9", "call-back", "of a deleted chat");
+    Q_EMIT desktop.activated("call|some", "decline", "stays where it is");
+    EXPECT_THAT(followed, ElementsAre("token"));
+}
+
 } // namespace velmo

@@ -188,6 +188,7 @@ Window {
                 spacing: 12
                 RoundToggle { objectName: "microphone"; text: "Microphone"; symbol: "mic"; on: true }
                 RoundToggle { objectName: "camera"; text: "Camera"; symbol: "video"; on: false }
+                Slider { objectName: "volume"; anchors.verticalCenter: parent.verticalCenter; label: "Volume"; to: 200; current: 120 }
             }
         }
     }

@@ -2,7 +2,6 @@
 #include "app/tests/group_meeting.h"
 #include "app/tests/sample_files.h"
 #include "app/ui/theme.h"
-#include "messenger/files.h"
 
 #include <QDeadlineTimer>
 
@@ -34,7 +33,12 @@ TEST_F(GroupPages, AGroupIsMadeByKeyboardAlone) {
 
     press(stage, {Qt::Key_Tab});
     ASSERT_EQ(stage.focus(), id("member-", ben));
-    press(stage, {Qt::Key_Return, Qt::Key_Down, Qt::Key_Return});
+    press(stage, {Qt::Key_Return, Qt::Key_Down, Qt::Key_Return, Qt::Key_Tab});
+    EXPECT_EQ(stage.focus(), "history");
+    press(stage, {Qt::Key_Backtab});
+    EXPECT_EQ(stage.focus(), id("member-", cleo));
+    press(stage, {Qt::Key_Tab, Qt::Key_Tab});
+    EXPECT_EQ(stage.focus(), "sidebar-edge");
     stage.picture("new-group");
     stage.expect_accessible();
     stage.click("group-create");

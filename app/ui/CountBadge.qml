@@ -7,6 +7,7 @@ Rectangle {
 
     required property int count
     property color textColor: "white"
+    property int most: 999
 
     implicitWidth: Math.max(20, number.implicitWidth + 14)
     implicitHeight: number.implicitHeight + 4
@@ -16,7 +17,7 @@ Rectangle {
     Label {
         id: number
         anchors.centerIn: parent
-        text: badge.count < 1000 ? badge.count : "999+"
+        text: badge.count <= badge.most ? badge.count : badge.most + "+"
         color: badge.textColor
         font.pixelSize: Theme.Small
         font.weight: Font.Bold

@@ -2,7 +2,8 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// A menu of MenuItems, MenuSeparators and further Menus. `popup(item, x, y)` opens it at a place of an item.
+// A menu of MenuItems, MenuSeparators and further Menus. `popup(item, x, y)` opens it at a place of an item, and
+// `openAbove(item)` over it, however tall it becomes.
 T.Menu {
     id: control
 
@@ -12,6 +13,13 @@ T.Menu {
     // A menu may open over a pointer at rest. That chooses nothing before it moves.
     property bool followsPointer: false
     property var pointerAtRest: null
+
+    function openAbove(item) {
+        parent = item;
+        x = 0;
+        y = Qt.binding(() => -height - 6);
+        open();
+    }
 
     implicitWidth: Math.max(contentItem.widest + leftPadding + rightPadding, 160)
     implicitHeight: contentHeight + topPadding + bottomPadding

@@ -6,6 +6,10 @@ T.MenuItem {
     id: control
 
     property string symbol: subMenu?.symbol ?? ""
+    // The symbol only keeps its place, so that all texts stand in a line.
+    property bool hidesSymbol: false
+    // Instead of the symbol.
+    property var image
     // A small second line.
     property string caption: subMenu?.caption ?? ""
     // For what can't be undone.
@@ -24,10 +28,21 @@ T.MenuItem {
 
         Icon {
             anchors.verticalCenter: parent.verticalCenter
-            visible: control.symbol !== ""
+            visible: control.symbol !== "" && !picture.active
+            opacity: control.hidesSymbol ? 0 : 1
             name: control.symbol
             size: 14
             color: control.highlighted || control.destructive ? control.ink : Theme.textSecondary
+        }
+        Loader {
+            id: picture
+            anchors.verticalCenter: parent.verticalCenter
+            visible: active
+            active: control.image !== undefined
+            sourceComponent: Picture {
+                size: 16
+                image: control.image
+            }
         }
         Column {
             anchors.verticalCenter: parent.verticalCenter

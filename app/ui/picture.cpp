@@ -19,11 +19,17 @@ QImage Picture::picture(QSize pixels, qreal pixel_ratio) const {
     if (m_image.isNull())
         return picture;
     const QRectF room({}, QSizeF(pixels) / pixel_ratio);
-    const QSizeF size = QSizeF(m_image.size()).scaled(room.size(), Qt::KeepAspectRatioByExpanding);
+    const auto mode = m_whole ? Qt::KeepAspectRatio : Qt::KeepAspectRatioByExpanding;
+    const QSizeF size = QSizeF(m_image.size()).scaled(room.size(), mode);
+    const QPointF corner((room.width() - size.width()) / 2, (room.height() - size.height()) / 2);
     QPainter painter(&picture);
     painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    if (m_whole) {
+        painter.drawImage(QRectF(corner, size), m_image);
+        return picture;
+    }
     QTransform place;
-    place.translate((room.width() - size.width()) / 2, (room.height() - size.height()) / 2);
+    place.translate(corner.x(), corner.y());
     place.scale(size.width() / m_image.width(), size.height() / m_image.height());
     QBrush brush(m_image);
     brush.setTransform(place);

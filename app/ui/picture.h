@@ -10,12 +10,15 @@ class Picture : public Drawing {
     /// Null: nothing is drawn.
     Q_PROPERTY(QImage image READ image WRITE set_image NOTIFY changed)
     Q_PROPERTY(qreal radius MEMBER m_radius NOTIFY changed)
+    /// It fits into its item instead, without round corners.
+    Q_PROPERTY(bool whole MEMBER m_whole NOTIFY changed)
 
 public:
     explicit Picture(QQuickItem* parent = nullptr) : Drawing(40, parent) {}
 
     const QImage& image() const { return m_image; }
     void set_image(const QImage& image);
+    bool is_whole() const { return m_whole; }
 
 protected:
     QImage picture(QSize pixels, qreal pixel_ratio) const override;
@@ -23,6 +26,7 @@ protected:
 private:
     QImage m_image;
     qreal m_radius = 0;
+    bool m_whole = false;
 };
 
 } // namespace velmo

@@ -1,20 +1,23 @@
+#include "core/log.h"
+#include "core/text.h"
 #include "messenger/calls/channels.h"
 #include "messenger/calls/own_media.h"
-#include "messenger/calls/quality.h"
+#include "messenger/calls/preferences.h"
 #include "messenger/calls/session.h"
 #include "messenger/calls/volumes.h"
 #include "messenger/engine/operate.h"
-#include "messenger/engine/settings.h"
+#include "platform/processes.h"
 #include "platform/sound/microphone.h"
+#include "rtc/cameras.h"
+#include "rtc/screens.h"
+
+#include <algorithm>
+#include <unistd.h>
 
 /// What people in a call see and hear, as the window reads and steers it.
 namespace velmo {
 namespace calls {
 namespace {
-
-constexpr std::string_view microphone_setting = "call_input";
-constexpr std::string_view speaker_setting = "call_output";
-constexpr std::string_view camera_setting = "call_camera";
 
 std::shared_ptr<OwnMedia> own_media(MessengerState& state) {
     return state.calls->with(
@@ -58,14 +61,15 @@ awaitable<Result<>> set_camera(std::shared_ptr<MessengerState> state, bool on) {
     const auto media = own_media(*state);
     if (!media)
         co_return std::unexpected(MessengerError::NoCall);
-    if (on) {
-        if (const auto started = co_await media->start_camera(); !started)
-            co_return started;
-    } else {
+    const bool was_on = media->is_on(Medium::Camera);
+    Result<> started;
+    if (on)
+        started = co_await media->start_camera(chosen_device(*state, DeviceKind::Camera));
+    else
         co_await media->stop(Medium::Camera);
-    }
-    tell_changed(*state, media, Medium::Camera);
-    co_return Result<>();
+    if (started || was_on) // another one may have taken its place in vain
+        tell_changed(*state, media, Medium::Camera);
+    co_return started;
 }
 
 awaitable<Result<>> share_screen(std::shared_ptr<MessengerState> state, std::string source,
@@ -100,13 +104,46 @@ awaitable<Result<>> stop_sharing(std::shared_ptr<MessengerState> state, Medium m
     co_return Result<>();
 }
 
-awaitable<Result<>> share_sound(std::shared_ptr<MessengerState> state, std::optional<std::uint32_t>) {
+/// What the user shares of all that plays.
+struct SharedSound {
+    std::function<bool(std::uint32_t process)> is_wanted;
+    std::optional<std::string> app{};
+};
+
+SharedSound sound_of(std::uint32_t process, std::string name) {
+    return {[process](std::uint32_t other) { return belongs_to(other, process); },
+            name.empty() ? std::nullopt : std::optional(std::move(name))};
+}
+
+SharedSound sound_of_program(std::uint32_t process) {
+    const auto programs = call_sound().programs({}).value_or(std::vector<SoundProgram>());
+    const auto found = std::ranges::find(programs, process, &SoundProgram::process);
+    return sound_of(process, found == programs.end() ? std::string() : found->name);
+}
+
+/// That of the window that is shared, or else everything but velmo's own.
+SharedSound sound_beside(const std::optional<std::string>& screen) {
+    const auto owner = screen ? rtc::process_of_window(*screen) : std::nullopt;
+    if (const auto program = owner ? program_of(*owner) : std::filesystem::path(); !program.empty())
+        return sound_of(*owner, program.stem());
+    const auto own = static_cast<std::uint32_t>(::getpid());
+    return {[own](std::uint32_t other) { return !belongs_to(other, own); }};
+}
+
+awaitable<Result<>> share_sound(std::shared_ptr<MessengerState> state, std::optional<std::uint32_t> process) {
     const auto media = own_media(*state);
     if (!media)
         co_return std::unexpected(MessengerError::NoCall);
-    if (const auto started = co_await media->start_sound(); !started)
+    SharedSound shared{.is_wanted = {}, .app = "Test tone"};
+    if (!test_tone()) {
+        const auto screen = state->calls->with(
+            [](Table& table) { return table.current ? table.current->shown.shared_screen : std::nullopt; });
+        shared = co_await on(state->workers,
+                             [&] { return process ? sound_of_program(*process) : sound_beside(screen); });
+    }
+    if (const auto started = co_await media->start_sound(std::move(shared.is_wanted)); !started)
         co_return started;
-    tell_changed(*state, media, Medium::Sound, "Test tone");
+    tell_changed(*state, media, Medium::Sound, std::move(shared.app));
     co_return Result<>();
 }
 
@@ -119,36 +156,85 @@ Result<> watch(MessengerState& state, const std::string& peer, bool on) {
     });
 }
 
-Result<> choose(MessengerState& state, const std::string& setting, const std::optional<std::string>& id) {
-    TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
-        TRY(Store::set_meta(db, setting, bytes_of(id.value_or(std::string()))));
-        return {};
-    }));
-    return {};
+/// A camera that is on is another one from now on.
+awaitable<Result<>> choose(std::shared_ptr<MessengerState> state, DeviceKind kind,
+                           std::optional<std::string> id) {
+    if (const auto chosen = choose_device(*state, kind, id); !chosen)
+        co_return chosen;
+    const auto media = own_media(*state);
+    if (media && kind != DeviceKind::Camera)
+        media->headset->look_again();
+    else if (media && media->is_on(Medium::Camera))
+        std::ignore = co_await set_camera(state, true);
+    co_return Result<>();
 }
 
+template <class Device> std::vector<MediaDevice> list(const std::vector<Device>& devices) {
+    std::vector<MediaDevice> list;
+    for (const auto& device : devices)
+        list.push_back({device.id, device.name});
+    return list;
+}
+
+/// While a test tone speaks, there are no devices.
 awaitable<Result<CallDevices>> devices(std::shared_ptr<MessengerState> state) {
-    const auto chosen = [&](std::string_view setting) {
-        auto id = settings::text(*state, setting);
-        return id.empty() ? std::nullopt : std::optional(std::move(id));
-    };
-    co_return CallDevices{.microphones = {},
-                          .speakers = {},
-                          .cameras = {},
-                          .microphone = chosen(microphone_setting),
-                          .speaker = chosen(speaker_setting),
-                          .camera = chosen(camera_setting)};
-}
-
-awaitable<Result<std::vector<ScreenSource>>> sources(std::shared_ptr<MessengerState>, bool) {
-    std::vector<ScreenSource> found;
+    CallDevices found{.microphones = {},
+                      .speakers = {},
+                      .cameras = {},
+                      .microphone = chosen_device(*state, DeviceKind::Microphone),
+                      .speaker = chosen_device(*state, DeviceKind::Speaker),
+                      .camera = chosen_device(*state, DeviceKind::Camera)};
     if (test_tone())
-        found.push_back({.id = "test:pattern", .title = "Test pattern"});
+        co_return found;
+    if (const auto sound = co_await on(state->workers, [] { return call_sound().devices({}); })) {
+        found.microphones = list(sound->microphones);
+        found.speakers = list(sound->speakers);
+    }
+    found.cameras = list(co_await on(state->workers, rtc::cameras));
     co_return found;
 }
 
-awaitable<Result<std::vector<SoundApp>>> apps(std::shared_ptr<MessengerState>) {
-    co_return std::vector<SoundApp>();
+awaitable<Result<std::vector<ScreenSource>>> sources(std::shared_ptr<MessengerState> state,
+                                                     bool with_pictures) {
+    std::vector<ScreenSource> found;
+    if (test_tone()) {
+        found.push_back({.id = "test:pattern", .title = "Test pattern"});
+        if (with_pictures)
+            found.back().picture = rtc::test_picture(160, 90);
+        co_return found;
+    }
+    constexpr int picture_size = 320;
+    auto screens =
+        co_await on(state->workers, [&] { return rtc::screens(with_pictures ? picture_size : 0); });
+    for (auto& screen : screens)
+        found.push_back({std::move(screen.id), std::move(screen.title),
+                         screen.is_window ? ScreenSource::Kind::Window : ScreenSource::Kind::Screen,
+                         std::move(screen.picture)});
+    co_return found;
+}
+
+std::vector<SoundApp> list_apps() {
+    auto programs = call_sound().programs({});
+    if (!programs) {
+        log::warn("velmo_messenger::calls", "sound: the apps playing: {}", programs.error());
+        return {};
+    }
+    std::vector<SoundApp> apps;
+    for (auto& program : *programs) {
+        auto name = program.name.empty() ? fmt::format("Process {}", program.process) : program.name;
+        apps.push_back({program.process, std::move(name), std::move(program.icon),
+                        program_of(program.process), program.playing});
+    }
+    std::ranges::sort(apps, {}, [](const SoundApp& app) {
+        return std::tuple(!app.playing, text::lower(app.name), app.process);
+    });
+    return apps;
+}
+
+awaitable<Result<std::vector<SoundApp>>> apps(std::shared_ptr<MessengerState> state) {
+    if (test_tone())
+        co_return std::vector<SoundApp>();
+    co_return co_await on(state->workers, list_apps);
 }
 
 awaitable<Result<std::map<std::string, PeerStats>>> stats(std::shared_ptr<MessengerState> state) {
@@ -244,13 +330,13 @@ Operation<> set_sound_volume(Messenger& messenger, std::string peer, float volum
 }
 
 Operation<> choose_microphone(Messenger& messenger, std::optional<std::string> id) {
-    return in_call_turn(messenger, calls::choose, std::string(calls::microphone_setting), std::move(id));
+    return begin_in_call_turn(messenger, calls::choose, calls::DeviceKind::Microphone, std::move(id));
 }
 Operation<> choose_speaker(Messenger& messenger, std::optional<std::string> id) {
-    return in_call_turn(messenger, calls::choose, std::string(calls::speaker_setting), std::move(id));
+    return begin_in_call_turn(messenger, calls::choose, calls::DeviceKind::Speaker, std::move(id));
 }
 Operation<> choose_camera(Messenger& messenger, std::optional<std::string> id) {
-    return in_call_turn(messenger, calls::choose, std::string(calls::camera_setting), std::move(id));
+    return begin_in_call_turn(messenger, calls::choose, calls::DeviceKind::Camera, std::move(id));
 }
 
 } // namespace operations

@@ -2,6 +2,7 @@
 #include "messenger/calls/channels.h"
 #include "messenger/calls/files.h"
 #include "messenger/calls/ringing.h"
+#include "messenger/calls/server_rooms.h"
 #include "messenger/calls/session.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/sending.h"
@@ -20,7 +21,8 @@ struct Called {
 };
 
 /// Whom the user calls, and how they are told.
-Result<Called> prepare(MessengerState& state, const std::string& conversation, bool video) {
+Result<Called> prepare(MessengerState& state, const std::string& conversation, operations::CallRoad road,
+                       bool video) {
     auto people = TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::vector<AccountId>> {
         const auto chat = TRY(ConversationRow::get(db, conversation));
         if (!chat)
@@ -29,7 +31,7 @@ Result<Called> prepare(MessengerState& state, const std::string& conversation, b
     }));
     if (people.empty())
         return std::unexpected(MessengerError::NotAllowed);
-    auto room = Room::generate(false);
+    auto room = Room::generate(road == operations::CallRoad::Server);
     auto envelope = state.envelope(EnvelopeType::Call);
     envelope.conv = conversation;
     envelope.room = room.link();
@@ -75,11 +77,13 @@ awaitable<Result<>> start_call(std::shared_ptr<MessengerState> state, std::strin
     const auto turn = co_await state->calls->entering.lock();
     if (is_busy(*state))
         co_return std::unexpected(MessengerError::InCall);
-    if (road == operations::CallRoad::Server)
-        co_return std::unexpected(MessengerError(MessengerError::Unsupported, "calls through the server"));
-    auto called = prepare(*state, conversation, video);
+    auto called = prepare(*state, conversation, road, video);
     if (!called)
         co_return std::unexpected(called.error());
+    const bool hosts = called->room.server;
+    if (hosts)
+        if (const auto opened = co_await open_room(state, called->room); !opened)
+            co_return opened;
     channels::leave(*state);
     if (const auto written = write_into_chat(*state, called->envelope); !written)
         co_return written;
@@ -89,7 +93,8 @@ awaitable<Result<>> start_call(std::shared_ptr<MessengerState> state, std::strin
                                                 .room = std::move(called->room),
                                                 .conversation = conversation,
                                                 .video = video,
-                                                .outgoing = true});
+                                                .outgoing = true,
+                                                .host = hosts});
     if (!started)
         co_return started;
     ring(*state, called->people, called->envelope);
@@ -161,17 +166,54 @@ Result<> write(MessengerState& state, const std::string& text) {
     return state.calls->with([&](Table& table) -> Result<> {
         if (!table.current)
             return std::unexpected(MessengerError::NoCall);
+        if (table.current->room.server)
+            return std::unexpected(
+                MessengerError(MessengerError::Unsupported, "server calls carry no texts"));
         table.current->line->write(text);
         return {};
     });
 }
 
-awaitable<Result<std::string>> link_call(std::shared_ptr<MessengerState>) {
-    co_return std::unexpected(MessengerError(MessengerError::Unsupported, "calls through the server"));
+/// Enters a call that belongs to no chat, and gives its id.
+awaitable<Result<std::string>> enter_by_link(std::shared_ptr<MessengerState> state, Start call) {
+    call.id = new_message_id();
+    const auto id = call.id;
+    refuse_ringing(*state);
+    channels::leave(*state);
+    if (const auto started = co_await start(state, std::move(call)); !started)
+        co_return std::unexpected(started.error());
+    co_return id;
 }
-Result<> host_command(MessengerState& state) {
-    const bool has_call = state.calls->with([](Table& table) { return table.current != nullptr; });
-    return std::unexpected(has_call ? MessengerError::NotAllowed : MessengerError::NoCall);
+
+awaitable<Result<std::string>> start_link_call(std::shared_ptr<MessengerState> state, bool video) {
+    const auto turn = co_await state->calls->entering.lock();
+    if (is_busy(*state))
+        co_return std::unexpected(MessengerError::InCall);
+    auto room = Room::generate(true);
+    if (const auto opened = co_await open_room(state, room); !opened)
+        co_return std::unexpected(opened.error());
+    co_return co_await enter_by_link(
+        state, {.id = {}, .room = std::move(room), .video = video, .outgoing = true, .host = true});
+}
+
+awaitable<Result<std::string>> join_link_call(std::shared_ptr<MessengerState> state, std::string link) {
+    const auto turn = co_await state->calls->entering.lock();
+    auto room = parse_room_link(link);
+    if (!room)
+        co_return std::unexpected(MessengerError::BadLink);
+    if (is_busy(*state)) // Who can't join doesn't lose the call that rings.
+        co_return std::unexpected(MessengerError::InCall);
+    co_return co_await enter_by_link(state, {.id = {}, .room = std::move(*room)});
+}
+
+Result<> lock_call(MessengerState& state, bool locked) {
+    return as_host(state, [&](rtc::OngoingCall& call) { call.lock(locked); });
+}
+Result<> remove_from_call(MessengerState& state, const std::string& peer) {
+    return as_host(state, [&](rtc::OngoingCall& call) { call.remove(peer); });
+}
+Result<> end_for_everyone(MessengerState& state) {
+    return as_host(state, [](rtc::OngoingCall& call) { call.end_for_everyone(); });
 }
 
 } // namespace
@@ -191,11 +233,11 @@ Operation<> decline_call(Messenger& messenger, std::string call) {
 Operation<> join_call(Messenger& messenger, std::string conversation) {
     return in_own_time(messenger.state(), calls::join_call, std::move(conversation));
 }
-Operation<std::string> start_link_call(Messenger& messenger, bool) {
-    return in_own_time(messenger.state(), calls::link_call);
+Operation<std::string> start_link_call(Messenger& messenger, bool video) {
+    return in_own_time(messenger.state(), calls::start_link_call, video);
 }
-Operation<std::string> join_link_call(Messenger& messenger, std::string) {
-    return in_own_time(messenger.state(), calls::link_call);
+Operation<std::string> join_link_call(Messenger& messenger, std::string link) {
+    return in_own_time(messenger.state(), calls::join_link_call, std::move(link));
 }
 Operation<> leave_call(Messenger& messenger) { return at_once(messenger.state(), calls::leave_call); }
 
@@ -218,12 +260,14 @@ Operation<std::filesystem::path> save_call_file(Messenger& messenger, std::strin
     return in_own_time(messenger.state(), calls::save, std::move(file));
 }
 
-Operation<> lock_call(Messenger& messenger, bool) { return at_once(messenger.state(), calls::host_command); }
-Operation<> remove_from_call(Messenger& messenger, std::string) {
-    return at_once(messenger.state(), calls::host_command);
+Operation<> lock_call(Messenger& messenger, bool locked) {
+    return at_once(messenger.state(), calls::lock_call, locked);
+}
+Operation<> remove_from_call(Messenger& messenger, std::string peer) {
+    return at_once(messenger.state(), calls::remove_from_call, std::move(peer));
 }
 Operation<> end_call_for_everyone(Messenger& messenger) {
-    return at_once(messenger.state(), calls::host_command);
+    return at_once(messenger.state(), calls::end_for_everyone);
 }
 
 } // namespace operations

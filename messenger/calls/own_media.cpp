@@ -1,14 +1,13 @@
 #include "messenger/calls/own_media.h"
 
-#include "core/log.h"
 #include "platform/sound/microphone.h"
+#include "rtc/camera_feed.h"
+#include "rtc/screens.h"
 
 #include <boost/asio/post.hpp>
 
 namespace velmo::calls {
 namespace {
-
-constexpr auto log_target = "velmo_messenger::calls";
 
 /// As large as the quality lets it be, and in the shape of a screen.
 std::unique_ptr<rtc::VideoFeed> start_screen_pattern(rtc::LocalVideo& screen, const ScreenQuality& quality) {
@@ -19,9 +18,10 @@ std::unique_ptr<rtc::VideoFeed> start_screen_pattern(rtc::LocalVideo& screen, co
 
 } // namespace
 
-OwnMedia::OwnMedia(const asio::any_io_executor& workers)
-    : m_microphone_turns(asio::make_strand(workers)), m_camera_turns(asio::make_strand(workers)),
-      m_screen_turns(asio::make_strand(workers)), m_sound_turns(asio::make_strand(workers)) {}
+OwnMedia::OwnMedia(const asio::any_io_executor& executor, const asio::any_io_executor& workers)
+    : headset(std::make_shared<Headset>(executor, workers, tracks.microphone)),
+      m_camera_turns(asio::make_strand(workers)), m_screen_turns(asio::make_strand(workers)),
+      m_sound_turns(asio::make_strand(workers)) {}
 
 const OwnMedia::Strand& OwnMedia::strand_of(Medium medium) const {
     switch (medium) {
@@ -49,7 +49,8 @@ void OwnMedia::stop_now(Medium medium) {
 
 void OwnMedia::close() {
     m_closed.request_stop();
-    asio::post(m_microphone_turns, [self = shared_from_this()] { self->m_microphone = {}; });
+    headset->close();
+    asio::post(m_sound_turns, [self = shared_from_this()] { self->m_tone.reset(); });
     for (const auto medium : {Medium::Camera, Medium::Screen, Medium::Sound})
         asio::post(strand_of(medium), [self = shared_from_this(), medium] { self->stop_now(medium); });
 }
@@ -58,67 +59,85 @@ awaitable<void> OwnMedia::stop(Medium medium) {
     co_await on(strand_of(medium), [self = shared_from_this(), medium] { self->stop_now(medium); });
 }
 
-void OwnMedia::start_microphone() {
-    asio::post(m_microphone_turns, [self = shared_from_this()] {
-        const auto sound = self->tracks.microphone;
-        Heard heard;
-        Listener listener{.hear = [sound](std::span<const std::int16_t> samples) { sound->push(samples); },
-                          .end = [] {}};
-        if (!test_tone()) { // a cleaner takes a steady tone for noise
-            heard.cleaner = std::make_unique<rtc::Microphone>(sound);
-            listener.hear = [cleaner = heard.cleaner.get()](std::span<const std::int16_t> samples) {
-                cleaner->hear(samples);
-            };
-        }
-        auto device = listen({}, std::move(listener), self->m_closed.get_token());
-        if (!device)
-            return log::warn(log_target, "call: {}", device.error());
-        heard.device = std::move(*device);
+void OwnMedia::play_test_tone(float frequency) {
+    asio::post(m_sound_turns, [self = shared_from_this(), frequency] {
         if (!self->m_closed.stop_requested())
-            self->m_microphone = std::move(heard);
+            self->m_tone = play_tone(
+                frequency, {.hear = [sound = self->tracks.microphone](
+                                        std::span<const std::int16_t> samples) { sound->push(samples); },
+                            .end = [] {}});
     });
 }
 
-awaitable<Result<>> OwnMedia::start_camera() {
-    co_return co_await on(m_camera_turns, [self = shared_from_this()]() -> Result<> {
-        if (self->m_closed.stop_requested())
-            return std::unexpected(MessengerError::NoCall);
-        if (!test_tone())
-            return std::unexpected(MessengerError(MessengerError::Unsupported, "there is no camera"));
-        self->tracks.camera->start(rtc::start_test_pattern(*self->tracks.camera, 640, 480, 15));
-        return {};
+awaitable<Result<>> OwnMedia::start_camera(std::optional<std::string> id) {
+    co_return co_await on(m_camera_turns, [self = shared_from_this(), id = std::move(id)]() -> Result<> {
+        auto& camera = *self->tracks.camera;
+        if (test_tone()) {
+            camera.start(rtc::start_test_pattern(camera, 640, 480, 15));
+        } else {
+            camera.stop(); // two can't have it at once
+            auto feed = rtc::start_camera(camera, id, self->m_closed.get_token());
+            if (!feed)
+                return std::unexpected(MessengerError(MessengerError::Unsupported, feed.error()));
+            camera.start(std::move(*feed));
+        }
+        return self->stop_if_closed(Medium::Camera);
     });
 }
 
 awaitable<Result<>> OwnMedia::start_screen(std::string source, ScreenQuality quality) {
     co_return co_await on(
         m_screen_turns, [self = shared_from_this(), source = std::move(source), quality]() -> Result<> {
-            if (self->m_closed.stop_requested())
-                return std::unexpected(MessengerError::NoCall);
-            if (!test_tone())
-                return std::unexpected(
-                    MessengerError(MessengerError::Failed, "no such screen or window: " + source));
-            self->tracks.screen->start(start_screen_pattern(*self->tracks.screen, quality));
-            return {};
+            auto& screen = *self->tracks.screen;
+            if (test_tone()) {
+                screen.start(start_screen_pattern(screen, quality));
+            } else {
+                auto feed = rtc::share_screen(screen, source, quality, self->m_closed.get_token());
+                if (!feed)
+                    return std::unexpected(MessengerError(MessengerError::Failed, feed.error()));
+                screen.start(std::move(*feed));
+            }
+            return self->stop_if_closed(Medium::Screen);
         });
 }
 
-awaitable<Result<>> OwnMedia::start_sound() {
-    co_return co_await on(m_sound_turns, [self = shared_from_this()]() -> Result<> {
-        if (self->m_closed.stop_requested())
-            return std::unexpected(MessengerError::NoCall);
-        if (!test_tone())
-            return std::unexpected(MessengerError(MessengerError::Unsupported, "sound: nothing plays"));
-        auto sound = std::make_shared<rtc::LocalSound>("velmo-music");
-        constexpr float shared_tone = 660;
-        auto playing = play_tone(
-            shared_tone,
-            {.hear = [sound](std::span<const std::int16_t> samples) { sound->push(samples); }, .end = [] {}});
-        self->m_shared = std::move(playing);
-        std::lock_guard lock(self->m_lock);
-        self->m_shared_sound = std::move(sound);
+awaitable<Result<>> OwnMedia::start_sound(std::function<bool(std::uint32_t)> is_wanted) {
+    co_return co_await on(
+        m_sound_turns, [self = shared_from_this(), is_wanted = std::move(is_wanted)]() -> Result<> {
+            auto sound = std::make_shared<rtc::LocalSound>("velmo-music");
+            Listener listener{
+                .hear = [sound](std::span<const std::int16_t> samples) { sound->push(samples); },
+                .end =
+                    [weak = self->weak_from_this()] {
+                        if (const auto media = weak.lock())
+                            media->m_sound_is_lost = true;
+                    }};
+            constexpr float shared_tone = 660;
+            if (test_tone()) {
+                self->m_shared = play_tone(shared_tone, std::move(listener));
+            } else {
+                auto heard =
+                    call_sound().overhear(is_wanted, std::move(listener), self->m_closed.get_token());
+                if (!heard)
+                    return std::unexpected(
+                        MessengerError(MessengerError::Unsupported, "sound: " + heard.error()));
+                self->m_shared = std::move(*heard);
+            }
+            {
+                std::lock_guard lock(self->m_lock);
+                self->m_shared_sound = std::move(sound);
+            }
+            self->m_sound_is_lost = false;
+            return self->stop_if_closed(Medium::Sound);
+        });
+}
+
+/// The call may have ended while a device began.
+Result<> OwnMedia::stop_if_closed(Medium medium) {
+    if (!m_closed.stop_requested())
         return {};
-    });
+    stop_now(medium);
+    return std::unexpected(MessengerError::NoCall);
 }
 
 std::shared_ptr<rtc::LocalSound> OwnMedia::shared_sound() const {
@@ -138,8 +157,10 @@ bool OwnMedia::is_on(Medium medium) const {
 }
 
 std::optional<std::string> OwnMedia::why_lost(Medium medium) const {
-    if (!is_on(medium) || medium == Medium::Sound)
+    if (!is_on(medium))
         return std::nullopt;
+    if (medium == Medium::Sound)
+        return m_sound_is_lost ? std::optional<std::string>("the sound server has ended") : std::nullopt;
     return medium == Medium::Camera ? tracks.camera->failure() : tracks.screen->failure();
 }
 

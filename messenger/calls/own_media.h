@@ -1,10 +1,11 @@
 #pragma once
 #include "messenger/call_media.h"
+#include "messenger/calls/headset.h"
 #include "messenger/engine/async.h"
-#include "platform/sound/sound_server.h"
-#include "rtc/microphone.h"
 #include "rtc/ongoing_call.h"
 
+#include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -21,21 +22,23 @@ enum class Medium : std::uint8_t { Camera, Screen, Sound };
 /// other.
 class OwnMedia : public std::enable_shared_from_this<OwnMedia> {
 public:
-    explicit OwnMedia(const asio::any_io_executor& workers);
+    OwnMedia(const asio::any_io_executor& executor, const asio::any_io_executor& workers);
     OwnMedia(const OwnMedia&) = delete;
     OwnMedia& operator=(const OwnMedia&) = delete;
 
     const rtc::CallMedia tracks{};
+    const std::shared_ptr<Headset> headset;
 
     /// Lets go of every device, in the background.
     void close();
 
-    /// A call without a microphone goes on: its user is just not heard.
-    void start_microphone();
+    /// Speaks in the place of a microphone, until this is closed.
+    void play_test_tone(float frequency);
 
-    awaitable<Result<>> start_camera();
+    awaitable<Result<>> start_camera(std::optional<std::string> id);
     awaitable<Result<>> start_screen(std::string source, ScreenQuality quality);
-    awaitable<Result<>> start_sound();
+    /// Shares what the programs play whose processes are wanted.
+    awaitable<Result<>> start_sound(std::function<bool(std::uint32_t process)> is_wanted);
     awaitable<void> stop(Medium medium);
 
     std::shared_ptr<rtc::LocalSound> shared_sound() const;
@@ -48,21 +51,17 @@ private:
     using Strand = asio::strand<asio::any_io_executor>;
     const Strand& strand_of(Medium medium) const;
     void stop_now(Medium medium);
+    Result<> stop_if_closed(Medium medium);
 
-    /// A microphone that is on. The device ends first.
-    struct Heard {
-        std::unique_ptr<rtc::Microphone> cleaner{};
-        std::unique_ptr<Listening> device{};
-    };
-
-    const Strand m_microphone_turns, m_camera_turns, m_screen_turns, m_sound_turns;
+    const Strand m_camera_turns, m_screen_turns, m_sound_turns;
     std::stop_source m_closed; ///< ends whatever still waits for a device
-    // Each on its own strand:
-    Heard m_microphone;
+    // On the strand for sound:
+    std::unique_ptr<Listening> m_tone;
     std::unique_ptr<Listening> m_shared; ///< what brings the shared sound
 
     mutable std::mutex m_lock;
     std::shared_ptr<rtc::LocalSound> m_shared_sound; ///< behind the lock
+    std::atomic<bool> m_sound_is_lost = false;
 };
 
 } // namespace velmo::calls

@@ -124,7 +124,8 @@ void end_own(MessengerState& state, const End& said) {
                 return std::nullopt;
         }
         call->ended_elsewhere = true;
-        if (call->anybody_present())
+        // In a group the others may go on.
+        if (is_group(*conversation) && call->anybody_present())
             return std::nullopt;
         return Over{call->serial, reason_of(*call, said)};
     });

@@ -5,13 +5,15 @@
 #include "messenger/calls/channels.h"
 #include "messenger/calls/files.h"
 #include "messenger/calls/own_media.h"
-#include "messenger/calls/quality.h"
+#include "messenger/calls/preferences.h"
 #include "messenger/calls/reports.h"
 #include "messenger/calls/ringing.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
+#include "platform/sound/microphone.h"
 #include "rtc/direct_call.h"
+#include "rtc/server_call.h"
 
 #include <boost/asio/use_future.hpp>
 
@@ -27,9 +29,26 @@ rtc::CallListener listener_of(MessengerState& state, std::uint64_t serial) {
     };
 }
 
+std::unique_ptr<rtc::OngoingCall> open_server_line(MessengerState& state, const RunningCall& call,
+                                                   const ScreenQuality& quality, std::string name) {
+    rtc::ServerCallSetup setup{.server = state.server,
+                               .room = call.room,
+                               .media = call.media->tracks,
+                               .quality = quality,
+                               .name = std::move(name)};
+    if (call.shown.host)
+        setup.host = [identity = state.identity, room = call.room.id](std::string_view nonce) {
+            return sign_statement(identity, host_statement(room, nonce));
+        };
+    return std::make_unique<rtc::ServerCall>(state.executor, std::move(setup),
+                                             listener_of(state, call.serial));
+}
+
 /// Nobody who looks into a secret account's calls learns whose it is.
 std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const RunningCall& call,
                                             const ScreenQuality& quality, std::string name) {
+    if (call.room.server)
+        return open_server_line(state, call, quality, std::move(name));
     rtc::CallSetup setup{.server = state.server,
                          .room = call.room,
                          .media = call.media->tracks,
@@ -47,24 +66,49 @@ std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const Running
                                              listener_of(state, call.serial));
 }
 
+Headset::Choice choice(MessengerState& state) {
+    return {.microphone = chosen_device(state, DeviceKind::Microphone),
+            .speaker = chosen_device(state, DeviceKind::Speaker)};
+}
+
+std::vector<std::string> names_of(const std::vector<SoundDevice>& devices) {
+    std::vector<std::string> names;
+    for (const auto& device : devices)
+        names.push_back(device.name);
+    return names;
+}
+
+/// For as long as the call lasts.
+awaitable<void> follow_devices(std::shared_ptr<MessengerState> state, std::shared_ptr<Headset> headset) {
+    do {
+        if (const auto devices = co_await headset->follow(choice(*state)))
+            state->emit(
+                events::CallEngineReport{names_of(devices->microphones), names_of(devices->speakers)});
+    } while (co_await headset->wait());
+}
+
 } // namespace
 
 awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
-    if (start.room.server)
-        co_return std::unexpected(MessengerError(MessengerError::Unsupported, "calls through the server"));
     // The first one of the program makes the library that carries calls.
-    const auto media =
-        co_await on(state->workers, [&] { return std::make_shared<OwnMedia>(state->workers); });
+    const auto media = co_await on(
+        state->workers, [&] { return std::make_shared<OwnMedia>(state->executor, state->workers); });
+    const auto tone = test_tone();
+    if (!tone)
+        if (const auto opened = co_await media->headset->open(choice(*state)); !opened)
+            co_return std::unexpected(MessengerError(MessengerError::Failed, "webrtc: " + opened.error()));
     media->tracks.microphone->set_on(!start.muted);
 
     auto call = std::make_unique<RunningCall>();
     call->shown = {.id = start.id,
                    .conversation = std::move(start.conversation),
                    .voice_channel = std::move(start.voice_channel),
-                   .link = {},
+                   .link = start.room.url(state->host),
                    .started_at = now_ms(),
                    .outgoing = start.outgoing,
                    .video = start.video,
+                   .server = start.room.server,
+                   .host = start.host,
                    .own_peer = {}};
     call->serial = state->calls->next_serial();
     call->folder = make_folder(*state, start.room);
@@ -80,9 +124,14 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
         table.current = std::move(call);
         return true;
     });
-    if (!is_in)
+    if (!is_in) {
+        media->close();
         co_return std::unexpected(MessengerError::InCall);
-    media->start_microphone();
+    }
+    if (tone)
+        media->play_test_tone(*tone);
+    else
+        state->spawn(follow_devices(state, media->headset));
     state->emit(events::CallChanged{start.id});
     co_return Result<>();
 }

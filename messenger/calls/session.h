@@ -19,6 +19,7 @@ struct Start {
     bool video = false;
     bool outgoing = false; ///< the user calls the others
     bool muted = false;
+    bool host = false; ///< the user opened its room on the server
 };
 
 /// Puts the user into a call. InCall when they are in one, and Failed when no sound can be played.

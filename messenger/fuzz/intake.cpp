@@ -1,5 +1,6 @@
 #include "core/base64url.h"
 #include "core/ids.h"
+#include "core/room.h"
 #include "core/text.h"
 #include "core/verify.h"
 #include "messenger/engine/state.h"
@@ -78,7 +79,7 @@ Envelope envelope_from(Choices& choices, const std::vector<std::string>& convers
     static constexpr std::int64_t times[] = {
         0, 1, INT64_MAX, INT64_MIN, 1'700'000'000'000, 4'000'000'000'000};
     static const std::vector<std::string> states{"delivered", "read",  "online", "dnd",
-                                                 "ask",       "added", "leave",  ""};
+                                                 "ask",       "added", "leave",  "in"};
     const auto id = [&] { return choices.id(); };
     const auto text = [&] { return choices.text(); };
     const auto yes = [&] { return choices.yes(); };
@@ -108,6 +109,8 @@ Envelope envelope_from(Choices& choices, const std::vector<std::string>& convers
     envelope.photo_id = choices.maybe(id);
     envelope.photo = choices.maybe(text);
     envelope.cursor = choices.maybe(text);
+    static const std::vector<std::string> rooms{Room::from_secret(Secret<16>()).link(), "/r/x#y"};
+    envelope.room = choices.maybe([&] { return choices.one_of(rooms); });
     return envelope;
 }
 

@@ -84,6 +84,7 @@ void take(MessengerState&, const link_event::Other& other) {
 
 awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
     go_on_with_files(*state);
+    std::ignore = stickers::give_up_unfinished(*state);
     stickers::go_on_tidying(*state);
     MessageIntake intake(state);
     co_await intake.take_kept();

@@ -15,6 +15,7 @@ struct Words {
 };
 constexpr Words lock_words{"lock", {"immediately", "oneMinute", "onRestart"}};
 constexpr Words preview_words{"notify_preview", {"full", "name", "none"}};
+constexpr std::string_view call_link_key = "last_call_link";
 
 template <class Choice> Choice read(const Messenger& messenger, const Words& words) {
     const auto word = settings::text(messenger.state(), words.key);
@@ -22,13 +23,17 @@ template <class Choice> Choice read(const Messenger& messenger, const Words& wor
     return static_cast<Choice>(found == words.words.end() ? 0 : found - words.words.begin());
 }
 
-template <class Choice> Operation<> keep(Messenger& messenger, const Words& words, Choice choice) {
-    return in_turn(messenger.state(), [&words, choice](MessengerState& state) -> Result<> {
+Operation<> keep(Messenger& messenger, std::string_view key, std::string text) {
+    return in_turn(messenger.state(), [key, text = std::move(text)](MessengerState& state) -> Result<> {
         return state.store->write([&](sqlite::Connection& db) -> Result<> {
-            TRY(Store::set_meta(db, words.key, bytes_of(words.words.at(static_cast<std::size_t>(choice)))));
+            TRY(Store::set_meta(db, key, bytes_of(text)));
             return {};
         });
     });
+}
+
+template <class Choice> Operation<> keep(Messenger& messenger, const Words& words, Choice choice) {
+    return keep(messenger, words.key, std::string(words.words.at(static_cast<std::size_t>(choice))));
 }
 
 } // namespace
@@ -37,11 +42,17 @@ LockTiming views::lock_timing(const Messenger& messenger) { return read<LockTimi
 NotifyPreview views::notify_preview(const Messenger& messenger) {
     return read<NotifyPreview>(messenger, preview_words);
 }
+std::string views::last_call_link(const Messenger& messenger) {
+    return settings::text(messenger.state(), call_link_key);
+}
 Operation<> operations::set_lock_timing(Messenger& messenger, LockTiming timing) {
     return keep(messenger, lock_words, timing);
 }
 Operation<> operations::set_notify_preview(Messenger& messenger, NotifyPreview preview) {
     return keep(messenger, preview_words, preview);
+}
+Operation<> operations::remember_call_link(Messenger& messenger, std::string link) {
+    return keep(messenger, call_link_key, std::move(link));
 }
 
 } // namespace velmo

@@ -23,6 +23,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto between_answers = 10s;
+constexpr auto between_questions = between_answers + 1s;
 constexpr auto answer_comes_within = 15s;
 constexpr auto offer_lasts = 2min;
 constexpr std::size_t most_offers = 8;
@@ -56,10 +57,19 @@ std::vector<std::string> StickerExchange::sought() const {
 
 void StickerExchange::note_asked(const std::string& set, const std::vector<AccountId>& people) {
     std::lock_guard lock(m_lock);
+    const auto now = Clock::now();
+    std::erase_if(m_asked, [&](const auto& asked) { return now - asked.second >= between_questions; });
+    m_asked[set] = now;
     if (const auto found = m_wanted.find(set); found != m_wanted.end()) {
-        found->second.asked = Clock::now();
+        found->second.asked = now;
         found->second.people.insert(people.begin(), people.end());
     }
+}
+
+std::chrono::steady_clock::time_point StickerExchange::answered_again(const std::string& set) const {
+    std::lock_guard lock(m_lock);
+    const auto asked = m_asked.find(set);
+    return asked == m_asked.end() ? Clock::time_point() : asked->second + between_questions;
 }
 
 bool StickerExchange::accept(const std::string& set, const AccountId& holder) {
@@ -283,10 +293,24 @@ Result<Seen> set_of_message(MessengerState& state, const std::string& id) {
     });
 }
 
+awaitable<void> ask_at(std::shared_ptr<MessengerState> state, std::string set,
+                       std::chrono::steady_clock::time_point time) {
+    asio::steady_timer timer(co_await asio::this_coro::executor, time);
+    co_await timer.async_wait(use_awaitable);
+    const auto wanted = state->sticker_exchange.wanted(set);
+    if (wanted && !wanted->arriving)
+        ask(*state, set);
+}
+
 Result<std::string> request(MessengerState& state, const std::string& message) {
     auto seen = TRY(set_of_message(state, message));
-    if (state.sticker_exchange.want(seen.set, std::move(seen.wanted)))
+    if (!state.sticker_exchange.want(seen.set, std::move(seen.wanted)))
+        return seen.set;
+    const auto time = state.sticker_exchange.answered_again(seen.set);
+    if (time <= std::chrono::steady_clock::now())
         ask(state, seen.set);
+    else
+        state.spawn(ask_at(state.shared_from_this(), seen.set, time));
     return seen.set;
 }
 

@@ -34,6 +34,9 @@ public:
     std::optional<Wanted> wanted(const std::string& set) const;
     std::vector<std::string> sought() const; ///< of which nobody has offered anything yet
     void note_asked(const std::string& set, const std::vector<AccountId>& people);
+    /// When those who were asked answer again; by then they may have been asked for a set that has gone
+    /// since.
+    std::chrono::steady_clock::time_point answered_again(const std::string& set) const;
     /// Takes the first offer for a set, from somebody who was asked.
     bool accept(const std::string& set, const AccountId& holder);
     /// The set has come, or can't.
@@ -58,6 +61,7 @@ private:
     };
     mutable std::mutex m_lock;
     std::map<std::string, Wanted> m_wanted;
+    std::map<std::string, Clock::time_point> m_asked; ///< lately
     std::map<std::pair<std::string, AccountId>, Clock::time_point> m_answers;
     std::vector<Offer> m_offers;
 };

@@ -40,4 +40,15 @@ Bytes as_kept_gif(Desktop* desktop, Bytes picture) {
     return gif.empty() ? picture : gif;
 }
 
+std::optional<Bytes> preview_of(Desktop* desktop, ByteView picture) {
+    constexpr std::size_t largest = 3072;
+    constexpr std::pair<int, int> sides_and_qualities[] = {{96, 50}, {72, 40}, {48, 35}};
+    for (const auto& [side, quality] : sides_and_qualities) {
+        auto preview = desktop ? desktop->small_picture(picture, side, quality) : Bytes();
+        if (!preview.empty() && preview.size() <= largest)
+            return preview;
+    }
+    return std::nullopt;
+}
+
 } // namespace velmo::stickers

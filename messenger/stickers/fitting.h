@@ -16,5 +16,8 @@ std::optional<Bytes> fit(Desktop* desktop, Bytes picture);
 /// What a picture that moves becomes to be kept: a GIF. Others stay as they are.
 Bytes as_kept_gif(Desktop* desktop, Bytes picture);
 
+/// The small picture that goes along with a GIF. None when it can't be made small enough.
+std::optional<Bytes> preview_of(Desktop* desktop, ByteView picture);
+
 } // namespace stickers
 } // namespace velmo

@@ -10,6 +10,12 @@ namespace {
 constexpr std::int64_t most_gifs = 500;
 constexpr auto mark = "gifsRemoved";
 
+/// Later than that of every other one.
+sqlite::Result<std::int64_t> next_time(sqlite::Connection& db) {
+    const auto last = TRY(db.one<std::optional<std::int64_t>>("SELECT MAX(addedAt) FROM gif")).value_or(0);
+    return std::max({now_ms(), last + 1, TRY(removed_until(db)) + 1});
+}
+
 } // namespace
 
 sqlite::Result<std::int64_t> removed_until(sqlite::Connection& db) {
@@ -22,14 +28,19 @@ sqlite::Result<bool> save(sqlite::Connection& db, const Bytes& picture) {
     const auto info = stickers::look_at(picture);
     if (!info || picture.size() > largest)
         return false;
-    const auto last = TRY(db.one<std::optional<std::int64_t>>("SELECT MAX(addedAt) FROM gif")).value_or(0);
-    const auto time = std::max({now_ms(), last + 1, TRY(removed_until(db)) + 1});
+    const auto time = TRY(next_time(db));
     TRY(db.run("INSERT INTO gif(sha, mime, w, h, data, addedAt) VALUES (?, ?, ?, ?, ?, ?) "
                "ON CONFLICT(sha) DO UPDATE SET addedAt = excluded.addedAt",
                stickers::name_of(picture), info->mime, info->width, info->height, picture, time));
     TRY(db.run("DELETE FROM gif WHERE sha NOT IN (SELECT sha FROM gif ORDER BY addedAt DESC LIMIT ?)",
                most_gifs));
     return true;
+}
+
+sqlite::Result<void> bring_to_front(sqlite::Connection& db, std::string_view sha) {
+    TRY(db.run("UPDATE gif SET addedAt = ? WHERE sha = ? AND addedAt > ?", TRY(next_time(db)), sha,
+               TRY(removed_until(db))));
+    return {};
 }
 
 sqlite::Result<std::optional<Bytes>> picture(sqlite::Connection& db, std::string_view sha) {
@@ -41,16 +52,14 @@ Result<> remove_all(MessengerState& state) {
         const auto last = TRY(db.one<std::optional<std::int64_t>>("SELECT MAX(addedAt) FROM gif"));
         return Store::set_meta(db, mark, bytes_of(std::to_string(last.value_or(0))));
     }));
-    return tidy(state);
+    return {};
 }
 
-Result<> tidy(MessengerState& state) {
-    for (bool more = true; more;)
-        more = TRY(state.store->write([](sqlite::Connection& db) -> sqlite::Result<bool> {
-            return TRY(db.run("DELETE FROM gif WHERE sha IN (SELECT sha FROM gif WHERE addedAt <= ? LIMIT 1)",
-                              TRY(removed_until(db)))) > 0;
-        }));
-    return {};
+Result<bool> tidy_some(MessengerState& state) {
+    return TRY(state.store->write([](sqlite::Connection& db) -> sqlite::Result<bool> {
+        return TRY(db.run("DELETE FROM gif WHERE sha IN (SELECT sha FROM gif WHERE addedAt <= ? LIMIT 1)",
+                          TRY(removed_until(db)))) > 0;
+    }));
 }
 
 } // namespace velmo::gifs

@@ -34,21 +34,6 @@ std::vector<fs::path> files_in(const fs::path& folder) {
     return files;
 }
 
-/// At most as many as a set takes, before anybody looks whether they are pictures.
-std::vector<fs::path> chosen(const std::vector<fs::path>& paths) {
-    std::vector<fs::path> files;
-    std::error_code error;
-    for (const auto& path : paths) {
-        if (fs::is_directory(path, error))
-            std::ranges::copy(files_in(path), std::back_inserter(files));
-        else
-            files.push_back(path);
-    }
-    if (files.size() > stickers::most_stickers)
-        files.resize(stickers::most_stickers);
-    return files;
-}
-
 Result<Bytes> read(const fs::path& file, std::int64_t largest) {
     const auto content = TRY(NewContent::open(file));
     if (content.size() > largest)
@@ -59,7 +44,7 @@ Result<Bytes> read(const fs::path& file, std::int64_t largest) {
 awaitable<Result<StickerSet>> make_set(std::shared_ptr<MessengerState> state, std::string title,
                                        std::vector<fs::path> paths) {
     std::vector<stickers::NewSticker> pictures;
-    for (const auto& file : co_await on(state->workers, [&] { return chosen(paths); })) {
+    for (const auto& file : co_await on(state->workers, [&] { return views::files_for_stickers(paths); })) {
         auto picture = co_await on(state->workers, [&]() -> std::optional<Bytes> {
             auto bytes = read(file, largest_picture_file);
             return bytes ? stickers::fit(state->transfers.desktop.get(), std::move(*bytes)) : std::nullopt;
@@ -92,6 +77,21 @@ awaitable<Result<bool>> keep_gif(std::shared_ptr<MessengerState> state, Bytes pi
 }
 
 } // namespace
+
+/// At most as many as a set takes, before anybody looks whether they are pictures.
+std::vector<fs::path> views::files_for_stickers(const std::vector<fs::path>& chosen) {
+    std::vector<fs::path> files;
+    std::error_code error;
+    for (const auto& path : chosen) {
+        if (fs::symlink_status(path, error).type() == fs::file_type::directory)
+            std::ranges::copy(files_in(path), std::back_inserter(files));
+        else
+            files.push_back(path);
+    }
+    if (files.size() > stickers::most_stickers)
+        files.resize(stickers::most_stickers);
+    return files;
+}
 
 Operation<StickerSet> operations::make_sticker_set(Messenger& messenger, std::string title,
                                                    std::vector<fs::path> files) {

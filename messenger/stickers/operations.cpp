@@ -3,6 +3,7 @@
 #include "messenger/engine/operate.h"
 #include "messenger/files.h"
 #include "messenger/stickers.h"
+#include "messenger/stickers/fitting.h"
 #include "messenger/stickers/gifs.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/sending.h"
@@ -52,8 +53,10 @@ Result<> move_set(MessengerState& state, const std::string& id, int places) {
     });
 }
 
-awaitable<Result<>> remove_set(std::shared_ptr<MessengerState> state, std::string id) {
-    co_return co_await on(state->workers, [&] { return stickers::remove(*state, id); });
+Result<> remove_set(MessengerState& state, const std::string& id) {
+    TRY(stickers::remove(state, id));
+    stickers::go_on_tidying(state);
+    return {};
 }
 
 Result<> remove_sticker(MessengerState& state, const std::string& set, const std::string& sha) {
@@ -71,8 +74,10 @@ Result<> remove_gif(MessengerState& state, const std::string& sha) {
     });
 }
 
-awaitable<Result<>> remove_all_gifs(std::shared_ptr<MessengerState> state) {
-    co_return co_await on(state->workers, [&] { return gifs::remove_all(*state); });
+Result<> remove_all_gifs(MessengerState& state) {
+    TRY(gifs::remove_all(state));
+    stickers::go_on_tidying(state);
+    return {};
 }
 
 std::string ending_of(std::optional<stickers::PictureInfo> info) {
@@ -112,24 +117,27 @@ awaitable<Result<std::string>> send_sticker(std::shared_ptr<MessengerState> stat
 
 awaitable<Result<std::string>> send_gif(std::shared_ptr<MessengerState> state, std::string conversation,
                                         std::optional<std::string> reply, std::string sha) {
-    auto picture = state->store->read([&](sqlite::Connection& db) { return gifs::picture(db, sha); });
+    auto picture = co_await on(state->workers, [&] {
+        return state->store->read([&](sqlite::Connection& db) { return gifs::picture(db, sha); });
+    });
     if (!picture)
         co_return std::unexpected(MessengerError(picture.error()));
     const auto info = *picture ? stickers::look_at(**picture) : std::nullopt;
     if (!info)
         co_return std::unexpected(MessengerError::NotHere);
-    OutgoingFile file{.content = **picture,
+    auto preview = co_await on(
+        state->workers, [&] { return stickers::preview_of(state->transfers.desktop.get(), **picture); });
+    OutgoingFile file{.content = std::move(**picture),
                       .message = {.text = {}, .reply = std::move(reply)},
                       .name = "GIF." + ending_of(info),
                       .mime = std::string(info->mime),
-                      .kind = FileKind::Image};
+                      .kind = FileKind::Image,
+                      .thumb = std::move(preview)};
     auto sent =
         co_await sending::send(state, std::move(conversation), std::move(file), state->timestamp(now_ms()));
     if (sent)
-        co_await on(state->workers, [&] {
-            return state->store->write([&](sqlite::Connection& db) { return gifs::save(db, **picture); })
-                .has_value();
-        });
+        std::ignore =
+            state->store->write([&](sqlite::Connection& db) { return gifs::bring_to_front(db, sha); });
     co_return sent;
 }
 
@@ -147,7 +155,7 @@ Operation<> move_sticker_set(Messenger& messenger, std::string set, int places) 
     return in_turn(messenger.state(), move_set, std::move(set), places);
 }
 Operation<> remove_sticker_set(Messenger& messenger, std::string set) {
-    return in_own_time(messenger.state(), remove_set, std::move(set));
+    return in_turn(messenger.state(), remove_set, std::move(set));
 }
 Operation<> remove_sticker(Messenger& messenger, std::string set, std::string sha) {
     return in_turn(messenger.state(), velmo::remove_sticker, std::move(set), std::move(sha));
@@ -156,7 +164,7 @@ Operation<> remove_gif(Messenger& messenger, std::string sha) {
     return in_turn(messenger.state(), velmo::remove_gif, std::move(sha));
 }
 Operation<> remove_all_gifs(Messenger& messenger) {
-    return in_own_time(messenger.state(), velmo::remove_all_gifs);
+    return in_turn(messenger.state(), velmo::remove_all_gifs);
 }
 Operation<std::string> send_sticker(Messenger& messenger, std::string conversation,
                                     std::optional<std::string> reply, std::string set, std::string sha) {

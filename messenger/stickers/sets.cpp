@@ -93,6 +93,19 @@ Result<> write_in_portions(MessengerState& state, const std::string& id,
     return {};
 }
 
+/// False when nothing is left to delete.
+Result<bool> tidy_some(MessengerState& state) {
+    return TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
+        const auto deleted =
+            TRY(db.run("DELETE FROM sticker WHERE rowid IN (SELECT rowid FROM sticker WHERE \"set\" IN "
+                       "(SELECT id FROM stickerSet WHERE title = '' AND updatedAt <> ?) LIMIT 8)",
+                       being_written));
+        if (deleted == 0)
+            TRY(db.run("DELETE FROM stickerSet WHERE title = '' AND updatedAt <> ?", being_written));
+        return deleted > 0;
+    }));
+}
+
 } // namespace
 
 std::string name_of(ByteView picture) { return b64url(sha256(picture)); }
@@ -142,33 +155,29 @@ Result<> remove(MessengerState& state, const std::string& id) {
         TRY(db.run("UPDATE stickerSet SET title = '', added = 0, updatedAt = 0 WHERE id = ?", id));
         return {};
     }));
-    return tidy(state);
-}
-
-Result<> tidy(MessengerState& state) {
-    for (bool more = true; more;)
-        more = TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
-            const auto deleted =
-                TRY(db.run("DELETE FROM sticker WHERE rowid IN (SELECT rowid FROM sticker WHERE \"set\" IN "
-                           "(SELECT id FROM stickerSet WHERE title = '' AND updatedAt <> ?) LIMIT 8)",
-                           being_written));
-            if (deleted == 0)
-                TRY(db.run("DELETE FROM stickerSet WHERE title = '' AND updatedAt <> ?", being_written));
-            return deleted > 0;
-        }));
     return {};
 }
 
-Result<> tidy_after_start(MessengerState& state) {
+Result<> tidy(MessengerState& state) {
+    while (TRY(tidy_some(state))) {
+    }
+    return {};
+}
+
+Result<> give_up_unfinished(MessengerState& state) {
     TRY(state.store->write([](sqlite::Connection& db) {
         return db.run("UPDATE stickerSet SET updatedAt = 0 WHERE title = '' AND updatedAt <> 0");
     }));
-    return tidy(state);
+    return {};
 }
 
+/// One portion after the other: an account that closes waits for no more than that.
 void go_on_tidying(MessengerState& state) {
     static constexpr auto run = [](std::shared_ptr<MessengerState> state) -> awaitable<void> {
-        co_await on(state->workers, [&] { return tidy_after_start(*state) && gifs::tidy(*state); });
+        while (co_await on(state->workers, [&] {
+            return tidy_some(*state).value_or(false) || gifs::tidy_some(*state).value_or(false);
+        })) {
+        }
     };
     state.spawn(run(state.shared_from_this()));
 }

@@ -36,12 +36,13 @@ enum class Origin : std::uint8_t {
 Result<StickerSet> store(MessengerState& state, const std::string& id, std::string_view title,
                          std::vector<NewSticker> stickers, Origin origin);
 
+/// It is gone at once. Its pictures stay until somebody tidies.
 Result<> remove(MessengerState& state, const std::string& id);
 /// Deletes what belongs to no set any more.
 Result<> tidy(MessengerState& state);
-/// The same with what an earlier run was still writing.
-Result<> tidy_after_start(MessengerState& state);
-/// Does that in the background, and with the GIFs too.
+/// From now on, what an earlier run was still writing belongs to none.
+Result<> give_up_unfinished(MessengerState& state);
+/// Tidies in the background, and with the GIFs too.
 void go_on_tidying(MessengerState& state);
 
 sqlite::Result<std::optional<StickerSet>> find(sqlite::Connection& db, std::string_view id);

@@ -1,4 +1,5 @@
 #include "core/text.h"
+#include "messenger/engine/operate.h"
 #include "messenger/stickers.h"
 #include "messenger/stickers/gifs.h"
 #include "messenger/stickers/sets.h"
@@ -22,6 +23,22 @@ sqlite::Result<std::vector<Sticker>> read_stickers(sqlite::Connection& db, std::
         },
         "SELECT s.\"set\", s.sha, s.emoji, s.w, s.h, s.animated FROM " + std::string(from), values...)));
     return stickers;
+}
+
+Result<Bytes> or_not_here(std::optional<Bytes> picture) {
+    return picture ? Result<Bytes>(std::move(*picture)) : std::unexpected(MessengerError::NotHere);
+}
+
+Result<Bytes> read_sticker(MessengerState& state, const std::string& set, const std::string& sha) {
+    return state.store->read([&](sqlite::Connection& db) -> Result<Bytes> {
+        auto picture = TRY(stickers::picture(db, sha, set));
+        return or_not_here(picture ? std::move(picture) : TRY(stickers::picture(db, sha, {})));
+    });
+}
+
+Result<Bytes> read_gif(MessengerState& state, const std::string& sha) {
+    return state.store->read(
+        [&](sqlite::Connection& db) -> Result<Bytes> { return or_not_here(TRY(gifs::picture(db, sha))); });
 }
 
 } // namespace
@@ -89,21 +106,13 @@ bool has_gif(const Messenger& messenger, std::string_view sha) {
         .value_or(false);
 }
 
-std::optional<Bytes> sticker_picture(const Messenger& messenger, std::string_view sha,
-                                     std::optional<std::string_view> set) {
-    return read(messenger, "a sticker",
-                [&](MessengerState&, sqlite::Connection& db) -> Result<std::optional<Bytes>> {
-                    return TRY(stickers::picture(db, sha, set));
-                })
-        .value_or(std::nullopt);
+Operation<Bytes> sticker_picture(const Messenger& messenger, std::string set, std::string sha) {
+    return operate(messenger.state(), messenger.state().workers, read_sticker, std::move(set),
+                   std::move(sha));
 }
 
-std::optional<Bytes> gif_picture(const Messenger& messenger, std::string_view sha) {
-    return read(messenger, "a GIF",
-                [&](MessengerState&, sqlite::Connection& db) -> Result<std::optional<Bytes>> {
-                    return TRY(gifs::picture(db, sha));
-                })
-        .value_or(std::nullopt);
+Operation<Bytes> gif_picture(const Messenger& messenger, std::string sha) {
+    return operate(messenger.state(), messenger.state().workers, read_gif, std::move(sha));
 }
 
 } // namespace velmo::views

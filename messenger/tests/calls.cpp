@@ -159,6 +159,14 @@ TEST_F(CallsTest, QuittingTheProgramEndsIt) {
 
 TEST_F(CallsTest, HangingUpAtOnceLeavesNothing) {
     start_both();
+    ring(); // the library has its threads from now on
+    ASSERT_TRUE(operations::leave_call(ada).wait());
+    ASSERT_TRUE(eventually([&] { return server->hooks().open_rooms() == 0; }));
+    const auto threads = [] {
+        const std::filesystem::directory_iterator all("/proc/self/task");
+        return std::distance(begin(all), end(all));
+    };
+    const auto before = threads();
     for (int i = 0; i < 50; ++i) {
         auto started = operations::start_call(ada, chat);
         if (i % 2 == 0)
@@ -168,7 +176,18 @@ TEST_F(CallsTest, HangingUpAtOnceLeavesNothing) {
             std::ignore = operations::leave_call(ada).wait();
         ASSERT_FALSE(views::call(ada));
     }
-    talk(); // nobody is left behind
+    EXPECT_TRUE(eventually([&] { return server->hooks().open_rooms() == 0 && threads() <= before; }));
+}
+
+TEST_F(CallsTest, GoOnWhenTheServerIsGoneForAWhile) {
+    start_both();
+    const auto call = talk();
+    const auto port = server->port();
+    server.reset();
+    ASSERT_TRUE(eventually([&] { return !hears(ada, 1); }));
+    server = Server::start({.data = folder.path(), .port = port}).value();
+    ASSERT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+    EXPECT_EQ(views::call(ada)->id, call);
 }
 
 } // namespace

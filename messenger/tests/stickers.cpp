@@ -111,6 +111,7 @@ TEST_F(StickerTest, SetsAreStoredWholeAndInOrder) {
     EXPECT_FALSE(views::sticker_set(ada, "tg:owls"));
 
     ASSERT_TRUE(stickers::remove(state(), "tg:cats"));
+    ASSERT_TRUE(stickers::tidy(state()));
     EXPECT_THAT(titles(), ElementsAre("Stickers"));
     EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker WHERE \"set\" IN ('tg:cats', 'tg:owls')"),
                 IsEmpty());
@@ -194,7 +195,8 @@ TEST_F(StickerTest, WhatAKillLeftIsNoSet) {
     EXPECT_FALSE(views::sticker_set(ada, "tg:cats"));
     ASSERT_TRUE(stickers::tidy(state())); // it might still be written
     EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker"), testing::SizeIs(2));
-    ASSERT_TRUE(stickers::tidy_after_start(state()));
+    ASSERT_TRUE(stickers::give_up_unfinished(state()));
+    ASSERT_TRUE(stickers::tidy(state()));
     EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker"), IsEmpty());
     EXPECT_THAT(ada.find<std::string>("SELECT id FROM stickerSet"), IsEmpty());
 }

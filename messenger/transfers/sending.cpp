@@ -92,6 +92,12 @@ Result<NewFile> prepare(MessengerState& state, OutgoingFile file) {
     return prepared;
 }
 
+/// One after the other, as their small pictures are made: many at once would keep every worker waiting.
+awaitable<Result<NewFile>> prepare_in_turn(std::shared_ptr<MessengerState> state, OutgoingFile file) {
+    const auto turn = co_await state->transfers.opening.lock();
+    co_return co_await on(state->workers, [&] { return prepare(*state, std::move(file)); });
+}
+
 /// Stores the file and its message, and gives the message's id.
 Result<std::string> keep(MessengerState& state, const std::string& conversation, NewFile& file) {
     auto envelope = Envelope::make(EnvelopeType::File);
@@ -355,7 +361,7 @@ awaitable<Result<std::string>> begin(std::shared_ptr<MessengerState> state, std:
 
 awaitable<Result<std::string>> send(std::shared_ptr<MessengerState> state, std::string conversation,
                                     OutgoingFile file, std::int64_t ts) {
-    auto prepared = co_await on(state->workers, [&] { return prepare(*state, std::move(file)); });
+    auto prepared = co_await prepare_in_turn(state, std::move(file));
     if (!prepared)
         co_return std::unexpected(prepared.error());
     prepared->ts = ts;

@@ -15,8 +15,8 @@ constexpr auto disk_full = "disk_full";
 
 Transfers::Transfers(const asio::any_io_executor& executor, std::shared_ptr<Desktop> desktop)
     : desktop(std::move(desktop)), tasks(executor), downloads(executor, downloads_at_once),
-      receptions(executor, receptions_at_once), uploads(executor, uploads_at_once), reading_in(executor),
-      saving(executor), tidying(executor) {}
+      receptions(executor, receptions_at_once), uploads(executor, uploads_at_once), opening(executor),
+      reading_in(executor), saving(executor), tidying(executor) {}
 
 std::optional<Transfers::Claim> Transfers::claim(const std::string& file) {
     std::lock_guard lock(m_lock);

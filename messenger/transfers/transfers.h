@@ -35,6 +35,7 @@ public:
     AsyncLock receptions;
     AsyncLock uploads;
     /// What only moves bytes on this computer goes one after the other.
+    AsyncLock opening; ///< files to be sent, with their small pictures
     AsyncLock reading_in;
     AsyncLock saving;
     AsyncLock tidying;

@@ -119,14 +119,19 @@ private:
     std::jthread m_voice;
 };
 
-/// The middle of somebody's picture, once it is that large.
+/// The middle of somebody's picture, once it is that large; or half of that, where it comes in two sizes and
+/// a busy machine gets the smaller one.
 inline std::array<int, 3> colour_of(const OngoingCall& call, const std::string& peer, VideoKind kind,
-                                    int width, int height) {
+                                    int width, int height, bool or_half = false) {
     for (const auto end = std::chrono::steady_clock::now() + 40s; std::chrono::steady_clock::now() < end;) {
         const auto video = call.video(peer, kind);
         const auto frame = video ? video->newer_than(0, {}) : std::nullopt;
-        if (frame && frame->width == width && frame->height == height) {
-            const auto* pixel = &frame->picture->pixels[(std::size_t(height) / 2 * width + width / 2) * 4];
+        const auto is = [&](int divisor) {
+            return frame && frame->width == width / divisor && frame->height == height / divisor;
+        };
+        if (is(1) || (or_half && is(2))) {
+            const auto middle = std::size_t(frame->height) / 2 * frame->width + frame->width / 2;
+            const auto* pixel = &frame->picture->pixels[middle * 4];
             return {pixel[0], pixel[1], pixel[2]};
         }
         std::this_thread::sleep_for(10ms);

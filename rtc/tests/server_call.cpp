@@ -2,6 +2,7 @@
 
 #include "core/statements.h"
 #include "rtc/tests/caller.h"
+#include "rtc/tests/tunnel.h"
 #include "server/tests/client.h"
 
 namespace velmo::rtc {
@@ -12,11 +13,11 @@ using namespace call_report;
 /// Somebody in a call over the server.
 class Guest : public Person {
 public:
-    Guest(boost::asio::thread_pool& pool, const Server& server, const Room& room, double pitch = 440,
+    Guest(boost::asio::thread_pool& pool, std::string server, const Room& room, double pitch = 440,
           JoinProof host = {})
         : Person(pitch) {
         call.emplace(pool.get_executor(),
-                     ServerCallSetup{.server = server.url(),
+                     ServerCallSetup{.server = std::move(server),
                                      .room = room,
                                      .media = media,
                                      .name = "Singer of " + std::to_string(int(pitch)),
@@ -50,7 +51,7 @@ struct ServerCallTest : CallTest {
 };
 
 TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
-    Guest ann(pool, *server, room, 440), ben(pool, *server, room, 660);
+    Guest ann(pool, server->url(), room, 440), ben(pool, server->url(), room, 660);
     const auto ann_id = ann.joined(), ben_id = ben.joined();
     EXPECT_EQ(ann.expect<PeerName>().name, "Singer of 660");
     EXPECT_TRUE(ben.expect<PeerMic>().on);
@@ -62,10 +63,10 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     ann.media.screen->start(start_test_pattern(*ann.media.screen, 1280, 720, 15));
     ann.call->screen_changed({1280, 15});
     EXPECT_EQ(ben.expect<PeerScreen>().peer, ann_id);
-    const auto [blue, green, red] = colour_of(*ben.call, ann_id, VideoKind::Camera, 640, 480);
+    const auto [blue, green, red] = colour_of(*ben.call, ann_id, VideoKind::Camera, 640, 480, true);
     EXPECT_GT(red, green); // the pattern is warm
     EXPECT_GT(red, blue);
-    colour_of(*ben.call, ann_id, VideoKind::Screen, 1280, 720);
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 1280, 720, true);
 
     ann.media.screen->stop();
     ann.call->screen_changed({1280, 15});
@@ -73,7 +74,7 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));
     ann.call->screen_changed({1920, 15});
     EXPECT_TRUE(ben.expect<PeerScreen>().on);
-    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360);
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360, true);
 
     ann.media.camera->stop();
     ann.call->camera_changed();
@@ -90,6 +91,119 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
 
     ben.call.reset();
     EXPECT_EQ(ann.expect<PeerLeft>().peer, ben_id);
+}
+
+TEST_F(ServerCallTest, SharedSoundComesBesideTheVoice) {
+    Guest ann(pool, server->url(), room), ben(pool, server->url(), room);
+    ann.call->set_microphone(false); // before she is in the call
+    const auto ann_id = ann.joined();
+    EXPECT_FALSE(ben.expect<PeerMic>().on);
+
+    auto music = std::make_shared<LocalSound>("velmo-music");
+    const auto playing = sing(music, 660, 2);
+    ann.call->share_sound(music, "player");
+    const auto shared = ben.expect<PeerMusic>();
+    EXPECT_TRUE(shared.on);
+    EXPECT_EQ(shared.app, "player");
+    ben.expect_voices(1);
+    ben.call->set_sound_volume(ann_id, 0);
+    ann.call->share_sound(nullptr);
+    EXPECT_FALSE(ben.expect<PeerMusic>().on);
+}
+
+TEST_F(ServerCallTest, ItsHostHasTheSay) {
+    Guest ann(pool, server->url(), room, 440, host_proof()), ben(pool, server->url(), room),
+        cleo(pool, server->url(), room);
+    ann.joined();
+    const auto ben_id = ben.joined();
+    cleo.joined();
+    ann.call->lock(true);
+    EXPECT_TRUE(ann.expect<Locked>().on);
+    Guest late(pool, server->url(), room);
+    EXPECT_EQ(late.expect<Refused>().reason, "locked");
+
+    ben.call->end_for_everyone(); // in vain
+    ann.call->remove(ben_id);
+    EXPECT_EQ(ben.expect<Closed>().reason, "removed");
+    cleo.expect<PeerLeft>([&](const auto& left) { return left.peer == ben_id; });
+    ann.call->end_for_everyone();
+    EXPECT_EQ(ann.expect<Closed>().reason, "ended");
+    EXPECT_EQ(cleo.expect<Closed>().reason, "ended");
+
+    Guest too_late(pool, server->url(), room);
+    EXPECT_EQ(too_late.expect<Refused>().reason, "not_found");
+}
+
+/// Whether the other one can be heard for most of three seconds: a busy machine swallows some sound.
+bool hears_on(Guest& guest) {
+    int heard = 0;
+    for (int i = 0; i < 15; ++i)
+        heard += guest.expect<Levels>().peers.at(0).second > 0.5;
+    return heard > 5;
+}
+
+TEST_F(ServerCallTest, GoesOnWhileTheRoomIsAway) {
+    Tunnel way(server->port());
+    const auto url = "ws://127.0.0.1:" + std::to_string(way.port()) + "/ws";
+    Guest ann(pool, url, room, 440, host_proof()), ben(pool, server->url(), room);
+    const auto ann_id = ann.joined();
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+    way.set_blocked(true);
+    way.cut();
+    ann.call->lock(true);
+    EXPECT_TRUE(hears_on(ann));
+    EXPECT_TRUE(hears_on(ben));
+    way.set_blocked(false);
+    EXPECT_TRUE(ann.expect<Locked>().on) << "once it went out";
+    Guest late(pool, server->url(), room);
+    EXPECT_EQ(late.expect<Refused>().reason, "locked");
+}
+
+TEST_F(ServerCallTest, GoesOnWhileTheDoorIsAway) {
+    const auto address = [](std::uint16_t port) { return "ws://127.0.0.1:" + std::to_string(port); };
+    Tunnel door(server->call_door()), way(server->port());
+    way.replace(address(server->call_door()), address(door.port()));
+    Guest ann(pool, address(way.port()) + "/ws", room), ben(pool, server->url(), room);
+    const auto ann_id = ann.joined();
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+    door.set_blocked(true);
+    door.cut();
+    EXPECT_TRUE(hears_on(ann));
+    EXPECT_TRUE(hears_on(ben));
+
+    // What changes meanwhile isn't lost.
+    ann.media.camera->start(start_test_pattern(*ann.media.camera, 640, 480, 15));
+    ann.call->camera_changed();
+    door.set_blocked(false);
+    colour_of(*ben.call, ann_id, VideoKind::Camera, 640, 480, true);
+    EXPECT_TRUE(hears_on(ann));
+}
+
+TEST_F(ServerCallTest, EndsWithItsServer) {
+    Guest ann(pool, server->url(), room);
+    ann.joined();
+    const auto port = server->port(), door = server->call_door(), media = server->call_media();
+    server.reset();
+    server =
+        Server::start({.data = folder.path(), .port = port, .call_door = door, .call_media = media}).value();
+    EXPECT_EQ(ann.expect<Closed>().reason, "disconnected");
+}
+
+TEST_F(ServerCallTest, EndsAtAnyMoment) {
+    Guest ann(pool, server->url(), room);
+    for (int i = 0; i < 20; ++i) {
+        Guest ben(pool, server->url(), room);
+        if (i % 4 == 1)
+            ben.expect<Link>();
+        if (i % 4 == 2)
+            ben.joined();
+        if (i % 4 == 3)
+            ben.expect_voices(1);
+    }
+    Guest cleo(pool, server->url(), room);
+    cleo.expect_voices(1); // nobody is left behind
 }
 
 } // namespace

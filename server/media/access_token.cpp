@@ -2,6 +2,7 @@
 
 #include "core/base64url.h"
 #include "core/hash.h"
+#include "core/ids.h"
 #include "core/json.h"
 
 namespace velmo::forwarding {
@@ -57,6 +58,19 @@ std::optional<AccessToken> AccessToken::read(std::string_view text, std::string_
                        .identity = word(*claims, "sub"),
                        .name = word(*claims, "name"),
                        .expires = *expires};
+}
+
+std::string TokenMint::make(std::string_view room, std::string_view identity, std::string_view name) const {
+    const AccessToken token{.issuer = "velmo-server",
+                            .room = std::string(room),
+                            .identity = std::string(identity),
+                            .name = std::string(name),
+                            .expires = now_ms() / 1000 + m_lifetime.count()};
+    return token.sign(text_of(m_secret.view()));
+}
+
+std::optional<AccessToken> TokenMint::read(std::string_view text) const {
+    return AccessToken::read(text, text_of(m_secret.view()), now_ms() / 1000);
 }
 
 } // namespace velmo::forwarding

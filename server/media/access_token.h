@@ -1,4 +1,7 @@
 #pragma once
+#include "core/secret.h"
+
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -18,6 +21,20 @@ struct AccessToken {
     std::string sign(std::string_view secret) const;
     /// None when it is not genuine, has expired, or opens no room.
     static std::optional<AccessToken> read(std::string_view text, std::string_view secret, std::int64_t now);
+};
+
+/// Signs tokens with a secret that nobody else has, also no other start of this server.
+class TokenMint {
+public:
+    explicit TokenMint(std::chrono::seconds lifetime) : m_lifetime(lifetime) {}
+
+    std::string make(std::string_view room, std::string_view identity, std::string_view name) const;
+    std::optional<AccessToken> read(std::string_view text) const;
+    std::chrono::seconds lifetime() const { return m_lifetime; }
+
+private:
+    Secret<32> m_secret = Secret<32>::random();
+    std::chrono::seconds m_lifetime;
 };
 
 } // namespace velmo::forwarding

@@ -96,6 +96,12 @@ public:
         start_writing();
     }
 
+    void cut() override {
+        m_is_closing = true;
+        boost::system::error_code ignored;
+        m_stream.next_layer().shutdown(tcp::socket::shutdown_both, ignored);
+    }
+
 private:
     void start_writing() {
         asio::co_spawn(m_stream.get_executor(), write(shared_from_this()), asio::detached);
@@ -112,12 +118,6 @@ private:
         }
         if (self->m_is_closing)
             co_await self->m_stream.async_close(websocket::close_code::normal, result);
-    }
-
-    void cut() {
-        m_is_closing = true;
-        boost::system::error_code ignored;
-        m_stream.next_layer().shutdown(tcp::socket::shutdown_both, ignored);
     }
 
     websocket::stream<tcp::socket> m_stream;
@@ -209,13 +209,13 @@ asio::awaitable<void> serve(House& house, tcp::socket socket, std::shared_ptr<in
     stranger.leave();
     if (!house.check(token_of(request))) // Sent away meanwhile.
         co_return;
-    auto member = parameter(target, "reconnect") == "1"
-                      ? house.resume(*token, parameter(target, "sid"), {session, address})
-                      : house.enter(*token, {session, address});
+    const bool is_back = parameter(target, "reconnect") == "1";
+    auto member = is_back ? house.resume(*token, parameter(target, "sid"), {session, address})
+                          : house.enter(*token, {session, address});
     if (!member) {
-        session->send({media::Leave{.can_reconnect = true,
-                                    .reason = media::Leave::Reason::StateMismatch,
-                                    .action = media::Leave::Action::Rejoin}});
+        const auto action = is_back ? media::Leave::Action::Rejoin : media::Leave::Action::Disconnect;
+        session->send({media::Leave{
+            .can_reconnect = is_back, .reason = media::Leave::Reason::StateMismatch, .action = action}});
         session->close();
     }
     co_await session->serve(std::move(member));

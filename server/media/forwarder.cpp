@@ -4,11 +4,12 @@
 #include "server/media/door.h"
 #include "server/media/srtp.h"
 
-#include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_future.hpp>
 
+#include <future>
 #include <rtc_base/logging.h>
 #include <thread>
 
@@ -18,7 +19,10 @@ using namespace forwarding;
 
 namespace {
 
-constexpr auto tick_every = 20ms;
+constexpr auto tick_every = 10ms;
+constexpr auto idle_tick_every = 100ms;
+/// For the last words to everybody.
+constexpr auto farewell = 100ms;
 
 } // namespace
 
@@ -33,7 +37,7 @@ struct Forwarder::Running {
     ~Running() {
         if (!thread.joinable())
             return;
-        boost::asio::post(loop, [this] { loop.stop(); });
+        boost::asio::post(loop, [this] { end(); });
         thread.join();
     }
 
@@ -43,13 +47,31 @@ struct Forwarder::Running {
     }
 
     void tick() {
-        timer.expires_after(tick_every);
+        timer.expires_after(house->is_empty() ? idle_tick_every : tick_every);
         timer.async_wait([this](boost::system::error_code error) {
             if (error)
                 return;
-            house->tick(Clock::now());
+            const auto now = Clock::now();
+            port->tick(now);
+            house->tick(now);
             tick();
         });
+    }
+
+    void end() {
+        if (house->is_empty())
+            return loop.stop();
+        house->close_all(media::Leave::Reason::ServerShutdown);
+        timer.expires_after(farewell);
+        timer.async_wait([this](boost::system::error_code) { loop.stop(); });
+    }
+
+    /// Runs a job on the server's thread, after those before it.
+    template <class Job> void post(Job job) {
+        boost::asio::post(loop, [this, job = std::move(job)] { job(*house); });
+    }
+    template <class Job> auto run_and_wait(Job job) {
+        return boost::asio::post(loop, boost::asio::use_future(std::move(job))).get();
     }
 };
 
@@ -63,7 +85,7 @@ std::expected<std::unique_ptr<Forwarder>, std::string> Forwarder::start(const Op
     if (error)
         return std::unexpected(options.address + " isn't an address");
     running->port = TRY(UdpPort::open(executor, address, options.media));
-    running->house = std::make_unique<House>(*running->port);
+    running->house = std::make_unique<House>(*running->port, options.token_lifetime, options.most_people);
     running->door = TRY(Door::open(executor, address, options.door, *running->house));
     running->run();
     return std::unique_ptr<Forwarder>(new Forwarder(std::move(running)));
@@ -76,21 +98,52 @@ std::uint16_t Forwarder::door() const { return m_running->door->port(); }
 std::uint16_t Forwarder::media() const { return m_running->port->port(); }
 
 std::string Forwarder::admit(std::string_view room, std::string_view identity, std::string_view name) {
-    // It is let in before it can knock: its token goes out after this.
-    boost::asio::post(m_running->loop, [house = m_running->house.get(), room = std::string(room),
-                                        identity = std::string(identity)] { house->admit(room, identity); });
-    return m_running->house->token(room, identity, name);
+    // The door knows about it before anybody can come with the token.
+    m_running->post([room = std::string(room), identity = std::string(identity)](House& house) {
+        house.admit(room, identity);
+    });
+    return m_running->house->mint().make(room, identity, name);
+}
+
+void Forwarder::step_out(std::string_view room, std::string_view identity) {
+    m_running->post([room = std::string(room), identity = std::string(identity)](House& house) {
+        house.step_out(room, identity);
+    });
 }
 
 void Forwarder::remove(std::string_view room, std::string_view identity) {
-    boost::asio::post(m_running->loop,
-                      [house = m_running->house.get(), room = std::string(room),
-                       identity = std::string(identity)] { house->send_away(room, identity); });
+    m_running->post([room = std::string(room), identity = std::string(identity)](House& house) {
+        house.send_away(room, identity);
+    });
 }
 
 void Forwarder::close(std::string_view room) {
-    boost::asio::post(m_running->loop,
-                      [house = m_running->house.get(), room = std::string(room)] { house->close(room); });
+    m_running->post(
+        [room = std::string(room)](House& house) { house.close(room, media::Leave::Reason::RoomDeleted); });
+}
+
+void Forwarder::lose_packets(int percent) {
+    m_running->run_and_wait([&] { m_running->port->faults().lose(percent); });
+}
+
+bool Forwarder::narrow_line(std::string_view identity, std::int64_t bits_per_second) {
+    return m_running->run_and_wait([&] {
+        auto* member = m_running->house->find(identity);
+        if (!member)
+            return false;
+        m_running->port->faults();
+        member->set_thin_line(bits_per_second > 0 ? std::make_shared<ThinLine>(bits_per_second) : nullptr);
+        return true;
+    });
+}
+
+bool Forwarder::break_signal(std::string_view identity) {
+    return m_running->run_and_wait([&] {
+        auto* member = m_running->house->find(identity);
+        if (member)
+            member->signal().cut();
+        return member != nullptr;
+    });
 }
 
 } // namespace velmo

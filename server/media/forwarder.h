@@ -1,4 +1,6 @@
 #pragma once
+#include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <expected>
 #include <memory>
@@ -14,8 +16,10 @@ class Forwarder {
 public:
     struct Options {
         std::string address = "127.0.0.1";
-        std::uint16_t door = 0;  ///< the TCP port at which members knock; 0 picks a free one
-        std::uint16_t media = 0; ///< the UDP port for sound and pictures; likewise
+        std::uint16_t door = 0;       ///< the TCP port at which members knock; 0 picks a free one
+        std::uint16_t media = 0;      ///< the UDP port for sound and pictures; likewise
+        std::size_t most_people = 20; ///< in one room
+        std::chrono::seconds token_lifetime = std::chrono::hours(1);
     };
     /// Listens once this returns. The error says what went wrong, at which port.
     static std::expected<std::unique_ptr<Forwarder>, std::string> start(const Options& options);
@@ -27,10 +31,20 @@ public:
 
     /// Lets a person into a room, and gives the token that opens the door to them.
     std::string admit(std::string_view room, std::string_view identity, std::string_view name);
+    /// The person has left the room at the account server. They may come back here as long as nobody needs
+    /// their place.
+    void step_out(std::string_view room, std::string_view identity);
     /// Cuts a person off at once; their token is worth nothing any more.
     void remove(std::string_view room, std::string_view identity);
     /// The same for everybody in a room.
     void close(std::string_view room);
+
+    /// Faults for tests. They have taken effect when these return.
+    void lose_packets(int percent); ///< on all ways
+    /// How much a member's line takes each way; 0 ends it. False when there is no such member.
+    bool narrow_line(std::string_view identity, std::int64_t bits_per_second);
+    /// Breaks a member's connection to the door, and leaves their sound and pictures alone.
+    bool break_signal(std::string_view identity);
 
 private:
     struct Running;

@@ -1,38 +1,41 @@
 #include "server/media/house.h"
 
-#include "core/ids.h"
-
 namespace velmo::forwarding {
 
-namespace {
-
-constexpr std::int64_t token_seconds = 3600;
-constexpr std::string_view issuer = "velmo-server";
-
-} // namespace
+Room* House::room_named(std::string_view name) {
+    const auto room = m_rooms.find(name);
+    return room == m_rooms.end() ? nullptr : &room->second;
+}
 
 void House::admit(const std::string& room, const std::string& identity) {
-    m_rooms.try_emplace(room, room, m_port, m_certificate).first->second.admit(identity);
+    m_rooms.try_emplace(room, room, Room::Ground{m_port, m_certificate, m_mint, m_most_people})
+        .first->second.admit(identity);
+}
+
+void House::step_out(const std::string& name, const std::string& identity) {
+    if (auto* room = room_named(name))
+        room->step_out(identity);
 }
 
 void House::send_away(const std::string& name, const std::string& identity) {
-    if (const auto room = m_rooms.find(name); room != m_rooms.end())
-        room->second.send_away(identity);
+    if (auto* room = room_named(name))
+        room->send_away(identity);
 }
 
-void House::close(const std::string& room) { m_rooms.erase(room); }
+void House::close(const std::string& name, media::Leave::Reason reason) {
+    if (auto* room = room_named(name)) {
+        room->close(reason);
+        m_rooms.erase(name);
+    }
+}
 
-std::string House::token(std::string_view room, std::string_view identity, std::string_view name) const {
-    const AccessToken token{.issuer = std::string(issuer),
-                            .room = std::string(room),
-                            .identity = std::string(identity),
-                            .name = std::string(name),
-                            .expires = now_ms() / 1000 + token_seconds};
-    return token.sign(text_of(m_secret.view()));
+void House::close_all(media::Leave::Reason reason) {
+    while (!m_rooms.empty())
+        close(m_rooms.begin()->first, reason);
 }
 
 std::optional<AccessToken> House::check(std::string_view text) const {
-    auto token = AccessToken::read(text, text_of(m_secret.view()), now_ms() / 1000);
+    auto token = m_mint.read(text);
     const auto room = token ? m_rooms.find(token->room) : m_rooms.end();
     if (room == m_rooms.end() || !room->second.admits(token->identity))
         return std::nullopt;
@@ -48,13 +51,20 @@ std::shared_ptr<Member> House::resume(const AccessToken& token, std::string_view
     return m_rooms.at(token.room).resume(token.identity, sid, std::move(arrival));
 }
 
-void House::tick(Time now) {
-    for (auto& [name, room] : m_rooms)
-        room.tick(now);
+Member* House::find(std::string_view identity) const {
+    for (const auto& [name, room] : m_rooms)
+        if (auto* member = room.find(identity))
+            return member;
+    return nullptr;
 }
 
 bool House::is_empty() const {
     return std::ranges::all_of(m_rooms, [](const auto& entry) { return entry.second.is_empty(); });
+}
+
+void House::tick(Time now) {
+    for (auto& [name, room] : m_rooms)
+        room.tick(now);
 }
 
 } // namespace velmo::forwarding

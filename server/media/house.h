@@ -9,14 +9,18 @@ namespace velmo::forwarding {
 /// All rooms, and who may enter them.
 class House {
 public:
-    explicit House(UdpPort& port) : m_port(port) {}
+    House(UdpPort& port, std::chrono::seconds token_lifetime, std::size_t most_people)
+        : m_port(port), m_most_people(most_people), m_mint(token_lifetime) {}
+
+    const TokenMint& mint() const { return m_mint; }
 
     void admit(const std::string& room, const std::string& identity);
+    /// Somebody's connection to the account server ended. They may stay as long as nobody needs their place.
+    void step_out(const std::string& room, const std::string& identity);
     void send_away(const std::string& room, const std::string& identity);
-    void close(const std::string& room);
+    void close(const std::string& room, media::Leave::Reason reason);
+    void close_all(media::Leave::Reason reason);
 
-    /// Signed with a secret that nobody else has, also no other start of this server.
-    std::string token(std::string_view room, std::string_view identity, std::string_view name) const;
     /// What a token says, when it is genuine and its holder is still let in.
     std::optional<AccessToken> check(std::string_view token) const;
 
@@ -24,14 +28,20 @@ public:
     /// For somebody whose connection to the door broke. Null: there is nothing to come back to.
     std::shared_ptr<Member> resume(const AccessToken& token, std::string_view sid, Member::Arrival arrival);
 
-    /// To be called every few milliseconds while anybody is there.
-    void tick(Time now);
+    /// In whichever room; null when they are in none.
+    Member* find(std::string_view identity) const;
     bool is_empty() const;
 
+    /// To be called every few milliseconds.
+    void tick(Time now);
+
 private:
+    Room* room_named(std::string_view name);
+
     UdpPort& m_port;
+    std::size_t m_most_people;
     Certificate m_certificate;
-    Secret<32> m_secret = Secret<32>::random();
+    TokenMint m_mint;
     std::map<std::string, Room, std::less<>> m_rooms;
 };
 

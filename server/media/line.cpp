@@ -9,6 +9,7 @@
 #include <deque>
 #include <modules/rtp_rtcp/source/rtcp_packet/common_header.h>
 #include <modules/rtp_rtcp/source/rtcp_packet/transport_feedback.h>
+#include <utility>
 
 namespace velmo::forwarding {
 
@@ -17,6 +18,19 @@ namespace {
 constexpr std::uint16_t short_extensions = 0xBEDE;
 constexpr std::size_t most_unreported = 5000;
 constexpr auto estimate_every = 25ms;
+constexpr std::int64_t first_guess = 2'000'000; ///< bits per second
+constexpr auto trial_patience = 1s;
+/// With less, there is nothing left to save.
+constexpr std::int64_t thinnest_line = 150'000;
+/// More than a whole room sends.
+constexpr std::int64_t widest_line = 40'000'000;
+constexpr auto longest_report_pause = 500ms;
+constexpr auto measure_every = 300ms;
+/// Packets that wait less than this in the line don't wait because of us.
+constexpr auto short_wait = webrtc::TimeDelta::Millis(80);
+/// Shares of lost packets: what any network may lose, and what only an overfull one does.
+constexpr double usual_loss = 0.2;
+constexpr double heavy_loss = 0.3;
 
 webrtc::Timestamp timestamp(Time time) {
     return webrtc::Timestamp::Micros(
@@ -31,9 +45,9 @@ public:
     Estimate() {
         webrtc::NetworkControllerConfig config;
         config.constraints.at_time = timestamp(Clock::now());
-        config.constraints.min_data_rate = webrtc::DataRate::KilobitsPerSec(30);
-        config.constraints.starting_rate = webrtc::DataRate::KilobitsPerSec(1'000);
-        config.constraints.max_data_rate = webrtc::DataRate::KilobitsPerSec(100'000);
+        config.constraints.min_data_rate = webrtc::DataRate::BitsPerSec(thinnest_line);
+        config.constraints.starting_rate = webrtc::DataRate::BitsPerSec(first_guess);
+        config.constraints.max_data_rate = webrtc::DataRate::BitsPerSec(widest_line);
         config.key_value_config = &m_trials;
         config.event_log = &m_log; // It can't be without one.
         webrtc::GoogCcFactoryConfig how;
@@ -43,6 +57,10 @@ public:
         available.at_time = config.constraints.at_time;
         available.network_available = true;
         take(m_control->OnNetworkAvailability(available));
+        webrtc::StreamsConfig streams;
+        streams.at_time = config.constraints.at_time;
+        streams.requests_alr_probing = true; // Also when we could send more than there is.
+        take(m_control->OnStreamsConfig(streams));
     }
 
     void note_sent(std::size_t size, Time now) {
@@ -50,7 +68,10 @@ public:
         sent.send_time = timestamp(now);
         sent.size = webrtc::DataSize::Bytes(static_cast<std::int64_t>(size));
         sent.sequence_number = ++m_number;
+        if (!m_trials_ahead.empty())
+            count_in(sent, now);
         take(m_control->OnSentPacket(sent));
+        m_sent += sent.size;
         m_unreported.push_back(sent);
         if (m_unreported.size() > most_unreported)
             m_unreported.pop_front();
@@ -63,6 +84,7 @@ public:
         m_member_time =
             m_last_base ? m_member_time + report.GetBaseDelta(*m_last_base) : feedback.feedback_time;
         m_last_base = report.BaseTime();
+        m_last_report = now;
         auto arrived = m_member_time;
         for (const auto& packet : report.GetAllPackets()) {
             arrived += packet.delta();
@@ -71,8 +93,15 @@ public:
                 continue;
             auto& result = feedback.packet_feedbacks.emplace_back();
             result.sent_packet = *sent;
-            if (packet.received())
-                result.receive_time = arrived;
+            ++m_reported;
+            if (!packet.received())
+                continue;
+            result.receive_time = arrived;
+            ++m_received;
+            m_arrived += sent->size;
+            const auto way = arrived - sent->send_time;
+            m_shortest_way = std::min(m_shortest_way, way);
+            m_wait = std::max(m_wait, way - m_shortest_way);
         }
         if (!feedback.packet_feedbacks.empty())
             take(m_control->OnTransportPacketsFeedback(feedback));
@@ -85,14 +114,80 @@ public:
         webrtc::ProcessInterval interval;
         interval.at_time = timestamp(now);
         take(m_control->OnProcessInterval(interval));
+        if (now - m_last_measured >= measure_every)
+            measure(now);
     }
 
-    std::int64_t rate() const { return m_rate; }
+    /// The estimator is careful, and slow when a line narrows suddenly. What the reports say by themselves
+    /// helps it out.
+    std::int64_t rate(Time now) const {
+        const bool is_silent = m_last_sent_rate > 0 && now - m_last_report > longest_report_pause;
+        if (is_silent)
+            return thinnest_line;
+        if (m_loss > heavy_loss)
+            return std::clamp<std::int64_t>(m_last_arrived_rate * 85 / 100, thinnest_line, m_rate);
+        const bool copes = m_loss < usual_loss && m_last_wait < short_wait;
+        return copes ? std::max(m_rate, m_last_sent_rate) : m_rate;
+    }
+
+    std::optional<std::size_t> padding_due(Time now) {
+        std::erase_if(m_trials_ahead,
+                      [&](const Trial& trial) { return now - trial.ordered > trial_patience; });
+        if (m_trials_ahead.empty())
+            return std::nullopt;
+        const auto& trial = m_trials_ahead.front();
+        if (!trial.started)
+            return 1;
+        const std::chrono::duration<double> passed = now - *trial.started;
+        const auto due = static_cast<std::size_t>(trial.order.target_data_rate.bps() / 8.0 * passed.count());
+        return std::min(due, trial.size()) - std::min(due, trial.bytes);
+    }
 
 private:
+    void measure(Time now) {
+        const auto passed = webrtc::TimeDelta::Micros(
+            std::chrono::duration_cast<std::chrono::microseconds>(now - m_last_measured).count());
+        m_last_measured = now;
+        m_last_sent_rate = (std::exchange(m_sent, webrtc::DataSize::Zero()) / passed).bps();
+        m_last_arrived_rate = (std::exchange(m_arrived, webrtc::DataSize::Zero()) / passed).bps();
+        if (m_reported > 0)
+            m_loss = 1 - static_cast<double>(m_received) / m_reported;
+        m_last_wait = std::exchange(m_wait, webrtc::TimeDelta::Zero());
+        m_reported = m_received = 0;
+        m_shortest_way += webrtc::TimeDelta::Millis(1); // Clocks drift, and ways change.
+    }
+
+    struct Trial {
+        webrtc::ProbeClusterConfig order;
+        Time ordered;
+        std::optional<Time> started{};
+        std::size_t bytes = 0;
+        int packets = 0;
+
+        /// In bytes.
+        std::size_t size() const {
+            return static_cast<std::size_t>((order.target_data_rate * order.target_duration).bytes());
+        }
+    };
+
+    /// The estimator learns which packets belong to its trial.
+    void count_in(webrtc::SentPacket& sent, Time now) {
+        auto& trial = m_trials_ahead.front();
+        if (!trial.started)
+            trial.started = now;
+        sent.pacing_info = webrtc::PacedPacketInfo(trial.order.id, trial.order.target_probe_count,
+                                                   static_cast<int>(trial.size()));
+        sent.pacing_info.send_bitrate_bps = static_cast<int>(trial.order.target_data_rate.bps());
+        trial.bytes += static_cast<std::size_t>(sent.size.bytes());
+        if (++trial.packets >= trial.order.target_probe_count && trial.bytes >= trial.size())
+            m_trials_ahead.pop_front();
+    }
+
     void take(const webrtc::NetworkControlUpdate& update) {
         if (update.target_rate)
             m_rate = update.target_rate->target_rate.bps();
+        for (const auto& order : update.probe_cluster_configs)
+            m_trials_ahead.push_back({order, Clock::now()});
     }
 
     const webrtc::SentPacket* sent_packet(std::uint16_t number) const {
@@ -107,8 +202,23 @@ private:
     std::int64_t m_number = 0;
     std::optional<webrtc::Timestamp> m_last_base;
     webrtc::Timestamp m_member_time = webrtc::Timestamp::Zero();
-    std::int64_t m_rate = 1'000'000;
+    std::int64_t m_rate = first_guess;
+    std::deque<Trial> m_trials_ahead;
     Time m_last_tick;
+    Time m_last_report = Clock::now();
+
+    // Since the last measurement, and what it found.
+    Time m_last_measured = Clock::now();
+    webrtc::DataSize m_sent = webrtc::DataSize::Zero();
+    webrtc::DataSize m_arrived = webrtc::DataSize::Zero();
+    int m_reported = 0;
+    int m_received = 0;
+    webrtc::TimeDelta m_shortest_way = webrtc::TimeDelta::PlusInfinity();
+    webrtc::TimeDelta m_wait = webrtc::TimeDelta::Zero();
+    std::int64_t m_last_sent_rate = 0;
+    std::int64_t m_last_arrived_rate = 0;
+    double m_loss = 0;
+    webrtc::TimeDelta m_last_wait = webrtc::TimeDelta::Zero();
 };
 
 Line::Line(Transport& transport) : m_transport(transport), m_estimate(std::make_unique<Estimate>()) {}
@@ -131,7 +241,8 @@ void Line::take(const ArrivalReport& report, Time now) {
         m_estimate->take(parsed, now);
 }
 
+std::optional<std::size_t> Line::padding_due(Time now) { return m_estimate->padding_due(now); }
 void Line::tick(Time now) { m_estimate->tick(now); }
-std::int64_t Line::rate() const { return m_estimate->rate(); }
+std::int64_t Line::rate(Time now) const { return m_estimate->rate(now); }
 
 } // namespace velmo::forwarding

@@ -21,8 +21,12 @@ public:
     void take(const ArrivalReport& report, Time now);
     void tick(Time now);
 
+    /// Now and then the line is tried out: for some milliseconds more goes out than there is to say. So many
+    /// bytes are to be sent by now to that end; none: there is no trial.
+    std::optional<std::size_t> padding_due(Time now);
+
     /// Bits that it takes in a second.
-    std::int64_t rate() const;
+    std::int64_t rate(Time now) const;
 
 private:
     class Estimate;

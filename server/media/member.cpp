@@ -76,6 +76,11 @@ bool Member::is_lost(Time now) const {
     return m_signal_lost && now - std::max(m_publisher.last_heard(), m_subscriber.last_heard()) > lost_after;
 }
 
+void Member::set_thin_line(std::shared_ptr<ThinLine> line) {
+    m_publisher.set_thin_line(line);
+    m_subscriber.set_thin_line(std::move(line));
+}
+
 void Member::end(media::Leave::Reason reason) {
     if (reason != media::Leave::Reason::ByClient)
         send({media::Leave{.reason = reason}});
@@ -85,6 +90,8 @@ void Member::end(media::Leave::Reason reason) {
 void Member::tick(Time now) {
     m_publisher.tick(now);
     m_subscriber.tick(now);
+    for (auto& wishes : m_publisher.new_wishes(now))
+        send({std::move(wishes)});
     if (auto offer = m_subscriber.next_offer(m_arrival.address))
         send({std::move(*offer)});
 }

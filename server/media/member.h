@@ -14,6 +14,8 @@ public:
     virtual void send(const media::Response& response) = 0;
     /// Ends it once everything is sent.
     virtual void close() = 0;
+    /// Ends it without a word.
+    virtual void cut() = 0;
 };
 
 /// Somebody in a room, from joining to leaving. Between the two, connections may break and come back.
@@ -28,6 +30,7 @@ public:
            Arrival arrival);
 
     const std::string& identity() const { return m_identity; }
+    const std::string& name() const { return m_name; }
     const std::string& sid() const { return m_sid; }
     media::Participant describe() const;
 
@@ -45,6 +48,9 @@ public:
     void lose_signal() { m_signal_lost = true; }
     bool is_on(const Signal& signal) const { return m_arrival.signal.get() == &signal; }
     void resume(Arrival arrival);
+    Signal& signal() const { return *m_arrival.signal; }
+    /// Faults that tests ask for.
+    void set_thin_line(std::shared_ptr<ThinLine> line);
     bool is_lost(Time now) const;
 
     /// Says why, and that there is no way back with this stay.

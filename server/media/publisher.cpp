@@ -20,6 +20,21 @@ constexpr std::size_t pictures_kept = 512;
 constexpr auto arrivals_every = 50ms;
 constexpr auto key_frames_every = 300ms;
 constexpr auto reports_every = 1s;
+/// A size that nobody watches goes on for so long: somebody may want it back.
+constexpr auto unwatched_patience = 5s;
+
+/// Clients know a size by its quality, and the quality by the name in their description, whatever its width.
+media::Quality quality_of(std::string_view rid) {
+    return rid == "q" ? media::Quality::Low : rid == "h" ? media::Quality::Medium : media::Quality::High;
+}
+
+media::SubscribedQualities wishes_for(const PublishedTrack& track) {
+    media::SubscribedQualities wishes{.track = track.info.sid};
+    for (const auto& stream : track.streams)
+        wishes.qualities.push_back({quality_of(stream.rid()), stream.is_wanted()});
+    wishes.codecs.push_back({"vp8", wishes.qualities});
+    return wishes;
+}
 
 media::Track describe(const media::AddTrack& request) {
     const bool is_sound = request.type == media::TrackType::Audio;
@@ -180,6 +195,32 @@ void Publisher::receive_control(ByteView packet) {
     }
 }
 
+std::vector<media::SubscribedQualities> Publisher::new_wishes(Time now) {
+    std::vector<media::SubscribedQualities> news;
+    for (auto& track : m_tracks) {
+        auto& streams = track->streams;
+        if (streams.size() < 2)
+            continue;
+        track->last_watched.resize(streams.size(), now);
+        // The smallest one always comes, for whoever enters next.
+        const auto smallest = std::ranges::min_element(streams, {}, &Stream::width);
+        bool changed = false;
+        for (std::size_t i = 0; i < streams.size(); ++i) {
+            const auto watches = [&](const Relay* relay) { return relay->aim() == i; };
+            auto& last_watched = track->last_watched[i];
+            if (&streams[i] == &*smallest || !streams[i].width() ||
+                std::ranges::any_of(track->relays, watches))
+                last_watched = now;
+            const bool wanted = now - last_watched < unwatched_patience;
+            changed |= wanted != streams[i].is_wanted();
+            streams[i].want(wanted, now);
+        }
+        if (changed)
+            news.push_back(wishes_for(*track));
+    }
+    return news;
+}
+
 void Publisher::tick(Time now) {
     m_transport.tick();
     if (m_sources.empty())
@@ -204,10 +245,10 @@ void Publisher::tick(Time now) {
     }
 }
 
-void Publisher::ask_for_key_frames(PublishedTrack& track, Time) {
+void Publisher::ask_for_key_frames(PublishedTrack& track, Time now) {
     for (std::size_t i = 0; i < track.streams.size(); ++i) {
         const auto awaits = [&](const Relay* relay) { return relay->awaited_key_frame() == i; };
-        if (track.streams[i].ssrc() && std::ranges::any_of(track.relays, awaits))
+        if (track.streams[i].flows(now) && std::ranges::any_of(track.relays, awaits))
             m_transport.send_control(KeyFrameRequest{track.streams[i].ssrc()}.write());
     }
 }

@@ -31,7 +31,11 @@ public:
     std::optional<Changes> take(const media::Offer& offer, const std::string& address);
 
     const std::vector<std::unique_ptr<PublishedTrack>>& tracks() const { return m_tracks; }
+    void set_thin_line(std::shared_ptr<ThinLine> line) { m_transport.thin_line = std::move(line); }
     Time last_heard() const { return m_transport.last_heard(); }
+
+    /// Tells the member which sizes of a video anybody watches, when that has changed.
+    std::vector<media::SubscribedQualities> new_wishes(Time now);
 
     /// To be called every few milliseconds.
     void tick(Time now);

@@ -10,7 +10,7 @@ namespace velmo::forwarding {
 
 namespace {
 
-constexpr std::size_t runs_kept = 4;
+constexpr std::size_t runs_kept = 16;
 /// Packets from before a change-over can still come for so long.
 constexpr std::uint32_t young_run = 1000;
 
@@ -39,9 +39,9 @@ Relay::Relay(PublishedTrack& track, Line& line)
 }
 Relay::~Relay() { std::erase(m_track.relays, this); }
 
-void Relay::aim_at(std::optional<std::size_t> stream) {
+void Relay::aim_at(std::optional<std::size_t> stream, bool at_once) {
+    m_stopped |= !stream || (at_once && !carries(*stream));
     m_aim = stream;
-    m_stopped |= !stream.has_value();
 }
 
 bool Relay::carries(std::size_t stream) const {
@@ -69,8 +69,9 @@ void Relay::pass(std::size_t stream, const RtpPacket& packet, const Vp8Header& h
         return;
     if (can_begin)
         m_needs_key_frame = false;
-    if (static_cast<std::int16_t>(sequence - m_sequence) > 0 || run.packets == 1) {
+    if (static_cast<std::int16_t>(sequence - m_sequence) > 0) {
         m_sequence = sequence;
+        m_picture_is_whole = packet.marker;
         m_timestamp = packet.timestamp + run.time_shift;
         m_sent_at = now;
         if (header.picture_at)
@@ -139,10 +140,48 @@ void Relay::repeat(const RepeatRequest& request) {
         const auto run = std::find_if(m_runs.rbegin(), m_runs.rend(), has_it);
         if (run == m_runs.rend())
             continue;
+        if (run != m_runs.rbegin()) {
+            const auto& next = *std::prev(run);
+            const auto back = static_cast<std::uint16_t>(next.first - sequence);
+            if (back > 0 && back <= next.padding) {
+                send(next, {.sequence = static_cast<std::uint16_t>(sequence - next.sequence_shift),
+                            .timestamp = m_timestamp - next.time_shift});
+                continue;
+            }
+        }
         const auto original = static_cast<std::uint16_t>(sequence - run->sequence_shift);
         if (const auto* kept = m_track.streams[run->stream].kept(original))
             send(*run, *kept);
     }
+}
+
+std::size_t Relay::pad() {
+    constexpr std::uint8_t filling = 224;
+    if (m_runs.empty() || (!m_stopped && !m_picture_is_whole) || !m_track.is_video())
+        return 0;
+    // What follows gets a number more, and is told apart from what was before.
+    if (m_runs.back().packets > 0) {
+        auto run = m_runs.back();
+        run.first = static_cast<std::uint16_t>(m_sequence + 1);
+        run.packets = run.padding = 0;
+        m_runs.push_back(run);
+        if (m_runs.size() > runs_kept)
+            m_runs.pop_front();
+    }
+    auto& run = m_runs.back();
+    ++run.first;
+    ++run.padding;
+    ++run.sequence_shift;
+
+    ByteArray<Line::header_size + filling> packet{};
+    packet[0] = 0xB0; // with extensions and padding
+    packet[1] = vp8_number;
+    write_u16(packet, 2, ++m_sequence);
+    write_u32(packet, 4, m_timestamp);
+    write_u32(packet, 8, m_ssrc);
+    packet.back() = filling;
+    m_line.send(packet);
+    return packet.size();
 }
 
 } // namespace velmo::forwarding

@@ -10,6 +10,7 @@ namespace velmo::forwarding {
 namespace {
 
 constexpr auto speakers_every = 300ms;
+constexpr std::size_t most_guests = 200;
 constexpr int audible = 40; ///< decibels below the loudest
 
 media::Join welcome(const std::string& sid, const std::string& name) {
@@ -26,12 +27,39 @@ media::Join welcome(const std::string& sid, const std::string& name) {
 
 } // namespace
 
-Room::Room(std::string name, UdpPort& port, const Certificate& certificate)
-    : m_name(std::move(name)), m_sid("RM_" + random_text<12>()), m_port(port), m_certificate(certificate) {}
+Room::Room(std::string name, const Ground& ground)
+    : m_name(std::move(name)), m_sid("RM_" + random_text<12>()), m_ground(ground) {}
 
-Room::~Room() {
+void Room::admit(const std::string& identity) {
+    m_guests[identity] = {};
+    // Whoever comes and goes under ever new names is forgotten in time.
+    const auto is_forgotten = [&](const auto& guest) {
+        return !guest.second.has_place && !find(guest.first);
+    };
+    if (m_guests.size() > most_guests)
+        if (const auto guest = std::ranges::find_if(m_guests, is_forgotten); guest != m_guests.end())
+            m_guests.erase(guest);
+}
+
+void Room::step_out(const std::string& identity) {
+    if (const auto guest = m_guests.find(identity); guest != m_guests.end())
+        guest->second.has_place = false;
+}
+
+void Room::send_away(const std::string& identity) {
+    m_guests.erase(identity);
+    if (auto* member = find(identity))
+        leave(*member, media::Leave::Reason::Removed);
+}
+
+void Room::close(media::Leave::Reason reason) {
     while (!m_members.empty())
-        leave(*m_members.back(), media::Leave::Reason::RoomDeleted);
+        leave(*m_members.back(), reason);
+}
+
+Member* Room::find(std::string_view identity) const {
+    const auto member = std::ranges::find(m_members, identity, &Member::identity);
+    return member == m_members.end() ? nullptr : member->get();
 }
 
 void Room::tell(const media::Response& response) {
@@ -49,7 +77,8 @@ std::shared_ptr<Member> Room::join(const std::string& identity, const std::strin
     if (const auto before = std::ranges::find(m_members, identity, &Member::identity);
         before != m_members.end())
         leave(**before, media::Leave::Reason::DuplicateIdentity);
-    auto member = std::make_shared<Member>(*this, m_port, m_certificate, identity, name, std::move(arrival));
+    auto member = std::make_shared<Member>(*this, m_ground.port, m_ground.certificate, identity, name,
+                                           std::move(arrival));
     auto greeting = welcome(m_sid, m_name);
     greeting.participant = member->describe();
     for (const auto& other : m_members) {
@@ -64,17 +93,36 @@ std::shared_ptr<Member> Room::join(const std::string& identity, const std::strin
     return member;
 }
 
+/// Whoever has a place at the account server goes before somebody who has left it.
+bool Room::make_place() {
+    if (m_members.size() < m_ground.most_people)
+        return true;
+    for (const auto& member : m_members)
+        if (!m_guests[member->identity()].has_place) {
+            leave(*member, media::Leave::Reason::Unknown);
+            return true;
+        }
+    return false;
+}
+
 std::shared_ptr<Member> Room::resume(std::string_view identity, std::string_view sid,
                                      Member::Arrival arrival) {
-    const auto member = std::ranges::find(m_members, identity, &Member::identity);
-    if (member == m_members.end() || (*member)->sid() != sid)
+    const auto entry = std::ranges::find(m_members, identity, &Member::identity);
+    if (entry == m_members.end() || (*entry)->sid() != sid)
         return nullptr;
-    (*member)->resume(std::move(arrival));
+    auto member = *entry;
+    member->resume(std::move(arrival));
     media::Update everybody;
     for (const auto& present : m_members)
         everybody.participants.push_back(present->describe());
-    (*member)->send({std::move(everybody)});
-    return *member;
+    member->send({std::move(everybody)});
+    return member;
+}
+
+/// Long before the old ones expire: they are what a broken connection comes back with.
+void Room::renew_tokens() {
+    for (const auto& member : m_members)
+        member->send({m_ground.mint.make(m_name, member->identity(), member->name())});
 }
 
 /// Whose connections are all silent is gone. They may still come back, to a new stay.
@@ -102,13 +150,6 @@ void Room::leave(Member& leaving, media::Leave::Reason reason) {
     gone.state = media::Participant::State::Disconnected;
     tell({media::Update{{std::move(gone)}}});
     member->end(reason);
-}
-
-void Room::send_away(const std::string& identity) {
-    m_admitted.erase(identity);
-    if (const auto member = std::ranges::find(m_members, identity, &Member::identity);
-        member != m_members.end())
-        leave(**member, media::Leave::Reason::Removed);
 }
 
 void Room::change_tracks(Member& member, const std::vector<PublishedTrack*>& started,
@@ -170,6 +211,10 @@ void Room::tick(Time now) {
         m_last_speakers = now;
         tell_speakers();
         remove_lost(now);
+    }
+    if (now - m_last_tokens >= m_ground.mint.lifetime() / 6) {
+        m_last_tokens = now;
+        renew_tokens();
     }
 }
 

@@ -1,6 +1,8 @@
 #pragma once
+#include "server/media/access_token.h"
 #include "server/media/member.h"
 
+#include <map>
 #include <set>
 
 namespace velmo::forwarding {
@@ -8,15 +10,23 @@ namespace velmo::forwarding {
 /// People who hear and see each other.
 class Room {
 public:
-    Room(std::string name, UdpPort& port, const Certificate& certificate);
-    ~Room();
+    /// What all rooms stand on.
+    struct Ground {
+        UdpPort& port;
+        const Certificate& certificate;
+        const TokenMint& mint;
+        std::size_t most_people;
+    };
+    Room(std::string name, const Ground& ground);
 
     /// Whoever is let in may join, and come back, until they are sent away.
-    void admit(const std::string& identity) { m_admitted.insert(identity); }
-    bool admits(const std::string& identity) const { return m_admitted.contains(identity); }
+    void admit(const std::string& identity);
+    bool admits(const std::string& identity) const { return m_guests.contains(identity); }
+    void step_out(const std::string& identity);
     void send_away(const std::string& identity);
+    void close(media::Leave::Reason reason);
 
-    /// Who is there under the same identity already has to go.
+    /// Who is there under the same identity already has to go. Null: the room is full.
     std::shared_ptr<Member> join(const std::string& identity, const std::string& name,
                                  Member::Arrival arrival);
     /// The stay that SID names goes on over a new connection to the door. Null when it is over.
@@ -32,20 +42,26 @@ public:
     /// To be called every few milliseconds.
     void tick(Time now);
     bool is_empty() const { return m_members.empty(); }
+    Member* find(std::string_view identity) const;
 
 private:
     void tell(const media::Response& response);
     void remove_lost(Time now);
+    bool make_place();
+    void renew_tokens();
     void tell_speakers();
 
     std::string m_name;
     std::string m_sid;
-    UdpPort& m_port;
-    const Certificate& m_certificate;
-    std::set<std::string, std::less<>> m_admitted;
+    Ground m_ground;
+    struct Guest {
+        bool has_place = true; ///< in the room at the account server, too
+    };
+    std::map<std::string, Guest, std::less<>> m_guests;
     std::vector<std::shared_ptr<Member>> m_members;
     std::set<std::string> m_speaking;
     Time m_last_speakers;
+    Time m_last_tokens = Clock::now();
 };
 
 } // namespace velmo::forwarding

@@ -16,8 +16,8 @@ public:
     enum class Way { FromMember, ToMember };
     Srtp(const Secret<30>& key, Way way);
 
-    /// To be called before anybody can connect. Tests have a client in the same process, and the library can't
-    /// be started twice.
+    /// To be called before anybody can connect. Tests have a client in the same process, and the library
+    /// can't be started twice.
     static void start_library();
 
     /// In place. None when the packet isn't genuine, or came before.

@@ -24,6 +24,17 @@ public:
     int width() const { return m_width; }
     /// Bits in a second, in the last one or two.
     std::int64_t rate() const { return m_rate; }
+    /// Whether anybody wants it: what nobody watches needn't be sent.
+    bool is_wanted() const { return m_is_wanted; }
+    void want(bool wanted, Time now) {
+        if (wanted && !m_is_wanted)
+            m_wanted_since = now;
+        m_is_wanted = wanted;
+    }
+    /// Whether it comes, or would if anybody wanted it.
+    bool is_available(Time now) const {
+        return flows(now) || (m_width > 0 && (!m_is_wanted || now - m_wanted_since < 3s));
+    }
     /// Whether packets still come.
     bool flows(Time now) const { return m_packets > 0 && now - m_last_packet < 1s; }
 
@@ -67,6 +78,8 @@ private:
 
     std::int64_t m_bytes = 0; ///< since the last measure()
     std::int64_t m_rate = 0;
+    bool m_is_wanted = true;
+    Time m_wanted_since;
     std::uint32_t m_sender_report = 0;
     Time m_sender_report_at;
 };

@@ -1,10 +1,19 @@
 #include "server/media/subscriber.h"
 
 #include "server/media/contains.h"
+#include "server/media/size_choice.h"
 
 #include <algorithm>
 
 namespace velmo::forwarding {
+
+namespace {
+
+constexpr auto choice_every = 100ms;
+constexpr auto trial_step = 2ms;
+constexpr double sound_rate = 40'000; ///< bits per second, with all headers
+
+} // namespace
 
 Subscriber::Subscriber(UdpPort& port, const Certificate& certificate)
     : m_certificate(certificate), m_port(port),
@@ -17,7 +26,7 @@ Subscriber::Subscriber(UdpPort& port, const Certificate& certificate)
                    .media = [](ByteView, Time) {},
                    .control = [this](ByteView packet) { receive_control(packet); },
                    .data = [](std::string_view, std::string_view) {}}),
-      m_line(m_transport) {}
+      m_line(m_transport), m_trial(port.executor()) {}
 
 void Subscriber::subscribe(PublishedTrack& track) {
     auto& place = free_place(track.is_video() ? Medium::Video : Medium::Sound);
@@ -118,24 +127,65 @@ void Subscriber::receive_control(ByteView packet) {
 void Subscriber::tick(Time now) {
     m_transport.tick();
     m_line.tick(now);
-    choose_sizes(now);
+    if (!m_is_trying)
+        try_out_line();
+    if (now - m_last_choice >= choice_every) {
+        m_last_choice = now;
+        choose_sizes(now);
+    }
 }
 
-/// The largest size that flows.
+/// In small steps, so that what the estimator measures is the line and not our haste.
+void Subscriber::try_out_line() {
+    const auto due = m_line.padding_due(Clock::now());
+    m_is_trying = due.has_value();
+    if (!due)
+        return;
+    std::size_t sent = 0;
+    for (auto& place : m_places)
+        while (place.relay && sent < *due) {
+            const auto size = place.relay->pad();
+            if (size == 0)
+                break;
+            sent += size;
+        }
+    m_trial.expires_after(trial_step);
+    m_trial.async_wait([this, alive = std::weak_ptr(m_alive)](boost::system::error_code error) {
+        if (!error && !alive.expired())
+            try_out_line();
+    });
+}
+
+/// Sound always goes out. The rest of the line is for videos: the smallest size of each first, then larger
+/// ones as long as they fit.
 void Subscriber::choose_sizes(Time now) {
+    std::vector<SizeChoice> choices;
+    auto left = static_cast<double>(m_line.rate(now));
     for (auto& place : m_places) {
         if (!place.relay)
             continue;
-        const auto& streams = place.relay->track().streams;
-        std::optional<std::size_t> best;
-        for (std::size_t i = 0; i < streams.size(); ++i)
-            if (streams[i].flows(now) && (!best || streams[i].width() > streams[*best].width()))
-                best = i;
-        if (place.settings.disabled)
+        const auto& track = place.relay->track();
+        if (place.settings.disabled) {
             place.relay->aim_at(std::nullopt);
-        else if (best) // A screen on which nothing moves sends nothing, and goes on later.
-            place.relay->aim_at(best);
+        } else if (!track.is_video()) {
+            place.relay->aim_at(0);
+            left -= std::max<double>(static_cast<double>(track.streams[0].rate()), sound_rate);
+        } else if (SizeChoice choice(*place.relay, place.settings, now); choice.has_any()) {
+            choices.push_back(std::move(choice));
+        }
     }
+    for (auto& choice : choices)
+        left -= choice.take_smallest(left);
+    for (bool grows = true; grows;) {
+        grows = false;
+        for (auto& choice : choices)
+            if (const auto more = choice.take_larger(left, now)) {
+                left -= *more;
+                grows = true;
+            }
+    }
+    for (auto& choice : choices)
+        choice.apply(now);
 }
 
 } // namespace velmo::forwarding

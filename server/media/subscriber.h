@@ -5,6 +5,8 @@
 #include "server/media/relay.h"
 #include "server/media/transport.h"
 
+#include <boost/asio/steady_timer.hpp>
+
 #include <memory>
 
 namespace velmo::forwarding {
@@ -28,6 +30,7 @@ public:
     void send_data(std::string_view label, std::string_view message) {
         m_transport.send_data(label, message);
     }
+    void set_thin_line(std::shared_ptr<ThinLine> line) { m_transport.thin_line = std::move(line); }
     Time last_heard() const { return m_transport.last_heard(); }
 
     /// To be called every few milliseconds.
@@ -48,6 +51,7 @@ private:
     Place& free_place(Medium medium);
     Relay* relay_of(std::uint32_t ssrc);
     void choose_sizes(Time now);
+    void try_out_line();
 
     const Certificate& m_certificate;
     UdpPort& m_port;
@@ -55,8 +59,12 @@ private:
     bool m_has_changed = true;
     bool m_awaits_answer = false;
     int m_version = 0;
+    Time m_last_choice;
     Transport m_transport;
     Line m_line;
+    boost::asio::steady_timer m_trial;
+    bool m_is_trying = false;
+    std::shared_ptr<bool> m_alive = std::make_shared<bool>(true);
 };
 
 } // namespace velmo::forwarding

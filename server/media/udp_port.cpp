@@ -104,27 +104,50 @@ void UdpPort::read_all() {
     for (std::size_t more = batch; more == batch && count < most_at_once; count += more)
         more = read_some(count);
     const auto now = Clock::now();
-    for (std::size_t i = 0; i < count; ++i) {
-        auto& incoming = m_incoming[i];
-        if (incoming.size == 0 || is_media(incoming.packet()))
-            continue;
-        if (is_binding(incoming.packet()))
-            answer_binding(incoming.packet(), incoming.from);
-        else if (auto* sink = sink_at(incoming.from); sink && is_handshake(incoming.packet()))
-            sink->receive_handshake(incoming.packet(), incoming.from);
-    }
-    for (std::size_t i = 0; i < count; ++i) {
-        auto& incoming = m_incoming[i];
-        if (incoming.size == 0 || !is_media(incoming.packet()) || incoming.age > too_old)
-            continue;
-        if (auto* sink = sink_at(incoming.from))
-            sink->receive_media(incoming.packet(), incoming.from, now - incoming.age);
-    }
+    const auto take_all = [&](bool media) {
+        for (auto& incoming : std::span(m_incoming).first(count))
+            if (incoming.size > 0 && is_media(incoming.packet()) == media &&
+                (!media || incoming.age <= too_old) && !is_faulty(Way::In, incoming.from, incoming.packet()))
+                take(incoming.packet(), incoming.from, now - incoming.age);
+    };
+    take_all(false);
+    take_all(true);
     if (m_incoming.size() > batch) {
         m_incoming.resize(batch);
         m_incoming.shrink_to_fit();
     }
     flush();
+}
+
+void UdpPort::take(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived) {
+    if (is_binding(packet))
+        return answer_binding(packet, from);
+    auto* sink = sink_at(from);
+    if (sink && is_handshake(packet))
+        sink->receive_handshake(packet, from);
+    else if (sink && is_media(packet))
+        sink->receive_media(packet, from, arrived);
+}
+
+NetworkFaults& UdpPort::faults() {
+    if (!m_faults)
+        m_faults = std::make_unique<NetworkFaults>();
+    return *m_faults;
+}
+
+bool UdpPort::is_faulty(Way way, const udp::endpoint& other, ByteView packet) {
+    if (!m_faults)
+        return false;
+    auto* sink = sink_at(other);
+    return m_faults->take(way, sink ? sink->thin_line.get() : nullptr, other, packet, Clock::now());
+}
+
+void UdpPort::tick(Time now) {
+    while (auto late = m_faults ? m_faults->next(now) : std::nullopt)
+        if (late->way == Way::In)
+            take(late->packet, late->other, now);
+        else
+            queue(late->other, late->packet);
 }
 
 std::size_t UdpPort::read_some(std::size_t used) {
@@ -204,8 +227,11 @@ PacketSink* UdpPort::sink_at(const udp::endpoint& from) const {
 }
 
 void UdpPort::send(const udp::endpoint& to, ByteView packet) {
-    if (packet.size() > largest_packet)
-        return;
+    if (packet.size() <= largest_packet && !is_faulty(Way::Out, to, packet))
+        queue(to, packet);
+}
+
+void UdpPort::queue(const udp::endpoint& to, ByteView packet) {
     if (m_waiting == m_outgoing.size())
         flush();
     if (m_waiting == 0)

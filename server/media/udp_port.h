@@ -1,5 +1,6 @@
 #pragma once
 #include "core/bytes.h"
+#include "server/media/network_faults.h"
 #include "server/media/time.h"
 
 #include <boost/asio/awaitable.hpp>
@@ -26,6 +27,8 @@ public:
     virtual void receive_media(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived) = 0;
     /// Packets get through to this address.
     virtual void path_works(const udp::endpoint& to) = 0;
+
+    std::shared_ptr<ThinLine> thin_line{}; ///< only in tests
 };
 
 /// The one UDP port at which all members reach the server. It knows them by the names in their descriptions;
@@ -45,6 +48,11 @@ public:
     void remove_name(const std::string& name) { m_names.erase(name); }
     void remove(const PacketSink& sink);
 
+    /// For tests. From then on, packets may be lost or late.
+    NetworkFaults& faults();
+    /// Lets late packets through. To be called every few milliseconds.
+    void tick(Time now);
+
     /// Queues a packet; it leaves with the others of this turn of the loop.
     void send(const udp::endpoint& to, ByteView packet);
 
@@ -54,6 +62,9 @@ private:
     UdpPort(udp::socket socket, std::uint16_t port);
 
     void wait();
+    void take(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived);
+    void queue(const udp::endpoint& to, ByteView packet);
+    bool is_faulty(Way way, const udp::endpoint& other, ByteView packet);
     void read_all();
     std::size_t read_some(std::size_t used);
     void answer_binding(ByteView packet, const udp::endpoint& from);
@@ -73,6 +84,7 @@ private:
     std::vector<Incoming> m_incoming;
     std::vector<Outgoing> m_outgoing;
     std::size_t m_waiting = 0; ///< packets in m_outgoing
+    std::unique_ptr<NetworkFaults> m_faults;
     std::shared_ptr<bool> m_alive = std::make_shared<bool>(true);
 };
 

@@ -96,4 +96,17 @@ TEST_F(WindowLifeTest, EndsWithItsWindowWhenTheUserWantsThat) {
     EXPECT_TRUE(window.isVisible());
 }
 
+TEST_F(WindowLifeTest, ComesBackForACallWhileTheUserWritesElsewhere) {
+    const Panel panel(true);
+    begin(true);
+    QRasterWindow other;
+    other.show();
+    FakeDesktop::wait_until([&] { return other.isActive(); });
+    life->come_back();
+    FakeDesktop::wait_until([&] { return window.isExposed(); });
+    EXPECT_TRUE(other.isActive());
+    life->come_forward({});
+    FakeDesktop::wait_until([&] { return window.isActive(); });
+}
+
 } // namespace velmo

@@ -1,95 +1,22 @@
 #include "platform/sound/microphone.h"
 #include "platform/sound/own_sounds.h"
+#include "platform/sound/tests/recording.h"
 #include "platform/sound/tests/test_sound_server.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <atomic>
-#include <cmath>
 #include <cstdlib>
 #include <future>
-#include <mutex>
-#include <numbers>
 #include <sys/socket.h>
 #include <sys/un.h>
-#include <thread>
-
-using namespace std::chrono_literals;
 
 namespace velmo {
 namespace {
 
-bool soon(auto&& condition) {
-    const auto deadline = std::chrono::steady_clock::now() + 60s;
-    while (!condition()) {
-        if (std::chrono::steady_clock::now() > deadline)
-            return false;
-        std::this_thread::sleep_for(5ms);
-    }
-    return true;
-}
-
-class Tone : public SoundSource {
-public:
-    Tone(double frequency, std::chrono::milliseconds length, int rate)
-        : m_step(2 * std::numbers::pi * frequency / rate), m_left(length.count() * rate / 1000),
-          m_rate(rate) {}
-    int rate() const override { return m_rate; }
-    bool read(Samples& samples) override {
-        for (int i = 0; i < 700 && m_left > 0; ++i, --m_left)
-            samples.push_back(static_cast<std::int16_t>(9000 * std::sin(m_turn += m_step)));
-        return m_left > 0;
-    }
-
-private:
-    double m_step;
-    double m_turn = 0;
-    std::int64_t m_left;
-    int m_rate;
-};
-
-/// What a microphone heard until now.
-class Recording {
-public:
-    Listener listener() {
-        return {.hear =
-                    [this](std::span<const std::int16_t> heard) {
-                        const std::lock_guard lock(m_lock);
-                        m_samples.insert(m_samples.end(), heard.begin(), heard.end());
-                    },
-                .end = [this] { ended = true; }};
-    }
-    /// Without the silence around it.
-    Samples sound() {
-        const std::lock_guard lock(m_lock);
-        const auto is_loud = [](int sample) { return std::abs(sample) > 100; };
-        const auto begin = std::ranges::find_if(m_samples, is_loud);
-        const auto end = std::find_if(m_samples.rbegin(), std::make_reverse_iterator(begin), is_loud).base();
-        return {begin, end};
-    }
-    std::size_t size() {
-        const std::lock_guard lock(m_lock);
-        return m_samples.size();
-    }
-
-    std::atomic<bool> ended = false;
-
-private:
-    std::mutex m_lock;
-    Samples m_samples;
-};
-
-double frequency_of(const Samples& sound) {
-    std::size_t crossings = 0;
-    for (std::size_t i = 1; i < sound.size(); ++i)
-        crossings += sound[i - 1] < 0 && sound[i] >= 0;
-    return static_cast<double>(crossings) * sound_rate / static_cast<double>(sound.size());
-}
-
 TEST(SoundServer, MicrophoneHearsAllThatPlays) {
     const TestSoundServer server;
-    Recording recording;
+    TestRecording recording;
     const auto microphone = listen({}, recording.listener());
     ASSERT_TRUE(microphone) << microphone.error();
 
@@ -108,7 +35,7 @@ TEST(SoundServer, MicrophoneHearsAllThatPlays) {
 
 TEST(SoundServer, SoundStopsWhenItGoes) {
     const TestSoundServer server;
-    Recording recording;
+    TestRecording recording;
     const auto microphone = listen({}, recording.listener());
     auto playback = sound_server().play(make_sound(OwnSound::Calling, Repeat::OverAndOver));
     ASSERT_TRUE(
@@ -121,7 +48,7 @@ TEST(SoundServer, SoundStopsWhenItGoes) {
 
 TEST(SoundServer, SaysWhenTheMicrophoneIsUnplugged) {
     TestSoundServer server;
-    Recording recording;
+    TestRecording recording;
     auto microphone = listen("no such microphone", recording.listener());
     ASSERT_TRUE(microphone) << microphone.error();
     ASSERT_TRUE(soon([&] { return recording.size() > 0; }));
@@ -133,7 +60,7 @@ TEST(SoundServer, SaysWhenTheMicrophoneIsUnplugged) {
 
 TEST(SoundServer, SaysWhenItIsGone) {
     TestSoundServer server;
-    Recording recording;
+    TestRecording recording;
     const auto microphone = listen({}, recording.listener());
     const auto playback = sound_server().play(make_sound(OwnSound::Calling, Repeat::OverAndOver));
     ASSERT_TRUE(soon([&] { return playback->state() == Playback::State::Playing; }));
@@ -171,7 +98,7 @@ TEST(SoundServer, MuteServerHoldsUpNobody) {
     const MuteServer server;
     std::stop_source stop;
     auto attempt = std::async(std::launch::async, [&] {
-        Recording recording;
+        TestRecording recording;
         return listen({}, recording.listener(), stop.get_token()).has_value();
     });
     const auto playback = sound_server().play(make_sound(OwnSound::Message));
@@ -209,7 +136,7 @@ TEST(TestTone, FollowsTheEnvironment) {
 
 TEST(TestTone, IsHeardInRealTimeAndWithoutGaps) {
     use_test_tone(480);
-    Recording recording;
+    TestRecording recording;
     const auto start = std::chrono::steady_clock::now();
     {
         const auto microphone = listen({}, recording.listener());

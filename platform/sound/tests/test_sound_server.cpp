@@ -1,8 +1,13 @@
 #include "platform/sound/tests/test_sound_server.h"
 
+#include <fmt/format.h>
+
+#include <array>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <memory>
 #include <thread>
 
 namespace velmo {
@@ -36,6 +41,22 @@ TestSoundServer::TestSoundServer() {
 }
 
 TestSoundServer::~TestSoundServer() { use_no_sound_server(); }
+
+void TestSoundServer::add_speaker(const std::string& name) {
+    const auto load = [&](const std::string& module) {
+        const std::unique_ptr<std::FILE, int (*)(std::FILE*)> answer(
+            ::popen(("pactl load-module " + module).c_str(), "r"), ::pclose);
+        std::array<char, 20> number{};
+        VERIFY(answer && std::fgets(number.data(), number.size(), answer.get()));
+        return std::string(number.data());
+    };
+    m_speakers[name] = load("module-null-sink sink_name=" + name);
+    load(fmt::format("module-remap-source master={0}.monitor source_name={0}-heard", name));
+}
+
+void TestSoundServer::remove_speaker(const std::string& name) {
+    VERIFY(std::system(("pactl unload-module " + m_speakers.at(name)).c_str()) == 0);
+}
 
 void TestSoundServer::unplug_microphone() {
     VERIFY(std::system("pactl unload-module module-remap-source") == 0);

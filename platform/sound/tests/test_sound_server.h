@@ -1,7 +1,9 @@
 #pragma once
 #include "platform/tests/desktop_session.h"
 
+#include <map>
 #include <optional>
+#include <string>
 
 namespace velmo {
 
@@ -12,12 +14,16 @@ public:
     ~TestSoundServer();
 
     void unplug_microphone();
+    /// A speaker of that name, and a microphone NAME-heard in front of it.
+    void add_speaker(const std::string& name);
+    void remove_speaker(const std::string& name);
     /// The server goes, with all that plays on it.
     void stop() { m_server.reset(); }
 
 private:
     TemporaryFolder m_folder;
     std::optional<ChildProcess> m_server;
+    std::map<std::string, std::string> m_speakers; ///< with the numbers of their modules
 };
 
 /// As on a PC without sound.

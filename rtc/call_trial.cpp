@@ -1,7 +1,8 @@
-#include "rtc/sample_offer.h"
+#include "rtc/call_trial.h"
 
 #include "core/text.h"
 #include "rtc/library.h"
+#include "rtc/playout.h"
 
 #include <fmt/format.h>
 
@@ -93,6 +94,17 @@ Offer sample_offer(std::chrono::seconds patience) {
     const auto late = std::unexpected(fmt::format("offer: it took over {} s", patience.count()));
     offering->end(late);
     return late;
+}
+
+std::expected<SoundCardState, std::string> try_sound_card() {
+    const auto card = playout();
+    if (card->Init() != 0)
+        return std::unexpected("it can't be opened");
+    const SoundCardState state{.recording = card->Recording(),
+                               .playing = card->Playing(),
+                               .cancels_echo = card->BuiltInAECIsAvailable()};
+    card->Terminate();
+    return state;
 }
 
 bool offers_codec(std::string_view sdp, std::string_view codec) {

@@ -1,10 +1,10 @@
-#include "rtc/sample_offer.h"
+#include "rtc/call_trial.h"
 
 #include <gtest/gtest.h>
 
 namespace velmo::rtc {
 
-TEST(SampleOffer, HasOneSoundAndOneVideoWithTheCodecsOfCalls) {
+TEST(CallTrial, HasOneSoundAndOneVideoWithTheCodecsOfCalls) {
     const auto sdp = sample_offer(std::chrono::seconds(60));
     ASSERT_TRUE(sdp) << sdp.error();
     EXPECT_EQ(media_sections(*sdp), 2);
@@ -12,7 +12,13 @@ TEST(SampleOffer, HasOneSoundAndOneVideoWithTheCodecsOfCalls) {
         EXPECT_TRUE(offers_codec(*sdp, codec)) << codec;
 }
 
-TEST(SampleOffer, CodecsAreFoundInTheirLinesAlone) {
+TEST(CallTrial, TheSoundCardIsQuiet) {
+    const auto card = try_sound_card();
+    ASSERT_TRUE(card) << card.error();
+    EXPECT_FALSE(card->recording || card->playing || card->cancels_echo);
+}
+
+TEST(CallTrial, CodecsAreFoundInTheirLinesAlone) {
     struct {
         std::string_view line, codec;
         bool offered;

@@ -8,9 +8,15 @@ namespace velmo {
 class MessengerState;
 }
 
+/// What the user has chosen for all calls.
 namespace velmo::calls {
 
-/// The user's choice for shared screens, or the usual one.
+enum class DeviceKind : std::uint8_t { Microphone, Speaker, Camera };
+/// None: whatever the system prefers.
+std::optional<std::string> chosen_device(MessengerState& state, DeviceKind kind);
+Result<> choose_device(MessengerState& state, DeviceKind kind, const std::optional<std::string>& id);
+
+/// For shared screens, or the usual one.
 ScreenQuality screen_quality(MessengerState& state);
 sqlite::Result<void> keep_screen_quality(sqlite::Connection& db, const ScreenQuality& quality);
 

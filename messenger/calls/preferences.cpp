@@ -1,4 +1,4 @@
-#include "messenger/calls/quality.h"
+#include "messenger/calls/preferences.h"
 
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
@@ -8,7 +8,18 @@
 namespace velmo::calls {
 namespace {
 
-constexpr std::string_view setting = "screen_quality"; // such as "1920x30"
+constexpr std::string_view quality_setting = "screen_quality"; // such as "1920x30"
+
+std::string_view setting_of(DeviceKind kind) {
+    switch (kind) {
+    case DeviceKind::Microphone:
+        return "call_input";
+    case DeviceKind::Speaker:
+        return "call_output";
+    case DeviceKind::Camera:
+        return "call_camera";
+    }
+}
 
 std::optional<std::uint32_t> read_number(std::string_view text) {
     if (text.starts_with('+'))
@@ -22,6 +33,18 @@ std::optional<std::uint32_t> read_number(std::string_view text) {
 
 } // namespace
 
+std::optional<std::string> chosen_device(MessengerState& state, DeviceKind kind) {
+    auto id = settings::text(state, setting_of(kind));
+    return id.empty() ? std::nullopt : std::optional(std::move(id));
+}
+
+Result<> choose_device(MessengerState& state, DeviceKind kind, const std::optional<std::string>& id) {
+    return state.store->write([&](sqlite::Connection& db) -> Result<> {
+        TRY(Store::set_meta(db, setting_of(kind), bytes_of(id.value_or(std::string()))));
+        return {};
+    });
+}
+
 ScreenQuality next_quality(std::uint32_t size, std::uint32_t rate) {
     const bool is_offered = rate == 5 || rate == 15 || rate == 30 || rate == 60;
     return {.size = size <= 1280   ? 1280
@@ -32,7 +55,7 @@ ScreenQuality next_quality(std::uint32_t size, std::uint32_t rate) {
 }
 
 ScreenQuality screen_quality(MessengerState& state) {
-    const std::string text = settings::text(state, setting);
+    const std::string text = settings::text(state, quality_setting);
     const auto split = std::min(text.find('x'), text.size());
     const auto size = read_number(std::string_view(text).substr(0, split));
     const auto rate = read_number(std::string_view(text).substr(std::min(split + 1, text.size())));
@@ -40,7 +63,7 @@ ScreenQuality screen_quality(MessengerState& state) {
 }
 
 sqlite::Result<void> keep_screen_quality(sqlite::Connection& db, const ScreenQuality& quality) {
-    return Store::set_meta(db, setting, bytes_of(fmt::format("{}x{}", quality.size, quality.rate)));
+    return Store::set_meta(db, quality_setting, bytes_of(fmt::format("{}x{}", quality.size, quality.rate)));
 }
 
 } // namespace velmo::calls

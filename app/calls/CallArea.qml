@@ -1,0 +1,74 @@
+import QtQuick
+import velmo
+
+// What stands over the chat or a page: the bars of calls, and the screen of the call when it is shown.
+Column {
+    id: area
+
+    required property Home home
+    // The height that this and what lies under it share.
+    required property real room
+    readonly property Calls calls: home.calls
+    readonly property bool showsCall: calls.call !== null && calls.shown && home.page === Home.NoPage
+        && (!calls.call.state.inChat || calls.call.state.chat === home.chat)
+    // Nothing is left for the chat.
+    readonly property bool fillsRoom: showsCall && calls.call.stage.expanded
+    readonly property real screenRoom: room - bars.height
+
+    Column {
+        id: bars
+        width: parent.width
+
+        // Each call has a bar of its own: a press that was meant for one can't reach another.
+        Repeater {
+            model: area.calls.ringing
+
+            RingingBar {
+                width: bars.width
+                calls: area.calls
+            }
+        }
+        Loader {
+            id: bar
+            readonly property bool showsCall: area.calls.call !== null
+            readonly property bool showsChannel: !showsCall && area.calls.voiceChannel !== ""
+            readonly property bool showsEnd: !showsCall && !showsChannel && area.calls.endText !== ""
+
+            visible: active
+            active: showsCall || showsChannel || showsEnd
+            width: parent.width
+            sourceComponent: showsCall ? runningCall : showsChannel ? voiceChannel : endedCall
+        }
+    }
+    Loader {
+        id: screen
+        visible: active
+        active: area.showsCall
+        width: parent.width
+        // In a small window the chat keeps its last lines.
+        height: area.fillsRoom ? area.screenRoom : Math.min(400, area.screenRoom - 160)
+        sourceComponent: CallWithChat {
+            home: area.home
+            call: area.calls.call
+        }
+    }
+    Component {
+        id: runningCall
+        RunningCallBar {
+            home: area.home
+            call: area.calls.call
+        }
+    }
+    Component {
+        id: voiceChannel
+        VoiceChannelBar {
+            home: area.home
+        }
+    }
+    Component {
+        id: endedCall
+        EndedCallBar {
+            calls: area.calls
+        }
+    }
+}

@@ -1,0 +1,33 @@
+import QtQuick
+import velmo
+
+// The two lines of a call's bar.
+Column {
+    id: text
+
+    required property string title
+    property string line
+    // In the place of the second line.
+    property alias details: second.data
+
+    Label {
+        width: parent.width
+        text: text.title
+        font.weight: Font.DemiBold
+        Accessible.role: Accessible.StaticText
+    }
+    Item {
+        id: second
+        width: parent.width
+        height: label.height
+
+        Label {
+            id: label
+            width: parent.width
+            text: text.line
+            color: Theme.textSecondary
+            font.pixelSize: Theme.Small
+            Accessible.role: Accessible.StaticText
+        }
+    }
+}

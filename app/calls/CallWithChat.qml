@@ -1,0 +1,60 @@
+import QtQuick
+import velmo
+
+// The call's screen. In a direct call its own chat may stand beside it, and files can be dropped on it.
+FocusScope {
+    id: place
+
+    required property Home home
+    required property RunningCall call
+    readonly property bool hasChat: !call.state.server
+    readonly property bool showsChat: hasChat && call.chat.open
+    // There is room for one of the two.
+    readonly property bool narrow: width < 680
+
+    objectName: "call-with-chat"
+
+    CallScreen {
+        id: screen
+        home: place.home
+        call: place.call
+        visible: !place.narrow || !place.showsChat
+        besideChat: place.showsChat
+        width: parent.width - (chat.active && !place.narrow ? chat.width + 1 : 0)
+        height: parent.height
+    }
+    Rectangle {
+        visible: chat.active && !place.narrow
+        anchors.right: chat.left
+        width: 1
+        height: parent.height
+        color: "#303030"
+    }
+    Loader {
+        id: chat
+        active: place.showsChat
+        anchors.right: parent.right
+        width: !active ? 0 : place.narrow ? parent.width : 340
+        height: parent.height
+        sourceComponent: CallChatPanel {
+            call: place.call
+            onFilesWanted: files.open()
+        }
+    }
+    FilePicker {
+        id: files
+        inWindow: place.home.scripted
+        acceptLabel: "Send"
+        onPicked: files => place.call.chat.sendFiles(files)
+    }
+    Connections {
+        target: screen
+        function onFilesWanted() { files.open(); }
+    }
+    DropArea {
+        enabled: place.hasChat
+        anchors.fill: parent
+        onEntered: drag => drag.accepted = drag.hasUrls
+        onDropped: drop => place.call.chat.sendFiles(drop.urls)
+    }
+}

@@ -1,0 +1,63 @@
+import QtQuick
+import velmo
+
+// How long a call has been going on, and who is in it.
+Row {
+    id: line
+
+    required property RunningCall call
+    property string prefix
+    // Whether the time can be seen.
+    required property bool ticks
+    property real now: Date.now()
+    readonly property string time: call.lengthAt(now)
+    readonly property string words: {
+        const names = [];
+        for (let place = 0; place < people.count; ++place)
+            names.push(people.itemAt(place)?.name ?? "");
+        return `${prefix}${time} · ${names.filter(name => name !== "").join(", ")}`;
+    }
+
+    spacing: 4
+
+    Timer {
+        interval: 1000
+        repeat: true
+        triggeredOnStart: true
+        running: line.ticks && line.visible && line.Window.visibility !== Window.Hidden
+        onTriggered: line.now = Date.now()
+    }
+    Label {
+        text: `${line.prefix}${line.time} ·`
+        color: Theme.textSecondary
+        font.pixelSize: Theme.Small
+    }
+    Repeater {
+        id: people
+        model: line.call.tiles
+
+        Row {
+            id: person
+
+            required property int index
+            required property var item
+            readonly property string name: item.own ? "" : item.name
+
+            visible: !item.own
+            spacing: 2
+
+            Icon {
+                anchors.verticalCenter: parent.verticalCenter
+                visible: !person.item.mic
+                name: "mic-off"
+                size: 10
+                color: Theme.textSecondary
+            }
+            Label {
+                text: person.name + (person.index + 1 < people.count ? "," : "")
+                color: Theme.textSecondary
+                font.pixelSize: Theme.Small
+            }
+        }
+    }
+}

@@ -1,0 +1,45 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// Somebody calls.
+CallBar {
+    id: bar
+
+    required property Calls calls
+    // A RingingRow.
+    required property var item
+
+    objectName: "incoming-call"
+    symbol: item.video ? "video" : "phone-incoming"
+
+    Avatar {
+        identity: bar.item.caller
+        name: bar.item.name
+        size: 32
+    }
+    CallBarText {
+        title: bar.item.name
+        line: bar.item.line
+        Layout.fillWidth: true
+    }
+    SymbolButton {
+        objectName: "call-decline"
+        text: "Decline"
+        symbol: "phone-off"
+        small: true
+        destructive: true
+        Accessible.description: bar.item.name
+        onClicked: bar.calls.decline(bar.item.call)
+    }
+    SymbolButton {
+        objectName: "call-accept"
+        text: "Accept"
+        symbol: bar.item.video ? "video" : "phone"
+        small: true
+        color: Theme.green
+        hoverColor: Qt.lighter(color, 1.08)
+        Accessible.description: bar.item.name
+        onClicked: bar.calls.answer(bar.item.call)
+    }
+}

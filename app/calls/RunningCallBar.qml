@@ -1,0 +1,98 @@
+import QtQuick
+import QtQuick.Layouts
+import velmo
+
+// The call that the user is in.
+CallBar {
+    id: bar
+
+    required property Home home
+    required property RunningCall call
+    readonly property Calls calls: home.calls
+    readonly property var state: call.state
+    // Who is there, and for how long.
+    readonly property bool tellsPeople: !state.server && state.onAir
+
+    readonly property string status: {
+        if (state.server)
+            return `Group call · ${state.others + 1} in the call`;
+        if (state.voiceChannel)
+            return "Voice channel · Connecting…";
+        return state.outgoing && !state.onAir ? "Calling…" : "Connecting…";
+    }
+
+    function showCall() {
+        if (home.rowOfChat(bar.state.chat) >= 0)
+            home.openChat(bar.state.chat);
+        else
+            home.closePage();
+        calls.shown = true;
+    }
+
+    objectName: "call-bar"
+    symbol: state.server ? "users" : state.voiceChannel ? "radio" : "phone"
+
+    Clickable {
+        id: way
+        objectName: "call-bar-text"
+        text: bar.state.title
+        hoverColor: "transparent"
+        Accessible.description: bar.tellsPeople ? people.words : bar.status
+        onClicked: bar.showCall()
+        Layout.fillWidth: true
+
+        contentItem: CallBarText {
+            title: bar.state.title
+            line: bar.tellsPeople ? "" : bar.status
+            details: Item {
+                visible: bar.tellsPeople
+                anchors.fill: parent
+                clip: true
+
+                PeopleLine {
+                    id: people
+                    call: bar.call
+                    prefix: bar.state.voiceChannel ? "Voice channel · " : ""
+                    ticks: bar.tellsPeople
+                }
+            }
+        }
+    }
+    IconButton {
+        objectName: "call-invite"
+        visible: bar.state.link !== "" && !bar.state.voiceChannel && !(bar.state.server && bar.state.inChat)
+        text: "Invite someone to this call with its link"
+        symbol: "link"
+        size: 30
+        iconSize: 14
+        iconColor: Theme.text
+        color: Theme.fill
+        hoverColor: Qt.alpha(Theme.text, 0.12)
+        onClicked: bar.call.copyLink()
+    }
+    MicrophoneButton {
+        objectName: "call-mic"
+        on: bar.state.mic
+        onClicked: bar.call.setMicrophone(!on)
+    }
+    IconButton {
+        objectName: "call-size"
+        text: bar.calls.shown ? "Minimize call" : "Show call"
+        symbol: bar.calls.shown ? "minimize-2" : "maximize-2"
+        size: 30
+        iconSize: 14
+        iconColor: Theme.text
+        color: Theme.fill
+        hoverColor: Qt.alpha(Theme.text, 0.12)
+        onClicked: {
+            if (bar.calls.shown)
+                bar.calls.shown = false;
+            else
+                bar.showCall();
+        }
+    }
+    HangUpButton {
+        objectName: "call-leave"
+        call: bar.call
+    }
+}

@@ -1,0 +1,112 @@
+#pragma once
+#include "app/model/app_model.h"
+#include "app/model/row_list.h"
+#include "messenger/calls.h"
+
+#include <QUrl>
+
+#include <set>
+
+namespace velmo {
+
+/// Something that was written in a call, or a file that was sent there.
+struct CallLine {
+    Q_GADGET
+    Q_PROPERTY(QString id MEMBER id)
+    Q_PROPERTY(QString peer MEMBER peer)
+    Q_PROPERTY(QString sender MEMBER sender)
+    Q_PROPERTY(QString account MEMBER account)
+    Q_PROPERTY(QString text MEMBER text)
+    Q_PROPERTY(bool own MEMBER own)
+    Q_PROPERTY(QString file MEMBER file)
+    Q_PROPERTY(QString status MEMBER status)
+    Q_PROPERTY(int step MEMBER step)
+    Q_PROPERTY(double progress MEMBER progress)
+
+public:
+    /// What can be done with a file.
+    enum Step { Nothing, Coming, Arrived, Saved };
+    Q_ENUM(Step)
+
+    QString id;
+    QString peer;
+    QString sender;  ///< their name
+    QString account; ///< theirs; may be empty
+    QString text;    ///< of a file, its name
+    bool own = false;
+    QString file; ///< empty for a text
+    QString status;
+    int step = Nothing;
+    double progress = 0;
+
+    const QString& key() const { return id; }
+    bool operator==(const CallLine&) const = default;
+};
+
+/// What people write and send each other beside a call. It is gone when the call ends.
+class CallChat : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the call has it")
+    Q_PROPERTY(QAbstractItemModel* lines READ lines CONSTANT)
+    /// It stands beside the call.
+    Q_PROPERTY(bool open READ is_open WRITE set_open NOTIFY changed)
+    /// How many lines came while it was closed.
+    Q_PROPERTY(int unread READ unread NOTIFY changed)
+    /// What the user has written and not sent.
+    Q_PROPERTY(QString draft MEMBER m_draft NOTIFY draftChanged)
+    Q_PROPERTY(bool sending READ sending NOTIFY changed)
+    /// Where saved files go, in a word.
+    Q_PROPERTY(QString folder READ folder NOTIFY changed)
+
+public:
+    CallChat(AppModel& app, bool scripted);
+
+    RowList<CallLine>* lines() { return &m_lines; }
+    const std::vector<CallLine>& rows() const { return m_lines.rows(); }
+    const std::vector<CallFile>& files() const { return m_files; }
+    bool is_open() const { return m_open; }
+    void set_open(bool open);
+    int unread() const { return m_unread; }
+    bool sending() const { return m_sending; }
+    QString folder() const;
+
+    /// By which the people in the call are called.
+    void show_names(const Call& call);
+    void show(const std::vector<events::CallChat>& chat, std::vector<CallFile> files);
+
+    Q_INVOKABLE void send();
+    Q_INVOKABLE void sendFiles(const QList<QUrl>& files);
+    /// Keeps a file that has arrived, and shows it in its folder.
+    Q_INVOKABLE void save(const QString& file);
+    /// The same, and with all that they send from now on.
+    Q_INVOKABLE void alwaysSave(const QString& file);
+    Q_INVOKABLE void showInFolder(const QString& file);
+
+Q_SIGNALS:
+    void changed();
+    void draftChanged();
+    /// One short line for the user.
+    void told(const QString& text);
+
+private:
+    void send_file(const QUrl& file);
+    CallLine line_of(const events::CallChat& line) const;
+    void describe(CallLine& line, const CallFile* file) const;
+    const CallFile* file(const std::string& id) const;
+    void tell_broken_files();
+
+    AppModel* m_app;
+    bool m_scripted;
+    RowList<CallLine> m_lines;
+    std::vector<CallFile> m_files;
+    std::vector<CallMember> m_people;
+    std::set<std::string> m_told; ///< files of which the user knows that they don't come
+    QString m_draft;
+    std::size_t m_seen = 0;
+    int m_unread = 0;
+    bool m_open = false;
+    bool m_sending = false;
+};
+
+} // namespace velmo

@@ -1,0 +1,44 @@
+#pragma once
+#include "app/model/app_model.h"
+#include "messenger/call_media.h"
+
+namespace velmo {
+
+/// The microphones, speakers and cameras of this PC, and which of them calls use.
+class CallDeviceMenu : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the call has it")
+    /// The lists are on their way: the button waits.
+    Q_PROPERTY(bool busy READ busy NOTIFY changed)
+    /// Each { id, name, chosen }. The first is what the system prefers.
+    Q_PROPERTY(QVariantList microphones READ microphones NOTIFY changed)
+    Q_PROPERTY(QVariantList speakers READ speakers NOTIFY changed)
+    /// Empty without one.
+    Q_PROPERTY(QVariantList cameras READ cameras NOTIFY changed)
+
+public:
+    explicit CallDeviceMenu(AppModel& app) : m_app(&app) {}
+
+    bool busy() const { return m_busy; }
+    QVariantList microphones() const;
+    QVariantList speakers() const;
+    QVariantList cameras() const;
+
+    /// Lists them anew: found() tells when that is done.
+    Q_INVOKABLE void look();
+    Q_INVOKABLE void chooseMicrophone(const QString& id);
+    Q_INVOKABLE void chooseSpeaker(const QString& id);
+    Q_INVOKABLE void chooseCamera(const QString& id);
+
+Q_SIGNALS:
+    void changed();
+    void found();
+
+private:
+    AppModel* m_app;
+    bool m_busy = false;
+    CallDevices m_devices;
+};
+
+} // namespace velmo

@@ -1,0 +1,88 @@
+#pragma once
+#include "app/model/row_list.h"
+#include "messenger/calls.h"
+
+#include <QDeadlineTimer>
+#include <QObject>
+#include <QTimer>
+
+#include <map>
+
+namespace velmo {
+
+/// Somebody in a call, as their tile shows them.
+struct CallTile {
+    Q_GADGET
+    Q_PROPERTY(QString peer MEMBER peer)
+    Q_PROPERTY(QString account MEMBER account)
+    Q_PROPERTY(QString identity MEMBER identity)
+    Q_PROPERTY(QString name MEMBER name)
+    Q_PROPERTY(QString avatarName MEMBER avatar_name)
+    Q_PROPERTY(QString caption MEMBER caption)
+    Q_PROPERTY(QString soundApp MEMBER sound_app)
+    Q_PROPERTY(bool own MEMBER own)
+    Q_PROPERTY(bool mic MEMBER mic)
+    Q_PROPERTY(bool camera MEMBER camera)
+    Q_PROPERTY(bool screen MEMBER screen)
+    Q_PROPERTY(bool sound MEMBER sound)
+    Q_PROPERTY(double level MEMBER level)
+    Q_PROPERTY(double volume MEMBER volume)
+    Q_PROPERTY(double soundVolume MEMBER sound_volume)
+
+public:
+    QString peer;
+    QString account;     ///< empty while they haven't proved who they are
+    QString identity;    ///< of their avatar
+    QString name;        ///< "You" for the user
+    QString avatar_name; ///< by which they are drawn
+    QString caption;     ///< what they have just said, as far as it is known
+    QString sound_app;   ///< the program whose sound they share; may be empty
+    bool own = false;
+    bool mic = true;
+    bool camera = false;
+    bool screen = false;
+    bool sound = false;
+    double level = 0; ///< of their voice, from 0 to 1; it falls slowly
+    double volume = 1;
+    double sound_volume = 1;
+
+    const QString& key() const { return peer; }
+    bool operator==(const CallTile&) const = default;
+};
+
+/// The people in a call: the user, and the others in the order in which they came.
+class CallTiles : public RowList<CallTile> {
+public:
+    /// The user's own account and name.
+    CallTiles(QString account, QString name);
+
+    void show_call(const Call& call);
+    void take(const events::Levels& levels);
+    void take(const events::Speaking& speaking);
+    void take(const events::Caption& caption);
+
+    const CallTile* find(const QString& peer) const;
+
+private:
+    struct Voice {
+        float level = 0;
+        bool speaking = false;
+        double shown = 0;
+    };
+    struct Words {
+        QString text;
+        std::optional<QDeadlineTimer> end{}; ///< when it goes, once nothing more can change in it
+    };
+    double shown_level(const std::string& peer, bool mic) const;
+    QString caption_of(const std::string& peer, bool mic) const;
+    void show_voices();
+
+    QString m_account;
+    QString m_name;
+    std::string m_own_peer;
+    std::map<std::string, Voice> m_voices;
+    std::map<std::string, Words> m_captions;
+    QTimer m_caption_end;
+};
+
+} // namespace velmo

@@ -1,0 +1,41 @@
+#pragma once
+#include "app/calls/video_view.h"
+
+#include <QThreadPool>
+#include <QTimer>
+
+#include <functional>
+#include <vector>
+
+namespace velmo {
+
+/// Brings the pictures of a call to those that show them, some 30 times a second. Turning frames into
+/// pictures takes its time and happens on a thread of its own. Without anybody who shows any, nothing runs.
+class CallVideos : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the call has it")
+
+public:
+    /// Gives null while nothing comes from there.
+    using Find = std::function<std::shared_ptr<CallVideo>(const std::string& peer, VideoKind kind)>;
+    explicit CallVideos(Find find);
+    ~CallVideos() override;
+
+    void add(VideoView& view);
+    void remove(VideoView& view);
+    const std::vector<VideoView*>& views() const { return m_views; }
+
+private:
+    struct Wish;
+    void ask();
+    void take(std::vector<Wish> wishes);
+
+    Find m_find;
+    std::vector<VideoView*> m_views;
+    QTimer m_beat;
+    bool m_asking = false;
+    QThreadPool m_thread;
+};
+
+} // namespace velmo

@@ -1,0 +1,119 @@
+#pragma once
+#include "app/calls/running_call.h"
+#include "platform/sound/own_sounds.h"
+
+namespace velmo {
+
+/// A call that waits for the user's answer.
+struct RingingRow {
+    Q_GADGET
+    Q_PROPERTY(QString call MEMBER call)
+    Q_PROPERTY(QString caller MEMBER caller)
+    Q_PROPERTY(QString name MEMBER name)
+    Q_PROPERTY(QString line MEMBER line)
+    Q_PROPERTY(bool video MEMBER video)
+
+public:
+    QString call;
+    QString caller; ///< their account
+    QString name;
+    QString line; ///< of what kind it is, and in which group
+    bool video = false;
+
+    const QString& key() const { return call; }
+    bool operator==(const RingingRow&) const = default;
+};
+
+/// The account's calls: the one that rings, the one that the user is in, and how the last one ended. It
+/// follows the messenger, and lets the PC ring.
+class Calls : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the home has it")
+    /// Of RingingRow; at most one.
+    Q_PROPERTY(QAbstractItemModel* ringing READ ringing CONSTANT)
+    /// Null without one.
+    Q_PROPERTY(RunningCall* call READ call NOTIFY callChanged)
+    /// The call's screen is shown, and not only its bar.
+    Q_PROPERTY(bool shown READ shown WRITE set_shown NOTIFY shownChanged)
+    /// Why the last call ended, for a few seconds; then empty. And in which chat that was.
+    Q_PROPERTY(QString endText READ end_text NOTIFY endChanged)
+    Q_PROPERTY(QString endTitle READ end_title NOTIFY endChanged)
+    /// The group in whose voice channel the user is, and its title. Empty in none.
+    Q_PROPERTY(QString voiceChannel READ voice_channel NOTIFY voiceChannelChanged)
+    Q_PROPERTY(QString voiceChannelTitle READ voice_channel_title NOTIFY voiceChannelChanged)
+    Q_PROPERTY(bool voiceChannelMuted READ voice_channel_muted NOTIFY voiceChannelChanged)
+
+public:
+    /// While a script works the window, what would reach beyond it is only told.
+    Calls(AppModel& app, bool scripted);
+    ~Calls() override;
+
+    RowList<RingingRow>* ringing() { return &m_ringing; }
+    bool rings() const { return !m_ringing.rows().empty(); }
+    RunningCall* call() const { return m_call.get(); }
+    bool shown() const { return m_shown; }
+    void set_shown(bool shown);
+    const QString& end_text() const { return m_end_text; }
+    QString end_title() const;
+    QString voice_channel() const { return QString::fromStdString(m_voice_channel); }
+    QString voice_channel_title() const;
+    bool voice_channel_muted() const { return m_voice_channel_muted; }
+
+    /// Shows these in place of what was there.
+    void show(const std::optional<Call>& call);
+    void show(const std::optional<RingingCall>& ringing);
+
+    /// Calls everybody in a chat, straight or through the server.
+    Q_INVOKABLE void start(const QString& chat, bool server);
+    Q_INVOKABLE void answer(const QString& call);
+    Q_INVOKABLE void decline(const QString& call);
+    /// The one that rings. False when none does.
+    Q_INVOKABLE bool answerRinging();
+    /// Joins the call that a group is in.
+    Q_INVOKABLE void join(const QString& chat);
+    Q_INVOKABLE void closeEnd();
+    Q_INVOKABLE void joinVoiceChannel(const QString& group);
+    Q_INVOKABLE void leaveVoiceChannel();
+    Q_INVOKABLE void muteVoiceChannel(bool muted);
+
+Q_SIGNALS:
+    void callChanged();
+    void shownChanged();
+    void endChanged();
+    void voiceChannelChanged();
+    /// A call begins or ceases to ring.
+    void ringingChanged();
+    /// The user has answered or declined that call, wherever.
+    void answered(const QString& call);
+    /// Why something didn't work, for the chat in which the user wanted it.
+    void failed(const QString& chat, const QString& text);
+
+private:
+    void begin(const QString& chat, Operation<> (*call)(Messenger&, std::string),
+               QString (*failure)(const MessengerError&));
+    void take(const events::CallEnded& end);
+    void read();
+    void read_all();
+    void read_voice_channel();
+    void update_ring();
+    /// Which sound rings now.
+    std::optional<OwnSound> wanted_ring() const;
+    void show_end(const Call& call, const events::CallEnded& end);
+
+    AppModel* m_app;
+    bool m_scripted;
+    RowList<RingingRow> m_ringing;
+    std::string m_decided; ///< the call that the user has just answered or declined
+    bool m_beginning = false;
+    std::unique_ptr<RunningCall> m_call;
+    bool m_shown = false;
+    std::optional<OwnSound> m_ring;
+    QString m_end_text;
+    std::string m_end_chat;
+    QTimer m_end_time;
+    std::string m_voice_channel;
+    bool m_voice_channel_muted = false;
+};
+
+} // namespace velmo

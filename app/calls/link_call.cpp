@@ -1,0 +1,66 @@
+#include "app/calls/link_call.h"
+
+#include "app/calls/call_texts.h"
+#include "app/model/window_thread.h"
+#include "core/room.h"
+
+namespace velmo {
+namespace {
+
+const QString no_link = "That isn't a call link.";
+
+QString join_failure(const MessengerError& error) {
+    if (error.kind() == MessengerError::BadLink)
+        return no_link;
+    return error.kind() == MessengerError::InCall ? "You're in a call already." : "Couldn't join the call.";
+}
+
+} // namespace
+
+void LinkCall::componentComplete() {
+    m_link = QString::fromStdString(views::last_call_link(m_app->messenger()));
+    Q_EMIT changed();
+}
+
+void LinkCall::set_link(const QString& link) {
+    if (m_link == link)
+        return;
+    m_link = link;
+    set(m_busy, {});
+}
+
+void LinkCall::startDirect() {
+    begin(operations::join_link_call(m_app->messenger(), Room::generate(false).link()), join_failure);
+}
+
+void LinkCall::startGroup() {
+    begin(operations::start_link_call(m_app->messenger()), call_texts::start_failure);
+}
+
+void LinkCall::join() {
+    const std::string link = m_link.trimmed().toStdString();
+    if (m_busy || m_calls->call())
+        return;
+    if (!parse_room_link(link))
+        return set(false, no_link);
+    operations::remember_call_link(m_app->messenger(), link);
+    begin(operations::join_link_call(m_app->messenger(), link), join_failure);
+}
+
+void LinkCall::begin(Operation<std::string> call, QString (*failure)(const MessengerError&)) {
+    m_calls->set_shown(true);
+    set(true, {});
+    when_done(std::move(call), this, [this, failure](const Result<std::string>& begun) {
+        set(false, begun ? QString() : failure(begun.error()));
+        if (begun)
+            Q_EMIT done();
+    });
+}
+
+void LinkCall::set(bool busy, const QString& error) {
+    m_busy = busy;
+    m_error = error;
+    Q_EMIT changed();
+}
+
+} // namespace velmo

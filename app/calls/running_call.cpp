@@ -1,0 +1,202 @@
+#include "app/calls/running_call.h"
+
+#include "app/calls/call_texts.h"
+#include "app/locale/texts.h"
+#include "app/model/report.h"
+#include "app/model/window_thread.h"
+#include "core/log.h"
+#include "messenger/files.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+
+#include <cmath>
+
+namespace velmo {
+
+RunningCall::RunningCall(AppModel& app, const Call& call, bool scripted)
+    : m_app(&app), m_scripted(scripted), m_tiles(app.account(), app.my_name()), m_stage(app.messenger()),
+      m_videos([&app](const std::string& peer, VideoKind kind) {
+          return views::call_video(app.messenger(), peer, kind);
+      }),
+      m_chat(app, scripted), m_screen_share(app, scripted), m_sound_share(app), m_devices(app) {
+    m_notice_time.setSingleShot(true);
+    m_notice_time.setInterval(std::chrono::seconds(5));
+    connect(&m_notice_time, &QTimer::timeout, this, [this] {
+        m_notice.clear();
+        Q_EMIT noticeChanged();
+    });
+    connect(&m_chat, &CallChat::told, this, &RunningCall::tell);
+    connect(&m_screen_share, &ScreenShare::told, this, &RunningCall::tell);
+    connect(&m_sound_share, &SoundShare::told, this, &RunningCall::tell);
+    connect(&app, &AppModel::chatsChanged, this, &RunningCall::show_state);
+    follow_events();
+    show(call);
+    read_chat();
+}
+
+/// What changes more than the record of the call. The record itself is read by whoever has this.
+void RunningCall::follow_events() {
+    const auto is_this = [this](const auto& event) { return event.call == m_call.id; };
+    m_app->follow(this, [this, is_this](const events::Levels& levels) {
+        if (is_this(levels))
+            m_tiles.take(levels);
+    });
+    m_app->follow(this, [this, is_this](const events::Speaking& speaking) {
+        if (is_this(speaking))
+            m_tiles.take(speaking);
+    });
+    m_app->follow(this, [this, is_this](const events::Caption& caption) {
+        if (is_this(caption))
+            m_tiles.take(caption);
+    });
+    m_app->follow(this, [this, is_this](const events::MediaChanged& media) {
+        if (is_this(media))
+            m_stage.take(media);
+    });
+    m_app->follow(this, [this, is_this](const events::Watching& watching) {
+        if (is_this(watching))
+            m_screen_share.take(watching);
+    });
+    m_app->follow(this, [this, is_this](const events::CallNotice& notice) {
+        if (is_this(notice))
+            take(notice);
+    });
+    m_app->follow(this, [this, is_this](const events::CallChat& line) {
+        if (is_this(line))
+            read_chat();
+    });
+    m_app->follow(this, [this, is_this](const events::CallFile& file) {
+        if (is_this(file))
+            read_chat();
+    });
+}
+
+void RunningCall::show(const Call& call) {
+    m_call = call;
+    m_tiles.show_call(call);
+    m_chat.show_names(call);
+    m_screen_share.show_call(call);
+    m_stage.show_call(call);
+    show_state();
+}
+
+void RunningCall::read_chat() {
+    m_chat.show(views::call_chat(m_app->messenger()), views::call_files(m_app->messenger()));
+}
+
+void RunningCall::show_state() {
+    const std::string& chat = m_call.conversation ? *m_call.conversation : m_call.voice_channel.value_or("");
+    const ChatEntry* entry = m_app->chat(chat);
+    CallState state;
+    state.title = entry ? one_line(entry->title) : "Call";
+    state.chat = QString::fromStdString(chat);
+    state.link = QString::fromStdString(m_call.link);
+    state.connected_at = static_cast<double>(m_call.connected_at.value_or(0));
+    state.others = static_cast<int>(m_call.members.size());
+    if (m_call.members.size() == 1)
+        state.other = m_tiles.rows().back().name;
+    state.on_air = m_call.connected_at && !m_call.members.empty();
+    state.outgoing = m_call.outgoing;
+    state.server = m_call.server;
+    state.voice_channel = m_call.voice_channel.has_value();
+    state.in_chat = m_call.conversation.has_value();
+    state.host = m_call.host;
+    state.locked = m_call.locked;
+    state.mic = m_call.mic;
+    state.camera = m_call.camera;
+    state.screen = m_call.shared_screen.has_value();
+    state.shares_window = m_call.shared_screen && m_call.shared_screen->starts_with("window:");
+    state.sound = m_call.sound;
+    if (state == m_state)
+        return;
+    m_state = std::move(state);
+    Q_EMIT stateChanged();
+}
+
+void RunningCall::take(const events::CallNotice& notice) {
+    if (const QString loss = call_texts::loss(notice.code); !loss.isEmpty()) {
+        if (m_scripted)
+            report({{"call-lost", notice.code}});
+        tell(loss);
+        return;
+    }
+    m_warning = call_texts::warning(notice.code, notice.number.value_or(0), m_call.server);
+    Q_EMIT warningChanged();
+}
+
+void RunningCall::tell(const QString& text) {
+    m_notice = text;
+    m_notice_time.start();
+    Q_EMIT noticeChanged();
+}
+
+void RunningCall::setMicrophone(bool on) { operations::set_microphone(m_app->messenger(), on); }
+
+void RunningCall::setCamera(bool on) {
+    if (m_camera_busy)
+        return;
+    m_camera_busy = true;
+    Q_EMIT cameraBusyChanged();
+    when_done(operations::set_camera(m_app->messenger(), on), this, [this](const Result<>& set) {
+        m_camera_busy = false;
+        Q_EMIT cameraBusyChanged();
+        if (set)
+            return;
+        log::warn("velmo::call", "camera: {}", set.error().message());
+        tell(call_texts::camera_failure(set.error()));
+    });
+}
+
+void RunningCall::setLocked(bool locked) { operations::lock_call(m_app->messenger(), locked); }
+
+void RunningCall::leave() { operations::leave_call(m_app->messenger()); }
+
+/// The server ends it for all. Should it not hear of that, microphone and camera must go off all the same.
+void RunningCall::endForEveryone() {
+    operations::end_call_for_everyone(m_app->messenger());
+    QTimer::singleShot(std::chrono::seconds(5), this, &RunningCall::leave);
+}
+
+void RunningCall::remove(const QString& peer) {
+    operations::remove_from_call(m_app->messenger(), peer.toStdString());
+}
+
+void RunningCall::setVolume(const QString& peer, double volume) {
+    operations::set_volume(m_app->messenger(), peer.toStdString(), static_cast<float>(volume));
+    report_volume(peer, false, volume);
+}
+
+void RunningCall::setSoundVolume(const QString& peer, double volume) {
+    operations::set_sound_volume(m_app->messenger(), peer.toStdString(), static_cast<float>(volume));
+    report_volume(peer, true, volume);
+}
+
+void RunningCall::report_volume(const QString& peer, bool sound, double volume) const {
+    if (m_scripted)
+        report({{"volume", json::Object{{"id", peer.toStdString()},
+                                        {"sound", sound},
+                                        {"value", std::round(volume * 100) / 100}}}});
+}
+
+bool RunningCall::savesFilesOf(const QString& account) const {
+    const auto person = views::person(m_app->messenger(), account.toStdString());
+    return person && person->save_files.value_or(views::saves_files(m_app->messenger()));
+}
+
+void RunningCall::saveFilesOf(const QString& account, bool on) {
+    operations::set_saves_files_of(m_app->messenger(), account.toStdString(), on);
+}
+
+void RunningCall::copyLink() { QGuiApplication::clipboard()->setText(m_state.link); }
+
+QString RunningCall::nameOf(const QString& peer) const {
+    const CallTile* tile = m_tiles.find(peer);
+    return tile ? tile->name : "Guest";
+}
+
+QString RunningCall::lengthAt(double time) const {
+    return call_texts::length(static_cast<std::int64_t>(time - m_state.connected_at));
+}
+
+} // namespace velmo

@@ -1,0 +1,75 @@
+#pragma once
+#include "app/model/app_model.h"
+#include "app/model/row_list.h"
+#include "messenger/call_media.h"
+
+#include <QImage>
+
+#include <map>
+
+namespace velmo {
+
+/// A program whose sound the user can share.
+struct SoundSourceRow {
+    Q_GADGET
+    Q_PROPERTY(double process MEMBER process)
+    Q_PROPERTY(QString name MEMBER name)
+    Q_PROPERTY(QImage icon MEMBER icon)
+    Q_PROPERTY(bool hasIcon READ has_icon)
+
+public:
+    double process = 0;
+    QString name;
+    QImage icon; ///< null without one
+
+    bool has_icon() const { return !icon.isNull(); }
+    double key() const { return process; }
+    bool operator==(const SoundSourceRow& other) const {
+        return process == other.process && name == other.name && icon.cacheKey() == other.icon.cacheKey();
+    }
+};
+
+/// What the others hear of the user's programs in a call.
+class SoundShare : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the call has it")
+    /// Something is on its way: the button waits.
+    Q_PROPERTY(bool busy READ busy NOTIFY changed)
+    /// The program whose sound is shared; empty for that of the whole PC.
+    Q_PROPERTY(QString app READ app NOTIFY changed)
+    /// The programs that play something, of SoundSourceRow.
+    Q_PROPERTY(QAbstractItemModel* programs READ programs CONSTANT)
+
+public:
+    explicit SoundShare(AppModel& app) : m_app(&app) {}
+
+    bool busy() const { return m_busy; }
+    const QString& app() const { return m_shared; }
+    RowList<SoundSourceRow>* programs() { return &m_programs; }
+
+    /// Finds the programs that play something now: found() tells when the list is there.
+    Q_INVOKABLE void look();
+    Q_INVOKABLE void share(double process);
+    /// The program whose window is shared, or else all that the PC plays.
+    Q_INVOKABLE void shareAll();
+    Q_INVOKABLE void stop();
+
+Q_SIGNALS:
+    void changed();
+    void found();
+    /// One short line for the user.
+    void told(const QString& text);
+
+private:
+    void run(Operation<> operation, const QString& program);
+    QImage icon_of(const SoundApp& program);
+
+    AppModel* m_app;
+    bool m_busy = false;
+    QString m_shared;
+    RowList<SoundSourceRow> m_programs;
+    std::map<std::string, QImage> m_icons; ///< by program; null for those without one
+};
+
+} // namespace velmo

@@ -1,0 +1,53 @@
+#pragma once
+#include "app/chat/chat_item.h"
+
+#include <QObject>
+#include <QtQml/qqmlregistration.h>
+
+#include <memory>
+
+Q_MOC_INCLUDE("app/stickers/set_card.h")
+
+namespace velmo {
+
+class ChatView;
+class SetCard;
+
+/// Stickers and GIFs in the open chat: the panel that offers them, what is sent, and the sets of those that
+/// came.
+class ChatStickers : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the chat view has them")
+    Q_PROPERTY(bool panelOpen READ is_panel_open NOTIFY changed)
+    /// Null while it is closed.
+    Q_PROPERTY(SetCard* card READ card NOTIFY changed)
+
+public:
+    explicit ChatStickers(ChatView& view);
+    ~ChatStickers() override;
+
+    bool is_panel_open() const { return m_panel_open; }
+    SetCard* card() const { return m_card.get(); }
+
+    Q_INVOKABLE void togglePanel();
+    /// A sticker, or a GIF: without a set. Closes what offered it.
+    Q_INVOKABLE void send(const QString& set, const QString& sha);
+    /// Shows the set of a sticker, if it is of one.
+    Q_INVOKABLE void openSet(const velmo::ChatItem& item);
+    Q_INVOKABLE bool isSaved(const velmo::ChatFile& gif) const;
+    /// Saves the GIF of a message to the user's, or removes it from them.
+    Q_INVOKABLE void toggleSaved(const velmo::ChatFile& gif);
+    /// Closes card and panel. False when neither is open.
+    Q_INVOKABLE bool close();
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    ChatView* m_view;
+    bool m_panel_open = false;
+    std::unique_ptr<SetCard> m_card;
+};
+
+} // namespace velmo

@@ -1,0 +1,109 @@
+#include "app/files/stored_pictures.h"
+
+#include "app/model/window_thread.h"
+#include "platform/desktop/new_pictures.h"
+#include "platform/desktop/pictures.h"
+
+#include <QThreadPool>
+
+#include <algorithm>
+
+namespace velmo {
+namespace {
+
+/// What can be played of a picture. Nothing plays a PNG that moves: it becomes a GIF. A large one stands
+/// still: that would take long.
+std::shared_ptr<const Bytes> movement_of(const std::shared_ptr<const Bytes>& file, QSize size, QSize most) {
+    constexpr int longest_side = 1024;
+    if (pictures::moves(*file))
+        return file;
+    if (pictures::format_of(*file) != pictures::Format::Png ||
+        std::max(size.width(), size.height()) > longest_side)
+        return {};
+    auto gif = pictures::as_gif(*file, std::min(longest_side, std::max(most.width(), most.height())));
+    return gif.empty() ? nullptr : std::make_shared<const Bytes>(std::move(gif));
+}
+
+FilePicture read_picture(const std::shared_ptr<const Bytes>& file, QSize most, bool stands_still) {
+    FilePicture picture{.still = pictures::read(*file, most)};
+    if (picture.still.isNull())
+        return {};
+    picture.size = pictures::size_of(*file).value_or(picture.still.size());
+    if (!stands_still)
+        picture.moving = movement_of(file, picture.size, most);
+    return picture;
+}
+
+} // namespace
+
+void StoredPictures::show(QObject* viewer, Source source, QSize most, Take take) {
+    forget(viewer);
+    Wish wish{
+        .viewer = viewer, .source = std::move(source), .key = {}, .most = most, .take = std::move(take)};
+    wish.key = QStringLiteral("%1 %2 %3 %4")
+                   .arg(wish.source.name)
+                   .arg(most.width())
+                   .arg(most.height())
+                   .arg(wish.source.stands_still ? "still" : "");
+    if (answer(wish))
+        return;
+    m_wishes.push_back(std::move(wish));
+    read_next();
+}
+
+void StoredPictures::forget(const QObject* viewer) {
+    std::erase_if(m_wishes, [viewer](const Wish& wish) { return !wish.viewer || wish.viewer == viewer; });
+    for (const auto& wish : m_current)
+        if (wish->viewer == viewer)
+            wish->viewer.clear();
+}
+
+/// False when it must be read first.
+bool StoredPictures::answer(const Wish& wish) {
+    const FilePicture* known = m_known.object(wish.key);
+    if (!known && !m_unreadable.contains(wish.source.name + ' ' + wish.source.state))
+        return false;
+    // A copy: whoever takes it may want the next one right away.
+    const FilePicture picture = known ? *known : FilePicture();
+    if (wish.viewer)
+        wish.take(picture);
+    return true;
+}
+
+void StoredPictures::read_next() {
+    while (m_current.size() < m_at_once && !m_wishes.empty()) {
+        const auto next = std::make_shared<Wish>(std::move(m_wishes.front()));
+        m_wishes.pop_front();
+        if (!next->viewer || answer(*next))
+            continue;
+        m_current.push_back(next);
+        when_done(next->source.read(), this, [this, next](Result<Bytes> content) {
+            read(next, std::make_shared<const Bytes>(std::move(content).value_or(Bytes())));
+        });
+    }
+}
+
+/// The program's own threads do it: nobody waits for them when the account closes.
+void StoredPictures::read(const std::shared_ptr<Wish>& wish, std::shared_ptr<const Bytes> content) {
+    QThreadPool::globalInstance()->start([self = QPointer(this), wish, content = std::move(content),
+                                          most = wish->most, still = wish->source.stands_still] {
+        on_window_thread([self, wish, picture = read_picture(content, most, still)] {
+            if (self)
+                self->finish(wish, picture);
+        });
+    });
+}
+
+void StoredPictures::finish(const std::shared_ptr<Wish>& wish, const FilePicture& picture) {
+    std::erase(m_current, wish);
+    if (picture.still.isNull())
+        m_unreadable += wish->source.name + ' ' + wish->source.state;
+    else
+        m_known.insert(wish->key, new FilePicture(picture),
+                       picture.still.sizeInBytes() + (picture.moving ? std::ssize(*picture.moving) : 0));
+    if (wish->viewer)
+        wish->take(picture);
+    read_next();
+}
+
+} // namespace velmo

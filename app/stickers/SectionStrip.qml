@@ -1,0 +1,77 @@
+import QtQuick
+import velmo
+
+// A line of buttons, one for each section of the stickers. The arrow keys go through them.
+ListView {
+    id: strip
+
+    required property StickerCollection collection
+
+    signal chosen(int row)
+
+    function goTo(place) {
+        currentIndex = Math.max(0, Math.min(place, count - 1));
+        positionViewAtIndex(currentIndex, ListView.Contain);
+        currentItem.forceActiveFocus(Qt.TabFocusReason);
+    }
+
+    orientation: ListView.Horizontal
+    interactive: false
+    clip: true
+    spacing: 2
+    boundsBehavior: Flickable.StopAtBounds
+    highlightFollowsCurrentItem: false
+    keyNavigationEnabled: false
+    Accessible.role: Accessible.List
+    Accessible.name: "Sticker sets"
+    onCountChanged: {
+        if (currentIndex < 0 && count > 0)
+            currentIndex = 0;
+    }
+    Keys.onLeftPressed: goTo(currentIndex - 1)
+    Keys.onRightPressed: goTo(currentIndex + 1)
+
+    delegate: Clickable {
+        id: button
+
+        required property var item
+        required property int index
+
+        objectName: "strip-" + index
+        text: item.title
+        tip: item.title
+        width: 30
+        height: 30
+        focusPolicy: ListView.isCurrentItem || activeFocus ? Qt.TabFocus : Qt.NoFocus
+        onClicked: strip.chosen(item.row)
+
+        contentItem: Item {
+            StickerImage {
+                id: picture
+                anchors.centerIn: parent
+                width: 24
+                height: 24
+                whole: true
+                pictures: strip.collection.pictures
+                tile: button.item.recent ? undefined : button.item.tile
+            }
+            Icon {
+                visible: !picture.loaded
+                anchors.centerIn: parent
+                name: button.item.recent ? "clock" : "face-slightly-smiling"
+                size: 16
+                color: Theme.textSecondary
+            }
+        }
+    }
+
+    WheelHandler {
+        target: null
+        acceptedDevices: PointerDevice.Mouse | PointerDevice.TouchPad
+        onWheel: event => {
+            const way = event.angleDelta.x !== 0 ? event.angleDelta.x : event.angleDelta.y;
+            const end = strip.originX + Math.max(0, strip.contentWidth - strip.width);
+            strip.contentX = Math.max(strip.originX, Math.min(strip.contentX - 0.6 * way, end));
+        }
+    }
+}

@@ -1,0 +1,194 @@
+import QtQuick
+import velmo
+
+// Lies over the composer while the user looks for a sticker or a GIF.
+FocusScope {
+    id: picker
+    objectName: "sticker-picker"
+
+    required property StickerCollection collection
+    // Its dialog is this window's own, which a script can use.
+    required property bool inWindow
+
+    readonly property bool showsGifs: panel.tab === StickerPanel.Gifs
+    // Where the keyboard belongs.
+    readonly property Item place: showsGifs ? (panel.hasGifs ? gifs : noGifs) : panel.hasSets ? stickers : noSets
+
+    signal chosen(var tile)
+    signal manageWanted()
+
+    function takeFocus() {
+        place.takeFocus();
+    }
+    function showGifs(on) {
+        panel.tab = on ? StickerPanel.Gifs : StickerPanel.Stickers;
+    }
+
+    implicitWidth: 392
+    implicitHeight: 440
+
+    readonly property StickerPanel panel: StickerPanel {
+        id: panel
+        collection: picker.collection
+        stickerColumns: Math.max(1, Math.floor((stickers.width - 8) / (stickers.tileSize + 4)))
+        gifColumns: Math.max(1, Math.floor((gifs.width - 4) / (gifs.tileSize + 4)))
+        // What had the keyboard may have gone.
+        onChanged: Qt.callLater(picker.keepFocus)
+    }
+    function keepFocus() {
+        if (Window.activeFocusItem === picker)
+            takeFocus();
+    }
+
+    readonly property StickerWork work: StickerWork {
+        id: work
+        collection: picker.collection
+    }
+
+    FloatingFace {
+        anchors.fill: parent
+        radius: 12
+        color: Theme.page
+
+        // What lies under it gets neither clicks nor the wheel.
+        MouseArea {
+            anchors.fill: parent
+            acceptedButtons: Qt.AllButtons
+            onWheel: {}
+        }
+    }
+    Segments {
+        x: 10
+        y: (40 - height) / 2
+        objectName: "sticker-tab"
+        options: ["Stickers", "GIFs"]
+        current: panel.tab
+        onChosen: tab => picker.showGifs(tab === 1)
+    }
+    Row {
+        anchors.right: parent.right
+        anchors.rightMargin: 10
+        y: (40 - height) / 2
+        spacing: 6
+
+        IconButton {
+            objectName: "gifs-add"
+            visible: picker.showsGifs
+            text: "Add GIF files"
+            symbol: "plus"
+            size: 26
+            onClicked: files.open()
+        }
+        IconButton {
+            objectName: picker.showsGifs ? "gifs-manage" : "stickers-manage"
+            text: picker.showsGifs ? "Your GIFs" : "Import sticker sets, or change yours"
+            symbol: picker.showsGifs ? "settings" : "square-plus"
+            size: 26
+            onClicked: picker.manageWanted()
+        }
+    }
+
+    SectionStrip {
+        id: strip
+        visible: stickers.visible
+        x: 8
+        y: 40
+        width: parent.width - 16
+        height: 34
+        collection: picker.collection
+        model: panel.sections
+        onChosen: row => stickers.positionViewAtIndex(row, ListView.Beginning)
+    }
+    Divider {
+        visible: strip.visible
+        y: strip.y + strip.height
+        width: parent.width
+    }
+    TileGrid {
+        id: stickers
+        objectName: "sticker-grid"
+        visible: !picker.showsGifs && panel.hasSets
+        anchors.fill: parent
+        anchors.topMargin: 75
+        anchors.leftMargin: 12
+        anchors.bottomMargin: 1
+        collection: picker.collection
+        columns: panel.stickerColumns
+        model: panel.stickers
+        onChosen: tile => picker.chosen(tile)
+        onMenuWanted: (tile, button, place) => {
+            // What was sent last belongs to several sets.
+            if (!button.objectName.startsWith("st-recent-"))
+                stickerMenu.show(tile, button, place);
+        }
+    }
+    TileGrid {
+        id: gifs
+        objectName: "gif-grid"
+        visible: picker.showsGifs && panel.hasGifs && work.status === ""
+        anchors.fill: parent
+        anchors.topMargin: 48
+        anchors.leftMargin: 18
+        anchors.bottomMargin: 1
+        tileSize: 116
+        collection: picker.collection
+        columns: panel.gifColumns
+        model: panel.gifs
+        onChosen: tile => picker.chosen(tile)
+        onMenuWanted: (tile, button, place) => gifMenu.show(tile, button, place)
+    }
+    Label {
+        objectName: "gifs-progress"
+        visible: picker.showsGifs && text !== ""
+        anchors.centerIn: parent
+        text: work.status
+        color: Theme.textSecondary
+        font.pixelSize: Theme.Compact
+        Accessible.role: Accessible.AlertMessage
+    }
+    EmptyPicker {
+        id: noSets
+        visible: !picker.showsGifs && !panel.hasSets
+        symbol: "face-slightly-smiling"
+        title: "No stickers yet"
+        hint: "Import your sets from Telegram (their links), or make one from pictures."
+        buttonText: "Import Stickers…"
+        buttonName: "stickers-import"
+        onChosen: picker.manageWanted()
+    }
+    EmptyPicker {
+        id: noGifs
+        visible: picker.showsGifs && !panel.hasGifs && work.status === ""
+        symbol: "images"
+        title: "No GIFs yet"
+        hint: "Save a GIF from a chat (right-click it → Save GIF), or add GIF files."
+        buttonText: "Add GIF Files…"
+        buttonName: "gifs-add-files"
+        onChosen: files.open()
+    }
+
+    TileMenu {
+        id: stickerMenu
+        MenuItem {
+            objectName: "sticker-remove"
+            text: "Remove from Set"
+            symbol: "circle-minus"
+            onTriggered: picker.collection.removeSticker(stickerMenu.tile.set, stickerMenu.tile.sha)
+        }
+    }
+    TileMenu {
+        id: gifMenu
+        MenuItem {
+            objectName: "gif-remove"
+            text: "Remove from My GIFs"
+            symbol: "circle-minus"
+            onTriggered: picker.collection.removeGif(gifMenu.tile.sha)
+        }
+    }
+    FilePicker {
+        id: files
+        inWindow: picker.inWindow
+        acceptLabel: "Add"
+        onPicked: files => work.addGifs(files)
+    }
+}

@@ -1,0 +1,125 @@
+import QtQuick
+import QtQuick.Templates as T
+import velmo
+
+// Lines of stickers or GIFs, with a title over each section. The Tab key stops at it once, and the arrow keys walk through
+// the tiles.
+ListView {
+    id: grid
+
+    required property StickerCollection collection
+    required property int columns
+    property real tileSize: 64
+    // Of the tile that the keyboard is at, in the current row.
+    property int place: 0
+
+    signal chosen(var tile)
+    signal menuWanted(var tile, Item button, point place)
+
+    function tilesIn(row) {
+        return row >= 0 && row < count ? model.data(model.index(row, 0), Qt.UserRole).count : 0;
+    }
+    // The next row that has tiles, in that direction; -1 behind the last one.
+    function nextRow(row, step) {
+        do {
+            row += step;
+        } while (row >= 0 && row < count && tilesIn(row) === 0);
+        return row < count ? row : -1;
+    }
+    function goTo(row, tile) {
+        if (tilesIn(row) === 0)
+            return;
+        positionViewAtIndex(row, ListView.Contain);
+        currentIndex = row;
+        place = Math.max(0, Math.min(tile, tilesIn(row) - 1));
+        currentItem.tileAt(place).forceActiveFocus(Qt.TabFocusReason);
+    }
+    function step(way) {
+        if (place + way >= 0 && place + way < tilesIn(currentIndex))
+            goTo(currentIndex, place + way);
+        else
+            goTo(nextRow(currentIndex, way), way > 0 ? 0 : columns);
+    }
+    function takeFocus() {
+        const row = tilesIn(currentIndex) > 0 ? currentIndex : nextRow(-1, 1);
+        if (row < 0)
+            return;
+        forceLayout();
+        currentIndex = row;
+        place = Math.min(place, tilesIn(row) - 1);
+        currentItem.tileAt(place).forceActiveFocus(Qt.OtherFocusReason);
+    }
+
+    interactive: false
+    clip: true
+    reuseItems: true
+    spacing: 4
+    boundsBehavior: Flickable.StopAtBounds
+    highlightFollowsCurrentItem: false
+    keyNavigationEnabled: false
+    T.ScrollBar.vertical: ScrollBar {}
+    Accessible.role: Accessible.List
+
+    Keys.onLeftPressed: step(-1)
+    Keys.onRightPressed: step(1)
+    Keys.onUpPressed: goTo(nextRow(currentIndex, -1), place)
+    Keys.onDownPressed: goTo(nextRow(currentIndex, 1), place)
+    Keys.onPressed: event => {
+        const page = Math.max(1, Math.floor(height / (tileSize + spacing)));
+        const keys = new Map([[Qt.Key_Home, 0], [Qt.Key_End, count - 1],
+            [Qt.Key_PageUp, Math.max(0, currentIndex - page)], [Qt.Key_PageDown, Math.min(count - 1, currentIndex + page)]]);
+        event.accepted = keys.has(event.key);
+        if (!event.accepted)
+            return;
+        const row = keys.get(event.key);
+        goTo(tilesIn(row) > 0 ? row : nextRow(row, event.key === Qt.Key_End ? -1 : 1), place);
+    }
+
+    delegate: Column {
+        id: line
+
+        required property var item
+        required property int index
+
+        function tileAt(place) {
+            return tiles.itemAt(place);
+        }
+
+        width: grid.width
+        spacing: 4
+
+        Label {
+            visible: text !== ""
+            width: parent.width - 12
+            height: 20
+            text: line.item.heading
+            color: Theme.textSecondary
+            font.pixelSize: Theme.Small
+            font.weight: Font.DemiBold
+            verticalAlignment: Text.AlignBottom
+            Accessible.role: Accessible.Heading
+        }
+        Row {
+            spacing: 4
+
+            Repeater {
+                id: tiles
+                model: grid.columns
+                delegate: TileButton {
+                    required property int index
+
+                    collection: grid.collection
+                    tile: line.item.tile(index)
+                    size: grid.tileSize
+                    focusPolicy: (line.ListView.isCurrentItem && grid.place === index) || activeFocus ? Qt.TabFocus : Qt.NoFocus
+                    onClicked: grid.chosen(tile)
+                    onMenuRequested: place => grid.menuWanted(tile, this, place)
+                }
+            }
+        }
+    }
+
+    WheelScroll {
+        view: grid
+    }
+}

@@ -1,0 +1,83 @@
+#pragma once
+#include "app/model/app_model.h"
+#include "app/stickers/sticker_collection.h"
+
+namespace velmo {
+
+/// A whole set, which the user met by one of its stickers: what is in it, or how it is on its way here.
+class SetCard : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the chat view has it")
+    Q_PROPERTY(StickerCollection* collection READ collection CONSTANT)
+    Q_PROPERTY(QString title READ title NOTIFY changed)
+    /// Under the title: how many stickers there are, or where the set is from.
+    Q_PROPERTY(QString subtitle READ subtitle NOTIFY changed)
+    Q_PROPERTY(State state READ state NOTIFY changed)
+    /// Of the set, while it arrives.
+    Q_PROPERTY(double fraction MEMBER m_fraction NOTIFY changed)
+    /// What stands in the place of the stickers.
+    Q_PROPERTY(QString explanation READ explanation NOTIFY changed)
+    /// Of TileRow.
+    Q_PROPERTY(QAbstractItemModel* stickers READ stickers CONSTANT)
+    Q_PROPERTY(int columns READ columns WRITE set_columns NOTIFY changed)
+    Q_PROPERTY(int count READ count NOTIFY changed)
+    /// It is one of the user's sets.
+    Q_PROPERTY(bool added READ is_added NOTIFY changed)
+    /// It can be had from Telegram instead, or is on its way from there.
+    Q_PROPERTY(bool importable READ is_importable NOTIFY changed)
+    Q_PROPERTY(bool importing MEMBER m_is_importing NOTIFY changed)
+    Q_PROPERTY(QString failure MEMBER m_failure NOTIFY changed)
+
+public:
+    enum State { Asking, Arriving, Here, NobodyOnline, Incomplete };
+    Q_ENUM(State)
+
+    /// How the user met the set.
+    struct Sample {
+        std::string message;
+        std::string set;
+        QString title;
+        QString sender; ///< empty for the user
+    };
+    SetCard(AppModel& app, StickerCollection& collection, Sample sample);
+    ~SetCard() override;
+
+    StickerCollection* collection() const { return m_collection; }
+    QString title() const;
+    QString subtitle() const;
+    State state() const { return count() > 0 ? Here : m_fetch; }
+    QString explanation() const;
+    TileRows* stickers() { return &m_stickers; }
+    int columns() const { return m_columns; }
+    void set_columns(int columns);
+    int count() const { return m_set ? static_cast<int>(m_set->count) : 0; }
+    bool is_added() const { return m_set && m_set->added; }
+    bool is_importable() const;
+
+    Q_INVOKABLE void add();
+    Q_INVOKABLE void remove();
+    /// Asks the people of the chat for the set.
+    Q_INVOKABLE void ask();
+    Q_INVOKABLE void importSet();
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    void read();
+
+    StickerCollection* m_collection;
+    Sample m_sample;
+    std::optional<StickerSet> m_set; ///< once it is here
+    TileRows m_stickers;
+    int m_columns = 5;
+    State m_fetch = Asking;
+    double m_fraction = 0;
+    bool m_asks_when_gone = false; ///< the user has just removed it
+    bool m_is_importing = false;
+    QString m_failure;
+    std::size_t m_left_out = 0; ///< by the last import
+};
+
+} // namespace velmo

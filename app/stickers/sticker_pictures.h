@@ -1,0 +1,27 @@
+#pragma once
+#include "app/files/stored_pictures.h"
+#include "app/stickers/sticker_tiles.h"
+
+#include <QtQml/qqmlregistration.h>
+
+namespace velmo {
+
+class Messenger;
+
+/// The pictures of the user's stickers and GIFs, for grids of them.
+class StickerPictures : public StoredPictures {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("the collection has them")
+
+public:
+    explicit StickerPictures(const Messenger& messenger);
+
+    /// Its first frame alone, unless it is to move. See StoredPictures::show().
+    void show(QObject* viewer, const StickerTile& tile, bool moving, QSize most, Take take);
+
+private:
+    const Messenger* m_messenger;
+};
+
+} // namespace velmo

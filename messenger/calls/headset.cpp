@@ -1,0 +1,166 @@
+#include "messenger/calls/headset.h"
+
+#include "core/log.h"
+#include "platform/sound/microphone.h"
+
+#include <boost/asio/post.hpp>
+
+#include <algorithm>
+#include <atomic>
+
+namespace velmo::calls {
+namespace {
+
+constexpr auto log_target = "velmo_messenger::calls";
+constexpr auto look_every = std::chrono::seconds(2);
+
+const char* reason_of(const std::optional<std::string>& id, const std::optional<std::string>& chosen,
+                      const std::optional<std::string>& preferred) {
+    return id == chosen ? "the one picked" : id == preferred ? "the system's default" : "the first there is";
+}
+
+} // namespace
+
+std::optional<std::string> pick_device(const std::optional<std::string>& chosen,
+                                       const std::optional<std::string>& preferred,
+                                       const std::vector<SoundDevice>& devices) {
+    for (const auto& id : {chosen, preferred})
+        if (id && std::ranges::count(devices, *id, &SoundDevice::id) > 0)
+            return id;
+    return devices.empty() ? std::nullopt : std::optional(devices.front().id);
+}
+
+/// A speaker that is open, as calls play on it.
+class Headset::Ear final : public rtc::Speaker {
+public:
+    Ear(std::optional<std::string> id, std::unique_ptr<OpenSpeaker> device, std::weak_ptr<Headset> owner)
+        : id(std::move(id)), m_device(std::move(device)), m_owner(std::move(owner)) {}
+
+    bool play(std::span<const std::int16_t> samples) override {
+        const bool plays = m_device->play(samples);
+        if (!plays && !m_told.exchange(true))
+            if (const auto owner = m_owner.lock())
+                owner->look_again();
+        return plays;
+    }
+    bool is_gone() const { return m_device->is_gone(); }
+
+    const std::optional<std::string> id;
+
+private:
+    const std::unique_ptr<OpenSpeaker> m_device;
+    const std::weak_ptr<Headset> m_owner;
+    std::atomic<bool> m_told = false;
+};
+
+/// A microphone that is on. What it hears is cleaned and goes into the call.
+class Headset::Voice {
+public:
+    static std::expected<std::unique_ptr<Voice>, std::string>
+    open(std::string id, const std::shared_ptr<rtc::LocalSound>& sound, const std::weak_ptr<Headset>& owner,
+         const std::stop_token& stop) {
+        std::unique_ptr<Voice> voice(new Voice(std::move(id), sound));
+        auto device = listen(voice->id,
+                             {.hear = [cleaner = &voice->m_cleaner](
+                                          std::span<const std::int16_t> samples) { cleaner->hear(samples); },
+                              .end =
+                                  [ended = &voice->m_ended, owner] {
+                                      *ended = true;
+                                      if (const auto headset = owner.lock())
+                                          headset->look_again();
+                                  }},
+                             stop);
+        if (!device)
+            return std::unexpected(std::move(device.error()));
+        voice->m_device = std::move(*device);
+        return voice;
+    }
+
+    bool has_ended() const { return m_ended; }
+    const std::string id;
+
+private:
+    Voice(std::string id, const std::shared_ptr<rtc::LocalSound>& sound)
+        : id(std::move(id)), m_cleaner(sound) {}
+
+    rtc::Microphone m_cleaner;
+    std::atomic<bool> m_ended = false;
+    std::unique_ptr<Listening> m_device; // last: it ends first
+};
+
+Headset::Headset(const asio::any_io_executor& executor, const asio::any_io_executor& workers,
+                 std::shared_ptr<rtc::LocalSound> voice)
+    : m_turns(asio::make_strand(workers)), m_voice(std::move(voice)), m_bell(executor) {}
+
+Headset::~Headset() = default;
+
+awaitable<std::expected<void, std::string>> Headset::open(Choice choice) {
+    co_return co_await on(m_turns, [self = shared_from_this(), choice]() -> std::expected<void, std::string> {
+        const auto devices = call_sound().devices(self->m_closed.get_token());
+        if (!devices)
+            return std::unexpected("no audio device");
+        self->take_speaker(choice, *devices);
+        return self->m_ear ? std::expected<void, std::string>() : std::unexpected("no audio device");
+    });
+}
+
+awaitable<std::optional<SoundDevices>> Headset::follow(Choice choice) {
+    co_return co_await on(m_turns, [self = shared_from_this(), choice]() -> std::optional<SoundDevices> {
+        const auto devices = call_sound().devices(self->m_closed.get_token());
+        if (!devices || self->m_closed.stop_requested())
+            return std::nullopt;
+        self->take_microphone(choice, *devices);
+        self->take_speaker(choice, *devices);
+        if (self->m_devices == *devices)
+            return std::nullopt;
+        self->m_devices = *devices;
+        return *devices;
+    });
+}
+
+/// The old one plays until the new one does.
+void Headset::take_speaker(const Choice& choice, const SoundDevices& devices) {
+    const auto id = pick_device(choice.speaker, devices.speaker, devices.speakers);
+    if (m_ear && !m_ear->is_gone() && m_ear->id == id)
+        return;
+    auto device = call_sound().open_speaker(id, m_closed.get_token());
+    log::info(log_target, "audio: speaker {} ({})", reason_of(id, choice.speaker, devices.speaker),
+              device ? "ok" : device.error());
+    if (!device)
+        return;
+    const auto former = std::exchange(m_ear, std::make_shared<Ear>(id, std::move(*device), weak_from_this()));
+    rtc::set_speaker(m_ear);
+}
+
+void Headset::take_microphone(const Choice& choice, const SoundDevices& devices) {
+    if (m_mouth && m_mouth->has_ended())
+        m_mouth.reset();
+    const auto id = pick_device(choice.microphone, devices.microphone, devices.microphones);
+    if (!id || (m_mouth && m_mouth->id == *id))
+        return;
+    m_mouth.reset(); // two would speak at once
+    auto opened = Voice::open(*id, m_voice, weak_from_this(), m_closed.get_token());
+    log::info(log_target, "audio: microphone {} ({})", reason_of(id, choice.microphone, devices.microphone),
+              opened ? "ok" : opened.error());
+    if (opened)
+        m_mouth = std::move(*opened);
+}
+
+awaitable<bool> Headset::wait() {
+    const auto self = shared_from_this();
+    co_await m_bell.wait_until(std::chrono::steady_clock::now() + look_every);
+    co_return !m_closed.stop_requested();
+}
+
+void Headset::close() {
+    m_closed.request_stop();
+    m_bell.ring();
+    asio::post(m_turns, [self = shared_from_this()] {
+        self->m_mouth.reset();
+        if (self->m_ear)
+            rtc::remove_speaker(self->m_ear);
+        self->m_ear.reset();
+    });
+}
+
+} // namespace velmo::calls

@@ -1,0 +1,138 @@
+#include "messenger/calls/channels.h"
+#include "messenger/tests/call_test.h"
+#include "messenger/tests/group_test.h"
+
+namespace velmo {
+namespace {
+
+using Reason = events::CallEnded::Reason;
+
+struct GroupCallsTest : GroupTest {
+    const TestDevices devices;
+
+    /// Whether exactly these people hear each other.
+    static bool talk(const std::vector<User*>& users) {
+        return std::ranges::all_of(users,
+                                   [&](const User* user) { return hears(*user, std::ssize(users) - 1); });
+    }
+    static std::string room_of(const User& user) {
+        return user->state().calls->with(
+            [](calls::Table& table) { return table.current ? table.current->room.id : std::string(); });
+    }
+    void meet_all() {
+        for (const auto& [user, name] : people)
+            ASSERT_TRUE(eventually([&] { return user->messenger().state().presence.online().size() == 3; }));
+    }
+};
+
+TEST_F(GroupCallsTest, FourMeetAndAFifthDoesNot) {
+    User eve{server->url()};
+    introduce(ada, eve);
+    start_all();
+    start(eve);
+    const auto group = form_group({&ben, &cleo, &dan, &eve});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    for (auto* user : {&ben, &cleo, &dan})
+        ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(eventually([&] { return talk({&ada, &ben, &cleo, &dan}); }));
+
+    // Who declined, or came late, finds the call in the chat.
+    ASSERT_TRUE(operations::decline_call(eve, eve.expect<events::CallOffered>().call).wait());
+    ASSERT_EQ(views::group_calls(eve).at(0).conversation, group);
+    ASSERT_TRUE(operations::join_call(eve, group).wait());
+    const auto refusal =
+        eve.expect<events::CallEnded>([](auto& event) { return event.reason == Reason::Refused; });
+    EXPECT_EQ(refusal.word, "full");
+
+    // It goes on when the one leaves who began it.
+    ASSERT_TRUE(operations::leave_call(ada).wait());
+    EXPECT_TRUE(eventually([&] { return talk({&ben, &cleo, &dan}); }));
+    ASSERT_TRUE(operations::leave_call(ben).wait());
+    ASSERT_TRUE(operations::leave_call(cleo).wait());
+    EXPECT_EQ(dan.expect<events::CallEnded>().reason, Reason::Ended);
+    EXPECT_TRUE(eventually([&] { return views::group_calls(eve).empty(); }));
+}
+
+TEST_F(GroupCallsTest, RingsUntilEverybodyHasDeclined) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    ASSERT_TRUE(operations::decline_call(ben, ben.expect<events::CallOffered>().call).wait());
+    const auto call = cleo.expect<events::CallOffered>().call;
+    EXPECT_TRUE(views::ringing_call(cleo)); // another member can't stop it
+    EXPECT_TRUE(views::call(ada));
+    ASSERT_TRUE(operations::decline_call(cleo, call).wait());
+    EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Declined);
+}
+
+TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    meet_all();
+    EXPECT_EQ(operations::join_voice_channel(ada, "g:elsewhere").wait().error(),
+              MessengerError::UnknownConversation);
+    ASSERT_TRUE(operations::set_microphone(ada, true).wait().error() == MessengerError::NoCall);
+
+    // At the same moment, each before anything is heard of the others.
+    std::vector<Operation<>> entering;
+    for (auto* user : {&ada, &ben, &cleo})
+        entering.push_back(operations::join_voice_channel(*user, group));
+    for (auto& operation : entering)
+        ASSERT_TRUE(std::move(operation).wait());
+    ASSERT_TRUE(eventually([&] { return talk({&ada, &ben, &cleo}); }));
+    EXPECT_EQ(room_of(ada), room_of(ben));
+    EXPECT_EQ(room_of(ada), room_of(cleo));
+    EXPECT_EQ(views::call(ada)->voice_channel, group);
+    EXPECT_EQ(views::current_voice_channel(ben), group);
+    EXPECT_EQ(views::voice_channel(dan, group).members.size(), 3);
+
+    // One is gone without a word, and one leaves: nobody talks to themselves.
+    cleo.close();
+    ASSERT_TRUE(eventually([&] { return talk({&ada, &ben}); }));
+    ASSERT_TRUE(operations::leave_voice_channel(ben).wait());
+    EXPECT_TRUE(eventually(
+        [&] { return !views::call(ada) && views::voice_channel(dan, group).members.size() == 1; }));
+    EXPECT_TRUE(views::voice_channel(ada, group).joined);
+
+    // Whoever is muted stays so when others come.
+    ASSERT_TRUE(operations::set_microphone(ada, false).wait());
+    ASSERT_TRUE(operations::join_voice_channel(dan, group).wait());
+    ASSERT_TRUE(eventually([&] { return hears(ada, 1); }));
+    EXPECT_FALSE(views::call(ada)->mic);
+
+    // Another call is more important.
+    ASSERT_TRUE(operations::start_call(dan, dan->state().direct_conversation(ada.account())).wait());
+    EXPECT_FALSE(views::current_voice_channel(dan));
+}
+
+/// Rooms are chosen by their age alone.
+TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
+    using namespace calls;
+    const auto make = [](std::int64_t since) { return Meeting{Room::generate(false), since}; };
+    OwnChannel own{.group = "g:1", .meeting = make(100)};
+    const auto first = own.meeting;
+    ChannelMembers others;
+    EXPECT_FALSE(own.settle(others, 500));
+    others["ben"] = {make(200), {}};
+    EXPECT_FALSE(own.settle(others, 500)); // they come here
+    others["ben"].meeting = first;
+    EXPECT_FALSE(own.settle(others, 500));
+    others["cleo"] = {make(50), {}};
+    EXPECT_TRUE(own.settle(others, 500));
+    EXPECT_EQ(own.meeting.since, 50);
+    others.clear();
+    EXPECT_TRUE(own.settle(others, 500)); // a new one: the old room may still be held for others
+    EXPECT_EQ(own.meeting.since, 500);
+    EXPECT_FALSE(own.settle(others, 600));
+
+    const auto crowded = make(10);
+    for (const auto* name : {"a", "b", "c"})
+        others[name] = {crowded, {}};
+    others["d"] = {make(20), {}};
+    EXPECT_FALSE(channels::is_full(others));
+    others["d"] = {crowded, {}};
+    EXPECT_TRUE(channels::is_full(others));
+}
+
+} // namespace
+} // namespace velmo

@@ -1,0 +1,127 @@
+#include "platform/sound/call_sound.h"
+
+#include "core/base64url.h"
+#include "messenger/tests/call_test.h"
+#include "platform/sound/tests/recording.h"
+#include "platform/sound/tests/test_sound_server.h"
+
+/// Calls through real sound devices, as far as a computer without any can have them.
+namespace velmo {
+namespace {
+
+/// Says "beep" into the air before a microphone.
+class Beeper {
+public:
+    explicit Beeper(const std::string& speaker)
+        : m_speaker(call_sound().open_speaker(speaker, {}).value()),
+          m_thread([this](const std::stop_token& stop) {
+              while (!stop.stop_requested())
+                  m_speaker->play(next());
+          }) {}
+
+private:
+    /// 700 Hz, on and off: a steady tone would be taken for the noise of a fan.
+    std::span<const std::int16_t> next() {
+        constexpr int length = sound_rate / 100;
+        const bool is_on = m_pieces % 50 < 25;
+        for (int i = 0; i < length; ++i) {
+            const double moment = double(m_pieces * length + i) / sound_rate;
+            m_piece[2 * i] = m_piece[2 * i + 1] =
+                is_on ? static_cast<std::int16_t>(12000 * std::sin(2 * std::numbers::pi * 700 * moment)) : 0;
+        }
+        ++m_pieces;
+        return m_piece;
+    }
+
+    std::array<std::int16_t, 2 * sound_rate / 100> m_piece{};
+    std::int64_t m_pieces = 0;
+    const std::unique_ptr<OpenSpeaker> m_speaker;
+    const std::jthread m_thread;
+};
+
+/// How much of a pitch is in the loudest tenth of a second.
+double strength(const Samples& sound, double pitch) {
+    constexpr std::size_t window = sound_rate / 10;
+    double strongest = 0;
+    for (std::size_t at = 0; at + window <= sound.size(); at += window) {
+        double sine = 0, cosine = 0;
+        for (std::size_t i = 0; i < window; ++i) {
+            const double turn = 2 * std::numbers::pi * pitch * double(i) / sound_rate;
+            sine += sound[at + i] * std::sin(turn);
+            cosine += sound[at + i] * std::cos(turn);
+        }
+        strongest = std::max(strongest, 2 * std::hypot(sine, cosine) / window);
+    }
+    return strongest;
+}
+
+bool is_heard_at(const std::string& speaker) {
+    TestRecording recording;
+    const auto ear = listen(speaker + "-heard", recording.listener());
+    return ear && soon([&] {
+               const auto sound = recording.sound();
+               return strength(sound, 700) > 500 && strength(sound, 700) > 3 * strength(sound, 500);
+           });
+}
+
+constexpr auto other_folder = "VELMO_TEST_FOLDER", other_key = "VELMO_TEST_KEY",
+               other_server = "VELMO_TEST_SERVER";
+
+/// The other side runs in a program of its own, as this test. It answers, and never hangs up.
+TEST(OtherPerson, DISABLED_Answers) {
+    if (!std::getenv(other_folder))
+        GTEST_SKIP();
+    auto store = Store::open(std::filesystem::path(std::getenv(other_folder)) / "velmo.db",
+                             *Secret<32>::from(*b64url_decode(std::getenv(other_key))));
+    const auto ben = Messenger::open(std::move(store.value()), std::getenv(other_server)).value();
+    ASSERT_TRUE(operations::choose_speaker(*ben, "ear").wait());
+    ASSERT_TRUE(operations::choose_microphone(*ben, "mike").wait());
+    ben->start();
+    while (!views::ringing_call(*ben))
+        std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(operations::answer_call(*ben, views::ringing_call(*ben)->id).wait());
+    std::this_thread::sleep_for(10min);
+}
+
+TEST_F(ChatTest, RealSoundGoesFromMicrophoneToSpeaker) {
+    TestSoundServer sound;
+    for (const auto* speaker : {"mouth", "ear", "other"})
+        sound.add_speaker(speaker);
+    ben.close();
+    ::setenv(other_folder, ben.folder().c_str(), 1);
+    ::setenv(other_key, b64url(ben.key().view()).c_str(), 1);
+    ::setenv(other_server, server->url().c_str(), 1);
+    std::optional<ChildProcess> other(std::in_place,
+                                      std::vector<std::string>{"/proc/self/exe",
+                                                               "--gtest_also_run_disabled_tests",
+                                                               "--gtest_filter=OtherPerson.*"},
+                                      "");
+    ASSERT_TRUE(operations::choose_microphone(ada, "mouth-heard").wait());
+    ASSERT_TRUE(operations::choose_speaker(ada, "other").wait());
+    start(ada);
+    ASSERT_TRUE(soon([&] { return ada->state().presence.is_online(ben.account()); }));
+    ASSERT_TRUE(operations::start_call(ada, chat).wait());
+    ada.expect<events::CallConnected>();
+
+    const Beeper beeper("mouth");
+    EXPECT_TRUE(is_heard_at("ear"));
+    // Where it goes on when that speaker is gone is up to the desktop.
+    sound.remove_speaker("ear");
+    EXPECT_TRUE(is_heard_at("air") || is_heard_at("other"));
+}
+
+TEST_F(ChatTest, NobodyCallsWithoutASpeaker) {
+    use_no_sound_server();
+    const auto started = operations::start_call(ada, chat).wait();
+    EXPECT_EQ(started.error(), MessengerError(MessengerError::Failed, "webrtc: no audio device"));
+    EXPECT_FALSE(views::call(ada));
+
+    // Without a microphone one can still listen.
+    TestSoundServer sound;
+    sound.unplug_microphone();
+    EXPECT_TRUE(operations::start_call(ada, chat).wait());
+    EXPECT_TRUE(views::call(ada));
+}
+
+} // namespace
+} // namespace velmo

@@ -1,0 +1,68 @@
+#include "messenger/tests/call_test.h"
+
+namespace velmo {
+namespace {
+
+using Reason = events::CallEnded::Reason;
+
+struct ServerCallsTest : ChatTest {
+    const TestDevices devices;
+
+    void start_all() {
+        for (auto* user : {&ada, &ben})
+            start(*user);
+        for (const auto& [user, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)})
+            ASSERT_TRUE(eventually([&] { return (*user)->state().presence.is_online(other->account()); }));
+    }
+};
+
+TEST_F(ServerCallsTest, RingInAChat) {
+    start_all();
+    ASSERT_TRUE(operations::start_call(ada, chat, operations::CallRoad::Server, true).wait());
+    const auto id = ben.expect<events::CallOffered>().call;
+    ASSERT_TRUE(operations::answer_call(ben, id).wait());
+    ASSERT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+    EXPECT_TRUE(views::call(ada)->server);
+    EXPECT_TRUE(views::call(ada)->host);
+    EXPECT_FALSE(views::call(ben)->host);
+    EXPECT_FALSE(operations::write_in_call(ada, "unheard").wait());
+
+    ASSERT_TRUE(operations::set_camera(ada, true).wait());
+    ASSERT_TRUE(operations::share_screen(ada, "test:pattern", ScreenQuality{1280, 15}).wait());
+    ASSERT_TRUE(eventually([&] { return sees(ben, VideoKind::Camera) && sees(ben, VideoKind::Screen); }));
+    ASSERT_TRUE(operations::set_microphone(ben, false).wait());
+    EXPECT_TRUE(eventually([&] { return !other_in_call(ada).mic; }));
+    ASSERT_TRUE(operations::leave_call(ada).wait());
+}
+
+TEST_F(ServerCallsTest, OpenByTheirLink) {
+    start_all();
+    EXPECT_EQ(operations::lock_call(ada, true).wait().error(), MessengerError::NoCall);
+    const auto own = operations::start_link_call(ada).wait();
+    ASSERT_TRUE(own);
+    const auto link = views::call(ada)->link;
+    EXPECT_EQ(views::call(ada)->id, *own);
+    EXPECT_EQ(operations::join_link_call(ben, "https://velmo.example/s/nothing").wait().error(),
+              MessengerError::BadLink);
+    ASSERT_TRUE(operations::join_link_call(ben, link).wait());
+    EXPECT_EQ(operations::join_link_call(ben, link).wait().error(), MessengerError::InCall);
+    ASSERT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+
+    EXPECT_EQ(operations::end_call_for_everyone(ben).wait().error(), MessengerError::NotAllowed);
+    ASSERT_TRUE(operations::lock_call(ada, true).wait());
+    EXPECT_TRUE(eventually([&] { return views::call(ada)->locked; }));
+    ASSERT_TRUE(operations::remove_from_call(ada, other_in_call(ada).peer).wait());
+    auto ended = ben.expect<events::CallEnded>();
+    EXPECT_EQ(ended.reason, Reason::Closed);
+    EXPECT_EQ(ended.word, "removed");
+    ASSERT_TRUE(operations::join_link_call(ben, link).wait());
+    ended = ben.expect<events::CallEnded>();
+    EXPECT_EQ(ended.reason, Reason::Refused);
+    EXPECT_EQ(ended.word, "locked");
+
+    ASSERT_TRUE(operations::end_call_for_everyone(ada).wait());
+    EXPECT_EQ(ada.expect<events::CallEnded>().word, "ended");
+}
+
+} // namespace
+} // namespace velmo

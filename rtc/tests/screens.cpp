@@ -1,0 +1,113 @@
+#include "rtc/screens.h"
+
+#include "platform/tests/desktop_session.h"
+
+#include <chrono>
+#include <gmock/gmock.h>
+#include <thread>
+#include <unistd.h>
+
+// Last: these define words that everybody uses.
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+#undef None
+
+namespace velmo::rtc {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// A red window on the screen, perhaps one that says whose it is.
+class RedWindow {
+public:
+    RedWindow(const char* title, std::optional<long> process) : m_display(XOpenDisplay(nullptr)) {
+        m_window =
+            XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), 50, 60, 400, 300, 0, 0, 0xFF0000);
+        XStoreName(m_display, m_window, title);
+        if (process)
+            XChangeProperty(m_display, m_window, XInternAtom(m_display, "_NET_WM_PID", False), XA_CARDINAL,
+                            32, PropModeReplace, reinterpret_cast<unsigned char*>(&*process), 1);
+        XMapWindow(m_display, m_window);
+        XFlush(m_display);
+    }
+    ~RedWindow() { XCloseDisplay(m_display); }
+    RedWindow(const RedWindow&) = delete;
+    RedWindow& operator=(const RedWindow&) = delete;
+
+    std::string id() const { return "window:" + std::to_string(m_window); }
+
+private:
+    Display* m_display;
+    Window m_window;
+};
+
+bool soon(auto condition) {
+    for (const auto end = std::chrono::steady_clock::now() + 40s; std::chrono::steady_clock::now() < end;) {
+        if (condition())
+            return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return false;
+}
+
+/// A little beside the middle, where the pointer may be.
+bool is_red(const Picture& picture) {
+    const auto* pixel =
+        &picture.pixels[(std::size_t(picture.height) / 4 * picture.width + picture.width / 4) * 4];
+    return pixel[0] < 30 && pixel[1] < 30 && pixel[2] > 220;
+}
+
+TEST(Screens, AreListedAndShared) {
+    const TestScreen screen;
+    std::optional<RedWindow> window(std::in_place, "Red", std::nullopt);
+    const RedWindow own("Ours", ::getpid());
+    std::vector<ScreenInfo> found;
+    ASSERT_TRUE(soon(
+        [&] { return (found = screens(100)).size() == 2 && found[1].picture && is_red(*found[1].picture); }));
+    EXPECT_FALSE(found[0].is_window);
+    EXPECT_FALSE(found[0].title.empty());
+    EXPECT_EQ(found[0].picture->width, 100);
+    EXPECT_EQ(found[1].title, "Red");
+    EXPECT_EQ(found[1].picture->height, 75);
+    EXPECT_EQ(process_of_window(own.id()), static_cast<std::uint32_t>(::getpid()));
+    EXPECT_FALSE(process_of_window(found[1].id));
+    EXPECT_FALSE(process_of_window("window:12345678"));
+
+    LocalVideo video(VideoKind::Screen);
+    auto feed = share_screen(video, found[1].id, {1280, 30}, {});
+    ASSERT_TRUE(feed) << feed.error();
+    video.start(std::move(*feed));
+    std::optional<Video::Frame> frame;
+    ASSERT_TRUE(soon([&] { return (frame = video.preview()->newer_than(0, {})).has_value(); }));
+    EXPECT_EQ(frame->width, 400);
+    EXPECT_EQ(frame->height, 300);
+    EXPECT_FALSE(video.failure());
+    window.reset();
+    EXPECT_TRUE(soon([&] { return video.failure().has_value(); }));
+
+    for (const auto* id : {"window:12345678", "screen:999", "window:x", "elsewhere"})
+        EXPECT_FALSE(share_screen(video, id, {}, {})) << id;
+}
+
+TEST(Screens, GoOutInTheSizeOfTheirQuality) {
+    struct Case {
+        Size screen;
+        ScreenQuality quality;
+        Size sent;
+    };
+    for (const auto& [screen, quality, sent] : std::initializer_list<Case>{
+             {{3840, 2160}, {1920, 30}, {1920, 1080}},
+             {{3840, 2160}, {1920, 5}, {2560, 1440}}, // texts stay readable
+             {{1280, 720}, {1280, 5}, {1280, 720}},
+             {{1366, 768}, {1280, 30}, {1280, 718}},
+             {{4, 4000}, {1280, 30}, {2, 1280}},
+         })
+        EXPECT_EQ(sent_size(screen, quality), sent) << screen.width;
+    const Picture wide{10'000, 1, Bytes(40'000)};
+    EXPECT_EQ(shrunk(wide, 320).width, 320);
+    EXPECT_EQ(shrunk(wide, 320).height, 1);
+    EXPECT_EQ(shrunk({16, 9, Bytes(16 * 9 * 4)}, 320).width, 16);
+}
+
+} // namespace
+} // namespace velmo::rtc
