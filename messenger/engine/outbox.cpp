@@ -17,6 +17,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto log_target = "velmo_messenger";
 constexpr auto round_lasts = std::chrono::seconds(15);
+constexpr auto quiet_round_lasts = std::chrono::minutes(1); ///< while there is nothing to try again
 /// What the server passes on to somebody who is online, whatever it would store for them.
 constexpr std::size_t largest_passed_on = 40'960;
 
@@ -241,17 +242,30 @@ awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
     co_return co_await Receipts::send_next(state);
 }
 
+/// For its time, or to be tried again.
+bool something_waits(MessengerState& state) {
+    const auto status = status::mine(state);
+    return status.state_until || status.text_until || !state.presence.held_back().empty() ||
+           state.store
+               ->read([](sqlite::Connection& db) {
+                   return db.one<bool>(
+                       "SELECT EXISTS (SELECT 1 FROM outbox WHERE parked = 0 AND kind <> 'eph')");
+               })
+               .value_or(true);
+}
+
 } // namespace
 
 awaitable<void> outbox_loop(std::shared_ptr<MessengerState> state) {
-    for (auto next_round = Clock::now();;) {
-        if (Clock::now() >= next_round) {
-            next_round = Clock::now() + round_lasts;
+    for (auto round = Clock::now() - round_lasts;;) {
+        if (Clock::now() >= round + round_lasts) {
+            round = Clock::now();
             status::lapse(*state);
             state->presence.release_held_back();
         }
         if (!co_await send_next(state))
-            co_await state->outbox_bell().wait_until(next_round);
+            co_await state->outbox_bell().wait_until(
+                round + (something_waits(*state) ? round_lasts : quiet_round_lasts));
     }
 }
 
