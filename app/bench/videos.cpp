@@ -12,7 +12,6 @@
 #include <QElapsedTimer>
 #include <QEventLoop>
 #include <QGuiApplication>
-#include <QProcess>
 #include <QTimer>
 #include <fmt/format.h>
 

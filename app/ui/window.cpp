@@ -12,6 +12,8 @@
 #include <QQuickWindow>
 #include <QScreen>
 
+#include <malloc.h>
+
 /// Made by Qt's build tools: the list of this program's types for QML.
 void qml_register_types_velmo();
 
@@ -29,9 +31,16 @@ void choose_renderer() {
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
 }
 
+/// Pictures and files pass through memory in large pieces. The C library would keep what they took.
+void give_back_large_buffers() {
+    constexpr int large = 256 << 10;
+    mallopt(M_MMAP_THRESHOLD, large);
+}
+
 } // namespace
 
 void prepare_windows() {
+    give_back_large_buffers();
     qml_register_types_velmo();
     QGuiApplication::setApplicationVersion(VELMO_VERSION);
     choose_renderer();
