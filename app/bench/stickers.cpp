@@ -144,7 +144,7 @@ void measure_tab(Used& window, const char* button, const char* grid, const char*
         window.rest();
     }
     print(fmt::format("{}: click to panel", what), median(shown), "ms", "100 at most");
-    print("  to all pictures in view", median(loaded), "ms", "300 at most");
+    print("  the first time, to all pictures in view", loaded.front(), "ms", "300 at most");
     measure_scrolling(window, true, grid);
 }
 
@@ -161,6 +161,8 @@ int measure_stickers(int count, char** arguments) {
     program.start();
     Used window(shown_window());
     window.rest();
+    fmt::print("\nWith many stickers and GIFs; first in a chat:\n");
+    measure_scrolling(window, true);
     const double before = own_memory();
     measure_tab(window, "stickers-button", "sticker-grid", "3,600 stickers");
     window.hand().click(middle_of(window.element("sticker-tab-1")));

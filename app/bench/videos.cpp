@@ -10,7 +10,9 @@
 #include "app/ui/window.h"
 
 #include <QElapsedTimer>
+#include <QEventLoop>
 #include <QGuiApplication>
+#include <QTimer>
 #include <fmt/format.h>
 
 #include <ctime>
@@ -27,14 +29,9 @@ double processor_seconds() {
 }
 
 void let_pass(std::chrono::milliseconds time) {
-    for (QElapsedTimer clock =
-             [] {
-                 QElapsedTimer now;
-                 now.start();
-                 return now;
-             }();
-         std::chrono::milliseconds(clock.elapsed()) < time;)
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
+    QEventLoop loop;
+    QTimer::singleShot(time, &loop, &QEventLoop::quit);
+    loop.exec();
 }
 
 /// Round tiles side by side, as in a call.

@@ -31,18 +31,16 @@ void choose_renderer() {
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
 }
 
-/// After the first photo, the system's library would keep blocks of that size for the next one, on each
-/// thread.
-void give_memory_back_at_once() {
-    constexpr int large_block = 256 << 10, spare = 1 << 20;
-    ::mallopt(M_MMAP_THRESHOLD, large_block);
-    ::mallopt(M_TRIM_THRESHOLD, spare);
+/// Pictures and files pass through memory in large pieces. The C library would keep what they took.
+void give_back_large_buffers() {
+    constexpr int large = 256 << 10;
+    mallopt(M_MMAP_THRESHOLD, large);
 }
 
 } // namespace
 
 void prepare_windows() {
-    give_memory_back_at_once();
+    give_back_large_buffers();
     qml_register_types_velmo();
     QGuiApplication::setApplicationVersion(VELMO_VERSION);
     choose_renderer();
