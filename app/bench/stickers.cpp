@@ -2,6 +2,7 @@
 
 #include "app/bench/account.h"
 #include "app/bench/figures.h"
+#include "app/bench/running.h"
 #include "app/bench/used_window.h"
 #include "app/start/program.h"
 #include "app/stickers/sticker_image.h"
@@ -15,7 +16,6 @@
 #include <QBuffer>
 #include <QGuiApplication>
 #include <QPainter>
-#include <QProcess>
 #include <fmt/format.h>
 
 #include <random>
@@ -150,12 +150,7 @@ void measure_tab(Used& window, const char* button, const char* grid, const char*
 
 } // namespace
 
-void run_with_stickers(const std::string& server) {
-    QProcess process;
-    process.setProcessChannelMode(QProcess::ForwardedChannels);
-    process.start("/proc/self/exe", {"stickers", QString::fromStdString(server)});
-    VERIFY(process.waitForFinished(-1) && process.exitCode() == 0);
-}
+void run_with_stickers(const std::string& server) { run_again({"stickers", QString::fromStdString(server)}); }
 
 int measure_stickers(int count, char** arguments) {
     ::setenv("QT_QPA_PLATFORM", "offscreen", 1);

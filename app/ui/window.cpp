@@ -8,7 +8,6 @@
 #include <QDir>
 #include <QGuiApplication>
 #include <QIcon>
-#include <QPalette>
 #include <QQmlComponent>
 #include <QQuickWindow>
 #include <QScreen>
@@ -32,19 +31,6 @@ void choose_renderer() {
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
 }
 
-/// Where the desktop has no dialogs for files, Qt draws some: they look as the window does. A selected name
-/// stands on a pale ground there.
-void colour_dialogs() {
-    const Theme& colours = theme();
-    QPalette palette(colours.surface(), colours.background());
-    for (const auto role :
-         {QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::HighlightedText})
-        palette.setColor(role, colours.text());
-    palette.setColor(QPalette::Base, colours.background());
-    palette.setColor(QPalette::Highlight, colours.accent());
-    QGuiApplication::setPalette(palette);
-}
-
 /// Pictures and files pass through memory in large pieces. The C library would keep what they took.
 void give_back_large_buffers() {
     constexpr int large = 256 << 10;
@@ -62,8 +48,6 @@ void prepare_windows() {
     // Letters as the desktop draws them; small ones are sharper than those that Qt Quick scales.
     QQuickWindow::setTextRenderType(QQuickWindow::NativeTextRendering);
     QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
-    colour_dialogs();
-    QObject::connect(&theme(), &Theme::changed, qGuiApp, colour_dialogs);
     rest_the_caret();
     listen_for_action_keys();
 }
