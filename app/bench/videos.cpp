@@ -2,6 +2,7 @@
 
 #include "app/bench/figures.h"
 #include "app/bench/made_videos.h"
+#include "app/bench/running.h"
 #include "app/bench/used_window.h"
 #include "app/calls/call_videos.h"
 #include "app/calls/tile_grid.h"
@@ -11,7 +12,6 @@
 #include <QElapsedTimer>
 #include <QEventLoop>
 #include <QGuiApplication>
-#include <QProcess>
 #include <QTimer>
 #include <fmt/format.h>
 
@@ -90,10 +90,7 @@ void measure(QQuickWindow& window, int count, int width, int height, double goal
 
 void run_with_videos() {
     for (const char* renderer : {"opengl", "software"}) {
-        QProcess process;
-        process.setProcessChannelMode(QProcess::ForwardedChannels);
-        process.start("/proc/self/exe", {"videos", renderer, ""});
-        VERIFY(process.waitForFinished(-1) && process.exitCode() == 0);
+        run_again({"videos", renderer});
     }
 }
 
