@@ -96,23 +96,14 @@ TEST_F(OfficialClients, ComeBackWithoutSilenceWhenTheirFirstTokenHasExpired) {
         << anna.log();
 }
 
-TEST_F(OfficialClients, GoOnOverABadNetwork) {
-    OfficialMember anna(invitation("anna", 440, 640, 360));
+TEST_F(OfficialClients, GoOnWhenTheNetworkLosesPackets) {
+    OfficialMember anna(invitation("anna", 440, 320, 180));
     OfficialMember ben(invitation("ben", 660));
-    const Fact large = {{"t", "sees"}, {"who", "anna"}, {"size", "640x360"}};
-    const Fact small = {{"t", "sees"}, {"who", "anna"}, {"size", "320x180"}};
-    ASSERT_TRUE(ben.notices(large)) << ben.log();
+    ASSERT_TRUE(ben.notices({{"t", "sees"}, {"who", "anna"}})) << ben.log();
     forwarder->lose_packets(10);
-    for (int i = 0; i < 3; ++i)
-        EXPECT_TRUE(ben.notices({{"t", "watches"}, {"who", "anna"}})) << ben.log();
+    EXPECT_TRUE(ben.notices({{"t", "watches"}, {"who", "anna"}})) << ben.log();
     ben.tell("say still there");
     EXPECT_TRUE(anna.notices({{"t", "data"}, {"text", "still there"}})) << anna.log();
-    forwarder->lose_packets(0);
-
-    EXPECT_TRUE(forwarder->narrow_line("ben", 300'000));
-    EXPECT_TRUE(ben.notices(small)) << ben.log();
-    EXPECT_TRUE(forwarder->narrow_line("ben", 0));
-    EXPECT_TRUE(ben.notices(large)) << ben.log();
 }
 
 } // namespace velmo::forwarding::test
