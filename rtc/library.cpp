@@ -29,7 +29,13 @@ using VideoDecoders = webrtc::VideoDecoderFactoryTemplate<webrtc::LibvpxVp8Decod
 } // namespace
 
 Library& Library::get() {
-    static Library library;
+    // It stays for whoever still lets go of something while the program ends.
+    static auto& library = *new Library;
+    static const struct Farewell {
+        ~Farewell() {
+            library.m_thread->BlockingCall([] {});
+        } // links that were given up still close
+    } farewell;
     return library;
 }
 
@@ -50,12 +56,6 @@ Library::Library() {
     webrtc::PeerConnectionFactoryInterface::Options options;
     options.network_ignore_mask = 0; // a machine without a network still reaches itself
     m_factory->SetOptions(options);
-}
-
-Library::~Library() {
-    m_thread->BlockingCall([] {}); // links that were given up still close
-    m_factory = nullptr;
-    m_thread->Stop();
 }
 
 } // namespace velmo::rtc

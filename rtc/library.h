@@ -11,7 +11,6 @@ namespace velmo::rtc {
 class Library {
 public:
     static Library& get();
-    ~Library();
     Library(const Library&) = delete;
 
     template <class Work> void post(Work work) { m_thread->PostTask(std::move(work)); }

@@ -180,6 +180,19 @@ void forget(MessengerState& state, const std::string& group, const std::vector<A
     });
 }
 
+/// Two words in quick succession can change places on their way. A clock that was set back is another matter.
+bool is_overtaken(MessengerState& state, const std::string& group, const AccountId& account,
+                  std::int64_t ts) {
+    constexpr std::int64_t longest_way = 60'000;
+    return state.voice_channels->with([&](ChannelTable& table) {
+        auto& last = table.told[{group, account}];
+        const bool is_older = ts < last && ts > last - longest_way;
+        if (!is_older)
+            last = ts;
+        return is_older;
+    });
+}
+
 /// Whether the user still belongs to the group whose channel they are in.
 bool may_stay(MessengerState& state) {
     const auto own = state.voice_channels->with([](ChannelTable& table) { return table.own; });
@@ -248,8 +261,10 @@ bool is_full(const ChannelMembers& members) {
     return first && count_in(members, *first) >= largest;
 }
 
-void take(MessengerState& state, const std::string& group, const AccountId& account,
+void take(MessengerState& state, const std::string& group, const AccountId& account, std::int64_t ts,
           std::optional<Meeting> meeting) {
+    if (is_overtaken(state, group, account, ts))
+        return;
     if (meeting)
         begin_to_look_after(state);
     change(state, group, [&](ChannelMembers& members) {

@@ -56,6 +56,8 @@ struct OwnChannel {
 struct ChannelTable {
     std::map<std::string, ChannelMembers, std::less<>> members{}; ///< by group; none of them is empty
     std::optional<OwnChannel> own{};
+    /// When somebody last said something of a group's channel, by their own clock.
+    std::map<std::pair<std::string, AccountId>, std::int64_t> told{};
     bool is_watched = false; ///< somebody looks after them every few seconds
 
     const ChannelMembers& of(std::string_view group) const;
@@ -81,8 +83,8 @@ inline constexpr std::ptrdiff_t largest = 4;
 /// Whether the room to which a newcomer would go has no place left.
 bool is_full(const ChannelMembers& members);
 
-/// What somebody says of themselves; none: they left.
-void take(MessengerState& state, const std::string& group, const AccountId& account,
+/// What somebody says of themselves, and when; no meeting: they left.
+void take(MessengerState& state, const std::string& group, const AccountId& account, std::int64_t ts,
           std::optional<Meeting> meeting);
 /// Somebody went offline, or came online.
 void forget(MessengerState& state, const AccountId& account);

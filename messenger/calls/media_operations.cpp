@@ -232,8 +232,9 @@ std::vector<SoundApp> list_apps() {
 }
 
 awaitable<Result<std::vector<SoundApp>>> apps(std::shared_ptr<MessengerState> state) {
-    if (test_tone())
-        co_return std::vector<SoundApp>();
+    if (test_tone()) // which takes the place of every program
+        co_return std::vector{
+            SoundApp{.process = 1, .name = "Test tone", .icon = {}, .path = {}, .playing = true}};
     co_return co_await on(state->workers, list_apps);
 }
 

@@ -17,8 +17,10 @@ bool RunningCall::is_secret() const {
 
 Participant& RunningCall::person(const std::string& peer) {
     const auto [found, is_new] = people.try_emplace(peer);
-    if (is_new)
+    if (is_new) {
         found->second.shown.peer = peer;
+        found->second.shown.sound_volume = 0.8F; // as calls play it until somebody changes that
+    }
     return found->second;
 }
 

@@ -10,10 +10,28 @@ using Reason = events::CallEnded::Reason;
 struct GroupCallsTest : GroupTest {
     const TestDevices devices;
 
-    /// Whether exactly these people hear each other.
+    /// Whether exactly these people come to hear each other: on a busy machine perhaps not all at once.
     static bool talk(const std::vector<User*>& users) {
-        return std::ranges::all_of(users,
-                                   [&](const User* user) { return hears(*user, std::ssize(users) - 1); });
+        std::set<std::pair<const User*, std::string>> heard;
+        const auto hears_all = [&](const User* user) {
+            const auto call = views::call(*user);
+            if (!call)
+                return false;
+            for (const auto& member : call->members)
+                if (member.level > 0.5)
+                    heard.emplace(user, member.peer);
+            return call->members.size() == users.size() - 1 &&
+                   std::ranges::all_of(call->members, [&](const CallMember& member) {
+                       return heard.contains({user, member.peer});
+                   });
+        };
+        const bool all =
+            eventually([&] { return std::ranges::count_if(users, hears_all) == std::ssize(users); });
+        for (const auto* user : users)
+            if (!all && !hears_all(user))
+                ADD_FAILURE() << user->account() << " is with "
+                              << (views::call(*user) ? views::call(*user)->members.size() : 0) << " others";
+        return all;
     }
     static std::string room_of(const User& user) {
         return user->state().calls->with(
@@ -34,7 +52,7 @@ TEST_F(GroupCallsTest, FourMeetAndAFifthDoesNot) {
     ASSERT_TRUE(operations::start_call(ada, group).wait());
     for (auto* user : {&ben, &cleo, &dan})
         ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
-    ASSERT_TRUE(eventually([&] { return talk({&ada, &ben, &cleo, &dan}); }));
+    ASSERT_TRUE(talk({&ada, &ben, &cleo, &dan}));
 
     // Who declined, or came late, finds the call in the chat.
     ASSERT_TRUE(operations::decline_call(eve, eve.expect<events::CallOffered>().call).wait());
@@ -46,7 +64,7 @@ TEST_F(GroupCallsTest, FourMeetAndAFifthDoesNot) {
 
     // It goes on when the one leaves who began it.
     ASSERT_TRUE(operations::leave_call(ada).wait());
-    EXPECT_TRUE(eventually([&] { return talk({&ben, &cleo, &dan}); }));
+    EXPECT_TRUE(talk({&ben, &cleo, &dan}));
     ASSERT_TRUE(operations::leave_call(ben).wait());
     ASSERT_TRUE(operations::leave_call(cleo).wait());
     EXPECT_EQ(dan.expect<events::CallEnded>().reason, Reason::Ended);
@@ -79,7 +97,7 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
         entering.push_back(operations::join_voice_channel(*user, group));
     for (auto& operation : entering)
         ASSERT_TRUE(std::move(operation).wait());
-    ASSERT_TRUE(eventually([&] { return talk({&ada, &ben, &cleo}); }));
+    ASSERT_TRUE(talk({&ada, &ben, &cleo}));
     EXPECT_EQ(room_of(ada), room_of(ben));
     EXPECT_EQ(room_of(ada), room_of(cleo));
     EXPECT_EQ(views::call(ada)->voice_channel, group);
@@ -88,7 +106,7 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
 
     // One is gone without a word, and one leaves: nobody talks to themselves.
     cleo.close();
-    ASSERT_TRUE(eventually([&] { return talk({&ada, &ben}); }));
+    ASSERT_TRUE(talk({&ada, &ben}));
     ASSERT_TRUE(operations::leave_voice_channel(ben).wait());
     EXPECT_TRUE(eventually(
         [&] { return !views::call(ada) && views::voice_channel(dan, group).members.size() == 1; }));

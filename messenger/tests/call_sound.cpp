@@ -2,8 +2,10 @@
 
 #include "core/base64url.h"
 #include "messenger/tests/call_test.h"
+#include "messenger/tests/group_test.h"
 #include "platform/sound/tests/recording.h"
 #include "platform/sound/tests/test_sound_server.h"
+#include "rtc/tests/grey_camera.h"
 
 /// Calls through real sound devices, as far as a computer without any can have them.
 namespace velmo {
@@ -65,7 +67,7 @@ bool is_heard_at(const std::string& speaker) {
 }
 
 constexpr auto other_folder = "VELMO_TEST_FOLDER", other_key = "VELMO_TEST_KEY",
-               other_server = "VELMO_TEST_SERVER";
+               other_server = "VELMO_TEST_SERVER", other_group = "VELMO_TEST_GROUP";
 
 /// The other side runs in a program of its own, as this test. It answers, and never hangs up.
 TEST(OtherPerson, DISABLED_Answers) {
@@ -77,25 +79,32 @@ TEST(OtherPerson, DISABLED_Answers) {
     ASSERT_TRUE(operations::choose_speaker(*ben, "ear").wait());
     ASSERT_TRUE(operations::choose_microphone(*ben, "mike").wait());
     ben->start();
-    while (!views::ringing_call(*ben))
-        std::this_thread::sleep_for(1ms);
-    ASSERT_TRUE(operations::answer_call(*ben, views::ringing_call(*ben)->id).wait());
+    if (const char* group = std::getenv(other_group)) {
+        use_test_tone(440);
+        ASSERT_TRUE(operations::join_voice_channel(*ben, group).wait());
+    } else {
+        while (!views::ringing_call(*ben))
+            std::this_thread::sleep_for(1ms);
+        ASSERT_TRUE(operations::answer_call(*ben, views::ringing_call(*ben)->id).wait());
+    }
     std::this_thread::sleep_for(10min);
+}
+
+/// Closes somebody here, and opens them in a program of their own.
+ChildProcess move_out(User& user, const Server& server) {
+    user.close();
+    ::setenv(other_folder, user.folder().c_str(), 1);
+    ::setenv(other_key, b64url(user.key().view()).c_str(), 1);
+    ::setenv(other_server, server.url().c_str(), 1);
+    return ChildProcess({"/proc/self/exe", "--gtest_also_run_disabled_tests", "--gtest_filter=OtherPerson.*"},
+                        "");
 }
 
 TEST_F(ChatTest, RealSoundGoesFromMicrophoneToSpeaker) {
     TestSoundServer sound;
     for (const auto* speaker : {"mouth", "ear", "other"})
         sound.add_speaker(speaker);
-    ben.close();
-    ::setenv(other_folder, ben.folder().c_str(), 1);
-    ::setenv(other_key, b64url(ben.key().view()).c_str(), 1);
-    ::setenv(other_server, server->url().c_str(), 1);
-    std::optional<ChildProcess> other(std::in_place,
-                                      std::vector<std::string>{"/proc/self/exe",
-                                                               "--gtest_also_run_disabled_tests",
-                                                               "--gtest_filter=OtherPerson.*"},
-                                      "");
+    const auto other = move_out(ben, *server);
     ASSERT_TRUE(operations::choose_microphone(ada, "mouth-heard").wait());
     ASSERT_TRUE(operations::choose_speaker(ada, "other").wait());
     start(ada);
@@ -121,6 +130,41 @@ TEST_F(ChatTest, NobodyCallsWithoutASpeaker) {
     sound.unplug_microphone();
     EXPECT_TRUE(operations::start_call(ada, chat).wait());
     EXPECT_TRUE(views::call(ada));
+}
+
+TEST_F(ChatTest, ALostCameraIsTold) {
+    TestSoundServer sound;
+    rtc::GreyCamera camera;
+    EXPECT_EQ(views::call_devices(ada).wait()->cameras.at(0).name, "Grey");
+    ASSERT_TRUE(operations::start_call(ada, chat).wait());
+    ASSERT_TRUE(operations::set_camera(ada, true).wait());
+    EXPECT_TRUE(views::call(ada)->camera);
+    camera.refusal = ENODEV;
+    EXPECT_EQ(ada.expect<events::CallNotice>().code, "camera_lost");
+    EXPECT_FALSE(views::call(ada)->camera);
+    camera.refusal = EBUSY;
+    const auto again = operations::set_camera(ada, true).wait();
+    EXPECT_EQ(again.error().kind(), MessengerError::Unsupported);
+    EXPECT_THAT(again.error().message(), testing::HasSubstr("Another app is using the camera"));
+    EXPECT_TRUE(views::call(ada));
+}
+
+struct LostMemberTest : GroupTest {
+    const TestDevices devices;
+};
+
+TEST_F(LostMemberTest, NobodyTalksToAMemberWhoseProgramWasKilled) {
+    start_all();
+    const auto group = form_group({&ben});
+    ASSERT_TRUE(operations::join_voice_channel(ada, group).wait());
+    ::setenv(other_group, group.c_str(), 1);
+    {
+        const auto other = move_out(ben, *server);
+        ASSERT_TRUE(eventually([&] { return hears(ada, 1); }));
+    }
+    EXPECT_TRUE(eventually([&] { return !views::call(ada); }));
+    EXPECT_TRUE(views::voice_channel(ada, group).joined);
+    ::unsetenv(other_group);
 }
 
 } // namespace

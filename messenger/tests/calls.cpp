@@ -81,6 +81,36 @@ TEST_F(CallsTest, TwoPeopleHearSeeAndWriteToEachOther) {
     EXPECT_THAT(calls_of(ben), IsEmpty());
 }
 
+TEST_F(CallsTest, SharedSoundHasAVolumeOfItsOwn) {
+    start_both();
+    talk();
+    ASSERT_TRUE(operations::share_sound(ada).wait());
+    EXPECT_TRUE(views::call(ada)->sound);
+    ASSERT_TRUE(eventually([&] { return other_in_call(ben).sound; }));
+    EXPECT_EQ(other_in_call(ben).sound_app, "Test tone");
+    ASSERT_TRUE(operations::set_microphone(ada, false).wait());
+    ASSERT_TRUE(eventually([&] { return !other_in_call(ben).mic && hears(ben, 1); })); // the tone alone
+    ASSERT_TRUE(operations::set_sound_volume(ben, other_in_call(ben).peer, 7).wait());
+    EXPECT_EQ(other_in_call(ben).sound_volume, 1);
+    ASSERT_TRUE(operations::stop_sharing_sound(ada).wait());
+    EXPECT_TRUE(eventually([&] { return !other_in_call(ben).sound && !hears(ben, 1); }));
+}
+
+TEST_F(CallsTest, RememberHowLoudSomebodyIsToBe) {
+    start_both();
+    talk();
+    ASSERT_TRUE(eventually([&] { return other_in_call(ben).account.has_value(); }));
+    EXPECT_EQ(operations::set_volume(ben, "nobody", 1).wait().error(), MessengerError::NoCall);
+    ASSERT_TRUE(operations::set_volume(ben, other_in_call(ben).peer, 0.5).wait());
+    ASSERT_TRUE(operations::leave_call(ada).wait());
+    ASSERT_TRUE(eventually([&] { return !views::call(ben); }));
+    talk();
+    EXPECT_TRUE(eventually([&] { return other_in_call(ben).volume == 0.5; }));
+    ASSERT_TRUE(operations::set_volume(ben, other_in_call(ben).peer, 1.003F).wait());
+    EXPECT_THAT(ben.find<std::string>("SELECT CAST(value AS TEXT) FROM meta WHERE key = 'call_volumes'"),
+                ElementsAre("{}"));
+}
+
 /// What an unanswered call leaves on both sides.
 TEST_F(CallsTest, EndsAsItWasMeant) {
     start_both();
