@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -78,6 +79,8 @@ struct Table {
     std::unique_ptr<RunningCall> current{};
     std::optional<Offer> ringing{};
     std::map<std::string, Offer, std::less<>> of_groups{}; ///< by conversation
+    /// Who has lately said of which call that it is over: the user may be on their way into it.
+    std::deque<std::pair<std::string, AccountId>> over{};
 };
 
 class Calls {
