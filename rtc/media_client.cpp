@@ -19,6 +19,7 @@ constexpr auto longest_absence = 30s;
 constexpr auto patience = 3s;
 /// A call has no more people, by far.
 constexpr std::size_t most_others = 200;
+constexpr std::size_t most_unread = 4 << 20;
 
 std::vector<IceServer> ice_servers(const std::vector<media::IceServer>& given) {
     std::vector<IceServer> servers;
@@ -287,11 +288,19 @@ void MediaClient::take(const media::SubscribedQualities& wanted) {
 
 void MediaClient::open_links(const std::vector<media::IceServer>& given) {
     close_links();
-    const auto listener = [weak = weak_from_this(), stay = ++m_stay](MediaEvent event) {
-        if (const auto self = weak.lock())
-            self->post([stay, event = std::move(event)](MediaClient& client) mutable {
-                client.take(stay, std::move(event));
-            });
+    // Nobody may fill the memory while this side has its hands full.
+    const auto unread = std::make_shared<std::atomic<std::size_t>>(0);
+    const auto listener = [weak = weak_from_this(), stay = ++m_stay, unread](MediaEvent event) {
+        const auto self = weak.lock();
+        const auto* message = std::get_if<media_event::Message>(&event);
+        const auto size = message ? message->content.size() + 256 : 0;
+        if (!self || *unread + size > most_unread)
+            return;
+        *unread += size;
+        self->post([stay, unread, size, event = std::move(event)](MediaClient& client) mutable {
+            *unread -= size;
+            client.take(stay, std::move(event));
+        });
     };
     m_publisher = std::make_shared<Publisher>(m_cipher, listener);
     m_subscriber = std::make_shared<Subscriber>(m_cipher, listener);

@@ -10,7 +10,9 @@ inline constexpr auto quick_key = "quick.key"; ///< the same key for unlocking w
 inline constexpr auto device = "vault.device"; ///< key file of a secret that every PIN is mixed with
 inline constexpr auto salt = "vault.salt";     ///< 16 bytes that every PIN is mixed with
 inline constexpr auto fails = "vault.fails";   ///< failed tries in a row, as one digit
-inline constexpr auto secret_wrap = "b.wrap";  ///< the secret account's key behind its own PIN
+/// The accounts are being erased. Empty; what an interrupted erasure left behind goes at the next start.
+inline constexpr auto erasing = "vault.erasing";
+inline constexpr auto secret_wrap = "b.wrap";    ///< the secret account's key behind its own PIN
 inline constexpr auto secret_account = "secret"; ///< the secret account's folder
 /// A secret account that isn't in its place yet. It counts once its own b.wrap is the one of the main folder.
 inline constexpr auto new_secret_account = "secret.new";

@@ -406,6 +406,10 @@ constexpr const char* times_as_written =
 /// Marks against repeats, which don't stay for ever.
 constexpr const char* index_for_old_marks = "CREATE INDEX tombstone_ts ON tombstone(ts) WHERE rec IS NULL";
 
+/// What a grid of stickers needs to know before it has their pictures, which lie between the rows.
+constexpr const char* index_for_stickers =
+    "CREATE INDEX sticker_position ON sticker(\"set\", position, sha, emoji, w, h, animated)";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -421,6 +425,7 @@ constexpr std::array steps{
     index_for_files_on_their_way,
     times_as_written,
     index_for_old_marks,
+    index_for_stickers,
 };
 
 } // namespace

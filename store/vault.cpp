@@ -71,6 +71,8 @@ Vault::Vault(fs::path folder, KeyWrapper& wrapper, unsigned rounds)
     : m_folder(std::move(folder)), m_wrapper(&wrapper), m_rounds(rounds) {}
 
 std::expected<std::unique_ptr<Store>, StoreError> Vault::open_account() {
+    if (TRY(files::exists(file(account_folder::erasing))))
+        TRY(wipe());
     if (TRY(files::exists(file(account_folder::main_wrap))))
         return std::unexpected(StoreError::Locked());
     auto key = TRY(key_files::account_key(m_folder, *m_wrapper));
@@ -79,7 +81,10 @@ std::expected<std::unique_ptr<Store>, StoreError> Vault::open_account() {
     return store;
 }
 
-bool Vault::has_pin() const { return files::exists(file(account_folder::main_wrap)).value_or(false); }
+bool Vault::has_pin() const {
+    return files::exists(file(account_folder::main_wrap)).value_or(false) &&
+           !files::exists(file(account_folder::erasing)).value_or(false);
+}
 
 bool Vault::has_quick_unlock() const {
     return has_pin() && files::exists(file(account_folder::quick_key)).value_or(false);
@@ -309,13 +314,17 @@ void Vault::remove_what_a_lock_left() {
 }
 
 std::expected<void, StoreError> Vault::wipe() {
+    // A lock without its account would open nothing, ever. Only a drive that takes no more file has no room
+    // for this mark: then it goes without.
+    std::ignore = files::replace(file(account_folder::erasing), {});
     TRY(secret_account::remove(m_folder));
     // The databases first: keys without a database make way for a new account, a database without its key
     // doesn't.
     for (auto suffix : {"-wal", "-shm", ""})
         TRY(files::remove(file(account_folder::database) += suffix));
-    for (auto name : {account_folder::main_wrap, account_folder::quick_key, account_folder::plain_key,
-                      account_folder::device, account_folder::salt, account_folder::fails})
+    for (auto name :
+         {account_folder::main_wrap, account_folder::quick_key, account_folder::plain_key,
+          account_folder::device, account_folder::salt, account_folder::fails, account_folder::erasing})
         TRY(files::remove(file(name)));
     return {};
 }

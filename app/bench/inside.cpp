@@ -2,14 +2,13 @@
 
 #include "app/bench/account.h"
 #include "app/bench/figures.h"
-#include "app/bench/locking.h"
+#include "app/bench/running.h"
 #include "app/bench/used_window.h"
 #include "app/start/program.h"
 #include "app/ui/window.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
-#include <QProcess>
 #include <fmt/format.h>
 
 namespace velmo::bench {
@@ -78,14 +77,11 @@ void measure_note(Used& window) {
 void run_inside(const std::string& server, const std::string& platform) {
     fmt::print("\n{}\n", platform == "xcb" ? "On the virtual screen:" : "Offscreen:");
     std::fflush(stdout);
-    QProcess process;
-    process.setProcessChannelMode(QProcess::ForwardedChannels);
-    process.start("/proc/self/exe", {QString::fromStdString(server), QString::fromStdString(platform)});
-    VERIFY(process.waitForFinished(-1) && process.exitCode() == 0);
+    run_again({"inside", QString::fromStdString(server), QString::fromStdString(platform)});
 }
 
 int measure_inside(int count, char** arguments) {
-    const std::string server = arguments[1], platform = arguments[2];
+    const std::string server = arguments[2], platform = arguments[3];
     ::setenv("QT_QPA_PLATFORM", platform.c_str(), 1);
     const QGuiApplication application(count, arguments);
     prepare_windows();
@@ -101,7 +97,6 @@ int measure_inside(int count, char** arguments) {
         measure_typing(window);
         measure_note(window);
     }
-    measure_locking(server);
     // The next start shows the same chat again.
     prefs::save(before, account_folder()).value();
     return 0;

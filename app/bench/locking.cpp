@@ -6,12 +6,14 @@
 #include "app/bench/used_window.h"
 #include "app/shell/shell.h"
 #include "app/start/program.h"
+#include "app/ui/window.h"
 #include "messenger/samples/account.h"
 #include "platform/desktop/pictures.h"
 #include "store/rows.h"
 #include "store/store.h"
 #include "store/vault.h"
 
+#include <QGuiApplication>
 #include <QImage>
 
 #include <random>
@@ -25,7 +27,10 @@ constexpr int people_with_photos = 200;
 /// The account has a PIN as long as this lives.
 class Pin {
 public:
-    Pin() { m_vault.set_pin({}, pin).value(); }
+    Pin() {
+        if (!m_vault.has_pin()) // a benchmark that was ended has left it
+            m_vault.set_pin({}, pin).value();
+    }
     ~Pin() { m_vault.remove_pin(pin).value(); }
     Pin(const Pin&) = delete;
     Pin& operator=(const Pin&) = delete;
@@ -82,9 +87,15 @@ Start usual_start(const std::string& server) {
 
 } // namespace
 
-void measure_locking(const std::string& server) {
+void run_locking(const std::string& server) { run_again({"locking", QString::fromStdString(server)}); }
+
+int measure_locking(int count, char** arguments) {
+    ::setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    const QGuiApplication application(count, arguments);
+    prepare_windows();
     const Pin account_has_one;
-    Program program({.server = server, .data_folder = account_folder()}, Instance::take(account_folder()));
+    Program program({.server = arguments[2], .data_folder = account_folder()},
+                    Instance::take(account_folder()));
     program.start();
     Used window(shown_window("lock"));
     std::vector<double> locking, unlocking;
@@ -100,6 +111,7 @@ void measure_locking(const std::string& server) {
     }
     print("lock to lock screen, half of the times", median(locking), "ms", "100 at most");
     print("sixth digit to first page, half of the times", median(unlocking), "ms", "500 at most");
+    return 0;
 }
 
 void measure_contact_photos(const std::string& server) {

@@ -11,6 +11,8 @@
 
 #include <QCoreApplication>
 
+#include <map>
+#include <string_view>
 #include <thread>
 
 /// What velmo's window takes with 200 chats and 100,000 messages, on a screen drawn by the processor.
@@ -52,6 +54,7 @@ void run() {
     measure_contact_photos(server->url());
     for (const char* platform : {"xcb", "offscreen"})
         run_inside(server->url(), platform);
+    run_locking(server->url());
     run_with_photos(server->url());
     run_with_stickers(server->url());
     run_with_videos();
@@ -64,14 +67,13 @@ void run() {
 int main(int count, char** arguments) {
     using namespace velmo;
     bench::use_folder_of_its_own();
-    if (count == 3 && arguments[1] == std::string_view("stickers"))
-        return bench::measure_stickers(count, arguments);
-    if (count == 4)
-        return bench::measure_videos(count, arguments);
-    if (count == 3)
-        return bench::measure_inside(count, arguments);
-    if (count == 2)
-        return bench::measure_photos(count, arguments);
+    static const std::map<std::string_view, int (*)(int, char**)> parts{{"inside", bench::measure_inside},
+                                                                        {"locking", bench::measure_locking},
+                                                                        {"photos", bench::measure_photos},
+                                                                        {"stickers", bench::measure_stickers},
+                                                                        {"videos", bench::measure_videos}};
+    if (count > 1)
+        return parts.at(arguments[1])(count, arguments);
     const QCoreApplication application(count, arguments);
     bench::run();
 }

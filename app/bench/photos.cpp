@@ -2,6 +2,7 @@
 
 #include "app/bench/account.h"
 #include "app/bench/figures.h"
+#include "app/bench/running.h"
 #include "app/bench/used_window.h"
 #include "app/start/program.h"
 #include "app/ui/window.h"
@@ -13,7 +14,6 @@
 
 #include <QGuiApplication>
 #include <QImage>
-#include <QProcess>
 #include <QTimer>
 #include <fmt/format.h>
 
@@ -146,19 +146,14 @@ void measure_dropping(Used& window) {
 
 } // namespace
 
-void run_with_photos(const std::string& server) {
-    QProcess process;
-    process.setProcessChannelMode(QProcess::ForwardedChannels);
-    process.start("/proc/self/exe", {QString::fromStdString(server)});
-    VERIFY(process.waitForFinished(-1) && process.exitCode() == 0);
-}
+void run_with_photos(const std::string& server) { run_again({"photos", QString::fromStdString(server)}); }
 
 int measure_photos(int count, char** arguments) {
     ::setenv("QT_QPA_PLATFORM", "offscreen", 1);
     const QGuiApplication application(count, arguments);
     make_account_with_photos();
     prepare_windows();
-    Program program({.server = arguments[1], .data_folder = folder()}, Instance::take(folder()));
+    Program program({.server = arguments[2], .data_folder = folder()}, Instance::take(folder()));
     program.start();
     Used window(shown_window());
     window.rest();

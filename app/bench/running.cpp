@@ -87,4 +87,11 @@ long Running::wake_ups(std::chrono::seconds time) const {
     return sum;
 }
 
+void run_again(const QStringList& arguments) {
+    QProcess process;
+    process.setProcessChannelMode(QProcess::ForwardedChannels);
+    process.start("/proc/self/exe", arguments);
+    VERIFY(process.waitForFinished(-1) && process.exitCode() == 0);
+}
+
 } // namespace velmo::bench

@@ -35,4 +35,7 @@ private:
     double m_processor_time_then = 0;
 };
 
+/// Runs this program once more for a part of it that needs a process of its own: the first word names it.
+void run_again(const QStringList& arguments);
+
 } // namespace velmo::bench

@@ -2,6 +2,7 @@
 
 #include "app/bench/account.h"
 #include "app/bench/figures.h"
+#include "app/bench/running.h"
 #include "app/bench/used_window.h"
 #include "app/start/program.h"
 #include "app/stickers/sticker_image.h"
@@ -15,7 +16,6 @@
 #include <QBuffer>
 #include <QGuiApplication>
 #include <QPainter>
-#include <QProcess>
 #include <fmt/format.h>
 
 #include <random>
@@ -144,18 +144,13 @@ void measure_tab(Used& window, const char* button, const char* grid, const char*
         window.rest();
     }
     print(fmt::format("{}: click to panel", what), median(shown), "ms", "100 at most");
-    print("  to all pictures in view", median(loaded), "ms", "300 at most");
+    print("  the first time, to all pictures in view", loaded.front(), "ms", "300 at most");
     measure_scrolling(window, true, grid);
 }
 
 } // namespace
 
-void run_with_stickers(const std::string& server) {
-    QProcess process;
-    process.setProcessChannelMode(QProcess::ForwardedChannels);
-    process.start("/proc/self/exe", {"stickers", QString::fromStdString(server)});
-    VERIFY(process.waitForFinished(-1) && process.exitCode() == 0);
-}
+void run_with_stickers(const std::string& server) { run_again({"stickers", QString::fromStdString(server)}); }
 
 int measure_stickers(int count, char** arguments) {
     ::setenv("QT_QPA_PLATFORM", "offscreen", 1);
@@ -166,6 +161,8 @@ int measure_stickers(int count, char** arguments) {
     program.start();
     Used window(shown_window());
     window.rest();
+    fmt::print("\nWith many stickers and GIFs; first in a chat:\n");
+    measure_scrolling(window, true);
     const double before = own_memory();
     measure_tab(window, "stickers-button", "sticker-grid", "3,600 stickers");
     window.hand().click(middle_of(window.element("sticker-tab-1")));

@@ -46,8 +46,11 @@ public:
     /// Until nothing moves any more.
     void rest() const {
         QElapsedTimer clock;
-        for (clock.start(); clock.elapsed() < 500;)
+        for (clock.start(); clock.elapsed() < 500;) {
             QCoreApplication::processEvents(QEventLoop::AllEvents, 50);
+            // As the program's own loop does.
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        }
     }
 
 private:

@@ -2,6 +2,7 @@
 
 #include "app/bench/figures.h"
 #include "app/bench/made_videos.h"
+#include "app/bench/running.h"
 #include "app/bench/used_window.h"
 #include "app/calls/call_videos.h"
 #include "app/calls/tile_grid.h"
@@ -9,8 +10,9 @@
 #include "app/ui/window.h"
 
 #include <QElapsedTimer>
+#include <QEventLoop>
 #include <QGuiApplication>
-#include <QProcess>
+#include <QTimer>
 #include <fmt/format.h>
 
 #include <ctime>
@@ -27,14 +29,9 @@ double processor_seconds() {
 }
 
 void let_pass(std::chrono::milliseconds time) {
-    for (QElapsedTimer clock =
-             [] {
-                 QElapsedTimer now;
-                 now.start();
-                 return now;
-             }();
-         std::chrono::milliseconds(clock.elapsed()) < time;)
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
+    QEventLoop loop;
+    QTimer::singleShot(time, &loop, &QEventLoop::quit);
+    loop.exec();
 }
 
 /// Round tiles side by side, as in a call.
@@ -93,10 +90,7 @@ void measure(QQuickWindow& window, int count, int width, int height, double goal
 
 void run_with_videos() {
     for (const char* renderer : {"opengl", "software"}) {
-        QProcess process;
-        process.setProcessChannelMode(QProcess::ForwardedChannels);
-        process.start("/proc/self/exe", {"videos", renderer, ""});
-        VERIFY(process.waitForFinished(-1) && process.exitCode() == 0);
+        run_again({"videos", renderer});
     }
 }
 

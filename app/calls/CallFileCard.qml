@@ -7,7 +7,7 @@ RowLayout {
     id: card
 
     required property CallChat chat
-    // A CallLine.
+    // A CallChat.
     required property var item
     readonly property string sender: Texts.inSentence(item.sender)
 
@@ -52,7 +52,7 @@ RowLayout {
             Accessible.role: Accessible.StaticText
         }
         ProgressLine {
-            visible: card.item.step === CallLine.Coming
+            visible: card.item.step === CallChat.Coming
             width: Math.min(160, parent.width)
             fraction: card.item.progress
             color: Qt.rgba(1, 1, 1, 0.2)
@@ -61,7 +61,7 @@ RowLayout {
     }
     CardButton {
         objectName: "call-file-save-" + card.item.file
-        visible: card.item.step === CallLine.Arrived
+        visible: card.item.step === CallChat.Arrived
         text: "Save"
         tip: card.item.account === "" ? `Save to Downloads › ${card.chat.folder}`
             : `Save to Downloads › ${card.chat.folder} › ${card.sender}; or always save theirs, as they come`
@@ -71,7 +71,7 @@ RowLayout {
     IconButton {
         id: always
         objectName: "call-file-always-" + card.item.file
-        visible: card.item.step === CallLine.Arrived && card.item.account !== ""
+        visible: card.item.step === CallChat.Arrived && card.item.account !== ""
         text: "More ways to save"
         symbol: "chevron-down"
         size: 22
@@ -83,7 +83,7 @@ RowLayout {
     }
     CardButton {
         objectName: "call-file-show-" + card.item.file
-        visible: card.item.step === CallLine.Saved
+        visible: card.item.step === CallChat.Saved
         text: "Show"
         tip: "Show in Folder"
         Accessible.description: card.item.text

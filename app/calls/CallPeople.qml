@@ -81,7 +81,9 @@ Item {
                         return Qt.rect(start + index * 160, 0, 150, 100);
                     }
                     const place = people.stage.placeOf(index, tiles.count, people.room, people.call.state.server);
-                    return Qt.rect(place.x + 16, place.y, place.width, place.height);
+                    // In whole pixels: the round corners would leave a line of a part of one.
+                    return Qt.rect(Math.round(place.x + 16), Math.round(place.y), Math.floor(place.width),
+                        Math.floor(place.height));
                 }
 
                 visible: !people.enlarged || large

@@ -150,13 +150,13 @@ Rectangle {
             call: bar.call
         }
     }
-    DeviceMenu {
+    FreshMenu {
         id: devices
-        devices: bar.call.devices
+        sourceComponent: DeviceMenu { devices: bar.call.devices }
     }
-    SoundMenu {
+    FreshMenu {
         id: sounds
-        call: bar.call
+        sourceComponent: SoundMenu { call: bar.call }
     }
     SharePicker {
         id: picker

@@ -68,13 +68,14 @@ Rectangle {
                 spacing: 6
 
                 PillText {
-                    width: Math.min(implicitWidth, 0.4 * pill.room)
+                    id: name
+                    width: Math.min(implicitWidth, 0.3 * pill.room)
                     text: viewer.item.name
                     font.pixelSize: Theme.Small
                     font.weight: Font.DemiBold
                 }
                 PillText {
-                    width: Math.min(implicitWidth, 0.5 * pill.room)
+                    width: Math.min(implicitWidth, pill.room - name.width - 30)
                     text: viewer.item.status
                     color: [Qt.rgba(1, 1, 1, 0.85), Theme.yellow, Theme.orange,
                         Qt.rgba(1, 1, 1, 0.6)][viewer.item.state]
@@ -95,7 +96,8 @@ Rectangle {
 
                 objectName: "quality-size-" + modelData
                 text: pill.share.sizeLine(modelData)
-                symbol: pill.share.size === modelData && pill.share.rate !== 5 ? "check" : ""
+                symbol: "check"
+                hidesSymbol: pill.share.size !== modelData || pill.share.rate === 5
                 onTriggered: pill.share.setQuality(modelData, pill.share.rate)
             }
         }
@@ -109,7 +111,8 @@ Rectangle {
 
                 objectName: "quality-rate-" + modelData
                 text: pill.share.rateLine(modelData)
-                symbol: pill.share.rate === modelData ? "check" : ""
+                symbol: "check"
+                hidesSymbol: pill.share.rate !== modelData
                 onTriggered: pill.share.setQuality(pill.share.size, modelData)
             }
         }

@@ -9,6 +9,12 @@ T.Popup {
     required property ScreenShare share
     readonly property int columns: Math.max(1, Math.min(3, Math.max(share.screenCount, share.windowCount)))
 
+    // The list goes with the picker, and so does whoever was clicked in it.
+    function choose(source) {
+        close();
+        share.share(source);
+    }
+
     implicitWidth: implicitContentWidth + leftPadding + rightPadding
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
     margins: 8
@@ -53,11 +59,7 @@ T.Popup {
                     width: 172
                     padding: 6
                     radius: 10
-                    onClicked: {
-                        const chosen = item.id;
-                        picker.close();
-                        picker.share.share(chosen);
-                    }
+                    onClicked: picker.choose(item.id)
 
                     contentItem: Column {
                         spacing: 6

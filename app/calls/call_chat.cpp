@@ -20,10 +20,10 @@ QString last_folder_of(const std::filesystem::path& folder) {
     return name.empty() ? "velmo" : shown_file_name(QString::fromStdString(name.native()));
 }
 
-CallLine::Step step_of(const CallFile& file) {
+CallChat::Step step_of(const CallFile& file) {
     if (file.own)
-        return CallLine::Nothing;
-    return !file.complete ? CallLine::Coming : file.saved_as ? CallLine::Saved : CallLine::Arrived;
+        return CallChat::NoStep;
+    return !file.complete ? CallChat::Coming : file.saved_as ? CallChat::Saved : CallChat::Arrived;
 }
 
 QString status_of(const CallFile& file) {

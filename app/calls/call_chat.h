@@ -24,10 +24,6 @@ struct CallLine {
     Q_PROPERTY(double progress MEMBER progress)
 
 public:
-    /// What can be done with a file.
-    enum Step { Nothing, Coming, Arrived, Saved };
-    Q_ENUM(Step)
-
     QString id;
     QString peer;
     QString sender;  ///< their name
@@ -36,7 +32,7 @@ public:
     bool own = false;
     QString file; ///< empty for a text
     QString status;
-    int step = Nothing;
+    int step = 0; ///< how far a file is: a CallChat::Step
     double progress = 0;
 
     const QString& key() const { return id; }
@@ -60,6 +56,10 @@ class CallChat : public QObject {
     Q_PROPERTY(QString folder READ folder NOTIFY changed)
 
 public:
+    /// How far a file of somebody else is.
+    enum Step { NoStep, Coming, Arrived, Saved };
+    Q_ENUM(Step)
+
     CallChat(AppModel& app, bool scripted);
 
     RowList<CallLine>* lines() { return &m_lines; }

@@ -14,15 +14,21 @@ Column {
         spacing: 4
 
         Repeater {
-            model: followUp.row.item.reactions
-            delegate: ReactionChip {
-                id: chip
-                required property var modelData
+            id: chips
 
-                objectName: "re-" + followUp.row.item.id + "-" + modelData.emoji
-                reaction: modelData
+            readonly property var reactions: followUp.row.item.reactions
+            // Of a chip that is about to go.
+            readonly property var none: ({ emoji: "", count: 0, mine: false })
+
+            // By their number: the keyboard stays where it is when somebody joins in.
+            model: reactions.length
+            delegate: ReactionChip {
+                required property int index
+
+                reaction: chips.reactions[index] ?? chips.none
+                objectName: "re-" + followUp.row.item.id + "-" + reaction.emoji
                 focusPolicy: followUp.row.buttonFocus
-                onClicked: followUp.row.view.actions.react(followUp.row.item, modelData.emoji)
+                onClicked: followUp.row.view.actions.react(followUp.row.item, reaction.emoji)
             }
         }
     }

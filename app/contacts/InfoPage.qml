@@ -120,14 +120,10 @@ Page {
                 onToggled: on => actions.saveFiles(info.account, on)
             }
         }
-        SectionRow {
-            contentItem: Row {
-                TextButton {
-                    objectName: "their-folder"
-                    text: "Show Their Folder"
-                    onClicked: actions.showFolder(info.account)
-                }
-            }
+        ActionRow {
+            name: "their-folder"
+            text: "Show Their Folder"
+            onClicked: actions.showFolder(info.account)
         }
     }
     Section {
@@ -153,6 +149,7 @@ Page {
                 TextButton {
                     id: show
                     objectName: "show-safety"
+                    x: -leftPadding
                     visible: !number.visible
                     text: "Show Safety Number"
                     onClicked: info.showSafetyNumber()
@@ -163,19 +160,15 @@ Page {
     Section {
         visible: info.account !== ""
 
-        SectionRow {
-            contentItem: Row {
-                TextButton {
-                    objectName: "block"
-                    text: info.blocked ? "Unblock" : "Block"
-                    textColor: Theme.red
-                    onClicked: {
-                        if (info.blocked)
-                            actions.unblock(info.account);
-                        else
-                            actions.block(info.account);
-                    }
-                }
+        ActionRow {
+            name: "block"
+            text: info.blocked ? "Unblock" : "Block"
+            textColor: Theme.red
+            onClicked: {
+                if (info.blocked)
+                    actions.unblock(info.account);
+                else
+                    actions.block(info.account);
             }
         }
         SectionRow {
@@ -186,6 +179,7 @@ Page {
             contentItem: Column {
                 TextButton {
                     objectName: "delete-contact"
+                    x: -leftPadding
                     visible: !deletion.asks
                     text: "Delete Contact…"
                     textColor: Theme.red
@@ -241,15 +235,11 @@ Page {
         }
     }
     Section {
-        SectionRow {
-            contentItem: Row {
-                TextButton {
-                    objectName: "delete-chat"
-                    text: "Delete Chat"
-                    textColor: Theme.red
-                    onClicked: deleteChat.open()
-                }
-            }
+        ActionRow {
+            name: "delete-chat"
+            text: "Delete Chat"
+            textColor: Theme.red
+            onClicked: deleteChat.open()
         }
     }
 

@@ -62,10 +62,12 @@ Rectangle {
             }
         }
         Repeater {
-            model: card.options
+            // By their number: the keyboard stays where it is when votes come in, and so does a pressed button.
+            model: card.options.length
             delegate: PollOption {
                 required property int index
 
+                answer: card.options[Math.min(index, card.options.length - 1)]
                 objectName: "opt-" + card.item.id + "-" + index
                 poll: card.poll
                 enabled: card.open

@@ -6,15 +6,15 @@ import velmo
 Clickable {
     id: option
 
-    required property var modelData
+    required property var answer
     required property var poll
 
-    text: modelData.text
+    text: answer.text
     padding: 2
     Accessible.role: poll.several ? Accessible.CheckBox : Accessible.RadioButton
     Accessible.checkable: true
-    Accessible.checked: modelData.chosen
-    Accessible.description: poll.showsVotes ? modelData.percent + "%" : ""
+    Accessible.checked: answer.chosen
+    Accessible.description: poll.showsVotes ? answer.percent + "%" : ""
 
     contentItem: ColumnLayout {
         spacing: 4
@@ -23,9 +23,9 @@ Clickable {
             spacing: 8
 
             Icon {
-                name: (option.poll.several ? "square" : "circle") + (option.modelData.chosen ? "-check" : "")
+                name: (option.poll.several ? "square" : "circle") + (option.answer.chosen ? "-check" : "")
                 size: 16
-                color: option.modelData.chosen ? Theme.accent : Theme.textSecondary
+                color: option.answer.chosen ? Theme.accent : Theme.textSecondary
                 Layout.alignment: Qt.AlignTop
             }
             Label {
@@ -35,7 +35,7 @@ Clickable {
             }
             Label {
                 visible: option.poll.showsVotes
-                text: option.modelData.percent + "%"
+                text: option.answer.percent + "%"
                 font.pixelSize: Theme.Compact
                 font.weight: Font.DemiBold
                 Layout.alignment: Qt.AlignTop
@@ -50,11 +50,11 @@ Clickable {
             Layout.leftMargin: 24
 
             Rectangle {
-                visible: option.modelData.share > 0
-                width: Math.max(6, option.modelData.share * parent.width)
+                visible: option.answer.share > 0
+                width: Math.max(6, option.answer.share * parent.width)
                 height: parent.height
                 radius: 2.5
-                color: option.modelData.standsOut ? Theme.accent : Qt.alpha(Theme.textSecondary, 0.6 * Theme.textSecondary.a)
+                color: option.answer.standsOut ? Theme.accent : Qt.alpha(Theme.textSecondary, 0.6 * Theme.textSecondary.a)
             }
         }
     }

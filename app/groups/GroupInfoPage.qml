@@ -141,15 +141,11 @@ FocusScope {
             visible: !group.left
             footnote: group.isMine ? "You own this group. If you leave, the admin who's been in longest owns it, or else the member who has." : ""
 
-            SectionRow {
-                contentItem: Row {
-                    TextButton {
-                        objectName: "leave-group"
-                        text: "Leave Group"
-                        textColor: Theme.red
-                        onClicked: leaving.open()
-                    }
-                }
+            ActionRow {
+                name: "leave-group"
+                text: "Leave Group"
+                textColor: Theme.red
+                onClicked: leaving.open()
             }
         }
         Section {
@@ -191,15 +187,11 @@ FocusScope {
             }
         }
         Section {
-            SectionRow {
-                contentItem: Row {
-                    TextButton {
-                        objectName: "delete-chat"
-                        text: "Delete Chat"
-                        textColor: Theme.red
-                        onClicked: deleteChat.open()
-                    }
-                }
+            ActionRow {
+                name: "delete-chat"
+                text: "Delete Chat"
+                textColor: Theme.red
+                onClicked: deleteChat.open()
             }
         }
         Hint {

@@ -55,8 +55,6 @@ Rectangle {
             id: chats
             home: sidebar.home
             visible: count > 0
-            // Before the first layout: what appears in a row while that gets its width would never get a place.
-            width: parent.width
             Layout.fillWidth: true
             Layout.fillHeight: true
         }

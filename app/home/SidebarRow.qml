@@ -87,37 +87,45 @@ FocusScope {
                         Layout.fillWidth: true
                         Layout.maximumWidth: Math.ceil(implicitWidth)
                     }
-                    Label {
-                        visible: text !== ""
-                        text: entry.item.emoji
-                        font.pixelSize: Theme.Small
-                    }
-                    Icon {
-                        visible: entry.item.muted
-                        name: "bell-off"
-                        size: 11
-                        color: entry.softInk
-                    }
+                    // What comes and goes is in a Row: a layout that gets its size meanwhile would never place it.
                     Row {
-                        objectName: "voice-" + entry.item.chat
-                        visible: entry.item.talking > 0
-                        spacing: 2
+                        spacing: 4
 
-                        Icon {
-                            anchors.verticalCenter: parent.verticalCenter
-                            name: "radio"
-                            size: 11
-                            color: talking.color
-                        }
                         Label {
-                            id: talking
-                            text: entry.item.talking
-                            color: entry.strong ? entry.softInk : Theme.green
-                            font.pixelSize: Theme.Tiny
-                            font.weight: Font.DemiBold
+                            visible: text !== ""
+                            text: entry.item.emoji
+                            anchors.verticalCenter: parent.verticalCenter
+                            font.pixelSize: Theme.Small
                         }
-                        Tip {
-                            text: "In the voice channel: " + entry.item.talking
+                        Icon {
+                            visible: entry.item.muted
+                            name: "bell-off"
+                            anchors.verticalCenter: parent.verticalCenter
+                            size: 11
+                            color: entry.softInk
+                        }
+                        Row {
+                            objectName: "voice-" + entry.item.chat
+                            visible: entry.item.talking > 0
+                            spacing: 2
+                            anchors.verticalCenter: parent.verticalCenter
+
+                            Icon {
+                                anchors.verticalCenter: parent.verticalCenter
+                                name: "radio"
+                                size: 11
+                                color: talking.color
+                            }
+                            Label {
+                                id: talking
+                                text: entry.item.talking
+                                color: entry.strong ? entry.softInk : Theme.green
+                                font.pixelSize: Theme.Tiny
+                                font.weight: Font.DemiBold
+                            }
+                            Tip {
+                                text: "In the voice channel: " + entry.item.talking
+                            }
                         }
                     }
                     Item {
@@ -140,30 +148,36 @@ FocusScope {
                         font.pixelSize: Theme.Small
                         Layout.fillWidth: true
                     }
-                    Rectangle {
-                        objectName: "at-" + entry.item.chat
-                        visible: entry.item.mentions > 0
-                        implicitWidth: 20
-                        implicitHeight: 20
-                        radius: 10
-                        color: entry.strong ? "white" : Theme.accent
+                    Row {
+                        spacing: 6
 
-                        Label {
-                            anchors.centerIn: parent
-                            text: "@"
-                            color: entry.strong ? Theme.accent : "white"
-                            font.pixelSize: Theme.Small
-                            font.weight: Font.Bold
+                        Rectangle {
+                            objectName: "at-" + entry.item.chat
+                            visible: entry.item.mentions > 0
+                            anchors.verticalCenter: parent.verticalCenter
+                            implicitWidth: 20
+                            implicitHeight: 20
+                            radius: 10
+                            color: entry.strong ? "white" : Theme.accent
+
+                            Label {
+                                anchors.centerIn: parent
+                                text: "@"
+                                color: entry.strong ? Theme.accent : "white"
+                                font.pixelSize: Theme.Small
+                                font.weight: Font.Bold
+                            }
+                            Tip {
+                                text: "You were mentioned"
+                            }
                         }
-                        Tip {
-                            text: "You were mentioned"
+                        CountBadge {
+                            visible: count > 0
+                            count: entry.item.unread
+                            anchors.verticalCenter: parent.verticalCenter
+                            color: entry.strong ? "white" : entry.item.muted ? Theme.textFaint : Theme.accent
+                            textColor: entry.strong ? Theme.accent : "white"
                         }
-                    }
-                    CountBadge {
-                        visible: count > 0
-                        count: entry.item.unread
-                        color: entry.strong ? "white" : entry.item.muted ? Theme.textFaint : Theme.accent
-                        textColor: entry.strong ? Theme.accent : "white"
                     }
                 }
             }

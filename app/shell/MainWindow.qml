@@ -15,6 +15,21 @@ T.ApplicationWindow {
     minimumHeight: 460
     visible: true
     color: Theme.background
+    // Of the dialogs for files that Qt draws where the desktop has none. There, a chosen name stands on a pale ground.
+    palette {
+        window: Theme.background
+        base: Theme.background
+        button: Theme.surface
+        light: Theme.surface
+        midlight: Theme.surface
+        mid: Theme.border
+        dark: Theme.border
+        text: Theme.text
+        windowText: Theme.text
+        buttonText: Theme.text
+        highlight: Theme.accent
+        highlightedText: Theme.text
+    }
 
     Loader {
         id: view

@@ -48,8 +48,10 @@ Accounts open(const UnlockedKeys& keys, const Place& place, const Prefs& prefs) 
     if (accounts.main && keys.secret) {
         auto secret = open_store(open_existing(secret_folder(place) / account_folder::database, *keys.secret),
                                  place, {}, Messenger::Profile::Secret);
-        if (secret)
+        if (secret) {
             accounts.secret = std::move(secret->account);
+            accounts.silence = std::make_shared<log::Silence>();
+        }
     }
     return accounts;
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "app/model/app_model.h"
 #include "app/settings/prefs.h"
+#include "core/log_silence.h"
 #include "messenger/desktop.h"
 #include "store/vault.h"
 
@@ -29,6 +30,7 @@ using Opening = std::expected<Opened, Failure>;
 struct Accounts {
     Opening main;
     std::optional<OpenedAccount> secret{};
+    std::shared_ptr<log::Silence> silence{}; ///< for as long as the secret account is open
 };
 
 /// The account of a folder without a PIN, and a new one in an empty folder.

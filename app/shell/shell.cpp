@@ -151,8 +151,8 @@ void Shell::take(opening::Accounts opened) {
     connect(m_alerts.get(), &Alerts::saved_file_shown, this, &Shell::notified_of_file);
     if (opened.secret) {
         const auto folder = opening::secret_folder(m_place);
-        const auto settings = std::make_shared<Settings>(folder);
-        m_secret = make_account(std::move(*opened.secret), folder, *settings, settings);
+        const auto belongings = std::make_shared<SecretBelongings>(std::move(opened.silence), folder);
+        m_secret = make_account(std::move(*opened.secret), folder, belongings->settings, belongings);
         m_secret_shown = true;
     }
     auto lock_screen = std::move(m_lock_screen);
@@ -166,15 +166,15 @@ void Shell::take(opening::Accounts opened) {
 }
 
 Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::path& folder,
-                                   Settings& settings, std::shared_ptr<Settings> own_settings) {
-    const bool is_main = !own_settings;
+                                   Settings& settings, std::shared_ptr<SecretBelongings> belongings) {
+    const bool is_main = !belongings;
     Account account;
     account.app = std::make_unique<AppModel>(
         std::move(opened), folder,
-        [locksmith = m_locksmith,
-         own_settings = std::move(own_settings)](std::unique_ptr<Messenger> messenger, Drafts drafts) {
+        [locksmith = m_locksmith, belongings = std::move(belongings)](std::unique_ptr<Messenger> messenger,
+                                                                      Drafts drafts) {
             locksmith->run_to_the_end(
-                [own_settings, messenger = std::move(messenger), drafts = std::move(drafts)](Vault&) mutable {
+                [belongings, messenger = std::move(messenger), drafts = std::move(drafts)](Vault&) mutable {
                     opening::close(std::move(messenger), std::move(drafts));
                 });
         });

@@ -85,6 +85,13 @@ Q_SIGNALS:
     void failed(const std::optional<velmo::StoreError>& error);
 
 private:
+    /// What goes once the secret account is closed.
+    struct SecretBelongings {
+        SecretBelongings(std::shared_ptr<log::Silence> silence, std::filesystem::path folder)
+            : silence(std::move(silence)), settings(std::move(folder)) {}
+        std::shared_ptr<log::Silence> silence;
+        Settings settings;
+    };
     struct Account {
         std::unique_ptr<AppModel> app;
         std::unique_ptr<Home> home;
@@ -95,7 +102,7 @@ private:
     void unlock(const UnlockedKeys& keys);
     void take(opening::Accounts opened);
     Account make_account(OpenedAccount opened, const std::filesystem::path& folder, Settings& settings,
-                         std::shared_ptr<Settings> own_settings = {});
+                         std::shared_ptr<SecretBelongings> belongings = {});
     void put_away();
     void delete_accounts();
     void begin_anew();

@@ -69,9 +69,12 @@ void Program::open_account() {
                        [this] { m_main_window->life().begin(m_options.background); });
 }
 
-/// How long a start takes is seen from outside by this line: './dev bench window' waits for it.
+/// How long a start takes is seen from outside by this line: './dev bench window' waits for it. That there
+/// are two accounts is nobody's business: changing from one to the other leaves none.
 void Program::log_first_picture() {
-    const auto* what = m_shell->home() ? "account" : "lock screen";
+    const std::string what = m_shell->home() ? "account" : "lock screen";
+    if (std::exchange(m_last_shown, what) == what)
+        return;
     connect(
         m_window.get(), &QQuickWindow::frameSwapped, this,
         [what] { log::info(component, "the window shows the {}", what); }, Qt::SingleShotConnection);

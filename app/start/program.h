@@ -48,6 +48,7 @@ private:
     std::unique_ptr<MainWindow> m_main_window;
     std::unique_ptr<ShowPort> m_show_port;
     std::unique_ptr<Script> m_script;
+    std::string m_last_shown;
 };
 
 } // namespace velmo

@@ -36,6 +36,7 @@ FocusScope {
         onChanged: Qt.callLater(picker.keepFocus)
     }
     function keepFocus() {
+        stickers.startAt(stickers.currentIndex);
         if (Window.activeFocusItem === picker)
             takeFocus();
     }
@@ -50,7 +51,10 @@ FocusScope {
         radius: 12
         color: Theme.page
 
-        // What lies under it gets neither clicks nor the wheel.
+        // What lies under it gets neither clicks nor the wheel, and shows no tooltips.
+        HoverHandler {
+            blocking: true
+        }
         MouseArea {
             anchors.fill: parent
             acceptedButtons: Qt.AllButtons
@@ -97,7 +101,10 @@ FocusScope {
         height: 34
         collection: picker.collection
         model: panel.sections
-        onChosen: row => stickers.positionViewAtIndex(row, ListView.Beginning)
+        onChosen: row => {
+            stickers.positionViewAtIndex(row, ListView.Beginning);
+            stickers.startAt(row);
+        }
     }
     Divider {
         visible: strip.visible

@@ -26,6 +26,14 @@ ListView {
         } while (row >= 0 && row < count && tilesIn(row) === 0);
         return row < count ? row : -1;
     }
+    // The Tab key comes to the first tile from that row on.
+    function startAt(row) {
+        if (tilesIn(row) > 0 && row === currentIndex)
+            return;
+        const next = tilesIn(row) > 0 ? row : nextRow(row, 1);
+        currentIndex = next >= 0 ? next : nextRow(row, -1);
+        place = 0;
+    }
     function goTo(row, tile) {
         if (tilesIn(row) === 0)
             return;
@@ -111,7 +119,7 @@ ListView {
                     collection: grid.collection
                     tile: line.item.tile(index)
                     size: grid.tileSize
-                    focusPolicy: (line.ListView.isCurrentItem && grid.place === index) || activeFocus ? Qt.TabFocus : Qt.NoFocus
+                    focusPolicy: (line.ListView.isCurrentItem && Math.min(grid.place, line.item.count - 1) === index) || activeFocus ? Qt.TabFocus : Qt.NoFocus
                     onClicked: grid.chosen(tile)
                     onMenuRequested: place => grid.menuWanted(tile, this, place)
                 }

@@ -1,6 +1,9 @@
 #include "app/calls/calls.h"
 #include "app/tests/group_meeting.h"
+#include "messenger/files.h"
 #include "messenger/tests/call_test.h"
+
+#include <fstream>
 
 namespace velmo {
 namespace {
@@ -63,8 +66,22 @@ TEST_F(CallMeeting, ACallIsTakenSeenAndEndedInTheWindow) {
     stage.hand().press_key(Qt::Key_Return);
     EXPECT_TRUE(eventually_here([&] { return views::call_chat(ben).size() == 2; }));
     stage.wait_until([&] { return calls().call()->chat()->rows().size() == 2; });
+    ASSERT_TRUE(operations::set_saves_files_of(here(), ben.account(), false).wait());
+    std::ofstream(folder.path() / "notes <b>.txt") << "See you at eight";
+    ASSERT_TRUE(operations::send_call_file(ben, folder.path() / "notes <b>.txt").wait());
+    ASSERT_TRUE(operations::send_call_file(here(), folder.path() / "notes <b>.txt").wait());
+    const auto file_of = [&](bool own) {
+        const auto& files = calls().call()->chat()->files();
+        const auto found = std::ranges::find(files, own, &CallFile::own);
+        return found == files.end() ? QString() : QString::fromStdString(found->id);
+    };
+    stage.wait_until(
+        [&] { return stage.shows("call-file-save-" + file_of(false)) && !file_of(true).isEmpty(); });
+    EXPECT_FALSE(stage.shows("call-file-save-" + file_of(true)));
     stage.picture("meeting-call-chat");
     stage.expect_accessible();
+    ASSERT_TRUE(operations::save_call_file(here(), file_of(false).toStdString()).wait());
+    stage.wait_until([&] { return stage.shows("call-file-show-" + file_of(false)); });
 
     stage.click("screen-leave");
     stage.wait_until([&] { return calls().call() == nullptr; });
@@ -114,6 +131,7 @@ TEST_F(CallMeeting, MenusOfACallChooseWhatItUses) {
     stage.click("screen-devices");
     stage.wait_until([&] { return stage.shows("microphone-0"); });
     stage.picture("meeting-devices");
+    EXPECT_LT(middle_of(stage.element("microphone-0")).y(), middle_of(stage.element("speaker-0")).y());
     stage.expect_accessible();
     escape("microphone-0");
 
@@ -121,7 +139,16 @@ TEST_F(CallMeeting, MenusOfACallChooseWhatItUses) {
     stage.wait_until([&] { return calls().call()->screen_share()->sources()->rowCount() > 0; });
     stage.picture("meeting-picker");
     stage.expect_accessible();
-    escape("share-picker-list");
+    stage.click("share-src-" + calls().call()->screen_share()->sources()->rows().front().id);
+    stage.wait_until([&] { return stage.shows("share-stop") && !stage.shows("share-picker-list"); });
+    stage.click("share-quality");
+    stage.wait_until([&] { return stage.shows("quality-rate-5"); });
+    stage.picture("meeting-quality");
+    stage.expect_accessible();
+    stage.click("quality-rate-5");
+    stage.wait_until([&] { return calls().call()->screen_share()->quality() == "Text · 5 fps"; });
+    stage.click("share-stop");
+    stage.wait_until([&] { return !stage.shows("share-stop"); });
 
     const QString tile = "tile-" + calls().call()->tiles()->rows().back().peer;
     stage.click(tile, Qt::RightButton);
@@ -147,6 +174,7 @@ TEST_F(CallMeeting, MissedAndDeclinedCallsSayWhatBecameOfThem) {
     Stage stage = show();
     stage.click("call-voice");
     const auto call = ben.expect<events::CallOffered>().call;
+    stage.wait_until([&] { return calls().call(); });
     ASSERT_TRUE(operations::decline_call(ben, call).wait());
     stage.wait_until([&] { return calls().end_text() == "They declined the call."; });
 

@@ -7,6 +7,7 @@
 #include "platform/sound/player.h"
 
 #include <QDateTime>
+
 #include <gmock/gmock.h>
 
 namespace velmo {
@@ -127,10 +128,8 @@ TEST(TileGrid, GivesEachTileAsMuchAsFits) {
         int columns;
         QSizeF tile;
     } cases[] = {
-        {{968, 452}, 1, true, 1, {254.25, 452}},
-        {{968, 456}, 2, false, 2, {478, 268.875}},
-        {{968, 132}, 20, true, 10, {45, 60}},
-        {{200, 90}, 20, true, 4, {41, 54.666666666666664}},
+        {{968, 452}, 1, true, 1, {254.25, 452}},  {{968, 456}, 2, false, 2, {478, 268.875}},
+        {{968, 132}, 20, true, 10, {45, 60}},     {{200, 90}, 20, true, 4, {41, 54.666666666666664}},
         {{300, 900}, 3, false, 1, {300, 168.75}},
     };
     for (const auto& [room, count, upright, columns, tile] : cases) {
@@ -311,6 +310,28 @@ TEST_F(CallWindow, RingsUntilSomebodyAnswers) {
     EXPECT_THAT(heard, ElementsAre("calling (over and over)", "calling: stopped", "declined"));
     EXPECT_EQ(calls().end_text(), "They declined the call.");
     EXPECT_EQ(calls().call(), nullptr);
+}
+
+TEST_F(CallWindow, ControlsThatRestComeBackForTheKeyboard) {
+    Call call = call_with(1);
+    call.members[0].screen = true;
+    calls().show(std::optional(call));
+    calls().set_shown(true);
+    Stage stage = show();
+    const auto rests = [&] { return stage.value("running-call", "resting").toBool(); };
+    EXPECT_FALSE(rests());
+    QMetaObject::invokeMethod(&stage.element("running-call"), "rest");
+    EXPECT_TRUE(rests());
+    QStringList reached;
+    while (!reached.contains("screen-leave") && reached.size() < 60) {
+        stage.hand().press_key(Qt::Key_Tab);
+        reached += stage.focus();
+        if (reached.back() == "screen-mic")
+            EXPECT_FALSE(rests());
+    }
+    for (const char* control : {"call-mic", "screen-close-p0", "call-whole", "screen-mic", "screen-devices",
+                                "screen-camera", "call-chat", "screen-leave"})
+        EXPECT_TRUE(reached.contains(control)) << control;
 }
 
 } // namespace velmo

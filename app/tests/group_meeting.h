@@ -1,7 +1,6 @@
 #pragma once
 #include "app/chat/chat_view.h"
 #include "app/tests/meeting.h"
-#include "messenger/files.h"
 #include "messenger/groups.h"
 
 namespace velmo {
@@ -14,9 +13,8 @@ struct GroupMeeting : Meeting {
         Meeting::SetUp();
         ASSERT_TRUE(operations::set_name(cleo, "Cleo").wait());
         cleo->start();
+        operations::use_downloads_folder(cleo, cleo.folder() / "Downloads");
         introduce(ben, cleo);
-        for (User* friend_of_ada : {&ben, &cleo})
-            operations::use_downloads_folder(*friend_of_ada, friend_of_ada->folder() / "Downloads");
         for (User* friend_of_ada : {&ben, &cleo})
             ASSERT_TRUE(operations::add_contact(*friend_of_ada, link_of_ada()).wait());
         ASSERT_TRUE(eventually_here([&] { return ada.app().requests().size() == 2; }));

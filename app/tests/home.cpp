@@ -20,6 +20,25 @@ Stage show(Account& account) {
 
 } // namespace
 
+/// Messages and statuses come while the window opens.
+TEST(SidebarRow, PlacesWhatAppearsWhileItGetsItsWidth) {
+    Stage stage(R"(Item {
+        objectName: "place"
+        anchors.fill: parent
+        property var chat: ({ chat: "a", heading: "", title: "Ann", line: "Hello", time: "12:12", emoji: "",
+                              identity: "x", contact: "", presence: 0, unread: 0, mentions: 0, muted: false,
+                              secret: false, talking: 0 })
+        function open() {
+            chat = Object.assign({}, chat, { mentions: 1 });
+            row.width = 300;
+        }
+        SidebarRow { id: row; width: 0; selected: false; item: parent.chat }
+    })");
+    QMetaObject::invokeMethod(&stage.element("place"), "open");
+    stage.picture("sidebar-row");
+    EXPECT_GT(stage.element("at-a").mapToScene({}).x(), 200);
+}
+
 TEST(Home, LooksFinishedInLightAndDark) {
     Account account;
     account.add_chat({.name = "Bob Marsh", .preview = "See you at eight", .unread = 2});

@@ -2,6 +2,7 @@
 #include "app/lock/pin_form.h"
 #include "app/tests/conversation.h"
 #include "app/tests/open_files.h"
+#include "core/log.h"
 
 #include <QAccessible>
 
@@ -198,8 +199,11 @@ TEST(SecretAccount, StandsBesideTheMainOne) {
     EXPECT_TRUE(account.shell().main_home()->app()->draft(QString::fromStdString(chat)) == "Hello");
     EXPECT_FALSE(account.shell().main_home()->watched());
 
+    // The log lies with the main account.
+    const auto is_logged = [] { return log::sink().wants(log::Level::Error, "velmo_messenger"); };
+    EXPECT_FALSE(is_logged());
     account.shell().lock();
-    stage.wait_until([&] { return open_files(account.folder()).empty(); });
+    stage.wait_until([&] { return open_files(account.folder()).empty() && is_logged(); });
     account.unlock(pin);
     EXPECT_EQ(account.app().my_name(), "Ada");
     EXPECT_FALSE(stage.shows("account"));

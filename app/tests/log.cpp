@@ -1,4 +1,5 @@
 #include "app/start/log_file.h"
+#include "core/log_silence.h"
 #include "platform/files.h"
 #include "platform/tests/temporary_folder.h"
 
@@ -41,6 +42,26 @@ TEST(Log, KeepsTheRunBeforeAndOneLineForEachRecord) {
             .write(Level::Info, "velmo", std::string(run) + "\n2026-01-01 error velmo: made up");
     EXPECT_THAT(content("velmo.log"), EndsWith(" info  velmo: third 2026-01-01 error velmo: made up\n"));
     EXPECT_THAT(content("velmo.old.log"), EndsWith(" info  velmo: second 2026-01-01 error velmo: made up\n"));
+}
+
+TEST(Log, OfAHiddenAccountTellsOnlyThatVelmoRuns) {
+    struct Lines : log::Sink {
+        bool wants(Level, std::string_view) const override { return true; }
+        void write(Level, std::string_view, std::string_view text) override { all.emplace_back(text); }
+        std::vector<std::string> all;
+    };
+    static Lines lines; // other threads may still write
+    auto& before = log::sink();
+    log::set_sink(lines);
+    {
+        const log::Silence silence;
+        log::error("velmo_messenger", "incoming from somebody");
+        log::info("velmo::chat", "voice note");
+        log::info("velmo", "the window shows the account");
+    }
+    log::warn("velmo_messenger", "back again");
+    log::set_sink(before);
+    EXPECT_THAT(lines.all, testing::ElementsAre("the window shows the account", "back again"));
 }
 
 } // namespace velmo

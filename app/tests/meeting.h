@@ -2,6 +2,7 @@
 #include "app/tests/account.h"
 #include "app/tests/stage.h"
 #include "messenger/contacts.h"
+#include "messenger/files.h"
 #include "messenger/own_account.h"
 #include "messenger/tests/user.h"
 #include "server/server.h"
@@ -19,6 +20,7 @@ struct Meeting : testing::Test {
 
     void SetUp() override {
         ada.open();
+        operations::use_downloads_folder(ben, ben.folder() / "Downloads");
         ASSERT_TRUE(operations::set_name(ben, "Ben").wait());
         ben->start();
     }

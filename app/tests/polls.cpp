@@ -92,11 +92,13 @@ TEST_F(Polls, AreWrittenByKeyboardAndAnsweredByAClick) {
     stage.wait_until([&] { return stage.shows(option); });
     EXPECT_EQ(stage.focus(), "composer");
     stage.picture();
-    stage.click(option);
+    stage.element(option).forceActiveFocus(Qt::TabFocusReason);
+    stage.hand().press_key(Qt::Key_Space);
     const auto voters = [&] { return views::message(here(), poll)->poll->voters; };
     stage.wait_until([&] { return voters() == 2; });
     const auto button = "voters-" + QString::fromStdString(poll);
     stage.wait_until([&] { return stage.shows(button); });
+    EXPECT_EQ(stage.focus(), option) << "the keyboard stays at the answer";
     stage.click(button);
     for (const bool dark : {false, true}) {
         theme().set_dark(dark);

@@ -8,10 +8,11 @@
 #include <QDir>
 #include <QGuiApplication>
 #include <QIcon>
-#include <QPalette>
 #include <QQmlComponent>
 #include <QQuickWindow>
 #include <QScreen>
+
+#include <malloc.h>
 
 /// Made by Qt's build tools: the list of this program's types for QML.
 void qml_register_types_velmo();
@@ -30,22 +31,16 @@ void choose_renderer() {
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
 }
 
-/// Where the desktop has no dialogs for files, Qt draws some: they look as the window does. A selected name
-/// stands on a pale ground there.
-void colour_dialogs() {
-    const Theme& colours = theme();
-    QPalette palette(colours.surface(), colours.background());
-    for (const auto role :
-         {QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::HighlightedText})
-        palette.setColor(role, colours.text());
-    palette.setColor(QPalette::Base, colours.background());
-    palette.setColor(QPalette::Highlight, colours.accent());
-    QGuiApplication::setPalette(palette);
+/// Pictures and files pass through memory in large pieces. The C library would keep what they took.
+void give_back_large_buffers() {
+    constexpr int large = 256 << 10;
+    mallopt(M_MMAP_THRESHOLD, large);
 }
 
 } // namespace
 
 void prepare_windows() {
+    give_back_large_buffers();
     qml_register_types_velmo();
     QGuiApplication::setApplicationVersion(VELMO_VERSION);
     choose_renderer();
@@ -53,8 +48,6 @@ void prepare_windows() {
     // Letters as the desktop draws them; small ones are sharper than those that Qt Quick scales.
     QQuickWindow::setTextRenderType(QQuickWindow::NativeTextRendering);
     QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
-    colour_dialogs();
-    QObject::connect(&theme(), &Theme::changed, qGuiApp, colour_dialogs);
     rest_the_caret();
     listen_for_action_keys();
 }

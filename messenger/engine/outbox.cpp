@@ -8,6 +8,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/short_record.h"
+#include "messenger/records/id_list.h"
 
 namespace velmo {
 namespace {
@@ -16,6 +17,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto log_target = "velmo_messenger";
 constexpr auto round_lasts = std::chrono::seconds(15);
+constexpr auto quiet_round_lasts = std::chrono::minutes(1); ///< while there is nothing to try again
 /// What the server passes on to somebody who is online, whatever it would store for them.
 constexpr std::size_t largest_passed_on = 40'960;
 
@@ -26,21 +28,25 @@ template <class Outcome> bool worked(const Outcome& outcome) {
     return outcome.has_value();
 }
 
-/// The next envelope to send. Of what waits for somebody who is held back only messages go that the server
-/// hasn't refused yet, and not even they while the answer waits that makes the user a contact there: they
-/// would be thrown away.
+/// The next envelope to send. What isn't kept for its recipient goes while they are online. Of what waits for
+/// somebody who is held back only messages go that the server hasn't refused yet, and not even they while the
+/// answer waits that makes the user a contact there: they would be thrown away.
 sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db,
+                                                      const std::vector<AccountId>& online,
                                                       const std::vector<AccountId>& held_back) {
-    static const auto first = OutboxEntry::select_sql() + " WHERE parked = 0 ORDER BY seq LIMIT 1";
-    if (held_back.empty())
-        return db.first<OutboxEntry>(first);
-    static const auto first_allowed =
+    static const auto ready =
         OutboxEntry::select_sql() +
-        R"( WHERE parked = 0 AND ("to" NOT IN (SELECT value FROM json_each(?)) OR msgId IS NOT NULL AND attempts = 0 AND "to" NOT IN (
+        R"( WHERE parked = 0 AND (kind <> 'eph' OR "to" IN (SELECT value FROM json_each(?))))";
+    static const auto first = ready + " ORDER BY seq LIMIT 1";
+    if (held_back.empty())
+        return db.first<OutboxEntry>(first, id_list(online));
+    static const auto first_allowed =
+        ready +
+        R"( AND ("to" NOT IN (SELECT value FROM json_each(?)) OR msgId IS NOT NULL AND attempts = 0 AND "to" NOT IN (
                 SELECT "to" FROM outbox
                 WHERE msgId IS NULL AND CAST(envelope AS TEXT) ->> 'type' = 'contact-accept'))
             ORDER BY seq LIMIT 1)";
-    return db.first<OutboxEntry>(first_allowed, json::write(json::Array(held_back.begin(), held_back.end())));
+    return db.first<OutboxEntry>(first_allowed, id_list(online), id_list(held_back));
 }
 
 /// How a group stands, or that the user has left it: everybody in it hears that, also those whom the user has
@@ -168,7 +174,8 @@ enum class Kept { Waiting, Shorter, Not };
 std::optional<std::optional<OutboxEntry>> choose(MessengerState& state) {
     const auto held_back = state.presence.held_back();
     const auto choosing = state.departures.hold();
-    auto next = state.store->read([&](sqlite::Connection& db) { return next_entry(db, held_back); });
+    auto next = state.store->read(
+        [&](sqlite::Connection& db) { return next_entry(db, state.presence.online(), held_back); });
     if (!worked(next))
         return std::nullopt;
     if (*next && (*next)->msg_id)
@@ -235,17 +242,30 @@ awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
     co_return co_await Receipts::send_next(state);
 }
 
+/// For its time, or to be tried again.
+bool something_waits(MessengerState& state) {
+    const auto status = status::mine(state);
+    return status.state_until || status.text_until || !state.presence.held_back().empty() ||
+           state.store
+               ->read([](sqlite::Connection& db) {
+                   return db.one<bool>(
+                       "SELECT EXISTS (SELECT 1 FROM outbox WHERE parked = 0 AND kind <> 'eph')");
+               })
+               .value_or(true);
+}
+
 } // namespace
 
 awaitable<void> outbox_loop(std::shared_ptr<MessengerState> state) {
-    for (auto next_round = Clock::now();;) {
-        if (Clock::now() >= next_round) {
-            next_round = Clock::now() + round_lasts;
+    for (auto round = Clock::now() - round_lasts;;) {
+        if (Clock::now() >= round + round_lasts) {
+            round = Clock::now();
             status::lapse(*state);
             state->presence.release_held_back();
         }
         if (!co_await send_next(state))
-            co_await state->outbox_bell().wait_until(next_round);
+            co_await state->outbox_bell().wait_until(
+                round + (something_waits(*state) ? round_lasts : quiet_round_lasts));
     }
 }
 

@@ -19,6 +19,10 @@ sqlite::Result<bool> may_send_note(const Incoming& in, const ConversationRow& ch
     return chat.peer == in.sender;
 }
 
+/// What the server takes while people have the note open. Nobody writes as much, but two versions that were
+/// merged may come to that.
+constexpr std::size_t longest_merged = 150'000;
+
 std::u16string merged(const notes::StoredNote& note, std::string_view copy) {
     return notes::merge(textop::string_to_utf16(note.common), textop::string_to_utf16(note.text),
                         textop::string_to_utf16(copy));
@@ -30,7 +34,7 @@ std::u16string merged(const notes::StoredNote& note, std::string_view copy) {
 /// nobody else has yet stays in it.
 sqlite::Result<bool> note(const Incoming& in) {
     const auto& [conversation, copy] = std::tie(in.envelope.conv, in.envelope.text);
-    if (!conversation || !copy || textop::string_to_utf16(*copy).size() > OpenNote::longest)
+    if (!conversation || !copy || textop::string_to_utf16(*copy).size() > longest_merged)
         return false;
     const auto chat = TRY(ConversationRow::get(in.db, *conversation));
     if (!chat || !TRY(may_send_note(in, *chat)))

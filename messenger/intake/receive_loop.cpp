@@ -61,11 +61,10 @@ void take(MessengerState& state, const link_event::Presence& presence) {
         forget_presence(state, presence.account);
         return calls::channels::forget(state, presence.account);
     }
-    const bool envelopes_wait = state.presence.come(presence.account);
+    state.presence.come(presence.account);
     state.emit(events::Presence{presence.account, true});
     calls::channels::announce_to(state, presence.account);
-    if (envelopes_wait)
-        state.wake_outbox();
+    state.wake_outbox(); // something may have waited for them
     status::announce_to(state, presence.account);
     state.history.resume(state, presence.account);
     state.wake_answers();

@@ -118,7 +118,7 @@ awaitable<Result<std::string>> send_sticker(std::shared_ptr<MessengerState> stat
 awaitable<Result<std::string>> send_gif(std::shared_ptr<MessengerState> state, std::string conversation,
                                         std::optional<std::string> reply, std::string sha) {
     auto picture = co_await on(state->workers, [&] {
-        return state->store->read([&](sqlite::Connection& db) { return gifs::picture(db, sha); });
+        return state->store->read_aside([&](sqlite::Connection& db) { return gifs::picture(db, sha); });
     });
     if (!picture)
         co_return std::unexpected(MessengerError(picture.error()));

@@ -7,8 +7,10 @@
 #include "messenger/engine/state.h"
 #include "messenger/stickers/gifs.h"
 
+#include <chrono>
 #include <limits>
 #include <set>
+#include <thread>
 
 namespace velmo::stickers {
 namespace {
@@ -79,10 +81,13 @@ sqlite::Result<void> finish(sqlite::Connection& db, const std::string& id, const
     return {};
 }
 
+/// Between two portions: who waits for the store would come too late again and again otherwise.
+void let_others_write() { std::this_thread::sleep_for(std::chrono::milliseconds(3)); }
+
 /// Writes the pictures of a new set, a few at a time.
 Result<> write_in_portions(MessengerState& state, const std::string& id,
                            const std::vector<Prepared>& stickers) {
-    for (std::size_t next = 0; next < stickers.size();)
+    for (std::size_t next = 0; next < stickers.size();) {
         TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
             for (std::size_t bytes = 0; next < stickers.size() && bytes < at_once; ++next) {
                 TRY(insert(db, id, stickers[next]));
@@ -90,6 +95,8 @@ Result<> write_in_portions(MessengerState& state, const std::string& id,
             }
             return {};
         }));
+        let_others_write();
+    }
     return {};
 }
 
@@ -175,6 +182,7 @@ Result<> give_up_unfinished(MessengerState& state) {
 void go_on_tidying(MessengerState& state) {
     static constexpr auto run = [](std::shared_ptr<MessengerState> state) -> awaitable<void> {
         while (co_await on(state->workers, [&] {
+            let_others_write();
             return tidy_some(*state).value_or(false) || gifs::tidy_some(*state).value_or(false);
         })) {
         }

@@ -25,20 +25,24 @@ sqlite::Result<std::vector<Sticker>> read_stickers(sqlite::Connection& db, std::
     return stickers;
 }
 
-Result<Bytes> or_not_here(std::optional<Bytes> picture) {
-    return picture ? Result<Bytes>(std::move(*picture)) : std::unexpected(MessengerError::NotHere);
+/// Nobody reads a picture twice in a row, so its pages needn't stay in memory.
+template <class Find> Result<Bytes> read_picture(MessengerState& state, Find find) {
+    return state.store->read_aside([&](sqlite::Connection& db) -> Result<Bytes> {
+        auto picture = TRY(find(db));
+        TRY(db.execute("PRAGMA shrink_memory"));
+        return picture ? Result<Bytes>(std::move(*picture)) : std::unexpected(MessengerError::NotHere);
+    });
 }
 
 Result<Bytes> read_sticker(MessengerState& state, const std::string& set, const std::string& sha) {
-    return state.store->read([&](sqlite::Connection& db) -> Result<Bytes> {
+    return read_picture(state, [&](sqlite::Connection& db) -> sqlite::Result<std::optional<Bytes>> {
         auto picture = TRY(stickers::picture(db, sha, set));
-        return or_not_here(picture ? std::move(picture) : TRY(stickers::picture(db, sha, {})));
+        return picture ? std::move(picture) : TRY(stickers::picture(db, sha, {}));
     });
 }
 
 Result<Bytes> read_gif(MessengerState& state, const std::string& sha) {
-    return state.store->read(
-        [&](sqlite::Connection& db) -> Result<Bytes> { return or_not_here(TRY(gifs::picture(db, sha))); });
+    return read_picture(state, [&](sqlite::Connection& db) { return gifs::picture(db, sha); });
 }
 
 } // namespace

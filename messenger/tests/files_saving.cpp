@@ -115,6 +115,7 @@ TEST_F(SavingFilesTest, CopiesAreWholeAndNeverTheLastOne) {
 TEST_F(SavingFilesTest, AnInterruptedFileIsSavedOnce) {
     const auto file = receive();
     const auto path = fs::path(*views::file(ben, file)->saved_as);
+    ASSERT_TRUE(keeps_nothing(ben));
     // As if the program had ended when the file was in its folder, and before that was noted.
     const auto content = content_of(100);
     ben->state()

@@ -181,40 +181,22 @@ TEST_F(NoteTest, ALongNoteArrivesWhole) {
     EXPECT_TRUE(adas.shows(text + u"end"));
 }
 
-/// Two long versions that were written apart. Nobody is cut short, but the server takes no more than it does.
-TEST_F(NoteTest, WhatMergingMadeTooLongIsSharedOnceItIsShorter) {
-    start(ben);
-    Field bens(ben, chat);
-    ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
-    const auto words = [](char16_t letter) {
-        std::u16string words(80'000, letter);
-        for (std::size_t i = 9; i < words.size(); i += 10)
-            words[i] = u' ';
-        return words;
-    };
-    bens.write(words(u'b'));
-    Field adas(ada, chat);
-    adas.write(words(u'a'));
-    EXPECT_FALSE(adas.note().too_long());
-    start(ada);
-    ASSERT_TRUE(eventually([&] { return adas.note().too_long() && adas.text().size() == 160'000; }));
-    // It may have become so for Ben too, while his words were on their way.
-    EXPECT_TRUE(eventually([&] {
-        for (auto* field : {&adas, &bens})
-            if (field->note().too_long())
-                field->write(field->text().substr(0, 90'000));
-        return adas.note().connected() && bens.note().connected() && bens.text() == adas.text();
-    }));
-}
+struct NoteSession : testing::Test {
+    notes::Session session{"pad", "abc", "abc"};
 
-TEST(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
-    notes::Session session("pad", "abc", "abc");
-    std::ignore = session.join();
-    const auto frame = [](std::string_view text) { return json::parse_object(text).value(); };
-    const auto arrival = notes::Session::arrival(
-        frame(R"({"t":"pad","pad":"pad","text":"abc","rev":1,"people":[{"s":"2","a":"ben"}]})"));
-    const auto versions = session.versions();
-    session.load(versions, *arrival, notes::Session::merge(versions, *arrival), "ada");
+    static json::Object frame(std::string_view text) { return json::parse_object(text).value(); }
+    /// The server has the same text, and Ben has it open too.
+    void connect() {
+        std::ignore = session.join();
+        const auto arrival = notes::Session::arrival(
+            frame(R"({"t":"pad","pad":"pad","text":"abc","rev":1,"people":[{"s":"2","a":"ben"}]})"));
+        const auto versions = session.versions();
+        session.load(versions, *arrival, notes::Session::merge(versions, *arrival), "ada");
+    }
+};
+
+TEST_F(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
+    connect();
     notes::Session::Frames frames;
     session.select({1, 3}, frames);
     EXPECT_EQ(frames.size(), 1);
@@ -226,6 +208,18 @@ TEST(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
     ASSERT_EQ(again.size(), 1);
     EXPECT_EQ(json::write(*again.front().find("sel")), "[2,4]");
     EXPECT_TRUE(session.repeat_selection().empty());
+}
+
+/// Two versions that were merged may come to more than the server takes. Asking again changes nothing.
+TEST_F(NoteSession, WaitsUntilATextThatIsTooLongIsShorter) {
+    connect();
+    const auto outcome = session.take(frame(R"({"t":"error","pad":"pad","code":"too_long"})"), "ada");
+    EXPECT_EQ(outcome.join, notes::Session::Outcome::Join::No);
+    EXPECT_TRUE(session.too_long());
+    EXPECT_FALSE(session.connected());
+    connect(); // which the note does once the user has shortened it
+    EXPECT_FALSE(session.too_long());
+    EXPECT_TRUE(session.connected());
 }
 
 TEST_F(NoteTest, SecretChatsAndLeftGroupsHaveNone) {

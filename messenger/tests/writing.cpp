@@ -168,6 +168,7 @@ TEST_F(WritingTest, WhatMayHaveBeenSentKeepsItsDeletionBehindIt) {
     EXPECT_THAT(texts_of(ben), ElementsAre("two"));
 
     // Nobody knows how far an earlier run got.
+    ASSERT_TRUE(eventually([&] { return waiting_of(ada).empty(); }));
     ada->stop();
     const auto other = send(ada, "three");
     ada.open();

@@ -98,6 +98,19 @@ sqlite::Result<void> forget_copy(sqlite::Connection& db, const std::string& id) 
     return {};
 }
 
+/// The sender of a file hears that it has arrived as soon as they are online. It isn't worth one of the few
+/// messages that the server keeps for people who are offline.
+sqlite::Result<void> queue_receipt(sqlite::Connection& db, const AccountId& sender, const Envelope& receipt) {
+    const auto json = receipt.to_json();
+    OutboxEntry entry;
+    entry.to = sender;
+    entry.kind = "eph";
+    entry.envelope = {json.begin(), json.end()};
+    entry.created_at = now_ms();
+    entry.ik = TRY(member_identity_key(db, sender, receipt.conv));
+    return entry.insert(db);
+}
+
 /// One attempt to bring a file here, for whoever has claimed it.
 class Attempt {
 public:
@@ -195,8 +208,8 @@ private:
                                             id()));
             if (TRY(saving::is_wanted(*m_state, db, m_sent)))
                 TRY(saving::note(db, id()));
-            if (changed > 0) // its sender hears of it, whenever they are there
-                TRY(queue_envelope(db, {m_sent.message.author}, receipt));
+            if (changed > 0)
+                TRY(queue_receipt(db, m_sent.message.author, receipt));
             return changed > 0;
         });
         if (!completed) {

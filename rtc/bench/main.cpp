@@ -68,6 +68,8 @@ void measure(const std::string& server, int people, Sends sends, std::string_vie
     const auto sound = answers.number();
     const auto picture = sends == Sends::Sound ? 0 : answers.number();
     const auto processor = answers.number(), megabytes = answers.number();
+    for (const auto& caller : callers)
+        caller.stop();
     fmt::print("{} people, {:24} sound after {:4.0f} ms, {}{:5.2f} of a core, {:4.0f} MB\n", people, what,
                sound, picture > 0 ? fmt::format("picture after {:4.0f} ms, ", picture) : "", processor,
                megabytes);

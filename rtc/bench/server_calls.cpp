@@ -74,6 +74,8 @@ void measure(const Worker& server, const std::string& url, int people, bool came
                cores(server.processor_seconds() - server_before), server.memory(),
                cores(guests[0].processor_seconds() - guest_before), guests[0].memory());
     std::fflush(stdout);
+    for (const auto& guest : guests)
+        guest.stop();
 }
 
 } // namespace

@@ -53,12 +53,15 @@ public:
         m_output = ::fdopen(output[0], "r");
     }
     ~Worker() {
-        ::kill(m_process, SIGKILL);
+        stop();
         ::waitpid(m_process, nullptr, 0);
         std::fclose(m_output);
     }
     Worker(const Worker&) = delete;
     Worker& operator=(const Worker&) = delete;
+
+    /// Several at once end much sooner than one by one: they keep the processor from each other.
+    void stop() const { ::kill(m_process, SIGKILL); }
 
     /// The next line that it prints.
     std::string line() {

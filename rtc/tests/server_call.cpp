@@ -1,8 +1,11 @@
 #include "rtc/server_call.h"
 
+#include "core/base64url.h"
 #include "core/statements.h"
+#include "rtc/signaling.h"
 #include "rtc/tests/caller.h"
 #include "rtc/tests/tunnel.h"
+#include "server/media/tests/official/member.h"
 #include "server/tests/client.h"
 
 namespace velmo::rtc {
@@ -93,22 +96,116 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     EXPECT_EQ(ann.expect<PeerLeft>().peer, ben_id);
 }
 
-TEST_F(ServerCallTest, SharedSoundComesBesideTheVoice) {
+/// Hears what this process plays, each side by itself.
+class Ears : public Speaker {
+public:
+    /// How much louder the left one is.
+    float difference() { return left.take() - right.take(); }
+
+private:
+    bool play(std::span<const std::int16_t> samples) override {
+        std::array<std::int16_t, frame_length> one{};
+        for (auto* side : {&left, &right}) {
+            for (std::size_t i = 0; i < one.size(); ++i)
+                one[i] = samples[2 * i + (side == &right)];
+            side->hear(one);
+        }
+        return false; // at the usual pace
+    }
+
+    LevelMeter left, right;
+};
+
+/// A tone for the left ear alone.
+std::jthread play_left(std::shared_ptr<LocalSound> sound) {
+    return std::jthread([sound = std::move(sound), tone = Tone(660)](const std::stop_token& stop) mutable {
+        for (auto next = std::chrono::steady_clock::now(); !stop.stop_requested(); next += 10ms) {
+            StereoFrame frame{};
+            const auto samples = tone.next();
+            for (std::size_t i = 0; i < samples.size(); ++i)
+                frame[2 * i] = samples[i];
+            sound->push(frame);
+            std::this_thread::sleep_until(next);
+        }
+    });
+}
+
+TEST_F(ServerCallTest, SharedSoundComesInStereoBesideTheVoice) {
+    const auto ears = std::make_shared<Ears>();
+    set_speaker(ears);
     Guest ann(pool, server->url(), room), ben(pool, server->url(), room);
     ann.call->set_microphone(false); // before she is in the call
+    ben.call->set_microphone(false);
     const auto ann_id = ann.joined();
     EXPECT_FALSE(ben.expect<PeerMic>().on);
 
     auto music = std::make_shared<LocalSound>("velmo-music");
-    const auto playing = sing(music, 660, 2);
+    const auto playing = play_left(music);
     ann.call->share_sound(music, "player");
     const auto shared = ben.expect<PeerMusic>();
     EXPECT_TRUE(shared.on);
     EXPECT_EQ(shared.app, "player");
     ben.expect_voices(1);
+    ben.expect<Levels>([&](const auto&) { return ears->difference() > 0.3; });
     ben.call->set_sound_volume(ann_id, 0);
     ann.call->share_sound(nullptr);
     EXPECT_FALSE(ben.expect<PeerMusic>().on);
+    set_speaker(nullptr);
+}
+
+/// Lets a client that isn't ours into the room. Gives where it goes, and its token.
+room_event::MediaRoom invite(boost::asio::thread_pool& pool, const Server& server, const Room& room,
+                             std::optional<Signaling>& place) {
+    const auto invited = std::make_shared<std::promise<room_event::MediaRoom>>();
+    const auto listener = [invited](const RoomEvent& event, std::size_t) {
+        if (const auto* media = std::get_if<room_event::MediaRoom>(&event))
+            invited->set_value(*media);
+    };
+    place.emplace(pool.get_executor(), server.url(), room, random_id(), listener,
+                  JoinOptions{.name = "Official", .media_server = true});
+    return invited->get_future().get();
+}
+
+TEST_F(ServerCallTest, LiveKitsOfficialClientTakesPart) {
+    Guest ann(pool, server->url(), room, 440), ben(pool, server->url(), room, 660),
+        cleo(pool, server->url(), room, 880);
+    const auto ann_id = ann.joined(), ben_id = ben.joined(), cleo_id = cleo.joined();
+    std::optional<Signaling> place;
+    const auto [url, token, is_host] = invite(pool, *server, room, place);
+    test::OfficialMember other({.url = url,
+                                .token = token,
+                                .key = b64url(room.media_key.view()),
+                                .hertz = 300,
+                                .width = 320,
+                                .height = 180});
+    const auto notices = [&](json::Object fact) {
+        EXPECT_TRUE(other.notices(fact)) << json::write(fact) << "\n" << other.log();
+    };
+    notices({{"t", "hears"}, {"who", ann_id}, {"what", "mic"}, {"hertz", 440}});
+    notices({{"t", "hears"}, {"who", ben_id}, {"what", "mic"}, {"hertz", 660}});
+    notices({{"t", "hears"}, {"who", cleo_id}, {"what", "mic"}, {"hertz", 880}});
+    for (auto* guest : {&ann, &ben, &cleo})
+        guest->expect_voices(3);
+    colour_of(*ann.call, place->peer(), VideoKind::Camera, 320, 180, true);
+
+    ben.media.camera->start(start_test_pattern(*ben.media.camera, 640, 480, 15));
+    ben.call->camera_changed();
+    ben.media.screen->start(start_test_pattern(*ben.media.screen, 1280, 720, 15));
+    ben.call->screen_changed({1280, 15});
+    notices({{"t", "sees"}, {"who", ben_id}, {"what", "camera"}, {"size", "640x480"}});
+    notices({{"t", "sees"}, {"who", ben_id}, {"what", "screen"}, {"size", "1280x720"}});
+
+    ben.call->set_microphone(false);
+    notices({{"t", "muted"}, {"who", ben_id}, {"what", "mic"}});
+    other.tell("mute");
+    EXPECT_EQ(ann.expect<PeerMic>([](const auto& mic) { return !mic.on; }).peer, ben_id);
+    EXPECT_EQ(ann.expect<PeerMic>([](const auto& mic) { return !mic.on; }).peer, place->peer());
+    other.tell(R"(say {"t":"caption","n":1,"text":"hello","final":true})");
+    EXPECT_EQ(ann.expect<Caption>().text, "hello");
+    cleo.call.reset();
+    notices({{"t", "left"}, {"who", cleo_id}});
+    other.tell("leave");
+    ann.expect<PeerLeft>([&](const auto& left) { return left.peer == place->peer(); });
 }
 
 TEST_F(ServerCallTest, ItsHostHasTheSay) {
@@ -138,7 +235,8 @@ TEST_F(ServerCallTest, ItsHostHasTheSay) {
 bool hears_on(Guest& guest) {
     int heard = 0;
     for (int i = 0; i < 15; ++i)
-        heard += guest.expect<Levels>().peers.at(0).second > 0.5;
+        heard += std::ranges::any_of(guest.expect<Levels>().peers,
+                                     [](const auto& peer) { return peer.second > 0.5; });
     return heard > 5;
 }
 

@@ -35,9 +35,10 @@ public:
     /// To be called every few milliseconds.
     void tick(Time now);
 
-private:
+    /// Null when there is none.
     Room* room_named(std::string_view name);
 
+private:
     UdpPort& m_port;
     std::size_t m_most_people;
     Certificate m_certificate;

@@ -26,11 +26,13 @@ constexpr std::int64_t thinnest_line = 150'000;
 constexpr std::int64_t widest_line = 40'000'000;
 constexpr auto longest_report_pause = 500ms;
 constexpr auto measure_every = 300ms;
+/// Clocks that drift further apart than this in a call don't tell the time.
+constexpr auto furthest_clock = webrtc::TimeDelta::Seconds(10);
 /// Packets that wait less than this in the line don't wait because of us.
 constexpr auto short_wait = webrtc::TimeDelta::Millis(80);
 /// Shares of lost packets: what any network may lose, and what only an overfull one does.
-constexpr double usual_loss = 0.2;
-constexpr double heavy_loss = 0.3;
+constexpr double usual_loss = 0.25;
+constexpr double heavy_loss = 0.35;
 
 webrtc::Timestamp timestamp(Time time) {
     return webrtc::Timestamp::Micros(
@@ -83,6 +85,8 @@ public:
         // The member's clock tells only differences. It counts from where we first hear of it.
         m_member_time =
             m_last_base ? m_member_time + report.GetBaseDelta(*m_last_base) : feedback.feedback_time;
+        if ((m_member_time - feedback.feedback_time).Abs() > furthest_clock)
+            m_member_time = feedback.feedback_time;
         m_last_base = report.BaseTime();
         m_last_report = now;
         auto arrived = m_member_time;
@@ -91,9 +95,11 @@ public:
             const auto* sent = sent_packet(packet.sequence_number());
             if (!sent)
                 continue;
+            ++m_reported;
+            if (!packet.received() && copes())
+                continue;
             auto& result = feedback.packet_feedbacks.emplace_back();
             result.sent_packet = *sent;
-            ++m_reported;
             if (!packet.received())
                 continue;
             result.receive_time = arrived;
@@ -126,8 +132,7 @@ public:
             return thinnest_line;
         if (m_loss > heavy_loss)
             return std::clamp<std::int64_t>(m_last_arrived_rate * 85 / 100, thinnest_line, m_rate);
-        const bool copes = m_loss < usual_loss && m_last_wait < short_wait;
-        return copes ? std::max(m_rate, m_last_sent_rate) : m_rate;
+        return copes() ? std::max(m_rate, m_last_sent_rate) : m_rate;
     }
 
     std::optional<std::size_t> padding_due(Time now) {
@@ -140,10 +145,17 @@ public:
             return 1;
         const std::chrono::duration<double> passed = now - *trial.started;
         const auto due = static_cast<std::size_t>(trial.order.target_data_rate.bps() / 8.0 * passed.count());
-        return std::min(due, trial.size()) - std::min(due, trial.bytes);
+        const auto wanted = std::min(due, trial.size());
+        if (wanted > trial.bytes)
+            return wanted - trial.bytes;
+        return trial.bytes >= trial.size() ? 1 : 0; // Large enough, but of too few packets.
     }
 
 private:
+    /// Whether what goes out gets through. Some networks lose packets at any speed: to send less would help
+    /// nobody.
+    bool copes() const { return m_loss < usual_loss && m_last_wait < short_wait; }
+
     void measure(Time now) {
         const auto passed = webrtc::TimeDelta::Micros(
             std::chrono::duration_cast<std::chrono::microseconds>(now - m_last_measured).count());
@@ -151,7 +163,7 @@ private:
         m_last_sent_rate = (std::exchange(m_sent, webrtc::DataSize::Zero()) / passed).bps();
         m_last_arrived_rate = (std::exchange(m_arrived, webrtc::DataSize::Zero()) / passed).bps();
         if (m_reported > 0)
-            m_loss = 1 - static_cast<double>(m_received) / m_reported;
+            m_loss = (m_loss + 1 - static_cast<double>(m_received) / m_reported) / 2;
         m_last_wait = std::exchange(m_wait, webrtc::TimeDelta::Zero());
         m_reported = m_received = 0;
         m_shortest_way += webrtc::TimeDelta::Millis(1); // Clocks drift, and ways change.

@@ -1,4 +1,5 @@
 #pragma once
+#include "server/media/outlet.h"
 #include "server/media/rtcp.h"
 #include "server/media/transport.h"
 
@@ -8,15 +9,13 @@ namespace velmo::forwarding {
 
 /// The way to one member. It numbers what goes out, and finds out from the member's reports how much the line
 /// takes.
-class Line {
+class Line final : public Outlet {
 public:
     explicit Line(Transport& transport);
-    ~Line();
+    ~Line() override;
 
-    /// Before the payload; its extension is filled in here.
-    static constexpr std::size_t header_size = 20;
-    void send(std::span<std::uint8_t> packet);
-    void send_control(ByteView packet) { m_transport.send_control(packet); }
+    void send(std::span<std::uint8_t> packet) override;
+    void send_control(ByteView packet) override { m_transport.send_control(packet); }
 
     void take(const ArrivalReport& report, Time now);
     void tick(Time now);

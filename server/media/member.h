@@ -40,6 +40,8 @@ public:
     Publisher& publisher() { return m_publisher; }
     Subscriber& subscriber() { return m_subscriber; }
     void note_change() { ++m_version; }
+    /// Whether a message of this size may go to everybody. Some at once are fine, an endless flood isn't.
+    bool may_say(std::size_t size) { return m_messages.take(static_cast<double>(size) + 1000, Clock::now()); }
 
     /// To be called every few milliseconds.
     void tick(Time now);
@@ -76,6 +78,7 @@ private:
     bool m_signal_lost = false;
     std::int64_t m_joined_at;
     std::uint32_t m_version = 1;
+    Allowance m_messages{300'000};
     Publisher m_publisher;
     Subscriber m_subscriber;
 };

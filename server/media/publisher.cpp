@@ -15,7 +15,7 @@ constexpr std::size_t most_tracks =
 constexpr std::size_t longest_name = 256;
 constexpr std::size_t most_layers = 3;
 constexpr std::size_t sounds_kept = 64;
-constexpr std::size_t pictures_kept = 512;
+constexpr std::size_t pictures_kept = 256; ///< packets: more than a second of them
 
 constexpr auto arrivals_every = 50ms;
 constexpr auto key_frames_every = 300ms;

@@ -33,8 +33,8 @@ void shift_pictures(std::span<std::uint8_t> payload, std::uint16_t picture_shift
 
 } // namespace
 
-Relay::Relay(PublishedTrack& track, Line& line)
-    : m_track(track), m_line(line), m_ssrc(read_u32(random_bytes<4>(), 0)) {
+Relay::Relay(PublishedTrack& track, Outlet& outlet)
+    : m_track(track), m_outlet(outlet), m_ssrc(read_u32(random_bytes<4>(), 0)) {
     track.relays.push_back(this);
 }
 Relay::~Relay() { std::erase(m_track.relays, this); }
@@ -106,7 +106,7 @@ void Relay::begin_run(std::size_t stream, const RtpPacket& packet, const Vp8Head
 }
 
 void Relay::send(const Run& run, const Stream::Kept& packet) {
-    const std::size_t header_size = Line::header_size;
+    const std::size_t header_size = Outlet::header_size;
     ByteArray<1500> bytes;
     if (header_size + packet.payload.size() > bytes.size())
         return;
@@ -120,7 +120,7 @@ void Relay::send(const Run& run, const Stream::Kept& packet) {
     std::ranges::copy(packet.payload, whole.begin() + header_size);
     if (m_track.is_video())
         shift_pictures(whole.subspan(header_size), run.picture_shift, run.base_shift);
-    m_line.send(whole);
+    m_outlet.send(whole);
 }
 
 void Relay::pass(std::size_t stream, const SenderReport& report) {
@@ -129,7 +129,7 @@ void Relay::pass(std::size_t stream, const SenderReport& report) {
     auto ours = report;
     ours.ssrc = m_ssrc;
     ours.timestamp += m_runs.back().time_shift;
-    m_line.send_control(ours.write());
+    m_outlet.send_control(ours.write());
 }
 
 void Relay::repeat(const RepeatRequest& request) {
@@ -173,14 +173,14 @@ std::size_t Relay::pad() {
     ++run.padding;
     ++run.sequence_shift;
 
-    ByteArray<Line::header_size + filling> packet{};
+    ByteArray<Outlet::header_size + filling> packet{};
     packet[0] = 0xB0; // with extensions and padding
     packet[1] = vp8_number;
     write_u16(packet, 2, ++m_sequence);
     write_u32(packet, 4, m_timestamp);
     write_u32(packet, 8, m_ssrc);
     packet.back() = filling;
-    m_line.send(packet);
+    m_outlet.send(packet);
     return packet.size();
 }
 

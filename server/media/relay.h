@@ -1,5 +1,5 @@
 #pragma once
-#include "server/media/line.h"
+#include "server/media/outlet.h"
 #include "server/media/published_track.h"
 
 #include <deque>
@@ -10,7 +10,7 @@ namespace velmo::forwarding {
 /// gaps, whichever size of the video it is at the moment.
 class Relay {
 public:
-    Relay(PublishedTrack& track, Line& line);
+    Relay(PublishedTrack& track, Outlet& outlet);
     ~Relay();
     Relay(const Relay&) = delete;
     Relay& operator=(const Relay&) = delete;
@@ -53,7 +53,7 @@ private:
     void send(const Run& run, const Stream::Kept& packet);
 
     PublishedTrack& m_track;
-    Line& m_line;
+    Outlet& m_outlet;
     std::uint32_t m_ssrc;
     bool m_started = false;
     bool m_needs_key_frame = false;

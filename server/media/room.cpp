@@ -166,9 +166,9 @@ void Room::change_tracks(Member& member, const std::vector<PublishedTrack*>& sta
         announce(member);
 }
 
-void Room::pass_message(const Member& from, std::string_view label, std::string_view message) {
+void Room::pass_message(Member& from, std::string_view label, std::string_view message) {
     const auto data = protobuf::read<media::Data>(bytes_of(message));
-    if (!data)
+    if (!data || !from.may_say(message.size()))
         return;
     // Of a field that comes twice, the last one counts: nobody speaks in another's name.
     media::Data sender{.identity = from.identity(), .participant = from.sid()};

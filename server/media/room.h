@@ -37,7 +37,7 @@ public:
     void change_tracks(Member& member, const std::vector<PublishedTrack*>& started,
                        const std::vector<std::unique_ptr<PublishedTrack>>& ended);
     /// A message from one member to the others, or to those whom it names.
-    void pass_message(const Member& from, std::string_view label, std::string_view message);
+    void pass_message(Member& from, std::string_view label, std::string_view message);
 
     /// To be called every few milliseconds.
     void tick(Time now);

@@ -7,15 +7,20 @@ namespace velmo::forwarding {
 namespace {
 
 constexpr std::size_t names_kept = 2;
+constexpr auto way_is_silent = 2s;
 constexpr std::size_t largest_media_packet = 1400;
+/// More than a camera and a screen take, and little enough for everybody else's lines. In bytes.
+constexpr double most_per_second = 3'000'000;
 
 } // namespace
 
 Transport::Transport(UdpPort& port, const Certificate& certificate, Handlers handlers)
-    : m_port(port), m_handlers(std::move(handlers)), m_dtls(certificate, [this](ByteView datagram) {
-          if (m_remote)
-              m_port.send(*m_remote, datagram);
-      }) {
+    : m_port(port), m_handlers(std::move(handlers)), m_dtls(certificate,
+                                                            [this](ByteView datagram) {
+                                                                if (m_remote)
+                                                                    m_port.send(*m_remote, datagram);
+                                                            }),
+      m_allowance(most_per_second) {
     rename();
 }
 
@@ -38,16 +43,19 @@ std::string_view Transport::password_of(std::string_view name) const {
 /// where real packets come from.
 void Transport::path_works(const udp::endpoint& to) {
     m_last_heard = Clock::now();
-    if (!m_remote)
+    // After a change of network the first thing that comes over the new way may be this.
+    if (!m_remote || m_last_heard - m_last_packet > way_is_silent)
         m_remote = to;
 }
 
 void Transport::receive_handshake(std::span<std::uint8_t> packet, const udp::endpoint& from) {
+    if (!m_allowance.take(static_cast<double>(packet.size()), Clock::now()))
+        return;
     if (!is_connected())
         m_remote = from;
     m_dtls.receive(packet, [&](ByteView message) {
         m_remote = from;
-        m_last_heard = Clock::now();
+        m_last_heard = m_last_packet = Clock::now();
         if (m_channels)
             m_channels->receive(message);
     });
@@ -73,13 +81,13 @@ void Transport::establish() {
 }
 
 void Transport::receive_media(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived) {
-    if (!m_incoming)
+    if (!m_incoming || !m_allowance.take(static_cast<double>(packet.size()), arrived))
         return;
     const auto opened = m_incoming->open(packet);
     if (!opened)
         return;
     m_remote = from;
-    m_last_heard = arrived;
+    m_last_heard = m_last_packet = arrived;
     if (is_control(*opened))
         m_handlers.control(*opened);
     else

@@ -1,4 +1,5 @@
 #pragma once
+#include "server/media/allowance.h"
 #include "server/media/data_channels.h"
 #include "server/media/dtls.h"
 #include "server/media/srtp.h"
@@ -68,6 +69,8 @@ private:
     std::optional<Srtp> m_outgoing;
     std::optional<DataChannels> m_channels;
     Time m_last_heard = Clock::now();
+    Time m_last_packet; ///< without checks of the way
+    Allowance m_allowance;
 };
 
 } // namespace velmo::forwarding

@@ -1,6 +1,7 @@
 #include "core/base64url.h"
 #include "core/room.h"
 #include "server/tests/fixture.h"
+#include "server/tests/http.h"
 
 #include <thread>
 
@@ -78,6 +79,9 @@ protected:
     void SetUp() override {
         options.media = MediaServer{"ws://127.0.0.1:7880", "key", "secret"};
         Rooms::SetUp();
+        open_call();
+    }
+    void open_call() {
         TestClient account(server->port());
         EXPECT_EQ(account.sign_in(anna.identity).object("limits")->flag("host_calls"), true);
         auto proof = sign_join(room, account.nonce());
@@ -166,6 +170,48 @@ TEST_F(Calls, DontWaitLongerForTheirHostWhenGuestsComeAndGo) {
         std::this_thread::sleep_for(50ms);
     }
     EXPECT_EQ(join_call_as("c").next().text("code"), "not_found");
+}
+
+/// A call that this server holds itself.
+class HeldCalls : public Calls {
+protected:
+    void SetUp() override {
+        Rooms::SetUp();
+        open_call();
+    }
+
+    bool opens_door(std::string_view token) const {
+        const auto path = "/rtc/validate?access_token=" + std::string(token);
+        return http(server->call_door(), "GET", path).status == 200;
+    }
+    /// Comes back when the door is closed to the token.
+    void expect_refusal(std::string_view token) const {
+        while (opens_door(token))
+            std::this_thread::sleep_for(10ms);
+    }
+};
+
+TEST_F(HeldCalls, OpenTheDoorOnlyToThoseWhoAreLetIn) {
+    auto host = join_call_as("a", &anna.identity);
+    const auto host_way = admission(host);
+    EXPECT_EQ(host_way.text("url"), "ws://127.0.0.1:" + std::to_string(server->call_door()));
+    auto guest = join_call_as("b");
+    const auto guest_way = admission(guest);
+    EXPECT_TRUE(opens_door(*host_way.text("token")));
+    EXPECT_TRUE(opens_door(*guest_way.text("token")));
+    EXPECT_FALSE(opens_door("nonsense"));
+    const auto foreign = MediaServer{"", "velmo-server", "secret"}.token(room.id, "b", "", 4'000'000'000);
+    EXPECT_FALSE(opens_door(foreign)) << "signed by somebody else";
+
+    // Also when their connection here has broken meanwhile.
+    EXPECT_TRUE(server->hooks().drop("b", ServerHooks::Ending::Cut));
+    EXPECT_TRUE(guest.is_ended());
+    EXPECT_TRUE(opens_door(*guest_way.text("token")));
+    EXPECT_EQ(host.outcome({{"t", "call-kick"}, {"peer", "b"}}), "ok");
+    expect_refusal(*guest_way.text("token"));
+    EXPECT_TRUE(opens_door(*host_way.text("token")));
+    EXPECT_EQ(host.outcome({{"t", "call-end"}}), "ok");
+    expect_refusal(*host_way.text("token"));
 }
 
 } // namespace velmo::server::test

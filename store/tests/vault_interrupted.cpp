@@ -164,8 +164,10 @@ TEST_F(VaultTest, AKilledWipeLeavesAnAccountThatOpens) {
     bool killed = true;
     for (int step = 0; killed; ++step) {
         killed = killed_at(step, [&] { return vault.wipe().has_value(); });
-        auto name = vault.has_pin() ? name_in_main(vault.unlock_with_pin("111111").value().main)
-                                    : name_in(*vault.open_account().value());
+        const bool locked = vault.has_pin();
+        EXPECT_TRUE(!locked || exists("velmo.db")) << "step " << step << ": a lock without an account";
+        auto name = locked ? name_in_main(vault.unlock_with_pin("111111").value().main)
+                           : name_in(*vault.open_account().value());
         EXPECT_TRUE(name == "(new)" || (killed && name == "Ada")) << "step " << step << ": " << name;
         fs::remove_all(folder);
         fs::copy(user.path() / "before", folder, fs::copy_options::recursive);

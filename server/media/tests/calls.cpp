@@ -1,12 +1,16 @@
 #include "server/media/forwarder.h"
 #include "server/media/tests/official/member.h"
+#include "server/tests/http.h"
 
 #include <gtest/gtest.h>
+
+#include <thread>
 
 namespace velmo::forwarding::test {
 
 using velmo::test::OfficialMember;
 using Fact = json::Object;
+using namespace std::chrono_literals;
 
 /// Real clients in a room, each in a process of its own.
 class OfficialClients : public testing::Test {
@@ -17,6 +21,13 @@ protected:
                 .hertz = hertz,
                 .width = width,
                 .height = height};
+    }
+
+    /// What the door says to somebody with this token.
+    unsigned answer_to(std::string_view token) const {
+        return server::test::http(forwarder->door(), "GET",
+                                  "/rtc/validate?access_token=" + std::string(token))
+            .status;
     }
 
     std::unique_ptr<Forwarder> forwarder = *Forwarder::start({});
@@ -65,6 +76,43 @@ TEST_F(OfficialClients, AreCutOffWhenTheyAreSentAway) {
     EXPECT_TRUE(again.notices({{"t", "refused"}})) << again.log();
     forwarder->close("room");
     EXPECT_TRUE(anna.notices({{"t", "ended"}})) << anna.log();
+}
+
+TEST_F(OfficialClients, ComeBackWithoutSilenceWhenTheirFirstTokenHasExpired) {
+    forwarder = *Forwarder::start({.token_lifetime = 3s});
+    OfficialMember anna(invitation("anna", 440));
+    const auto invited = invitation("ben", 660);
+    OfficialMember ben(invited);
+    ASSERT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 660}})) << anna.log();
+    while (answer_to(invited.token) == 200)
+        std::this_thread::sleep_for(100ms);
+    EXPECT_TRUE(forwarder->break_signal("ben"));
+    EXPECT_TRUE(ben.notices({{"t", "reconnected"}})) << ben.log();
+    ben.tell("say I am back");
+    EXPECT_TRUE(anna.notices({{"t", "data"}, {"who", "ben"}, {"text", "I am back"}})) << anna.log();
+    EXPECT_EQ(anna.log().find(R"("t":"left")"), std::string::npos) << anna.log();
+    // It would have noticed silence.
+    EXPECT_EQ(anna.log().find(R"("hertz":0)", anna.log().find(R"("hertz":660)")), std::string::npos)
+        << anna.log();
+}
+
+TEST_F(OfficialClients, GoOnOverABadNetwork) {
+    OfficialMember anna(invitation("anna", 440, 640, 360));
+    OfficialMember ben(invitation("ben", 660));
+    const Fact large = {{"t", "sees"}, {"who", "anna"}, {"size", "640x360"}};
+    const Fact small = {{"t", "sees"}, {"who", "anna"}, {"size", "320x180"}};
+    ASSERT_TRUE(ben.notices(large)) << ben.log();
+    forwarder->lose_packets(10);
+    for (int i = 0; i < 3; ++i)
+        EXPECT_TRUE(ben.notices({{"t", "watches"}, {"who", "anna"}})) << ben.log();
+    ben.tell("say still there");
+    EXPECT_TRUE(anna.notices({{"t", "data"}, {"text", "still there"}})) << anna.log();
+    forwarder->lose_packets(0);
+
+    EXPECT_TRUE(forwarder->narrow_line("ben", 300'000));
+    EXPECT_TRUE(ben.notices(small)) << ben.log();
+    EXPECT_TRUE(forwarder->narrow_line("ben", 0));
+    EXPECT_TRUE(ben.notices(large)) << ben.log();
 }
 
 } // namespace velmo::forwarding::test

@@ -37,10 +37,11 @@ async function listen(track, from) {
 }
 
 async function watch(track, from) {
-  let seen = '';
+  let seen = '', pictures = 0;
   for await (const { frame } of new livekit.VideoStream(track)) {
     const size = `${frame.width}x${frame.height}`;
     if (size !== seen) tell('sees', { ...from, size: (seen = size) });
+    if (++pictures % 30 === 0) tell('watches', { ...from, pictures });
   }
 }
 
@@ -102,10 +103,13 @@ if (width) {
     simulcast: true,
     videoCodec: livekit.VideoCodec.VP8,
   }));
+  // Noise that moves: the encoder needs all the bits that it may use.
+  const noise = Uint8Array.from({ length: w * h * 2 }, () => 64 + 128 * Math.random());
   let step = 0;
   setInterval(() => {
     const picture = new Uint8Array((w * h * 3) / 2).fill(128);
-    picture.fill(60 + (++step % 100), 0, w * h);
+    step = (step + 7 * w + 3) % (w * h);
+    picture.set(noise.subarray(step, step + w * h));
     lens.captureFrame(new livekit.VideoFrame(picture, w, h, livekit.VideoBufferType.I420));
   }, 66);
 }

@@ -1,0 +1,18 @@
+#pragma once
+#include "core/bytes.h"
+
+#include <span>
+
+namespace velmo::forwarding {
+
+/// Where packets leave for a member.
+class Outlet {
+public:
+    virtual ~Outlet() = default;
+    /// Before the payload; the extension is filled in on the way.
+    static constexpr std::size_t header_size = 20;
+    virtual void send(std::span<std::uint8_t> packet) = 0;
+    virtual void send_control(ByteView packet) = 0;
+};
+
+} // namespace velmo::forwarding
