@@ -27,7 +27,7 @@ constexpr std::int64_t widest_line = 40'000'000;
 constexpr auto longest_report_pause = 500ms;
 constexpr auto measure_every = 300ms;
 /// Clocks that drift further apart than this in a call don't tell the time.
-constexpr auto furthest_clock = webrtc::TimeDelta::Seconds(10);
+constexpr std::int64_t furthest_clock = 10'000'000; ///< microseconds
 /// Packets that wait less than this in the line don't wait because of us.
 constexpr auto short_wait = webrtc::TimeDelta::Millis(80);
 /// Shares of lost packets: what any network may lose, and what only an overfull one does.
@@ -82,16 +82,20 @@ public:
     void take(const webrtc::rtcp::TransportFeedback& report, Time now) {
         webrtc::TransportPacketsFeedback feedback;
         feedback.feedback_time = timestamp(now);
-        // The member's clock tells only differences. It counts from where we first hear of it.
-        m_member_time =
-            m_last_base ? m_member_time + report.GetBaseDelta(*m_last_base) : feedback.feedback_time;
-        if ((m_member_time - feedback.feedback_time).Abs() > furthest_clock)
-            m_member_time = feedback.feedback_time;
+        // The member's clock tells only differences. It counts from where we first hear of it, in
+        // microseconds: the library's own times end the program when they become negative.
+        const auto present = feedback.feedback_time.us();
+        if (m_last_base)
+            m_member_time += report.GetBaseDelta(*m_last_base).us();
+        if (!m_last_base || std::abs(m_member_time - present) > furthest_clock)
+            m_member_time = present;
         m_last_base = report.BaseTime();
         m_last_report = now;
         auto arrived = m_member_time;
         for (const auto& packet : report.GetAllPackets()) {
-            arrived += packet.delta();
+            arrived += packet.delta().us();
+            if (std::abs(arrived - present) > furthest_clock)
+                break;
             const auto* sent = sent_packet(packet.sequence_number());
             if (!sent)
                 continue;
@@ -102,10 +106,10 @@ public:
             result.sent_packet = *sent;
             if (!packet.received())
                 continue;
-            result.receive_time = arrived;
+            result.receive_time = webrtc::Timestamp::Micros(arrived);
             ++m_received;
             m_arrived += sent->size;
-            const auto way = arrived - sent->send_time;
+            const auto way = result.receive_time - sent->send_time;
             m_shortest_way = std::min(m_shortest_way, way);
             m_wait = std::max(m_wait, way - m_shortest_way);
         }
@@ -143,7 +147,7 @@ public:
         const auto& trial = m_trials_ahead.front();
         if (!trial.started)
             return 1;
-        const std::chrono::duration<double> passed = now - *trial.started;
+        const std::chrono::duration<double> passed = std::max(now, *trial.started) - *trial.started;
         const auto due = static_cast<std::size_t>(trial.order.target_data_rate.bps() / 8.0 * passed.count());
         const auto wanted = std::min(due, trial.size());
         if (wanted > trial.bytes)
@@ -213,7 +217,7 @@ private:
     std::deque<webrtc::SentPacket> m_unreported;
     std::int64_t m_number = 0;
     std::optional<webrtc::Timestamp> m_last_base;
-    webrtc::Timestamp m_member_time = webrtc::Timestamp::Zero();
+    std::int64_t m_member_time = 0;
     std::int64_t m_rate = first_guess;
     std::deque<Trial> m_trials_ahead;
     Time m_last_tick;
