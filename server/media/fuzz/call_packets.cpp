@@ -7,6 +7,18 @@
 using namespace velmo;
 using namespace velmo::forwarding;
 
+static void report_arrivals(ByteView input) {
+    Arrivals arrivals;
+    auto now = Clock::now();
+    for (; input.size() >= 3; input = input.subspan(3)) {
+        arrivals.note(static_cast<std::uint16_t>(input[0] << 8 | input[1]), now += input[2] * 1ms);
+        if (input[2] % 8 == 0)
+            arrivals.report(1);
+    }
+    while (const auto report = arrivals.report(1))
+        VERIFY(read_control(*report).size() == 1);
+}
+
 /// Whatever a stranger sends to the port for sound and pictures.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const ByteView packet(data, size);
@@ -22,5 +34,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
             const auto again = read_control(request->write());
             VERIFY(again.size() == 1);
         }
+    report_arrivals(packet);
     return 0;
 }
