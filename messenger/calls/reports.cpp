@@ -139,6 +139,7 @@ public:
         if (screen.peer == m_call.shown.own_peer)
             return;
         auto& person = m_call.person(screen.peer);
+        person.screen = screen.on;
         const bool was_on = std::exchange(person.shown.screen, screen.on);
         if (!screen.on && std::exchange(person.screen_comes, false))
             tell<events::MediaChanged>(screen.peer, true, false);
@@ -152,7 +153,8 @@ public:
         const bool is_screen = video.kind == VideoKind::Screen;
         bool changed =
             std::exchange(is_screen ? person.screen_comes : person.shown.camera, video.on) != video.on;
-        if (is_screen && video.on)
+        // The last pictures may come after the word that there will be no more.
+        if (is_screen && video.on && person.screen != false)
             changed |= !std::exchange(person.shown.screen, true);
         if (!changed)
             return;

@@ -171,7 +171,24 @@ void take_offer(MessengerState& state, const Offer& offer) {
     }
 }
 
+bool is_over(MessengerState& state, const std::string& call, const std::string& conversation) {
+    if (is_group(conversation))
+        return false;
+    const auto people = people_of(state, conversation);
+    return state.calls->with([&](Table& table) {
+        return std::ranges::any_of(table.over, [&](const auto& end) {
+            return end.first == call && std::ranges::count(people, end.second) > 0;
+        });
+    });
+}
+
 void take_end(MessengerState& state, const End& said) {
+    constexpr std::size_t most_remembered = 16;
+    state.calls->with([&](Table& table) {
+        table.over.emplace_back(said.call, said.sender);
+        if (table.over.size() > most_remembered)
+            table.over.pop_front();
+    });
     miss(state, said.call, said.sender);
     forget_group_call(state, said);
     end_own(state, said);

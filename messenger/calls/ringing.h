@@ -17,6 +17,8 @@ struct End {
     std::string reason; ///< "busy", "declined" or "ended"
 };
 void take_end(MessengerState& state, const End& end);
+/// Whether the only other person of a conversation has said it of that call.
+bool is_over(MessengerState& state, const std::string& call, const std::string& conversation);
 
 /// Tells the others that the user is out of a call, or won't come.
 struct EndNotice {

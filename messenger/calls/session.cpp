@@ -117,6 +117,8 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
     const auto quality = screen_quality(*state);
     auto name = settings::text(*state, "name");
     // The line stands before anybody can end the call: nobody stays in a room that they have left.
+    const auto serial = call->serial;
+    const auto conversation = call->shown.conversation;
     const bool is_in = state->calls->with([&](Table& table) {
         if (table.current)
             return false;
@@ -133,6 +135,8 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
     else
         state->spawn(follow_devices(state, media->headset));
     state->emit(events::CallChanged{start.id});
+    if (conversation && !start.outgoing && is_over(*state, start.id, *conversation))
+        end(*state, {events::CallEnded::Reason::Ended}, serial);
     co_return Result<>();
 }
 

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -26,11 +27,12 @@ class OwnMedia;
 /// Somebody else in the call, from the first that was heard of them.
 struct Participant {
     CallMember shown{};
-    bool present = false;      ///< they are in the call now, and not on their way into it
-    std::optional<bool> mic{}; ///< none until they said so
-    bool screen_comes = false; ///< its pictures arrive here
-    bool volume_known = false; ///< the user's choice was applied
-    int quiet_reports = 0;     ///< in a row, while they speak
+    bool present = false;         ///< they are in the call now, and not on their way into it
+    std::optional<bool> mic{};    ///< none until they said so
+    std::optional<bool> screen{}; ///< whether they said that they share one
+    bool screen_comes = false;    ///< its pictures arrive here
+    bool volume_known = false;    ///< the user's choice was applied
+    int quiet_reports = 0;        ///< in a row, while they speak
 };
 
 struct File {
@@ -78,6 +80,8 @@ struct Table {
     std::unique_ptr<RunningCall> current{};
     std::optional<Offer> ringing{};
     std::map<std::string, Offer, std::less<>> of_groups{}; ///< by conversation
+    /// Who has lately said of which call that it is over: the user may be on their way into it.
+    std::deque<std::pair<std::string, AccountId>> over{};
 };
 
 class Calls {

@@ -180,6 +180,18 @@ TEST_F(CallsTest, OnlyItsPeopleEndACall) {
     EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
 }
 
+/// The caller gives up while the other one's devices begin.
+TEST_F(CallsTest, WhoAnswersTooLateIsNotAlone) {
+    start_both();
+    for (int i = 0; i < 20; ++i) {
+        const auto call = ring();
+        auto answered = operations::answer_call(ben, call);
+        ASSERT_TRUE(operations::leave_call(ada).wait());
+        std::ignore = std::move(answered).wait();
+        ASSERT_TRUE(eventually([&] { return !views::call(ben) && !views::ringing_call(ben); }));
+    }
+}
+
 TEST_F(CallsTest, QuittingTheProgramEndsIt) {
     start_both();
     talk();

@@ -3,8 +3,9 @@
 #include "selftest/checks.h"
 #include "selftest/screen_portal.h"
 
-#include <cstdlib>
 #include <fmt/format.h>
+
+#include <cstdlib>
 #include <gmock/gmock.h>
 
 namespace velmo::selftest {
