@@ -142,6 +142,7 @@ void Publisher::close() {
 void Publisher::publish(const Publication& publication) {
     if (!library())
         return;
+    unpublish(publication.source);
     const auto place = place_for(publication);
     if (!place)
         return;
@@ -151,7 +152,8 @@ void Publisher::publish(const Publication& publication) {
 
 Publisher::Transceiver Publisher::place_for(const Publication& publication) {
     auto& place = m_places[publication.source];
-    if (!place) {
+    // The server takes a place for a new track only once it has seen it empty.
+    if (!place || place->current_direction() != webrtc::RtpTransceiverDirection::kInactive) {
         webrtc::RtpTransceiverInit init;
         init.direction = webrtc::RtpTransceiverDirection::kSendOnly;
         init.stream_ids = {"velmo"};
