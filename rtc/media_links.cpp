@@ -142,7 +142,6 @@ void Publisher::close() {
 void Publisher::publish(const Publication& publication) {
     if (!library())
         return;
-    unpublish(publication.source);
     const auto place = place_for(publication);
     if (!place)
         return;
@@ -152,8 +151,7 @@ void Publisher::publish(const Publication& publication) {
 
 Publisher::Transceiver Publisher::place_for(const Publication& publication) {
     auto& place = m_places[publication.source];
-    // The server takes a place for a new track only once it has seen it empty.
-    if (!place || place->current_direction() != webrtc::RtpTransceiverDirection::kInactive) {
+    if (!place) {
         webrtc::RtpTransceiverInit init;
         init.direction = webrtc::RtpTransceiverDirection::kSendOnly;
         init.stream_ids = {"velmo"};
@@ -251,6 +249,7 @@ void Subscriber::take(media::Offer offer) {
         return;
     }
     m_current = std::move(offer);
+    m_current->sdp = without_repeats(m_current->sdp);
     apply(SdpType::kOffer, m_current->sdp);
 }
 
@@ -261,7 +260,7 @@ void Subscriber::applied(SdpType) {
 
 void Subscriber::not_applied() { answer_next(); }
 
-std::string Subscriber::edited(std::string sdp) { return with_sound_as_offered(sdp, m_current->sdp); }
+std::string Subscriber::edited(std::string sdp) { return with_stereo_as_offered(sdp, m_current->sdp); }
 
 void Subscriber::described(SessionDescription description) {
     tell(media_event::ToServer{

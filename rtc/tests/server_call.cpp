@@ -75,11 +75,6 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     EXPECT_GT(red, blue);
     colour_of(*ben.call, ann_id, VideoKind::Screen, 1280, 720, true);
 
-    ann.call->screen_changed({1280, 5}); // While it is shared, it is published anew.
-    EXPECT_FALSE(ben.expect<PeerScreen>().on);
-    EXPECT_TRUE(ben.expect<PeerScreen>().on);
-    colour_of(*ben.call, ann_id, VideoKind::Screen, 1280, 720, true);
-
     ann.media.screen->stop();
     ann.call->screen_changed({1280, 15});
     EXPECT_FALSE(ben.expect<PeerScreen>().on);
