@@ -2,6 +2,8 @@
 
 #include "rtc/playout.h"
 
+#include <openssl/crypto.h>
+
 #include <api/audio_codecs/audio_decoder_factory_template.h>
 #include <api/audio_codecs/audio_encoder_factory_template.h>
 #include <api/audio_codecs/opus/audio_decoder_opus.h>
@@ -25,6 +27,9 @@ using VideoEncoders = webrtc::VideoEncoderFactoryTemplate<webrtc::LibvpxVp8Encod
                                                           webrtc::LibvpxVp9EncoderTemplateAdapter>;
 using VideoDecoders = webrtc::VideoDecoderFactoryTemplate<webrtc::LibvpxVp8DecoderTemplateAdapter,
                                                           webrtc::LibvpxVp9DecoderTemplateAdapter>;
+
+/// Else OpenSSL cleans up at the program's end, while the library's thread may still be using it.
+[[maybe_unused]] const int openssl_stays = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 } // namespace
 

@@ -24,10 +24,11 @@ struct {
     std::optional<fs::path> path;
 } folder_in_use;
 
+/// With the lock held. A check that is still at work may get in the way of a try.
 void remove_folder_in_use() {
-    const std::lock_guard lock(folder_in_use.lock);
-    if (const auto path = std::exchange(folder_in_use.path, {}))
-        (void)files::remove_folder(*path); // what stays is small, and only this user can read it
+    const auto path = std::exchange(folder_in_use.path, {});
+    for (int tries = 0; path && tries < 10 && !files::remove_folder(*path); ++tries) {
+    }
 }
 
 /// Made new, for this user alone, and gone with everything in it when this goes.
@@ -44,7 +45,10 @@ public:
     }
     ThrowAwayFolder(const ThrowAwayFolder&) = delete;
     ThrowAwayFolder& operator=(const ThrowAwayFolder&) = delete;
-    ~ThrowAwayFolder() { remove_folder_in_use(); }
+    ~ThrowAwayFolder() {
+        const std::lock_guard lock(folder_in_use.lock);
+        remove_folder_in_use();
+    }
 
     const fs::path& path() const { return m_path; }
     int error() const { return m_error; }
@@ -68,7 +72,10 @@ void check_devices(CheckList& checks, bool wanted) {
 
 } // namespace
 
-void clean_up() { remove_folder_in_use(); }
+void clean_up() {
+    folder_in_use.lock.lock(); // for good: nobody makes another folder
+    remove_folder_in_use();
+}
 
 SelfTestReport run(const fs::path& temp_root, const std::string& server) {
     SelfTestReport report;

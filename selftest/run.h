@@ -18,7 +18,7 @@ struct SelfTestReport {
 /// and goes.
 SelfTestReport run(const std::filesystem::path& temp_root, const std::string& server);
 
-/// Removes what a run that is still under way has written, for a program that ends before it.
+/// Removes what a run that is still under way has written, for a program that ends now.
 void clean_up();
 
 /// The first line of every report: which velmo this is.

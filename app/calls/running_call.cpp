@@ -26,6 +26,9 @@ RunningCall::RunningCall(AppModel& app, const Call& call, bool scripted)
         m_notice.clear();
         Q_EMIT noticeChanged();
     });
+    m_chat_pause.setSingleShot(true);
+    m_chat_pause.setInterval(std::chrono::milliseconds(50));
+    connect(&m_chat_pause, &QTimer::timeout, this, &RunningCall::read_chat);
     connect(&m_chat, &CallChat::told, this, &RunningCall::tell);
     connect(&m_screen_share, &ScreenShare::told, this, &RunningCall::tell);
     connect(&m_sound_share, &SoundShare::told, this, &RunningCall::tell);
@@ -64,11 +67,11 @@ void RunningCall::follow_events() {
     });
     m_app->follow(this, [this, is_this](const events::CallChat& line) {
         if (is_this(line))
-            read_chat();
+            read_chat_soon();
     });
     m_app->follow(this, [this, is_this](const events::CallFile& file) {
         if (is_this(file))
-            read_chat();
+            read_chat_soon();
     });
 }
 
@@ -79,6 +82,11 @@ void RunningCall::show(const Call& call) {
     m_screen_share.show_call(call);
     m_stage.show_call(call);
     show_state();
+}
+
+void RunningCall::read_chat_soon() {
+    if (!m_chat_pause.isActive())
+        m_chat_pause.start();
 }
 
 void RunningCall::read_chat() {

@@ -119,6 +119,8 @@ Q_SIGNALS:
 private:
     void follow_events();
     void take(const events::CallNotice& notice);
+    /// A pause gathers what comes at once: each reading takes all lines anew.
+    void read_chat_soon();
     void read_chat();
     void show_state();
     void report_volume(const QString& peer, bool sound, double volume) const;
@@ -137,6 +139,7 @@ private:
     bool m_camera_busy = false;
     QString m_notice;
     QTimer m_notice_time;
+    QTimer m_chat_pause;
     QString m_warning;
 };
 

@@ -48,7 +48,9 @@ Rectangle {
             visible: strip.stopped
             text: "The microphone stopped. Send what was recorded, or cancel."
             color: Theme.red
-            font.pixelSize: Theme.Compact
+            font.pixelSize: Theme.Small
+            wrap: true
+            maximumLineCount: 2
             Accessible.role: Accessible.AlertMessage
             Layout.fillWidth: true
             Layout.maximumWidth: implicitWidth

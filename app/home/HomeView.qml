@@ -12,9 +12,12 @@ FocusScope {
         event.accepted = (calls.showsCall && home.calls.call.stage.restore()) || home.page !== Home.NoPage;
         home.closePage();
     }
-    // What has the focus comes first: an Enter that was meant for it answers nobody.
-    Keys.onReturnPressed: event => event.accepted = home.watched && home.calls.answerRinging()
-    Keys.onEnterPressed: event => event.accepted = home.watched && home.calls.answerRinging()
+    // What has the focus comes first: an Enter that was meant for it answers nobody. A text field passes it on all the same.
+    function answer(event) {
+        event.accepted = home.watched && !(Window.activeFocusItem instanceof TextInput) && home.calls.answerRinging();
+    }
+    Keys.onReturnPressed: event => answer(event)
+    Keys.onEnterPressed: event => answer(event)
     Keys.onPressed: event => {
         const step = ({
             [Qt.Key_Equal]: ScreenZoom.In, [Qt.Key_Plus]: ScreenZoom.In, [Qt.Key_Minus]: ScreenZoom.Out,

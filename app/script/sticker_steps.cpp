@@ -86,8 +86,10 @@ Routine<StepResult> write_links(Actor& actor, std::string text) {
 }
 
 Routine<StepResult> get_sets(Actor& actor, std::string) {
-    if (!co_await go_to_stickers(actor) || !co_await actor.click("get-sets"))
+    if (!co_await go_to_stickers(actor) || !co_await actor.click("set-links"))
         co_return std::unexpected("no Stickers screen");
+    // The button may have appeared a moment ago, and takes no press then.
+    actor.hand().press_key(Qt::Key_Return);
     co_return {};
 }
 

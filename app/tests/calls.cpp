@@ -334,4 +334,22 @@ TEST_F(CallWindow, ControlsThatRestComeBackForTheKeyboard) {
         EXPECT_TRUE(reached.contains(control)) << control;
 }
 
+TEST_F(CallWindow, EnterAnswersOnlyWhenNothingElseTakesIt) {
+    Stage stage = show();
+    account.home().set_watched(true);
+    calls().show(std::optional(ringing()));
+    account.home().openPage(Home::CallLink);
+    stage.click("call-link");
+    stage.hand().type("no link");
+    stage.hand().press_key(Qt::Key_Return);
+    EXPECT_TRUE(calls().rings()) << "that was meant for the field";
+    account.home().closePage();
+    account.home().set_watched(false);
+    stage.hand().press_key(Qt::Key_Return);
+    EXPECT_TRUE(calls().rings()) << "the user looks elsewhere";
+    account.home().set_watched(true);
+    stage.hand().press_key(Qt::Key_Return);
+    EXPECT_FALSE(calls().rings());
+}
+
 } // namespace velmo

@@ -240,7 +240,7 @@ TEST_F(ScriptTest, SendsShowsAndForwardsFiles) {
     const auto photo = folder.path() / "sunset.jpg";
     ASSERT_TRUE(files::replace(photo, sample_photo({400, 300})));
     run({"chat:ben", "attach:" + photo.native(), "caption:Look", "box-send"},
-        [&] { return messages().front().file.has_value(); });
+        [&] { return messages().size() == 1 && messages().front().file; });
     EXPECT_EQ(messages().front().text, "Look");
     EXPECT_THAT(run({"print-files"}), HasSubstr("{\"files\":[{\"name\":\"sunset.jpg\""));
 

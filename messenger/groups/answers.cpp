@@ -246,9 +246,11 @@ sqlite::Result<void> answer_later(MessengerState& state, sqlite::Connection& db,
 
     if (!find(members, heard.author))
         TRY(add_outsider(db, group, heard.author, std::nullopt));
-    for (const auto& member : named)
-        if (!find(members, member.account))
-            TRY(add_outsider(db, group, member.account, b64url_decode(member.ik)));
+    // Those who came in with a change that its author hadn't heard of are gone now, and nobody has told them.
+    for (const auto* roster : {&named, &heard.before})
+        for (const auto& member : *roster)
+            if (!find(members, member.account))
+                TRY(add_outsider(db, group, member.account, b64url_decode(member.ik)));
     // The photo's content has come to nobody for certain but those who had it before.
     for (const auto& member : members)
         if (auto key = b64url_decode(member.ik); key && member.account != state.account() &&

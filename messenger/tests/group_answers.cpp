@@ -180,6 +180,21 @@ TEST_F(OwnerTest, IsNoToolAgainstThem) {
     EXPECT_EQ(count("groupNews"), 50);
 }
 
+TEST_F(OwnerTest, TellsThoseWhomAChangeHadNotHeardOf) {
+    Person cleo;
+    const auto& key = cleo.identity.x25519_public();
+    const MemberRow row{.conv = group, .account = cleo.account, .ik = {key.begin(), key.end()}};
+    write([&](sqlite::Connection& db) { return row.insert(db); });
+    run("UPDATE member SET role = 'admin' WHERE account = '" + ben.account + "'");
+    auto renamed = record({&ben});
+    renamed.members->push_back(
+        {.account = ada.account(), .ik = {}, .name = {}, .role = "owner", .added_at = {}});
+    take(ben, renamed);
+    EXPECT_EQ(conversation(group)->title, "Mine");
+    EXPECT_EQ(count("member"), 1);
+    EXPECT_EQ(count("groupNews WHERE account = '" + cleo.account + "'"), 1);
+}
+
 TEST_F(OwnerTest, RefusesTimesFromFarAhead) {
     auto ahead = record({&ben}, std::nullopt);
     ahead.ts += 25LL * 3600 * 1000;

@@ -64,9 +64,17 @@ void rule(Messenger& messenger, const std::string& group, Dice& dice) {
     }
 }
 
+/// Nobody writes for minutes faster than it can be sent. On a busy computer it would take hours to calm down.
+bool is_behind(Messenger& messenger) {
+    return messenger.state()
+        .store->read([](sqlite::Connection& db) { return db.one<bool>("SELECT count(*) > 100 FROM outbox"); })
+        .value_or(false);
+}
+
 TEST(GroupStormPlayer, DISABLED_TalksForEver) {
     play([](Messenger& messenger, const std::string& group, Dice& dice) {
-        dice.below(6) == 0 ? rule(messenger, group, dice) : talk(messenger, group, dice);
+        if (!is_behind(messenger))
+            dice.below(6) == 0 ? rule(messenger, group, dice) : talk(messenger, group, dice);
     });
 }
 
@@ -174,7 +182,7 @@ struct GroupStormTest : testing::Test {
     std::string whereabouts(const std::vector<std::string>& lines) const {
         std::string all;
         for (const auto& line : lines | std::views::take(10))
-            all += whereabouts(line.substr(0, line.find(' ')));
+            all += "\n" + line + whereabouts(line.substr(0, line.find(' ')));
         return all;
     }
     static std::vector<std::string> differences(const std::vector<std::string>& one,
@@ -219,8 +227,11 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
     EXPECT_GT(said(ada).size(), 2 * seconds);
 
     ASSERT_TRUE(operations::add_members(ada, group, {fay.account()}).wait());
-    EXPECT_TRUE(eventually([&] { return said(fay) == said(ada); }))
-        << whereabouts(differences(said(fay), said(ada)));
+    // After a long storm there is much to tell.
+    bool caught_up = false;
+    for (int patience = 0; patience <= seconds / 30 && !caught_up; ++patience)
+        caught_up = eventually([&] { return said(fay) == said(ada); });
+    EXPECT_TRUE(caught_up) << whereabouts(differences(said(fay), said(ada)));
     ASSERT_TRUE(operations::leave_group(ada, group).wait());
     EXPECT_TRUE(eventually([&] { return !GroupTest::is_in(ada, group) && GroupTest::is_one(all, group); }))
         << views_of_all();

@@ -136,8 +136,7 @@ inline std::array<int, 3> colour_of(const OngoingCall& call, const std::string& 
         }
         std::this_thread::sleep_for(10ms);
     }
-    ADD_FAILURE() << "no picture of " << width << " x " << height;
-    return {};
+    throw std::runtime_error("no picture of " + std::to_string(width) + " x " + std::to_string(height));
 }
 
 /// Somebody in a direct call.

@@ -131,7 +131,11 @@ std::optional<Publisher::Changes> Publisher::take(const media::Offer& offer, con
 bool Publisher::start(PublishedTrack& track, const Section& section) {
     if (!section.codec || track.is_video() != (section.medium == Medium::Video))
         return false;
-    m_extensions = section.extensions;
+    // They are the same in all sections, but not every section has all of them.
+    for (const auto number : {&ExtensionNumbers::mid, &ExtensionNumbers::rid, &ExtensionNumbers::level,
+                              &ExtensionNumbers::transport})
+        if (const int given = section.extensions.*number)
+            m_extensions.*number = given;
     track.is_running = true;
     track.info.mid = section.mid;
     const auto kept = track.is_video() ? pictures_kept : sounds_kept;

@@ -11,8 +11,13 @@ namespace velmo::forwarding {
 namespace {
 
 constexpr std::size_t runs_kept = 16;
+constexpr std::uint16_t numbers_kept = 8000;
 /// Packets from before a change-over can still come for so long.
 constexpr std::uint32_t young_run = 1000;
+
+bool is_before(std::uint16_t sequence, std::uint16_t other) {
+    return static_cast<std::int16_t>(sequence - other) < 0;
+}
 
 std::uint16_t picture_of(const Vp8Header& header, ByteView payload) {
     if (!header.picture_at)
@@ -65,12 +70,13 @@ void Relay::pass(std::size_t stream, const RtpPacket& packet, const Vp8Header& h
     }
     auto& run = m_runs.back();
     const auto sequence = static_cast<std::uint16_t>(packet.sequence + run.sequence_shift);
-    if (run.packets++ < young_run && static_cast<std::int16_t>(sequence - run.first) < 0)
-        return;
+    if (run.packets++ < young_run && is_before(sequence, run.first))
+        return pass_late(stream, packet);
     if (can_begin)
         m_needs_key_frame = false;
     if (static_cast<std::int16_t>(sequence - m_sequence) > 0) {
         m_sequence = sequence;
+        forget_beginning(run);
         m_picture_is_whole = packet.marker;
         m_timestamp = packet.timestamp + run.time_shift;
         m_sent_at = now;
@@ -83,6 +89,27 @@ void Relay::pass(std::size_t stream, const RtpPacket& packet, const Vp8Header& h
         send(run, *kept);
     else
         send(run, {packet.sequence, packet.marker, packet.timestamp});
+}
+
+/// Sequence numbers go round: what is half a round away can't be told from what is still to come.
+void Relay::forget_beginning(Run& run) {
+    if (static_cast<std::uint16_t>(m_sequence - run.first) < 2 * numbers_kept)
+        return;
+    run.first = static_cast<std::uint16_t>(m_sequence - numbers_kept);
+    run.padding = 0;
+    m_runs.erase(m_runs.begin(), m_runs.end() - 1);
+}
+
+/// A packet that was asked for again, from before the present run.
+void Relay::pass_late(std::size_t stream, const RtpPacket& packet) {
+    const auto* kept = m_track.streams[stream].kept(packet.sequence);
+    for (std::size_t i = m_runs.size() - 1; kept && i > 0; --i) {
+        const auto &run = m_runs[i - 1], &next = m_runs[i];
+        const auto sequence = static_cast<std::uint16_t>(packet.sequence + run.sequence_shift);
+        const auto end = static_cast<std::uint16_t>(next.first - next.padding);
+        if (run.stream == stream && !is_before(sequence, run.first) && is_before(sequence, end))
+            return send(run, *kept);
+    }
 }
 
 /// Goes on where the one before stopped.

@@ -49,6 +49,8 @@ private:
         std::uint32_t packets = 0;
     };
     bool carries(std::size_t stream) const;
+    void forget_beginning(Run& run);
+    void pass_late(std::size_t stream, const RtpPacket& packet);
     void begin_run(std::size_t stream, const RtpPacket& packet, const Vp8Header& header, Time now);
     void send(const Run& run, const Stream::Kept& packet);
 

@@ -8,8 +8,8 @@ namespace {
 
 constexpr int longest_gap = 100; ///< a larger one is no loss but a pause or another beginning
 constexpr std::size_t most_missing = 300;
-constexpr int most_asked = 8;
-constexpr auto ask_again_after = 60ms;
+constexpr int most_asked = 10;
+constexpr auto ask_again_after = 40ms;
 
 } // namespace
 

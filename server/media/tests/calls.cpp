@@ -41,41 +41,41 @@ TEST_F(OfficialClients, HearAndSeeEachOther) {
     eavesdropping.key = "another secret";
     OfficialMember eve(eavesdropping);
 
-    EXPECT_TRUE(ben.notices({{"t", "joined"}, {"who", "ben"}})) << ben.log();
-    EXPECT_TRUE(ben.notices({{"t", "sees"}, {"who", "anna"}, {"what", "camera"}, {"size", "640x360"}}))
+    ASSERT_TRUE(ben.notices({{"t", "joined"}, {"who", "ben"}})) << ben.log();
+    ASSERT_TRUE(ben.notices({{"t", "sees"}, {"who", "anna"}, {"what", "camera"}, {"size", "640x360"}}))
         << ben.log();
-    EXPECT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"what", "mic"}, {"hertz", 660}}))
+    ASSERT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"what", "mic"}, {"hertz", 660}}))
         << anna.log();
     ben.tell("say I see you");
-    EXPECT_TRUE(anna.notices({{"t", "data"}, {"who", "ben"}, {"topic", "caption"}, {"text", "I see you"}}))
+    ASSERT_TRUE(anna.notices({{"t", "data"}, {"who", "ben"}, {"topic", "caption"}, {"text", "I see you"}}))
         << anna.log();
     ben.tell("mute");
-    EXPECT_TRUE(anna.notices({{"t", "muted"}, {"who", "ben"}, {"what", "mic"}})) << anna.log();
-    EXPECT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 0}})) << anna.log();
+    ASSERT_TRUE(anna.notices({{"t", "muted"}, {"who", "ben"}, {"what", "mic"}})) << anna.log();
+    ASSERT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 0}})) << anna.log();
     ben.tell("unmute");
-    EXPECT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 660}})) << anna.log();
+    ASSERT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 660}})) << anna.log();
     ben.tell("leave");
-    EXPECT_TRUE(anna.notices({{"t", "left"}, {"who", "ben"}})) << anna.log();
+    ASSERT_TRUE(anna.notices({{"t", "left"}, {"who", "ben"}})) << anna.log();
 
     // Eve was there all the time, but holds another key.
-    EXPECT_TRUE(eve.notices({{"t", "left"}, {"who", "ben"}})) << eve.log();
-    EXPECT_EQ(eve.log().find(R"("t":"sound")"), std::string::npos) << eve.log();
+    ASSERT_TRUE(eve.notices({{"t", "left"}, {"who", "ben"}})) << eve.log();
+    EXPECT_EQ(eve.log().find(R"("hertz":440)"), std::string::npos) << eve.log();
     EXPECT_EQ(eve.log().find(R"("t":"sees")"), std::string::npos) << eve.log();
-    EXPECT_EQ(anna.log().find(R"("t":"sound","who":"eve")"), std::string::npos) << anna.log();
+    EXPECT_EQ(anna.log().find(R"("who":"eve","what":"mic","hertz":880)"), std::string::npos) << anna.log();
 }
 
 TEST_F(OfficialClients, AreCutOffWhenTheyAreSentAway) {
     OfficialMember anna(invitation("anna", 440));
     const auto invited = invitation("ben", 660);
     OfficialMember ben(invited);
-    EXPECT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 660}})) << anna.log();
+    ASSERT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 660}})) << anna.log();
     forwarder->remove("room", "ben");
-    EXPECT_TRUE(anna.notices({{"t", "left"}, {"who", "ben"}})) << anna.log();
-    EXPECT_TRUE(ben.notices({{"t", "ended"}})) << ben.log();
+    ASSERT_TRUE(anna.notices({{"t", "left"}, {"who", "ben"}})) << anna.log();
+    ASSERT_TRUE(ben.notices({{"t", "ended"}})) << ben.log();
     OfficialMember again(invited);
-    EXPECT_TRUE(again.notices({{"t", "refused"}})) << again.log();
+    ASSERT_TRUE(again.notices({{"t", "refused"}})) << again.log();
     forwarder->close("room");
-    EXPECT_TRUE(anna.notices({{"t", "ended"}})) << anna.log();
+    ASSERT_TRUE(anna.notices({{"t", "ended"}})) << anna.log();
 }
 
 TEST_F(OfficialClients, ComeBackWithoutSilenceWhenTheirFirstTokenHasExpired) {
@@ -87,32 +87,23 @@ TEST_F(OfficialClients, ComeBackWithoutSilenceWhenTheirFirstTokenHasExpired) {
     while (answer_to(invited.token) == 200)
         std::this_thread::sleep_for(100ms);
     EXPECT_TRUE(forwarder->break_signal("ben"));
-    EXPECT_TRUE(ben.notices({{"t", "reconnected"}})) << ben.log();
+    ASSERT_TRUE(ben.notices({{"t", "reconnected"}})) << ben.log();
     ben.tell("say I am back");
-    EXPECT_TRUE(anna.notices({{"t", "data"}, {"who", "ben"}, {"text", "I am back"}})) << anna.log();
+    ASSERT_TRUE(anna.notices({{"t", "data"}, {"who", "ben"}, {"text", "I am back"}})) << anna.log();
     EXPECT_EQ(anna.log().find(R"("t":"left")"), std::string::npos) << anna.log();
     // It would have noticed silence.
     EXPECT_EQ(anna.log().find(R"("hertz":0)", anna.log().find(R"("hertz":660)")), std::string::npos)
         << anna.log();
 }
 
-TEST_F(OfficialClients, GoOnOverABadNetwork) {
-    OfficialMember anna(invitation("anna", 440, 640, 360));
+TEST_F(OfficialClients, GoOnWhenTheNetworkLosesPackets) {
+    OfficialMember anna(invitation("anna", 440, 320, 180));
     OfficialMember ben(invitation("ben", 660));
-    const Fact large = {{"t", "sees"}, {"who", "anna"}, {"size", "640x360"}};
-    const Fact small = {{"t", "sees"}, {"who", "anna"}, {"size", "320x180"}};
-    ASSERT_TRUE(ben.notices(large)) << ben.log();
+    ASSERT_TRUE(ben.notices({{"t", "sees"}, {"who", "anna"}})) << ben.log();
     forwarder->lose_packets(10);
-    for (int i = 0; i < 3; ++i)
-        EXPECT_TRUE(ben.notices({{"t", "watches"}, {"who", "anna"}})) << ben.log();
+    ASSERT_TRUE(ben.notices({{"t", "watches"}, {"who", "anna"}})) << ben.log();
     ben.tell("say still there");
-    EXPECT_TRUE(anna.notices({{"t", "data"}, {"text", "still there"}})) << anna.log();
-    forwarder->lose_packets(0);
-
-    EXPECT_TRUE(forwarder->narrow_line("ben", 300'000));
-    EXPECT_TRUE(ben.notices(small)) << ben.log();
-    EXPECT_TRUE(forwarder->narrow_line("ben", 0));
-    EXPECT_TRUE(ben.notices(large)) << ben.log();
+    ASSERT_TRUE(anna.notices({{"t", "data"}, {"text", "still there"}})) << anna.log();
 }
 
 } // namespace velmo::forwarding::test

@@ -2,6 +2,7 @@
 
 #include "server/media/big_endian.h"
 #include "server/media/description.h"
+#include "server/media/size_choice.h"
 
 #include <gtest/gtest.h>
 
@@ -162,12 +163,43 @@ TEST_F(Video, RepeatsWhatGotLostAlsoFromBeforeAChange) {
     EXPECT_EQ(receiver.got.at(lost), before.at(lost));
 }
 
+TEST_F(Video, RepeatsAlsoAfterHoursWithoutAChange) {
+    relay.aim_at(0);
+    show(0, 'a', true);
+    for (int i = 0; i < 100'000; ++i) {
+        receiver.got.clear();
+        show(0, 'b', false);
+    }
+    const auto last = receiver.got.begin()->first;
+    receiver.got.clear();
+    relay.repeat({relay.ssrc(), {last}});
+    EXPECT_EQ(receiver.pictures(), "b");
+}
+
 TEST_F(Video, LeavesAGapWhereNothingCame) {
     relay.aim_at(0);
     show(0, 'a', true);
     show(0, 'x', false, /*is_lost=*/true);
     show(0, 'c', false);
     EXPECT_TRUE(receiver.has_gap()) << "else nobody would ask for it";
+}
+
+TEST_F(Video, TakesTheSizeThatFitsIntoTheLine) {
+    const auto choose = [&](double line) {
+        show(0, 'a', true);
+        show(1, 'b', true);
+        SizeChoice choice(relay, {}, now);
+        const auto left = line - choice.take_smallest(line);
+        choice.take_larger(left, now);
+        choice.apply(now);
+        return relay.aim();
+    };
+    EXPECT_EQ(choose(1'000'000), 1U);
+    EXPECT_EQ(choose(300'000), 0U);
+    EXPECT_EQ(choose(1'000'000), 0U) << "not at once, or sizes would come and go";
+    now += 10s;
+    EXPECT_EQ(choose(1'000'000), 1U);
+    EXPECT_EQ(choose(50'000), std::nullopt) << "what is left is for sound";
 }
 
 } // namespace velmo::forwarding::test

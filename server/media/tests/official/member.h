@@ -31,7 +31,7 @@ public:
 
     /// Waits until it notices this, such as {"t": "hears", "who": "anna", "hertz": 440}. What it notices is
     /// listed in member.mjs. False when it doesn't come.
-    bool notices(const json::Object& fact, std::chrono::seconds patience = std::chrono::seconds(60));
+    bool notices(const json::Object& fact, std::chrono::seconds patience = std::chrono::seconds(30));
     /// Everything that it has written so far, for the message of a test that fails.
     const std::string& log() const { return m_log; }
 

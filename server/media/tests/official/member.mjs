@@ -103,13 +103,10 @@ if (width) {
     simulcast: true,
     videoCodec: livekit.VideoCodec.VP8,
   }));
-  // Noise that moves: the encoder needs all the bits that it may use.
-  const noise = Uint8Array.from({ length: w * h * 2 }, () => 64 + 128 * Math.random());
   let step = 0;
   setInterval(() => {
     const picture = new Uint8Array((w * h * 3) / 2).fill(128);
-    step = (step + 7 * w + 3) % (w * h);
-    picture.set(noise.subarray(step, step + w * h));
+    picture.fill(60 + (++step % 100), 0, w * h);
     lens.captureFrame(new livekit.VideoFrame(picture, w, h, livekit.VideoBufferType.I420));
   }, 66);
 }
