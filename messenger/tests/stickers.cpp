@@ -164,6 +164,38 @@ TEST_F(StickerTest, TheSetOfAStickerComesFromItsSender) {
     EXPECT_EQ(operations::request_sticker_set(ada, text).wait().error(), MessengerError::UnknownMessage);
 }
 
+TEST_F(StickerTest, APackOnOfferServesOthersToo) {
+    User eva(server->url());
+    introduce(ada, eva);
+    ASSERT_TRUE(store("tg:cats", {1, 2}, stickers::Origin::User, "Cats"));
+    for (User* user : {&ada, &ben, &eva})
+        start(*user);
+    const auto send_to = [&](const User& user) {
+        const auto direct = state().direct_conversation(user.account());
+        const auto sent =
+            operations::send_sticker(ada, direct, {}, "tg:cats", stickers::name_of(gif(1))).wait();
+        EXPECT_TRUE(eventually([&] { return views::message(user.messenger(), *sent).has_value(); }));
+        return *sent;
+    };
+    const auto fetch = [&](User& user, const std::string& message) {
+        EXPECT_TRUE(eventually([&] { return user->state().presence.is_online(ada.account()); }));
+        EXPECT_TRUE(operations::request_sticker_set(user, message).wait());
+        user.expect<events::StickerFetch>([](auto& event) {
+            return event.state == events::StickerFetch::State::Stored ||
+                   event.state == events::StickerFetch::State::Failed;
+        });
+        const auto set = views::sticker_set(user, "tg:cats");
+        return set ? set->count : 0;
+    };
+    const auto to_ben = send_to(ben);
+    const auto to_eva = send_to(eva);
+    EXPECT_EQ(fetch(ben, to_ben), 2);
+    ASSERT_TRUE(state().store->write([](sqlite::Connection& db) { // reading them again would find nothing
+        return db.run("UPDATE sticker SET data = x'00'");
+    }));
+    EXPECT_EQ(fetch(eva, to_eva), 2);
+}
+
 TEST(StickerPack, IsReadOnlyAsFarAsItHolds) {
     const stickers::Pack pack{.id = "tg:cats",
                               .title = "Cats",
