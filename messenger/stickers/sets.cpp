@@ -8,7 +8,9 @@
 #include "messenger/stickers/gifs.h"
 
 #include <chrono>
+#include <condition_variable>
 #include <limits>
+#include <mutex>
 #include <set>
 #include <thread>
 
@@ -20,6 +22,29 @@ constexpr std::int64_t most_uses = 40;
 constexpr std::size_t at_once = 2 << 20; ///< bytes of pictures in one transaction
 /// In place of the time of a set's last change, as long as it is being written.
 constexpr std::int64_t being_written = std::numeric_limits<std::int64_t>::max();
+
+/// Who writes a set that somebody is writing already waits here: together they would mix their stickers.
+class OnlyWriter {
+public:
+    OnlyWriter(const MessengerState& state, const std::string& set) : m_set(&state, set) {
+        std::unique_lock lock(s_lock);
+        s_one_ended.wait(lock, [&] { return s_being_written.insert(m_set).second; });
+    }
+    ~OnlyWriter() {
+        std::lock_guard lock(s_lock);
+        s_being_written.erase(m_set);
+        s_one_ended.notify_all();
+    }
+    OnlyWriter(const OnlyWriter&) = delete;
+    OnlyWriter& operator=(const OnlyWriter&) = delete;
+
+private:
+    using Set = std::pair<const MessengerState*, std::string>;
+    inline static std::mutex s_lock;
+    inline static std::condition_variable s_one_ended;
+    inline static std::set<Set> s_being_written;
+    const Set m_set;
+};
 
 struct Prepared {
     std::string sha;
@@ -128,6 +153,7 @@ Result<StickerSet> store(MessengerState& state, const std::string& id, std::stri
     if (shown.empty())
         shown = "Stickers";
 
+    const OnlyWriter writer(state, id);
     const bool is_new =
         TRY(state.store->write([&](sqlite::Connection& db) {
             return db.run(
