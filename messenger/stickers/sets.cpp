@@ -7,6 +7,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/stickers/gifs.h"
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <limits>
@@ -73,12 +74,16 @@ std::vector<Prepared> prepare(std::vector<NewSticker> stickers) {
     return prepared;
 }
 
-sqlite::Result<void> insert(sqlite::Connection& db, const std::string& set, const Prepared& sticker) {
-    TRY(db.run("INSERT OR IGNORE INTO sticker(\"set\", sha, position, emoji, mime, w, h, animated, data) "
-               "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
+/// Writes a sticker unless it is there as it should be. The bytes that were written.
+sqlite::Result<std::size_t> put(sqlite::Connection& db, const std::string& set, const Prepared& sticker) {
+    const auto changed = TRY(
+        db.run("INSERT INTO sticker(\"set\", sha, position, emoji, mime, w, h, animated, data) "
+               "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT(\"set\", sha) DO UPDATE SET "
+               "position = excluded.position, emoji = excluded.emoji "
+               "WHERE position <> excluded.position OR emoji IS NOT excluded.emoji",
                set, sticker.sha, static_cast<std::int64_t>(sticker.place), sticker.emoji, sticker.info.mime,
                sticker.info.width, sticker.info.height, sticker.info.animated, sticker.picture));
-    return {};
+    return changed > 0 ? sticker.picture.size() : 0;
 }
 
 /// In front of the others.
@@ -109,16 +114,31 @@ sqlite::Result<void> finish(sqlite::Connection& db, const std::string& id, const
 /// Between two portions: who waits for the store would come too late again and again otherwise.
 void let_others_write() { std::this_thread::sleep_for(std::chrono::milliseconds(3)); }
 
-/// Writes the pictures of a new set, a few at a time.
+/// Writes what a set lacks, a few pictures at a time.
 Result<> write_in_portions(MessengerState& state, const std::string& id,
                            const std::vector<Prepared>& stickers) {
     for (std::size_t next = 0; next < stickers.size();) {
         TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-            for (std::size_t bytes = 0; next < stickers.size() && bytes < at_once; ++next) {
-                TRY(insert(db, id, stickers[next]));
-                bytes += stickers[next].picture.size();
-            }
+            for (std::size_t bytes = 0; next < stickers.size() && bytes < at_once; ++next)
+                bytes += TRY(put(db, id, stickers[next]));
             return {};
+        }));
+        let_others_write();
+    }
+    return {};
+}
+
+/// Deletes what an earlier version of the set had besides.
+Result<> delete_others(MessengerState& state, const std::string& id, const std::vector<Prepared>& stickers) {
+    auto others = TRY(state.store->read_aside([&](sqlite::Connection& db) {
+        return db.all<std::string>("SELECT sha FROM sticker WHERE \"set\" = ?", id);
+    }));
+    std::erase_if(others, [&](const std::string& sha) {
+        return std::ranges::find(stickers, sha, &Prepared::sha) != stickers.end();
+    });
+    for (const auto& sha : others) {
+        TRY(state.store->write([&](sqlite::Connection& db) {
+            return db.run("DELETE FROM sticker WHERE \"set\" = ? AND sha = ?", id, sha);
         }));
         let_others_write();
     }
@@ -154,25 +174,22 @@ Result<StickerSet> store(MessengerState& state, const std::string& id, std::stri
         shown = "Stickers";
 
     const OnlyWriter writer(state, id);
-    const bool is_new =
-        TRY(state.store->write([&](sqlite::Connection& db) {
-            return db.run(
-                "INSERT OR IGNORE INTO stickerSet(id, title, createdAt, updatedAt) VALUES (?, '', ?, ?)", id,
-                now_ms(), being_written);
-        })) > 0;
-    if (is_new)
-        TRY(write_in_portions(state, id, stickers));
+    TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        TRY(db.run("INSERT OR IGNORE INTO stickerSet(id, title, createdAt, updatedAt) VALUES (?, '', ?, ?)",
+                   id, now_ms(), being_written));
+        // One that was on its way out stays, with what is left of it.
+        TRY(db.run("UPDATE stickerSet SET updatedAt = ? WHERE id = ? AND title = ''", being_written, id));
+        return {};
+    }));
+    // What the user has stays whole all the time: first comes what is new, then goes what is old.
+    TRY(write_in_portions(state, id, stickers));
+    TRY(delete_others(state, id, stickers));
     auto set =
         TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<std::optional<StickerSet>> {
-            if (!is_new) { // in one step: what the user has stays whole
-                TRY(db.run("DELETE FROM sticker WHERE \"set\" = ?", id));
-                for (const auto& sticker : stickers)
-                    TRY(insert(db, id, sticker));
-            } else if (!TRY(db.one<bool>(
-                           "SELECT EXISTS(SELECT 1 FROM stickerSet WHERE id = ? AND updatedAt = ?)", id,
-                           being_written))) {
+            if (!TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM stickerSet WHERE id = ? AND "
+                                  "(title <> '' OR updatedAt = ?))",
+                                  id, being_written)))
                 return std::nullopt;
-            }
             TRY(finish(db, id, shown, origin));
             return find(db, id);
         }));

@@ -117,6 +117,20 @@ TEST_F(StickerTest, SetsAreStoredWholeAndInOrder) {
                 IsEmpty());
 }
 
+TEST_F(StickerTest, OfASetThatIsHereOnlyTheChangesAreWritten) {
+    const auto rows = [&] {
+        return ada.find<std::int64_t>(
+            "SELECT rowid FROM sticker WHERE \"set\" = 'tg:cats' ORDER BY position");
+    };
+    ASSERT_TRUE(store("tg:cats", {1, 2, 3}, stickers::Origin::User));
+    ASSERT_TRUE(store("tg:dogs", {4}, stickers::Origin::User));
+    const auto before = rows();
+    ASSERT_TRUE(store("tg:cats", {1, 2, 3}, stickers::Origin::User));
+    EXPECT_EQ(rows(), before);
+    EXPECT_EQ(store("tg:cats", {3, 5, 1}, stickers::Origin::User)->count, 3);
+    EXPECT_THAT(rows(), ElementsAre(before[2], testing::Gt(before[2]), before[0]));
+}
+
 TEST_F(StickerTest, AnImportTakesWhatStandsStill) {
     const auto cats = folder.path() / "stickers" / "Cats";
     std::filesystem::create_directories(cats);
