@@ -145,12 +145,12 @@ Result<> delete_others(MessengerState& state, const std::string& id, const std::
     return {};
 }
 
-/// False when nothing is left to delete.
+/// Deletes one picture: a large one alone takes tens of milliseconds. False when nothing is left.
 Result<bool> tidy_some(MessengerState& state) {
     return TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
         const auto deleted =
             TRY(db.run("DELETE FROM sticker WHERE rowid IN (SELECT rowid FROM sticker WHERE \"set\" IN "
-                       "(SELECT id FROM stickerSet WHERE title = '' AND updatedAt <> ?) LIMIT 8)",
+                       "(SELECT id FROM stickerSet WHERE title = '' AND updatedAt <> ?) LIMIT 1)",
                        being_written));
         if (deleted == 0)
             TRY(db.run("DELETE FROM stickerSet WHERE title = '' AND updatedAt <> ?", being_written));
@@ -209,8 +209,8 @@ Result<> remove(MessengerState& state, const std::string& id) {
 }
 
 Result<> tidy(MessengerState& state) {
-    while (TRY(tidy_some(state))) {
-    }
+    while (TRY(tidy_some(state)))
+        let_others_write();
     return {};
 }
 
