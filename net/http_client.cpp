@@ -4,6 +4,7 @@
 #include "net/stream.h"
 
 #include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http/empty_body.hpp>
 #include <boost/beast/http/read.hpp>
 #include <boost/beast/http/vector_body.hpp>
 #include <boost/beast/http/write.hpp>
@@ -26,6 +27,11 @@ std::unexpected<HttpError> failure(HttpError::Kind kind, std::string text) {
 }
 
 std::unexpected<HttpError> no_sign_of_life() { return failure(HttpError::Silent, "the server fell silent"); }
+
+std::unexpected<HttpError> broken_off(const error_code& error) {
+    return error == asio::error::timed_out ? no_sign_of_life()
+                                           : failure(HttpError::BrokeOff, error.message());
+}
 
 /// Some of what goes into a request was made up by others: nothing may end its line.
 bool fits_into_a_line(std::string_view text) {
@@ -71,11 +77,10 @@ public:
         co_return error;
     }
 
-    asio::awaitable<error_code> read(http::response_parser<Body>& parser) {
+    /// START begins to read from the stream it is given, and from what was read ahead.
+    template <class Start> asio::awaitable<error_code> read(Start start) {
         using namespace asio::experimental::awaitable_operators;
-        auto read = co_await (run([&](auto handler) {
-                                  http::async_read(m_stream, m_read_ahead, parser, std::move(handler));
-                              }) ||
+        auto read = co_await (run([&](auto handler) { start(m_stream, m_read_ahead, std::move(handler)); }) ||
                               silence());
         co_return read.index() == 0 ? std::get<0>(std::get<0>(read)) : error_code(asio::error::timed_out);
     }
@@ -114,8 +119,8 @@ asio::awaitable<std::expected<void, HttpError>> HttpClient::connect() {
     co_return std::expected<void, HttpError>();
 }
 
-asio::awaitable<std::expected<HttpReply, HttpError>> HttpClient::ask(HttpRequest request,
-                                                                     std::size_t largest_body) {
+asio::awaitable<std::expected<std::unique_ptr<HttpClient::Connection>, HttpError>>
+HttpClient::send(HttpRequest request) {
     const auto url = parse_http_url(m_site);
     auto message = message_of(std::move(request), url ? url->authority : std::string());
     if (!message)
@@ -126,21 +131,44 @@ asio::awaitable<std::expected<HttpReply, HttpError>> HttpClient::ask(HttpRequest
 
     // Whatever goes wrong, this connection has served.
     auto connection = std::exchange(m_connection, nullptr);
+    if (const auto error = co_await connection->write(*message))
+        co_return broken_off(error);
+    co_return connection;
+}
+
+asio::awaitable<std::expected<HttpReply, HttpError>> HttpClient::ask(HttpRequest request,
+                                                                     std::size_t largest_body) {
+    auto connection = co_await send(std::move(request));
+    if (!connection)
+        co_return std::unexpected(std::move(connection).error());
     http::response_parser<Body> parser;
     parser.body_limit(std::max(largest_body, largest_explanation));
-    auto error = co_await connection->write(*message);
-    if (!error)
-        error = co_await connection->read(parser);
-    if (error == asio::error::timed_out)
-        co_return no_sign_of_life();
+    const auto error = co_await (*connection)->read([&](auto& stream, auto& read_ahead, auto handler) {
+        http::async_read(stream, read_ahead, parser, std::move(handler));
+    });
     if (error)
-        co_return failure(HttpError::BrokeOff, error.message());
+        co_return broken_off(error);
     auto reply = parser.release();
     if (reply.keep_alive())
-        m_connection = std::move(connection);
+        m_connection = std::move(*connection);
     co_return HttpReply{.status = reply.result_int(),
                         .body = std::move(reply.body()),
                         .date = std::string(reply[http::field::date])};
+}
+
+asio::awaitable<std::expected<HttpReply, HttpError>> HttpClient::ask_for_head(HttpRequest request) {
+    const auto connection = co_await send(std::move(request));
+    if (!connection)
+        co_return std::unexpected(connection.error());
+    http::response_parser<http::empty_body> parser;
+    parser.body_limit(boost::none);
+    const auto error = co_await (*connection)->read([&](auto& stream, auto& read_ahead, auto handler) {
+        http::async_read_header(stream, read_ahead, parser, std::move(handler));
+    });
+    if (error)
+        co_return broken_off(error);
+    const auto& head = parser.get();
+    co_return HttpReply{.status = head.result_int(), .date = std::string(head[http::field::date])};
 }
 
 } // namespace velmo::net

@@ -52,10 +52,14 @@ public:
     /// The answer, whatever its status. A body may be that large.
     boost::asio::awaitable<std::expected<HttpReply, HttpError>> ask(HttpRequest request,
                                                                     std::size_t largest_body = 0);
+    /// The same as soon as its head is there: the body isn't read, however large it is.
+    boost::asio::awaitable<std::expected<HttpReply, HttpError>> ask_for_head(HttpRequest request);
 
 private:
     class Connection;
 
+    /// Gives the connection on which the answer will come.
+    boost::asio::awaitable<std::expected<std::unique_ptr<Connection>, HttpError>> send(HttpRequest request);
     boost::asio::awaitable<std::expected<void, HttpError>> connect();
 
     std::string m_site;

@@ -2,7 +2,6 @@
 
 #include "core/text.h"
 #include "rtc/library.h"
-#include "rtc/playout.h"
 
 #include <fmt/format.h>
 
@@ -96,16 +95,7 @@ Offer sample_offer(std::chrono::seconds patience) {
     return late;
 }
 
-std::expected<SoundCardState, std::string> try_sound_card() {
-    const auto card = playout();
-    if (card->Init() != 0)
-        return std::unexpected("it can't be opened");
-    const SoundCardState state{.recording = card->Recording(),
-                               .playing = card->Playing(),
-                               .cancels_echo = card->BuiltInAECIsAvailable()};
-    card->Terminate();
-    return state;
-}
+void prepare_calls() { Library::get(); }
 
 bool offers_codec(std::string_view sdp, std::string_view codec) {
     const auto name = fmt::format(" {}/", codec);

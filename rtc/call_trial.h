@@ -11,14 +11,9 @@ namespace velmo::rtc {
 /// most. An error is one line for a report.
 std::expected<std::string, std::string> sample_offer(std::chrono::seconds patience);
 
-/// What WebRTC's sound card does right after it was opened: nothing, or something is wrong.
-struct SoundCardState {
-    bool recording = false;
-    bool playing = false;
-    bool cancels_echo = false;
-};
-/// Opens it and lets it go again.
-std::expected<SoundCardState, std::string> try_sound_card();
+/// Makes what all calls run on, with its sound card, unless it is there already. Nothing may be heard or
+/// recorded by that.
+void prepare_calls();
 
 /// Whether a description offers that codec, by its name in lower case.
 bool offers_codec(std::string_view sdp, std::string_view codec);

@@ -42,8 +42,8 @@ webrtc::PeerConnectionInterface::RTCConfiguration configuration(const std::vecto
     }
     result.sdp_semantics = webrtc::SdpSemantics::kUnifiedPlan;
     result.continual_gathering_policy = webrtc::PeerConnectionInterface::GATHER_CONTINUALLY;
-    // One way for all tracks. With one for each, the library's thread has so much to try out in a call of four
-    // that on a busy machine it reads no answer for many seconds.
+    // One way for all tracks. With one for each, the library's thread has so much to try out in a call of
+    // four that on a busy machine it reads no answer for many seconds.
     result.bundle_policy = webrtc::PeerConnectionInterface::kBundlePolicyMaxBundle;
     result.enable_implicit_rollback = true; // an offer of the other side takes the place of ours
     if (relay_only)

@@ -183,6 +183,8 @@ void MediaClient::take(const media::Join& join) {
 
 /// Both sides may have missed something: they offer anew.
 void MediaClient::take(const media::Reconnect& reconnect) {
+    if (!m_publisher)
+        return;
     m_has_door = true;
     check_return();
     media::SyncState state{.subscription = media::Subscription()};
@@ -277,7 +279,7 @@ void MediaClient::take(const media::Speakers& speakers) {
 
 void MediaClient::take(const media::SubscribedQualities& wanted) {
     for (const auto& [source, own] : m_publications) {
-        if (own.track.sid != wanted.track)
+        if (!m_publisher || own.track.sid != wanted.track)
             continue;
         const auto& qualities = wanted.codecs.empty() ? wanted.qualities : wanted.codecs.front().qualities;
         rtc::post(m_publisher, [source, qualities](Publisher& link) { link.set_wanted(source, qualities); });

@@ -249,6 +249,7 @@ void Subscriber::take(media::Offer offer) {
         return;
     }
     m_current = std::move(offer);
+    m_current->sdp = without_repeats(m_current->sdp);
     apply(SdpType::kOffer, m_current->sdp);
 }
 
@@ -259,7 +260,7 @@ void Subscriber::applied(SdpType) {
 
 void Subscriber::not_applied() { answer_next(); }
 
-std::string Subscriber::edited(std::string sdp) { return with_sound_as_offered(sdp, m_current->sdp); }
+std::string Subscriber::edited(std::string sdp) { return with_stereo_as_offered(sdp, m_current->sdp); }
 
 void Subscriber::described(SessionDescription description) {
     tell(media_event::ToServer{

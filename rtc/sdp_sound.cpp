@@ -82,17 +82,24 @@ std::string with_repeats(std::string_view sdp) {
     return result;
 }
 
-std::string with_sound_as_offered(std::string_view answer, std::string_view offer) {
+std::string without_repeats(std::string_view sdp) {
+    std::string result;
+    for (const auto part : parts_of(sdp)) {
+        const auto line = repeats_line(number_of_opus(part));
+        const auto at = part.find(line);
+        result += part.substr(0, at);
+        if (at != part.npos)
+            result += part.substr(at + line.size());
+    }
+    return result;
+}
+
+std::string with_stereo_as_offered(std::string_view answer, std::string_view offer) {
     const auto offered = parts_of(offer), answered = parts_of(answer);
     std::string result;
     for (std::size_t i = 0; i < answered.size(); ++i) {
-        std::string part(answered[i]);
-        const auto like = i < offered.size() ? offered[i] : std::string_view();
-        if (like.contains(";stereo=1"))
-            part = with_stereo(part);
-        if (like.contains(repeats_line(number_of_opus(like))))
-            part = with_repeats(part);
-        result += part;
+        const bool is_stereo = i < offered.size() && offered[i].contains(";stereo=1");
+        result += is_stereo ? with_stereo(answered[i]) : std::string(answered[i]);
     }
     return result;
 }

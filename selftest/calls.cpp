@@ -29,15 +29,16 @@ Finding judge_offer(std::string_view sdp) {
     return detail;
 }
 
-Finding open_sound_card() {
-    const auto card = TRY(rtc::try_sound_card());
+/// The sound server knows whether we play or record, whatever our own code believes.
+Finding look_at_sound_of_calls() {
     const auto devices = TRY(sound_devices());
-    const bool is_on = card.recording || card.playing;
-    auto detail =
-        fmt::format("velmo's own: started, {} inputs, {} outputs, {}; hardware echo cancelling: {}; let go",
-                    devices.microphones.size(), devices.speakers.size(),
-                    is_on ? "RECORDING OR PLAYING (it mustn't)" : "not recording or playing",
-                    card.cancels_echo ? "yes" : "no (WebRTC's own)");
+    const bool is_on = TRY(on_own_thread(5s, [] {
+        rtc::prepare_calls();
+        return call_sound().is_in_use({});
+    }));
+    auto detail = fmt::format("velmo's own: {} inputs, {} outputs, {}", devices.microphones.size(),
+                              devices.speakers.size(),
+                              is_on ? "RECORDING OR PLAYING (it mustn't)" : "not recording or playing");
     if (is_on)
         return std::unexpected(std::move(detail));
     return detail;
@@ -48,7 +49,7 @@ Finding open_sound_card() {
 void check_calls(CheckList& checks, bool with_devices) {
     constexpr auto name = "audio device module";
     if (with_devices)
-        checks.time(name, open_sound_card);
+        checks.time(name, look_at_sound_of_calls);
     else
         checks.add(name, Outcome::Skip, {}, "synthetic audio (a test run): no device module started");
     checks.time("WebRTC offer", []() -> Finding {

@@ -1,6 +1,9 @@
 #include "selftest/check_list.h"
 
+#include "core/text.h"
 #include "selftest/private_words.h"
+
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <exception>
@@ -8,6 +11,8 @@
 namespace velmo::selftest {
 
 void CheckList::add(std::string name, Outcome outcome, std::optional<double> took_ms, std::string detail) {
+    // What services and devices say may have several lines, and the report has one for each check.
+    detail = fmt::format("{}", fmt::join(text::lines(detail), " "));
     if (outcome == Outcome::Fail)
         detail = without_private_words(std::move(detail));
     m_all.push_back({std::move(name), outcome, took_ms, std::move(detail)});

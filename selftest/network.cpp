@@ -98,10 +98,8 @@ std::string describe(const net::HttpError& error) {
 }
 
 std::expected<net::HttpReply, std::string> get(Network& network, const std::string& site, std::string path) {
-    constexpr std::size_t largest_page = 1 << 20; // nobody reads it
     net::HttpClient client(site, {}, http_patience);
-    auto reply =
-        network.wait(http_patience, client.ask({.method = "GET", .path = std::move(path)}, largest_page));
+    auto reply = network.wait(http_patience, client.ask_for_head({.method = "GET", .path = std::move(path)}));
     if (!reply)
         return std::unexpected(describe({net::HttpError::Silent, {}}));
     if (!*reply)

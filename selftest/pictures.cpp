@@ -1,3 +1,4 @@
+#include "core/log.h"
 #include "core/try.h"
 #include "rtc/cameras.h"
 #include "rtc/screens.h"
@@ -40,7 +41,9 @@ Finding look_at_a_screen() {
     if (screens == 0)
         return std::unexpected(fmt::format("no screens ({} windows)", windows));
     constexpr int longest_side = 320;
+    const Stopwatch watch;
     const auto picture = rtc::screen_picture(sources.front().id, longest_side); // screens come first
+    log::debug("velmo_rtc::selfcheck", "selftest: a screen's picture in {:.1f}ms", watch.ms());
     if (!picture)
         return std::unexpected(fmt::format("{} screens, {} windows; no picture came", screens, windows));
     return fmt::format("{} screens, {} windows; a picture of the first: {}×{}", screens, windows,

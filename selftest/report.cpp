@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 
 #include <array>
+#include <cstdlib>
 
 namespace velmo::selftest {
 namespace {
@@ -24,6 +25,12 @@ std::expected<fs::path, std::string> write(const std::string& text, const fs::pa
     if (!written)
         return std::unexpected(written.error().text());
     return file;
+}
+
+/// Whether or not it is there: the standard library only gives one that is.
+fs::path temporary_folder() {
+    const char* chosen = std::getenv("TMPDIR");
+    return chosen && *chosen ? chosen : "/tmp";
 }
 
 /// For when the checks end without a report.
@@ -54,8 +61,7 @@ std::string text_of(const SelfTestReport& report) {
 SelfTestSummary worker(const std::string& server, const fs::path& data_folder) {
     SelfTestReport report;
     try {
-        std::error_code missing; // then there is a line about that
-        report = run(fs::temp_directory_path(missing), server);
+        report = run(temporary_folder(), server);
     } catch (const std::exception&) {
         report = broken_off();
     }

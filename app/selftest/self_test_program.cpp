@@ -24,10 +24,19 @@
 namespace velmo {
 namespace {
 
-[[noreturn]] void end(const SelfTest& test) {
+/// Without waiting for checks that hang.
+[[noreturn]] void end(SelfTest::Status status) {
     selftest::clean_up();
     std::fflush(stdout);
-    std::_Exit(test.exit_status());
+    std::_Exit(status);
+}
+
+/// Qt hands a copied report on to the desktop's clipboard when it is taken down in order. Before the report
+/// is there, the checks may still need Qt.
+void close(const SelfTest& test) {
+    if (!test.is_done())
+        end(test.exit_status());
+    QMetaObject::invokeMethod(qApp, [] { QCoreApplication::exit(); }, Qt::QueuedConnection);
 }
 
 void print_outcome(const selftest::SelfTestSummary& summary, bool scripted) {
@@ -44,7 +53,7 @@ std::unique_ptr<QQuickWindow> open(QQmlEngine& engine, SelfTest& test, bool scri
         open_window(engine, "SelfTestWindow", {{"test", QVariant::fromValue(&test)}, {"visible", false}});
     if (!window) {
         log::error("velmo::selftest", "self-test: the window can't open: {}", window.error().toStdString());
-        end(test);
+        end(test.exit_status());
     }
     (*window)->setProperty("_q_showWithoutActivating", scripted);
     show_in_the_middle(**window);
@@ -53,19 +62,15 @@ std::unique_ptr<QQuickWindow> open(QQmlEngine& engine, SelfTest& test, bool scri
     return std::move(*window);
 }
 
-} // namespace
-
-int run_self_test(int argc, char** argv, const StartOptions& options) {
-    start_log_on_terminal();
-    report_crashes("/dev/null"); // and on standard error
-    never_start_a_session_bus();
+/// Until the window is closed.
+SelfTest::Status show_self_test(int argc, char** argv, const StartOptions& options) {
     const QGuiApplication application(argc, argv);
     prepare_windows();
     guard_presses(*qGuiApp);
     const AppearanceChoice appearance(options.appearance);
 
     SelfTest test;
-    QObject::connect(&test, &SelfTest::closed, &test, [&test] { end(test); });
+    QObject::connect(&test, &SelfTest::closed, &test, [&test] { close(test); });
     QObject::connect(&test, &SelfTest::changed, &test,
                      [&] { print_outcome(*test.summary(), options.scripted()); });
     const auto host = prefs::load(options.data_folder).server_host.value_or("");
@@ -75,7 +80,18 @@ int run_self_test(int argc, char** argv, const StartOptions& options) {
     const auto window = open(engine, test, options.scripted());
     run_self_test_steps(test, options.steps);
     QGuiApplication::exec();
-    end(test);
+    if (!test.is_done())
+        end(test.exit_status());
+    return test.exit_status();
+}
+
+} // namespace
+
+int run_self_test(int argc, char** argv, const StartOptions& options) {
+    start_log_on_terminal();
+    report_crashes("/dev/null"); // and on standard error
+    never_start_a_session_bus();
+    end(show_self_test(argc, argv, options));
 }
 
 } // namespace velmo

@@ -17,6 +17,7 @@ Item {
         button.forceActiveFocus(Qt.OtherFocusReason);
     }
 
+    enabled: visible // as its button would keep the keyboard
     anchors.fill: parent
     anchors.topMargin: 40
 

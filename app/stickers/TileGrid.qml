@@ -58,6 +58,8 @@ ListView {
         currentItem.tileAt(place).forceActiveFocus(Qt.OtherFocusReason);
     }
 
+    // Hidden, it gives the keyboard back: otherwise Enter would send what nobody sees.
+    enabled: visible
     interactive: false
     clip: true
     reuseItems: true

@@ -121,6 +121,26 @@ TEST_F(StickerTest, AreSentFromThePanelByKeyboardAlone) {
     EXPECT_EQ(stage().focus(), "composer");
 }
 
+TEST_F(StickerTest, TheKeyboardGoesToTheTabInView) {
+    const auto cats = make_set(ada(), "Cats", 3);
+    operations::add_gif(ada(), gif_file()).wait().value();
+    operations::add_gif(ada(), gif_file()).wait().value();
+    const auto gif = [&](std::size_t place) {
+        return QString::fromStdString("gif-" + views::saved_gifs(ada())->at(place).sha);
+    };
+    stage().click("stickers-button");
+    wait_for("sticker-grid");
+    stage().click("sticker-tab-1");
+    wait_for(gif(1));
+    stage().wait_until([&] { return stage().focus() == gif(0); });
+    press({Qt::Key_Right});
+    EXPECT_EQ(stage().focus(), gif(1));
+    stage().click("sticker-tab-0");
+    stage().wait_until([&] { return stage().focus() == tile(QString::fromStdString(cats.id), cats.id, 0); });
+    press({Qt::Key_Escape});
+    EXPECT_EQ(stage().focus(), "composer");
+}
+
 TEST_F(StickerTest, GifsAreSavedSentAndRemoved) {
     stage().click("stickers-button");
     wait_for("stickers-import");

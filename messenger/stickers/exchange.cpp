@@ -97,12 +97,15 @@ bool StickerExchange::may_answer(const std::string& set, const AccountId& asker)
     return m_answers.emplace(std::pair(set, asker), now).second;
 }
 
+/// What others are offered under that name goes before the given pack, which may then be none.
 void StickerExchange::offer(const std::string& file, std::shared_ptr<const Bytes> pack,
                             const AccountId& account) {
     end_old_offers();
     std::lock_guard lock(m_lock);
     if (const auto same = std::ranges::find(m_offers, file, &Offer::file); same != m_offers.end())
         pack = same->pack;
+    if (!pack)
+        return;
     if (m_offers.size() == most_offers)
         m_offers.erase(m_offers.begin());
     m_offers.push_back(
@@ -152,50 +155,83 @@ std::vector<AccountId> who_may_have_it(MessengerState& state, const StickerExcha
     return people;
 }
 
-/// The whole set, and the name that it has as a file.
-std::optional<std::pair<std::string, Bytes>> pack_set(MessengerState& state, const std::string& id) {
-    auto pack = state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::optional<Pack>> {
-        const auto set = TRY(find(db, id));
-        if (!set || set->count == 0)
-            return std::nullopt;
-        Pack pack{.id = id, .title = set->title, .stickers = {}};
-        TRY((db.each<std::tuple<Bytes, std::optional<std::string>>>(
-            [&](auto&& row) {
-                pack.stickers.push_back(
-                    {.picture = std::move(std::get<0>(row)), .emoji = std::move(std::get<1>(row))});
-            },
-            "SELECT data, emoji FROM sticker WHERE \"set\" = ? ORDER BY position", id)));
-        return pack;
-    });
-    if (!pack || !*pack)
+/// What a set's pack holds, without its pictures.
+struct Contents {
+    std::string title;
+    std::vector<std::tuple<std::string, std::optional<std::string>, std::int64_t>>
+        stickers; ///< sha, emoji, size
+};
+
+std::optional<Contents> contents_of(MessengerState& state, const std::string& id) {
+    return state.store
+        ->read_aside([&](sqlite::Connection& db) -> sqlite::Result<std::optional<Contents>> {
+            const auto set = TRY(find(db, id));
+            if (!set || set->count == 0)
+                return std::nullopt;
+            return Contents{
+                .title = set->title,
+                .stickers = TRY((db.all<std::tuple<std::string, std::optional<std::string>, std::int64_t>>(
+                    "SELECT sha, emoji, length(data) FROM sticker WHERE \"set\" = ? ORDER BY position",
+                    id)))};
+        })
+        .value_or(std::nullopt);
+}
+
+/// The same as long as the set stays as it is.
+std::string file_name_of(const std::string& id, const Contents& contents) {
+    auto all = id;
+    for (const auto& [sha, emoji, size] : contents.stickers)
+        all += '|' + sha + emoji.value_or("");
+    return "stk" + b64url(sha256(bytes_of(all + '|' + contents.title))).substr(0, 24);
+}
+
+/// Reads one picture at a time, and no more than a pack holds: others read too.
+Bytes pack_set(MessengerState& state, const std::string& id, const Contents& contents) {
+    Pack pack{.id = id, .title = contents.title, .stickers = {}};
+    std::size_t length = 0;
+    for (const auto& [sha, emoji, size] : contents.stickers) {
+        length += static_cast<std::size_t>(size);
+        if (length > largest_pack)
+            break;
+        auto found = state.store->read_aside([&](sqlite::Connection& db) { return picture(db, sha, id); });
+        if (found && *found)
+            pack.stickers.push_back({.picture = std::move(**found), .emoji = emoji});
+    }
+    return write_pack(pack);
+}
+
+/// Lets somebody fetch a set. It is packed only when nobody else is being offered the same.
+std::optional<FileRef> offer_pack(MessengerState& state, const std::string& id, const AccountId& asker) {
+    const auto contents = contents_of(state, id);
+    if (!contents)
         return std::nullopt;
-    auto file = write_pack(**pack);
-    auto name = "stk" + b64url(sha256(bytes_of(id + "|" + b64url(sha256(file))))).substr(0, 24);
-    return std::pair(std::move(name), std::move(file));
+    FileRef file;
+    file.id = file_name_of(id, *contents);
+    auto& exchange = state.sticker_exchange;
+    exchange.offer(file.id, nullptr, asker);
+    auto pack = exchange.offered(file.id, asker);
+    if (!pack) {
+        pack = std::make_shared<const Bytes>(pack_set(state, id, *contents));
+        exchange.offer(file.id, pack, asker);
+    }
+    file.name = contents->title + ".stickers";
+    file.mime = pack_type;
+    file.kind = "stickers";
+    file.size = static_cast<std::int64_t>(pack->size());
+    file.sha256 = b64url(sha256(*pack));
+    file.sticker = StickerRef{.set = id, .title = contents->title, .emoji = {}};
+    return file;
 }
 
 awaitable<void> offer_set(std::shared_ptr<MessengerState> state, std::string set, std::string conversation,
                           AccountId asker) {
-    auto packed = co_await on(state->workers, [&] { return pack_set(*state, set); });
-    if (!packed)
+    auto file = co_await on(state->workers, [&] { return offer_pack(*state, set, asker); });
+    if (!file)
         co_return;
-    auto& [name, bytes] = *packed;
-    const auto title = state->store->read([&](sqlite::Connection& db) { return find(db, set); })
-                           .value_or(std::nullopt)
-                           .value_or(StickerSet())
-                           .title;
     auto offer = state->envelope(EnvelopeType::StickerHave);
     offer.conv = std::move(conversation);
     offer.target = set;
-    offer.file = FileRef{};
-    offer.file->id = name;
-    offer.file->name = title + ".stickers";
-    offer.file->mime = pack_type;
-    offer.file->kind = "stickers";
-    offer.file->size = static_cast<std::int64_t>(bytes.size());
-    offer.file->sha256 = b64url(sha256(bytes));
-    offer.file->sticker = StickerRef{.set = set, .title = title, .emoji = {}};
-    state->sticker_exchange.offer(name, std::make_shared<const Bytes>(std::move(bytes)), asker);
+    offer.file = std::move(*file);
     send_now(*state, asker, offer);
     asio::steady_timer timer(co_await asio::this_coro::executor, offer_lasts);
     co_await timer.async_wait(use_awaitable);

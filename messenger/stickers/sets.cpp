@@ -7,8 +7,11 @@
 #include "messenger/engine/state.h"
 #include "messenger/stickers/gifs.h"
 
+#include <algorithm>
 #include <chrono>
+#include <condition_variable>
 #include <limits>
+#include <mutex>
 #include <set>
 #include <thread>
 
@@ -20,6 +23,29 @@ constexpr std::int64_t most_uses = 40;
 constexpr std::size_t at_once = 2 << 20; ///< bytes of pictures in one transaction
 /// In place of the time of a set's last change, as long as it is being written.
 constexpr std::int64_t being_written = std::numeric_limits<std::int64_t>::max();
+
+/// Who writes a set that somebody is writing already waits here: together they would mix their stickers.
+class OnlyWriter {
+public:
+    OnlyWriter(const MessengerState& state, const std::string& set) : m_set(&state, set) {
+        std::unique_lock lock(s_lock);
+        s_one_ended.wait(lock, [&] { return s_being_written.insert(m_set).second; });
+    }
+    ~OnlyWriter() {
+        std::lock_guard lock(s_lock);
+        s_being_written.erase(m_set);
+        s_one_ended.notify_all();
+    }
+    OnlyWriter(const OnlyWriter&) = delete;
+    OnlyWriter& operator=(const OnlyWriter&) = delete;
+
+private:
+    using Set = std::pair<const MessengerState*, std::string>;
+    inline static std::mutex s_lock;
+    inline static std::condition_variable s_one_ended;
+    inline static std::set<Set> s_being_written;
+    const Set m_set;
+};
 
 struct Prepared {
     std::string sha;
@@ -48,12 +74,16 @@ std::vector<Prepared> prepare(std::vector<NewSticker> stickers) {
     return prepared;
 }
 
-sqlite::Result<void> insert(sqlite::Connection& db, const std::string& set, const Prepared& sticker) {
-    TRY(db.run("INSERT OR IGNORE INTO sticker(\"set\", sha, position, emoji, mime, w, h, animated, data) "
-               "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
+/// Writes a sticker unless it is there as it should be. The bytes that were written.
+sqlite::Result<std::size_t> put(sqlite::Connection& db, const std::string& set, const Prepared& sticker) {
+    const auto changed = TRY(
+        db.run("INSERT INTO sticker(\"set\", sha, position, emoji, mime, w, h, animated, data) "
+               "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT(\"set\", sha) DO UPDATE SET "
+               "position = excluded.position, emoji = excluded.emoji "
+               "WHERE position <> excluded.position OR emoji IS NOT excluded.emoji",
                set, sticker.sha, static_cast<std::int64_t>(sticker.place), sticker.emoji, sticker.info.mime,
                sticker.info.width, sticker.info.height, sticker.info.animated, sticker.picture));
-    return {};
+    return changed > 0 ? sticker.picture.size() : 0;
 }
 
 /// In front of the others.
@@ -84,15 +114,13 @@ sqlite::Result<void> finish(sqlite::Connection& db, const std::string& id, const
 /// Between two portions: who waits for the store would come too late again and again otherwise.
 void let_others_write() { std::this_thread::sleep_for(std::chrono::milliseconds(3)); }
 
-/// Writes the pictures of a new set, a few at a time.
+/// Writes what a set lacks, a few pictures at a time.
 Result<> write_in_portions(MessengerState& state, const std::string& id,
                            const std::vector<Prepared>& stickers) {
     for (std::size_t next = 0; next < stickers.size();) {
         TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-            for (std::size_t bytes = 0; next < stickers.size() && bytes < at_once; ++next) {
-                TRY(insert(db, id, stickers[next]));
-                bytes += stickers[next].picture.size();
-            }
+            for (std::size_t bytes = 0; next < stickers.size() && bytes < at_once; ++next)
+                bytes += TRY(put(db, id, stickers[next]));
             return {};
         }));
         let_others_write();
@@ -100,12 +128,29 @@ Result<> write_in_portions(MessengerState& state, const std::string& id,
     return {};
 }
 
-/// False when nothing is left to delete.
+/// Deletes what an earlier version of the set had besides.
+Result<> delete_others(MessengerState& state, const std::string& id, const std::vector<Prepared>& stickers) {
+    auto others = TRY(state.store->read_aside([&](sqlite::Connection& db) {
+        return db.all<std::string>("SELECT sha FROM sticker WHERE \"set\" = ?", id);
+    }));
+    std::erase_if(others, [&](const std::string& sha) {
+        return std::ranges::find(stickers, sha, &Prepared::sha) != stickers.end();
+    });
+    for (const auto& sha : others) {
+        TRY(state.store->write([&](sqlite::Connection& db) {
+            return db.run("DELETE FROM sticker WHERE \"set\" = ? AND sha = ?", id, sha);
+        }));
+        let_others_write();
+    }
+    return {};
+}
+
+/// Deletes one picture: a large one alone takes tens of milliseconds. False when nothing is left.
 Result<bool> tidy_some(MessengerState& state) {
     return TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
         const auto deleted =
             TRY(db.run("DELETE FROM sticker WHERE rowid IN (SELECT rowid FROM sticker WHERE \"set\" IN "
-                       "(SELECT id FROM stickerSet WHERE title = '' AND updatedAt <> ?) LIMIT 8)",
+                       "(SELECT id FROM stickerSet WHERE title = '' AND updatedAt <> ?) LIMIT 1)",
                        being_written));
         if (deleted == 0)
             TRY(db.run("DELETE FROM stickerSet WHERE title = '' AND updatedAt <> ?", being_written));
@@ -128,25 +173,23 @@ Result<StickerSet> store(MessengerState& state, const std::string& id, std::stri
     if (shown.empty())
         shown = "Stickers";
 
-    const bool is_new =
-        TRY(state.store->write([&](sqlite::Connection& db) {
-            return db.run(
-                "INSERT OR IGNORE INTO stickerSet(id, title, createdAt, updatedAt) VALUES (?, '', ?, ?)", id,
-                now_ms(), being_written);
-        })) > 0;
-    if (is_new)
-        TRY(write_in_portions(state, id, stickers));
+    const OnlyWriter writer(state, id);
+    TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        TRY(db.run("INSERT OR IGNORE INTO stickerSet(id, title, createdAt, updatedAt) VALUES (?, '', ?, ?)",
+                   id, now_ms(), being_written));
+        // One that was on its way out stays, with what is left of it.
+        TRY(db.run("UPDATE stickerSet SET updatedAt = ? WHERE id = ? AND title = ''", being_written, id));
+        return {};
+    }));
+    // What the user has stays whole all the time: first comes what is new, then goes what is old.
+    TRY(write_in_portions(state, id, stickers));
+    TRY(delete_others(state, id, stickers));
     auto set =
         TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<std::optional<StickerSet>> {
-            if (!is_new) { // in one step: what the user has stays whole
-                TRY(db.run("DELETE FROM sticker WHERE \"set\" = ?", id));
-                for (const auto& sticker : stickers)
-                    TRY(insert(db, id, sticker));
-            } else if (!TRY(db.one<bool>(
-                           "SELECT EXISTS(SELECT 1 FROM stickerSet WHERE id = ? AND updatedAt = ?)", id,
-                           being_written))) {
+            if (!TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM stickerSet WHERE id = ? AND "
+                                  "(title <> '' OR updatedAt = ?))",
+                                  id, being_written)))
                 return std::nullopt;
-            }
             TRY(finish(db, id, shown, origin));
             return find(db, id);
         }));
@@ -166,8 +209,8 @@ Result<> remove(MessengerState& state, const std::string& id) {
 }
 
 Result<> tidy(MessengerState& state) {
-    while (TRY(tidy_some(state))) {
-    }
+    while (TRY(tidy_some(state)))
+        let_others_write();
     return {};
 }
 

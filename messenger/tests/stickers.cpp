@@ -117,6 +117,20 @@ TEST_F(StickerTest, SetsAreStoredWholeAndInOrder) {
                 IsEmpty());
 }
 
+TEST_F(StickerTest, OfASetThatIsHereOnlyTheChangesAreWritten) {
+    const auto rows = [&] {
+        return ada.find<std::int64_t>(
+            "SELECT rowid FROM sticker WHERE \"set\" = 'tg:cats' ORDER BY position");
+    };
+    ASSERT_TRUE(store("tg:cats", {1, 2, 3}, stickers::Origin::User));
+    ASSERT_TRUE(store("tg:dogs", {4}, stickers::Origin::User));
+    const auto before = rows();
+    ASSERT_TRUE(store("tg:cats", {1, 2, 3}, stickers::Origin::User));
+    EXPECT_EQ(rows(), before);
+    EXPECT_EQ(store("tg:cats", {3, 5, 1}, stickers::Origin::User)->count, 3);
+    EXPECT_THAT(rows(), ElementsAre(before[2], testing::Gt(before[2]), before[0]));
+}
+
 TEST_F(StickerTest, AnImportTakesWhatStandsStill) {
     const auto cats = folder.path() / "stickers" / "Cats";
     std::filesystem::create_directories(cats);
@@ -162,6 +176,38 @@ TEST_F(StickerTest, TheSetOfAStickerComesFromItsSender) {
 
     const auto text = send(ada, "no sticker");
     EXPECT_EQ(operations::request_sticker_set(ada, text).wait().error(), MessengerError::UnknownMessage);
+}
+
+TEST_F(StickerTest, APackOnOfferServesOthersToo) {
+    User eva(server->url());
+    introduce(ada, eva);
+    ASSERT_TRUE(store("tg:cats", {1, 2}, stickers::Origin::User, "Cats"));
+    for (User* user : {&ada, &ben, &eva})
+        start(*user);
+    const auto send_to = [&](const User& user) {
+        const auto direct = state().direct_conversation(user.account());
+        const auto sent =
+            operations::send_sticker(ada, direct, {}, "tg:cats", stickers::name_of(gif(1))).wait();
+        EXPECT_TRUE(eventually([&] { return views::message(user.messenger(), *sent).has_value(); }));
+        return *sent;
+    };
+    const auto fetch = [&](User& user, const std::string& message) {
+        EXPECT_TRUE(eventually([&] { return user->state().presence.is_online(ada.account()); }));
+        EXPECT_TRUE(operations::request_sticker_set(user, message).wait());
+        user.expect<events::StickerFetch>([](auto& event) {
+            return event.state == events::StickerFetch::State::Stored ||
+                   event.state == events::StickerFetch::State::Failed;
+        });
+        const auto set = views::sticker_set(user, "tg:cats");
+        return set ? set->count : 0;
+    };
+    const auto to_ben = send_to(ben);
+    const auto to_eva = send_to(eva);
+    EXPECT_EQ(fetch(ben, to_ben), 2);
+    ASSERT_TRUE(state().store->write([](sqlite::Connection& db) { // reading them again would find nothing
+        return db.run("UPDATE sticker SET data = x'00'");
+    }));
+    EXPECT_EQ(fetch(eva, to_eva), 2);
 }
 
 TEST(StickerPack, IsReadOnlyAsFarAsItHolds) {

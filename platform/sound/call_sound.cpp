@@ -15,6 +15,9 @@ public:
                                                                           const std::stop_token&) override {
         return std::unexpected(none);
     }
+    std::expected<bool, std::string> is_in_use(const std::stop_token&) override {
+        return std::unexpected(none);
+    }
     std::expected<std::vector<SoundProgram>, std::string> programs(const std::stop_token&) override {
         return std::unexpected(none);
     }

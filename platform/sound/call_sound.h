@@ -69,6 +69,9 @@ public:
     virtual std::expected<std::unique_ptr<OpenSpeaker>, std::string>
     open_speaker(const std::optional<std::string>& id, const std::stop_token& stop) = 0;
 
+    /// Whether this program itself plays, records or is about to.
+    virtual std::expected<bool, std::string> is_in_use(const std::stop_token& stop) = 0;
+
     /// Never this program itself.
     virtual std::expected<std::vector<SoundProgram>, std::string> programs(const std::stop_token& stop) = 0;
     /// Hears what programs play, in stereo and in pieces of 10 ms: each whose process is wanted, also those

@@ -12,12 +12,6 @@ TEST(CallTrial, HasOneSoundAndOneVideoWithTheCodecsOfCalls) {
         EXPECT_TRUE(offers_codec(*sdp, codec)) << codec;
 }
 
-TEST(CallTrial, TheSoundCardIsQuiet) {
-    const auto card = try_sound_card();
-    ASSERT_TRUE(card) << card.error();
-    EXPECT_FALSE(card->recording || card->playing || card->cancels_echo);
-}
-
 TEST(CallTrial, CodecsAreFoundInTheirLinesAlone) {
     struct {
         std::string_view line, codec;

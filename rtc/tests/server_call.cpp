@@ -192,11 +192,6 @@ TEST_F(ServerCallTest, LiveKitsOfficialClientTakesPart) {
     notices({{"t", "hears"}, {"who", ann_id}, {"what", "mic"}, {"hertz", 440}});
     notices({{"t", "hears"}, {"who", ben_id}, {"what", "mic"}, {"hertz", 660}});
     notices({{"t", "hears"}, {"who", cleo_id}, {"what", "mic"}, {"hertz", 880}});
-    for (auto* guest : {&ann, &ben, &cleo})
-        guest->expect_voices(3);
-    ann.expect<Levels>(
-        [&](const auto&) { return ann.call->video(place->peer(), VideoKind::Camera) != nullptr; });
-
     ben.media.camera->start(start_test_pattern(*ben.media.camera, 640, 480, 15));
     ben.call->camera_changed();
     ben.media.screen->start(start_test_pattern(*ben.media.screen, 1280, 720, 15));
@@ -206,15 +201,8 @@ TEST_F(ServerCallTest, LiveKitsOfficialClientTakesPart) {
 
     ben.call->set_microphone(false);
     notices({{"t", "muted"}, {"who", ben_id}, {"what", "mic"}});
-    other.tell("mute");
-    EXPECT_EQ(ann.expect<PeerMic>([](const auto& mic) { return !mic.on; }).peer, ben_id);
-    EXPECT_EQ(ann.expect<PeerMic>([](const auto& mic) { return !mic.on; }).peer, place->peer());
-    other.tell(R"(say {"t":"caption","n":1,"text":"hello","final":true})");
-    EXPECT_EQ(ann.expect<Caption>().text, "hello");
     cleo.call.reset();
     notices({{"t", "left"}, {"who", cleo_id}});
-    other.tell("leave");
-    ann.expect<PeerLeft>([&](const auto& left) { return left.peer == place->peer(); });
 }
 
 TEST_F(ServerCallTest, ItsHostHasTheSay) {

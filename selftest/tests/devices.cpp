@@ -40,10 +40,21 @@ TEST(Sound, DevicesAreCountedAsCallsOfferThem) {
             "OK default microphone: the default one: 44100 Hz, 2 ch, 16-bit PCM",
             "OK default speaker: the default one: 44100 Hz, 2 ch, 16-bit PCM",
             "OK sharing an app's sound: the sound server tells who plays what (0 apps now)"));
-    EXPECT_THAT(
-        lines_of([](CheckList& checks) { check_calls(checks, true); }).front(),
-        "OK audio device module: velmo's own: started, 1 inputs, 1 outputs, not recording or playing; "
-        "hardware echo cancelling: no (WebRTC's own); let go");
+    const auto line_of_calls = [] {
+        return lines_of([](CheckList& checks) { check_calls(checks, true); }).front();
+    };
+    EXPECT_EQ(line_of_calls(),
+              "OK audio device module: velmo's own: 1 inputs, 1 outputs, not recording or playing");
+    constexpr auto is_on = "FAIL audio device module: velmo's own: 1 inputs, 1 outputs, RECORDING OR PLAYING "
+                           "(it mustn't)";
+    {
+        const auto speaker = call_sound().open_speaker({}, {});
+        EXPECT_EQ(line_of_calls(), is_on);
+    }
+    {
+        const auto microphone = sound_server().listen({}, {.hear = [](auto) {}, .end = [] {}}, {});
+        EXPECT_EQ(line_of_calls(), is_on);
+    }
 
     // The sound of the speaker takes the microphone's place with the server, but is none.
     server.unplug_microphone();
@@ -53,8 +64,7 @@ TEST(Sound, DevicesAreCountedAsCallsOfferThem) {
     server.stop();
     EXPECT_THAT(lines_of(check_sound), ElementsAre("FAIL audio devices: no sound server",
                                                    "FAIL sharing an app's sound: no sound server"));
-    EXPECT_EQ(lines_of([](CheckList& checks) { check_calls(checks, true); }).front(),
-              "FAIL audio device module: no sound server");
+    EXPECT_EQ(line_of_calls(), "FAIL audio device module: no sound server");
 }
 
 TEST(Cameras, TellWhatTheyOffer) {

@@ -119,9 +119,11 @@ TEST(Network, ComparesTheClocks) {
             auto peer = server.accept();
             EXPECT_THAT(peer.read_head(), StartsWith("GET /healthz "));
             const auto now = system_clock::to_time_t(system_clock::now() + difference);
+            // The body never comes, and nobody waits for it.
             peer.write(fmt::format(
-                "HTTP/1.1 200 OK\r\nDate: {:%a, %d %b %Y %H:%M:%S} GMT\r\nContent-Length: 0\r\n\r\n",
+                "HTTP/1.1 200 OK\r\nDate: {:%a, %d %b %Y %H:%M:%S} GMT\r\nContent-Length: 5000000000\r\n\r\n",
                 fmt::gmtime(now)));
+            EXPECT_TRUE(peer.ended());
         });
         auto lines = check(server.url());
         answering.join();

@@ -43,8 +43,8 @@ TEST(Report, NamesNobodyAndNoPlace) {
     for (const auto& [text, expected] : cases)
         EXPECT_EQ(without_private_words(text, names), expected);
     CheckList checks;
-    checks.add("disk", Outcome::Fail, {}, "can't open /home/ann/velmo");
-    EXPECT_EQ(checks.all().front().detail, "can't open …");
+    checks.add("disk", Outcome::Fail, {}, "can't open\r\n/home/ann/velmo\n");
+    EXPECT_EQ(checks.all().front().detail, "can't open …"); // and on one line
 }
 
 TEST(OwnThread, GivesUpWhatHangsOrThrows) {

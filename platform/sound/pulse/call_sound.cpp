@@ -113,7 +113,7 @@ protected:
     void on_failed() override { m_beginning.tell(Beginning::Refused); }
     void done() { m_beginning.tell(Beginning::Running); }
 
-    Answer m_answer;
+    Answer m_answer{};
 
 private:
     Beginning m_beginning;
@@ -180,19 +180,61 @@ private:
     }
 };
 
-std::string property(const pa_sink_input_info& stream, const char* key) {
+/// Of a stream that plays or records.
+std::string property(const auto& stream, const char* key) {
     return text_of(pa_proplist_gets(stream.proplist, key));
+}
+
+/// 0 for what has no process on this computer.
+std::uint32_t process_number(const auto& stream) {
+    const auto text = property(stream, PA_PROP_APPLICATION_PROCESS_ID);
+    std::uint32_t process = 0;
+    std::from_chars(text.data(), text.data() + text.size(), process);
+    return process;
 }
 
 /// None for the desktop's own small sounds, and for what has no process on this computer.
 std::optional<std::uint32_t> process_of(const pa_sink_input_info& stream) {
-    const auto text = property(stream, PA_PROP_APPLICATION_PROCESS_ID);
-    std::uint32_t process = 0;
-    std::from_chars(text.data(), text.data() + text.size(), process);
+    const auto process = process_number(stream);
     if (process == 0 || property(stream, PA_PROP_MEDIA_ROLE) == "event")
         return std::nullopt;
     return process;
 }
+
+/// Whether this program has a stream with the server.
+class OwnStreamsQuestion final : public Question<bool> {
+public:
+    OwnStreamsQuestion() { connect(); }
+    ~OwnStreamsQuestion() override { disconnect(); }
+
+private:
+    void on_connected() override {
+        // The answers come in the order of the questions.
+        const bool all_asked = asked(pa_context_get_sink_input_info_list(
+                                   context(),
+                                   [](pa_context*, const pa_sink_input_info* stream, int end, void* self) {
+                                       static_cast<OwnStreamsQuestion*>(self)->take(stream, end);
+                                   },
+                                   this)) &&
+                               asked(pa_context_get_source_output_info_list(
+                                   context(),
+                                   [](pa_context*, const pa_source_output_info* stream, int end, void* self) {
+                                       static_cast<OwnStreamsQuestion*>(self)->take(stream, end);
+                                       if (end > 0)
+                                           static_cast<OwnStreamsQuestion*>(self)->done();
+                                   },
+                                   this));
+        if (!all_asked)
+            on_failed();
+    }
+
+    void take(const auto* stream, int end) {
+        if (end < 0)
+            on_failed();
+        else if (end == 0)
+            m_answer |= process_number(*stream) == static_cast<std::uint32_t>(::getpid());
+    }
+};
 
 class ProgramsQuestion final : public Question<std::vector<SoundProgram>> {
 public:
@@ -441,6 +483,9 @@ class PulseCallSound final : public CallSound {
 public:
     std::expected<SoundDevices, std::string> devices(const std::stop_token& stop) override {
         return DevicesQuestion().answer(stop);
+    }
+    std::expected<bool, std::string> is_in_use(const std::stop_token& stop) override {
+        return OwnStreamsQuestion().answer(stop);
     }
     std::expected<std::vector<SoundProgram>, std::string> programs(const std::stop_token& stop) override {
         return ProgramsQuestion().answer(stop);
