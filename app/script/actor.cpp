@@ -62,6 +62,10 @@ QStringList way_to(Home::Page page) {
         return {"my-status", "custom-status"};
     case Home::Info:
         return {"chat-title"};
+    case Home::Todos:
+        return {"todos-screen"};
+    case Home::CallLink:
+        return {"call-screen"};
     default:
         return {"settings"};
     }

@@ -162,9 +162,15 @@ TEST_F(ScriptTest, AnswersInTheGivenForm) {
 
 TEST_F(ScriptTest, FindsItsWayToEveryPage) {
     const std::pair<const char*, Home::Page> pages[] = {
-        {"settings", Home::Settings},        {"contacts", Home::Contacts},      {"requests", Home::Requests},
-        {"new-chat", Home::NewChat},         {"add-contact", Home::AddContact}, {"new-group", Home::NewGroup},
+        {"settings", Home::Settings},
+        {"contacts", Home::Contacts},
+        {"requests", Home::Requests},
+        {"new-chat", Home::NewChat},
+        {"add-contact", Home::AddContact},
+        {"new-group", Home::NewGroup},
         {"new-secret", Home::NewSecretChat},
+        {"todos", Home::Todos},
+        {"call", Home::CallLink},
     };
     for (const auto& [name, page] : pages) {
         // From wherever it is, also from the page itself.
