@@ -13,6 +13,9 @@ FocusScope {
     readonly property bool recording: voice.state !== VoiceInput.Idle
     // Whoever has written nothing may speak.
     readonly property bool canRecord: !recording && !editing && composer.blank && view.attachments.box === null
+    // Beside the notes in a small window the text comes first: the stickers give way to it, and then the files.
+    readonly property bool hasRoomForStickers: width >= 290
+    readonly property bool hasRoomForFiles: width >= 240
 
     function send() {
         // What an input method still holds belongs to the text.
@@ -131,6 +134,7 @@ FocusScope {
             IconButton {
                 id: attach
                 objectName: "attach"
+                visible: bar.hasRoomForFiles
                 text: "Attach"
                 symbol: "plus"
                 size: 40
@@ -177,7 +181,7 @@ FocusScope {
             }
             IconButton {
                 objectName: "stickers-button"
-                visible: !bar.recording && !bar.view.secret
+                visible: !bar.recording && !bar.view.secret && bar.hasRoomForStickers
                 text: "Stickers and GIFs"
                 symbol: "face-slightly-smiling"
                 size: 40

@@ -11,6 +11,8 @@ Clickable {
     readonly property var file: row.item.file
     readonly property FileActions actions: row.view.files
     readonly property bool canBeTaken: file.here && !row.view.secret
+    // Without room for every button: a click on the card shows the file in its folder, too.
+    readonly property bool narrow: width < 240
 
     objectName: "file-" + file.id
     text: file.name + ", " + status.line
@@ -87,7 +89,7 @@ Clickable {
                 TextButton {
                     objectName: "show-" + card.file.id
                     small: true
-                    visible: card.canBeTaken
+                    visible: card.canBeTaken && !card.narrow
                     text: "Show in Folder"
                     focusPolicy: card.row.buttonFocus
                     onClicked: card.actions.showInFolder(card.file)

@@ -3,6 +3,7 @@
 #include "app/home/notes_panel.h"
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
+#include "messenger/files.h"
 #include "messenger/todos.h"
 
 namespace velmo {
@@ -56,6 +57,31 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     }
     theme().set_dark(false);
     stage().expect_accessible();
+}
+
+TEST_F(NotesTest, ThePanelLeavesTheChatRoomInTheSmallestWindow) {
+    operations::send_file(ada(), chat(), {.content = Bytes(3000, 'a'), .name = "notes.txt"}).wait().value();
+    stage().wait_until([&] { return list().last_visible() == 0; });
+    const auto file = view().messages()->items()[0].file().value<ChatFile>().id();
+    stage().window().resize(720, 460);
+    stage().click("chat-notes");
+    stage().wait_until([&] { return stage().shows("notes-tab") && stage().shows("saveas-" + file); });
+    stage().picture("note-small");
+
+    const auto place = [&](const QString& name) {
+        const QQuickItem& item = stage().element(name);
+        return item.mapRectToScene(item.boundingRect());
+    };
+    EXPECT_GE(stage().value("composer", "width").toReal(), 110);
+    EXPECT_LE(place("saveas-" + file).right(), place("file-" + file).right());
+    stage().click("composer");
+    hand().type("Here");
+    EXPECT_EQ(stage().value("composer", "text"), "Here");
+
+    EXPECT_FALSE(stage().shows("attach"));
+    stage().click("notes-close");
+    for (const QString& button : {QString("attach"), QString("stickers-button"), "show-" + file})
+        stage().wait_until([&] { return stage().shows(button); });
 }
 
 TEST_F(NotesTest, ANoteThatIsFullSaysSo) {
