@@ -142,8 +142,16 @@ awaitable<void> follow(std::shared_ptr<MessengerState> state) {
                                                 .conversation = own.group,
                                                 .voice_channel = own.group,
                                                 .muted = own.muted});
-    if (!started)
+    if (!started) {
         log::warn("velmo_messenger::voice", "voice: the channel's call: {}", started.error().message());
+        co_return;
+    }
+    // Devices take their time: the user may have left meanwhile, or muted themselves.
+    const auto later = state->voice_channels->with([](ChannelTable& table) { return table.own; });
+    if (!later || later->group != own.group)
+        leave_call(*state, own.group);
+    else if (later->muted != own.muted)
+        switch_microphone(*state, !later->muted);
 }
 
 void follow_soon(MessengerState& state) {

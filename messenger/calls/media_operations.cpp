@@ -42,19 +42,8 @@ bool set_channel_microphone(MessengerState& state, bool on) {
 
 Result<> set_microphone(MessengerState& state, bool on) {
     const bool in_channel = set_channel_microphone(state, on);
-    if (const auto media = own_media(state))
-        media->tracks.microphone->set_on(on);
-    const auto change = state.calls->with([&](Table& table) -> std::optional<events::MicChanged> {
-        if (!table.current)
-            return std::nullopt;
-        table.current->line->set_microphone(on);
-        return events::MicChanged{table.current->shown.id, table.current->shown.own_peer, !on};
-    });
-    if (!change)
-        return in_channel ? Result<>() : std::unexpected(MessengerError::NoCall);
-    state.emit(*change);
-    state.emit(events::CallChanged{change->call});
-    return {};
+    const bool in_call = switch_microphone(state, on);
+    return in_channel || in_call ? Result<>() : std::unexpected(MessengerError::NoCall);
 }
 
 awaitable<Result<>> set_camera(std::shared_ptr<MessengerState> state, bool on) {

@@ -163,10 +163,9 @@ std::optional<std::string> end(MessengerState& state, Ending ending, std::option
 bool leave(MessengerState& state) {
     const auto has_channel =
         state.voice_channels->with([](ChannelTable& table) { return table.own.has_value(); });
-    const bool in_call = is_busy(state);
     if (has_channel)
         channels::leave(state);
-    return (in_call && end(state, {events::CallEnded::Reason::Left})) || has_channel;
+    return end(state, {events::CallEnded::Reason::Left}) || has_channel;
 }
 
 std::future<void> leave_for_good(const std::shared_ptr<MessengerState>& state) {
@@ -190,6 +189,25 @@ std::future<void> leave_for_good(const std::shared_ptr<MessengerState>& state) {
 bool is_busy(MessengerState& state) {
     return state.calls->with(
         [](Table& table) { return table.current && !table.current->shown.voice_channel; });
+}
+
+bool switch_microphone(MessengerState& state, bool on) {
+    const auto media = state.calls->with(
+        [](Table& table) { return table.current ? table.current->media : std::shared_ptr<OwnMedia>(); });
+    if (!media)
+        return false;
+    media->tracks.microphone->set_on(on); // waits for the library: not while the table is locked
+    const auto change = state.calls->with([&](Table& table) -> std::optional<events::MicChanged> {
+        if (!table.current || table.current->media != media)
+            return std::nullopt;
+        table.current->line->set_microphone(on);
+        return events::MicChanged{table.current->shown.id, table.current->shown.own_peer, !on};
+    });
+    if (!change)
+        return false;
+    state.emit(*change);
+    state.emit(events::CallChanged{change->call});
+    return true;
 }
 
 void tell_changed(MessengerState& state, const std::shared_ptr<OwnMedia>& media, Medium medium,

@@ -41,6 +41,9 @@ std::future<void> leave_for_good(const std::shared_ptr<MessengerState>& state);
 /// Whether the user is in a call that isn't a voice channel's.
 bool is_busy(MessengerState& state);
 
+/// Switches the microphone, and tells everybody. False when there is no call.
+bool switch_microphone(MessengerState& state, bool on);
+
 /// Tells the others, and the window, that one of the user's media was started or stopped. Nothing when the
 /// call is over by now. Shared sound may have the name of its program.
 void tell_changed(MessengerState& state, const std::shared_ptr<OwnMedia>& media, Medium medium,

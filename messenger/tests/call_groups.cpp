@@ -123,6 +123,32 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
     EXPECT_FALSE(views::current_voice_channel(dan));
 }
 
+/// Whatever the user does while their devices begin counts.
+TEST_F(GroupCallsTest, NobodyIsLeftInAVoiceChannelOrLiveWhoDidntWantIt) {
+    start_all();
+    const auto group = form_group({&ben});
+    ASSERT_TRUE(eventually([&] { return ben->state().presence.is_online(ada.account()); }));
+    ASSERT_TRUE(operations::join_voice_channel(ben, group).wait());
+    ASSERT_TRUE(eventually([&] { return views::voice_channel(ada, group).members.size() == 1; }));
+    for (int i = 0; i < 20; ++i) {
+        auto joined = operations::join_voice_channel(ada, group);
+        while (!views::current_voice_channel(ada))
+            std::this_thread::yield();
+        if (i % 2 == 0) {
+            ASSERT_TRUE(operations::set_microphone(ada, false).wait());
+            ASSERT_TRUE(std::move(joined).wait());
+            EXPECT_TRUE(eventually([&] { // they may just be on their way into another room
+                const auto call = views::call(ada);
+                return !call || !call->mic;
+            }));
+        }
+        ASSERT_TRUE(operations::leave_call(ada).wait());
+        if (i % 2 != 0)
+            ASSERT_TRUE(std::move(joined).wait());
+        ASSERT_TRUE(eventually([&] { return !views::call(ada); }));
+    }
+}
+
 /// Rooms are chosen by their age alone.
 TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
     using namespace calls;

@@ -34,9 +34,11 @@ constexpr auto short_wait = webrtc::TimeDelta::Millis(80);
 constexpr double usual_loss = 0.25;
 constexpr double heavy_loss = 0.35;
 
+/// The library ends the program over a time before its zero, and a member's report may lead days back: all
+/// times stand a year later there.
 webrtc::Timestamp timestamp(Time time) {
-    return webrtc::Timestamp::Micros(
-        std::chrono::duration_cast<std::chrono::microseconds>(time.time_since_epoch()).count());
+    const auto later = time.time_since_epoch() + std::chrono::years(1);
+    return webrtc::Timestamp::Micros(std::chrono::duration_cast<std::chrono::microseconds>(later).count());
 }
 
 } // namespace
@@ -143,7 +145,7 @@ public:
         const auto& trial = m_trials_ahead.front();
         if (!trial.started)
             return 1;
-        const std::chrono::duration<double> passed = now - *trial.started;
+        const std::chrono::duration<double> passed = std::max(now, *trial.started) - *trial.started;
         const auto due = static_cast<std::size_t>(trial.order.target_data_rate.bps() / 8.0 * passed.count());
         const auto wanted = std::min(due, trial.size());
         if (wanted > trial.bytes)
