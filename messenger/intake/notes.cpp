@@ -42,18 +42,19 @@ sqlite::Result<bool> note(const Incoming& in) {
     auto note = TRY(notes::load(in.db, chat->id));
     if (note.updated_at >= in.envelope.ts || !conversations::has_credible_time(in.envelope))
         return false;
-    note.text = note.text == note.common ? *copy : textop::utf16_to_string(merged(note, *copy));
+    const bool is_plain = note.text == note.common || notes::is_made_of(in.envelope, note.text);
+    note.text = is_plain ? *copy : textop::utf16_to_string(merged(note, *copy));
     note.common = *copy;
     note.updated_at = in.envelope.ts;
     if (note.text != *copy) {
         note.updated_at = now_ms();
-        TRY(notes::queue_copy(in.state, in.db, chat->id, note.text));
+        TRY(notes::queue_copy(in.state, in.db, chat->id, note.text, *copy));
         in.after.wake_outbox();
     }
     TRY(notes::save(in.db, chat->id, note));
     if (const auto open =
             in.state.notes.of(chat->id)) // Now, so that it doesn't store a text without the copy.
-        open->take_copy_soon(*copy);
+        open->take_copy_soon(in.envelope);
     return false;
 }
 

@@ -5,6 +5,7 @@
 #include "messenger/notes/merge.h"
 #include "messenger/notes/stored_note.h"
 #include "messenger/records/contacts.h"
+#include "messenger/records/conversations.h"
 
 #include <boost/asio/this_coro.hpp>
 
@@ -78,14 +79,15 @@ void LiveNote::take(const json::Object& frame) {
     follow(*state, m_session.load(versions, *arrival, merged, state->account()));
 }
 
-void LiveNote::take_copy_soon(const std::string& text) {
+void LiveNote::take_copy_soon(const Envelope& copy) {
     const auto state = m_state.lock();
     if (!state)
         return;
     std::lock_guard lock(m_lock);
-    m_copies.push_back({.text = textop::string_to_utf16(text),
-                        .common = m_session.common(),
-                        .live = m_session.met_others()});
+    const bool is_made_of_this = is_made_of(copy, textop::utf16_to_string(m_session.text()));
+    m_copies.push_back({.text = textop::string_to_utf16(copy.text.value_or("")),
+                        .common = is_made_of_this ? m_session.text() : m_session.common(),
+                        .live = !is_made_of_this && m_session.met_others()});
     state->spawn(take_copies_later(weak_from_this(), state->workers));
 }
 
@@ -138,9 +140,10 @@ void LiveNote::leave() {
         if (!note->m_session.take_changed_here())
             return {};
         const auto text = textop::utf16_to_string(note->m_session.text());
+        const auto common = textop::utf16_to_string(note->m_session.common());
         lock.unlock();
         TRY(state.store->write(
-            [&](sqlite::Connection& db) { return queue_copy(state, db, note->conversation, text); }));
+            [&](sqlite::Connection& db) { return queue_copy(state, db, note->conversation, text, common); }));
         state.wake_outbox();
         return {};
     });
@@ -300,6 +303,8 @@ Result<bool> LiveNote::save(MessengerState& state) const {
                        .common = textop::utf16_to_string(m_session.common())};
         const bool changed = m_session.changed();
         lock.unlock();
+        if (!TRY(ConversationRow::get(db, conversation)))
+            return true; // deleted while its note was open
         const auto before = TRY(load(db, conversation));
         if (before.text == now.text && before.common == now.common)
             return true;

@@ -12,6 +12,7 @@
 
 namespace velmo {
 class MessengerState;
+struct Envelope;
 }
 
 namespace velmo::notes {
@@ -33,7 +34,7 @@ public:
     void take(const json::Object& frame);
     /// A copy that somebody sent. They may be opening the note themselves: what both sides put into it at the
     /// same moment would stand there twice.
-    void take_copy_soon(const std::string& text);
+    void take_copy_soon(const Envelope& copy);
     /// Stores the text, and sends it to the others if the user has changed it. Until then it can be opened
     /// again.
     void leave();

@@ -9,6 +9,11 @@
 #include <fmt/format.h>
 
 namespace velmo::notes {
+namespace {
+
+std::string mark(std::string_view text) { return b64url(sha256(bytes_of(text))); }
+
+} // namespace
 
 sqlite::Result<StoredNote> load(sqlite::Connection& db, std::string_view conversation) {
     StoredNote note;
@@ -47,7 +52,8 @@ sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, s
 }
 
 sqlite::Result<void> queue_copy(MessengerState& state, sqlite::Connection& db,
-                                const std::string& conversation, const std::string& text) {
+                                const std::string& conversation, const std::string& text,
+                                std::string_view before) {
     const auto row = TRY(ConversationRow::get(db, conversation));
     if (!row)
         return {};
@@ -57,7 +63,10 @@ sqlite::Result<void> queue_copy(MessengerState& state, sqlite::Connection& db,
     auto envelope = state.envelope(EnvelopeType::Note);
     envelope.conv = conversation;
     envelope.text = text;
+    envelope.target = mark(before);
     return queue_envelope(db, TRY(recipients(db, *row)), envelope);
 }
+
+bool is_made_of(const Envelope& copy, std::string_view text) { return copy.target == mark(text); }
 
 } // namespace velmo::notes

@@ -27,8 +27,12 @@ sqlite::Result<void> save(sqlite::Connection& db, std::string_view conversation,
 sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, sqlite::Connection& db,
                                                   std::string_view conversation);
 
-/// Queues the whole text for everybody else in the chat, in place of an older copy that still waits.
+/// Queues the whole text for everybody else in the chat, in place of an older copy that still waits. BEFORE
+/// is the text of others that it was made of: whoever still has that takes this one as it is.
 sqlite::Result<void> queue_copy(MessengerState& state, sqlite::Connection& db,
-                                const std::string& conversation, const std::string& text);
+                                const std::string& conversation, const std::string& text,
+                                std::string_view before);
+/// Whether the sender of this copy had just this text when they wrote it.
+bool is_made_of(const Envelope& copy, std::string_view text);
 
 } // namespace velmo::notes

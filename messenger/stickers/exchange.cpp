@@ -188,6 +188,7 @@ std::string file_name_of(const std::string& id, const Contents& contents) {
 /// Reads one picture at a time, and no more than a pack holds: others read too.
 Bytes pack_set(MessengerState& state, const std::string& id, const Contents& contents) {
     Pack pack{.id = id, .title = contents.title, .stickers = {}};
+    std::vector<Bytes> pictures;
     std::size_t length = 0;
     for (const auto& [sha, emoji, size] : contents.stickers) {
         length += static_cast<std::size_t>(size);
@@ -195,7 +196,7 @@ Bytes pack_set(MessengerState& state, const std::string& id, const Contents& con
             break;
         auto found = state.store->read_aside([&](sqlite::Connection& db) { return picture(db, sha, id); });
         if (found && *found)
-            pack.stickers.push_back({.picture = std::move(**found), .emoji = emoji});
+            pack.stickers.push_back({.picture = pictures.emplace_back(std::move(**found)), .emoji = emoji});
     }
     return write_pack(pack);
 }
@@ -282,7 +283,7 @@ awaitable<bool> fetch_set(std::shared_ptr<MessengerState> state, std::string set
     co_return co_await on(state->workers, [&] {
         auto pack = b64url(sha256(sink->pack())) == file.sha256 ? read_pack(sink->pack()) : std::nullopt;
         return pack && pack->id == set &&
-               store(*state, set, pack->title, std::move(pack->stickers), Origin::Peer).has_value();
+               store(*state, set, pack->title, pack->stickers, Origin::Peer).has_value();
     });
 }
 

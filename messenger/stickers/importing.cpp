@@ -133,8 +133,8 @@ awaitable<Result<ImportedSet>> import_set(std::shared_ptr<MessengerState> state,
 
     std::vector<stickers::NewSticker> arrived;
     for (std::size_t place = 0; place < fetching->pictures.size(); ++place)
-        if (auto& picture = fetching->pictures[place])
-            arrived.push_back({.picture = std::move(*picture), .emoji = fetching->offers[place].emoji});
+        if (const auto& picture = fetching->pictures[place])
+            arrived.push_back({.picture = *picture, .emoji = fetching->offers[place].emoji});
     const auto failed = fetching->pictures.size() - arrived.size();
     if (arrived.empty())
         co_return std::unexpected(MessengerError(TelegramError::Failed));
@@ -142,8 +142,7 @@ awaitable<Result<ImportedSet>> import_set(std::shared_ptr<MessengerState> state,
     auto title = text::clean_title(reply->text("title").value_or(name));
     auto id = "tg:" + text::lower(reply->text("name").value_or(name));
     auto set = co_await on(state->workers, [&] {
-        return stickers::store(*state, id, title.empty() ? name : title, std::move(arrived),
-                               stickers::Origin::User);
+        return stickers::store(*state, id, title.empty() ? name : title, arrived, stickers::Origin::User);
     });
     if (!set)
         co_return std::unexpected(set.error());

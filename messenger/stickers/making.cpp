@@ -43,18 +43,20 @@ Result<Bytes> read(const fs::path& file, std::int64_t largest) {
 
 awaitable<Result<StickerSet>> make_set(std::shared_ptr<MessengerState> state, std::string title,
                                        std::vector<fs::path> paths) {
-    std::vector<stickers::NewSticker> pictures;
+    std::vector<Bytes> pictures;
     for (const auto& file : co_await on(state->workers, [&] { return views::files_for_stickers(paths); })) {
         auto picture = co_await on(state->workers, [&]() -> std::optional<Bytes> {
             auto bytes = read(file, largest_picture_file);
             return bytes ? stickers::fit(state->transfers.desktop.get(), std::move(*bytes)) : std::nullopt;
         });
         if (picture)
-            pictures.push_back({.picture = std::move(*picture)});
+            pictures.push_back(std::move(*picture));
     }
+    std::vector<stickers::NewSticker> set;
+    for (const auto& picture : pictures)
+        set.push_back({.picture = picture});
     co_return co_await on(state->workers, [&] {
-        return stickers::store(*state, "x:" + b64url(random_bytes<16>()), title, std::move(pictures),
-                               stickers::Origin::User);
+        return stickers::store(*state, "x:" + b64url(random_bytes<16>()), title, set, stickers::Origin::User);
     });
 }
 

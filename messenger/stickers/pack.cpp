@@ -86,7 +86,7 @@ std::optional<Pack> read_pack(ByteView file) {
         if (info && std::max(info->width, info->height) <= longest_side &&
             sticker->text("sha") == name_of(picture))
             pack.stickers.push_back(
-                {.picture = Bytes(picture.begin(), picture.end()),
+                {.picture = picture,
                  .emoji = sticker->text("emoji").transform([](auto text) { return std::string(text); })});
     }
     return pack;

@@ -17,8 +17,8 @@ struct Pack {
 
 /// With as many stickers as fit.
 Bytes write_pack(const Pack& pack);
-/// What somebody else wrote. None unless it is a pack; pictures that aren't what the manifest says are left
-/// out.
+/// What somebody else wrote; its pictures stay in the file. None unless it is a pack; pictures that aren't
+/// what the manifest says are left out.
 std::optional<Pack> read_pack(ByteView file);
 
 } // namespace velmo::stickers

@@ -52,16 +52,14 @@ struct Prepared {
     PictureInfo info;
     std::optional<std::string> emoji;
     std::size_t place = 0;
-    Bytes picture;
+    ByteView picture;
 };
 
-std::vector<Prepared> prepare(std::vector<NewSticker> stickers) {
-    if (stickers.size() > most_stickers)
-        stickers.resize(most_stickers);
+std::vector<Prepared> prepare(const std::vector<NewSticker>& stickers) {
     std::vector<Prepared> prepared;
     std::set<std::string> known;
-    for (std::size_t place = 0; place < stickers.size(); ++place) {
-        auto& [picture, emoji] = stickers[place];
+    for (std::size_t place = 0; place < std::min(stickers.size(), most_stickers); ++place) {
+        const auto& [picture, emoji] = stickers[place];
         const auto info = look_at(picture);
         auto sha = name_of(picture);
         if (info && known.insert(sha).second)
@@ -69,7 +67,7 @@ std::vector<Prepared> prepare(std::vector<NewSticker> stickers) {
                                 .info = *info,
                                 .emoji = emoji ? text::emoji_only(*emoji) : std::nullopt,
                                 .place = place,
-                                .picture = std::move(picture)});
+                                .picture = picture});
     }
     return prepared;
 }
@@ -163,10 +161,10 @@ Result<bool> tidy_some(MessengerState& state) {
 std::string name_of(ByteView picture) { return b64url(sha256(picture)); }
 
 Result<StickerSet> store(MessengerState& state, const std::string& id, std::string_view title,
-                         std::vector<NewSticker> new_stickers, Origin origin) {
+                         const std::vector<NewSticker>& new_stickers, Origin origin) {
     if (!sticker_set_id_ok(id))
         return std::unexpected(MessengerError::NotAllowed);
-    const auto stickers = prepare(std::move(new_stickers));
+    const auto stickers = prepare(new_stickers);
     if (stickers.empty())
         return std::unexpected(MessengerError::Empty);
     auto shown = text::clean_title(title);

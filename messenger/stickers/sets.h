@@ -19,9 +19,10 @@ namespace stickers {
 inline constexpr std::size_t most_stickers = 200;
 inline constexpr std::size_t largest_sticker = 1 << 20;
 
-/// A picture that is to become a sticker.
+/// A picture that is to become a sticker. Whoever has its bytes keeps them until it is stored: a set may be
+/// too large to copy.
 struct NewSticker {
-    Bytes picture;
+    ByteView picture;
     std::optional<std::string> emoji{};
 };
 
@@ -34,7 +35,7 @@ enum class Origin : std::uint8_t {
 /// Stores a set, in place of what was there under its id. Empty when no sticker is left, NotAllowed for what
 /// can't be an id. Takes a while: not on the messenger's own threads.
 Result<StickerSet> store(MessengerState& state, const std::string& id, std::string_view title,
-                         std::vector<NewSticker> stickers, Origin origin);
+                         const std::vector<NewSticker>& stickers, Origin origin);
 
 /// It is gone at once. Its pictures stay until somebody tidies.
 Result<> remove(MessengerState& state, const std::string& id);

@@ -168,6 +168,20 @@ TEST_F(NoteTest, AnEmptyOrOldTextReplacesNothing) {
     }
 }
 
+/// Neither ever sees the other there.
+TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
+    start(ada);
+    start(ben);
+    leave_text(ada, u"milk bread tea ");
+    ASSERT_TRUE(keeps(ben, "milk bread tea "));
+    leave_text(ben, u"milk br tea ");
+    EXPECT_TRUE(keeps(ada, "milk br tea "));
+    leave_text(ada, u"tea ");
+    EXPECT_TRUE(keeps(ben, "tea "));
+    EXPECT_THAT(ada.find<int>("SELECT count(*) FROM outbox"), ElementsAre(0));
+    EXPECT_THAT(stored(ada), ElementsAre("tea "));
+}
+
 TEST_F(NoteTest, ALongNoteArrivesWhole) {
     start(ada);
     start(ben);

@@ -78,10 +78,13 @@ struct StickerTest : ChatTest {
     MessengerState& state() const { return ada->state(); }
     Result<StickerSet> store(const std::string& id, std::vector<int> pictures, stickers::Origin origin,
                              const std::string& title = "Set") const {
-        std::vector<stickers::NewSticker> stickers;
+        std::vector<Bytes> content;
         for (const int number : pictures)
-            stickers.push_back({.picture = number < 0 ? bytes({1, 2, 3}) : gif(number), .emoji = "🐱"});
-        return stickers::store(state(), id, title, std::move(stickers), origin);
+            content.push_back(number < 0 ? bytes({1, 2, 3}) : gif(number));
+        std::vector<stickers::NewSticker> stickers;
+        for (const auto& picture : content)
+            stickers.push_back({.picture = picture, .emoji = "🐱"});
+        return stickers::store(state(), id, title, stickers, origin);
     }
     std::vector<std::string> titles() const {
         std::vector<std::string> titles;
@@ -211,15 +214,16 @@ TEST_F(StickerTest, APackOnOfferServesOthersToo) {
 }
 
 TEST(StickerPack, IsReadOnlyAsFarAsItHolds) {
-    const stickers::Pack pack{.id = "tg:cats",
-                              .title = "Cats",
-                              .stickers = {{.picture = gif(1), .emoji = "🐱"}, {.picture = gif(2)}}};
+    const Bytes cat = gif(1);
+    const Bytes other = gif(2);
+    const stickers::Pack pack{
+        .id = "tg:cats", .title = "Cats", .stickers = {{.picture = cat, .emoji = "🐱"}, {.picture = other}}};
     const auto file = stickers::write_pack(pack);
     const auto read = stickers::read_pack(file);
     ASSERT_TRUE(read);
     EXPECT_EQ(read->id, pack.id);
     ASSERT_EQ(read->stickers.size(), 2);
-    EXPECT_EQ(read->stickers[0].picture, gif(1));
+    EXPECT_TRUE(std::ranges::equal(read->stickers[0].picture, cat));
     EXPECT_EQ(read->stickers[0].emoji, "🐱");
 
     const auto cut = stickers::read_pack(ByteView(file).first(file.size() - 1));
