@@ -170,6 +170,24 @@ TEST(Lock, LeavesNothingOfTheAccount) {
     EXPECT_EQ(stage.value("composer", "text"), "Dear Ben");
 }
 
+TEST(Lock, TakesTheKeyboardFromWhatHadIt) {
+    Account account;
+    account.set_pin(pin);
+    account.open();
+    account.unlock(pin);
+    Stage stage = show(account);
+    // A menu, a dialog, and one that Qt draws.
+    for (const QString& opener :
+         {QString("auto-lock"), QString("delete-account"), "set-photo-" + account.app().account()}) {
+        account.home().openPage(Home::Settings);
+        stage.click(opener);
+        account.shell().lock();
+        stage.hand().type(pin);
+        stage.wait_until([&] { return account.shell().home() != nullptr; });
+        ASSERT_TRUE(account.shell().home()) << opener.toStdString();
+    }
+}
+
 TEST(Lock, NeedsAPin) {
     Account account;
     account.open();

@@ -4,6 +4,7 @@
 #include "app/ui/caret.h"
 #include "app/ui/logo.h"
 #include "app/ui/theme.h"
+#include "platform/memory.h"
 
 #include <QDir>
 #include <QGuiApplication>
@@ -11,8 +12,6 @@
 #include <QQmlComponent>
 #include <QQuickWindow>
 #include <QScreen>
-
-#include <malloc.h>
 
 /// Made by Qt's build tools: the list of this program's types for QML.
 void qml_register_types_velmo();
@@ -29,12 +28,6 @@ void choose_renderer() {
         qEnvironmentVariableIsSet("QT_QUICK_BACKEND") || qEnvironmentVariableIsSet("QSG_RHI_BACKEND");
     if (!has_graphics_card && !chosen)
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
-}
-
-/// Pictures and files pass through memory in large pieces. The C library would keep what they took.
-void give_back_large_buffers() {
-    constexpr int large = 256 << 10;
-    mallopt(M_MMAP_THRESHOLD, large);
 }
 
 } // namespace
