@@ -10,6 +10,7 @@
 #include <QGuiApplication>
 #include <QIcon>
 #include <QQmlComponent>
+#include <QQmlFileSelector>
 #include <QQuickWindow>
 #include <QScreen>
 
@@ -28,6 +29,13 @@ void choose_renderer() {
         qEnvironmentVariableIsSet("QT_QUICK_BACKEND") || qEnvironmentVariableIsSet("QSG_RHI_BACKEND");
     if (!has_graphics_card && !chosen)
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
+}
+
+/// Where the desktop has no dialogs for files, Qt draws them. It finds only by this which of its files follow
+/// the window's palette.
+void use_window_colours_in_dialogs(QQmlEngine& engine) {
+    auto* selector = new QQmlFileSelector(&engine, &engine);
+    selector->setExtraSelectors({"Fusion"});
 }
 
 } // namespace
@@ -55,6 +63,7 @@ std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& en
         return std::unexpected(component.errorString());
     if (!qobject_cast<QQuickWindow*>(root.get()))
         return std::unexpected(name + ".qml is no window");
+    use_window_colours_in_dialogs(engine);
     return std::unique_ptr<QQuickWindow>(static_cast<QQuickWindow*>(root.release()));
 }
 
