@@ -80,7 +80,7 @@ void FileActions::when_on_disk(const std::string& id, std::function<void(const P
 void FileActions::saveAs(const ChatFile& file) {
     m_kept = file.view().id;
     const auto folder = views::downloads_folder(m_app->messenger());
-    const auto name = sanitize_file_name(file.name().toStdString());
+    const auto name = numbered_name(sanitize_file_name(file.name().toStdString()));
     Q_EMIT placeWanted(QUrl::fromLocalFile(text_of_path(folder / name)));
 }
 
