@@ -4,8 +4,6 @@
 #include "messenger/photos.h"
 #include "platform/desktop/pictures.h"
 
-#include <QThreadPool>
-
 namespace velmo {
 namespace {
 
@@ -35,7 +33,7 @@ QImage Photos::photo_of(const QString& identity) {
         return {};
     }
     m_awaited[identity] = photo->id;
-    QThreadPool::globalInstance()->start([self = QPointer(this), identity, photo = std::move(*photo)] {
+    off_window_thread([self = QPointer(this), identity, photo = std::move(*photo)] {
         on_window_thread([self, identity, id = photo.id, picture = pictures::read(photo.data, largest)] {
             if (self)
                 self->take(identity, id, picture);
