@@ -1,7 +1,7 @@
 #include "core/base64url.h"
 #include "core/ids.h"
-#include "messenger/bench/groups.h"
 #include "messenger/bench/files.h"
+#include "messenger/bench/groups.h"
 #include "messenger/bench/helper.h"
 #include "messenger/bench/measure.h"
 #include "messenger/bench/memory.h"
