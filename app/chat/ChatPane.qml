@@ -164,6 +164,7 @@ FocusScope {
         sourceComponent: SendBoxCard {
             box: pane.view.attachments.box
             inWindow: pane.home.scripted
+            paster: pane.view.attachments
             onFilesPicked: files => pane.view.attachments.add(files)
         }
         onLoaded: item.forceActiveFocus()
