@@ -15,6 +15,23 @@ Column {
     readonly property bool fillsRoom: showsCall && calls.call.stage.expanded
     readonly property real screenRoom: room - bars.height
 
+    // What had the keyboard here is gone, and with it the call.
+    signal vacated()
+
+    function hasFocus() {
+        return watch.isHere();
+    }
+    // For the call, and none of its buttons.
+    function takeFocus() {
+        screen.item.takeFocus();
+    }
+
+    FocusWatch {
+        id: watch
+        area: area
+        onLost: area.showsCall ? screen.item.keepFocus() : area.vacated()
+    }
+
     Column {
         id: bars
         width: parent.width
@@ -42,6 +59,7 @@ Column {
     }
     // It has many files, which are read when there is a call, not at the start.
     Loader {
+        id: screen
         readonly property RunningCall call: area.showsCall ? area.calls.call : null
 
         visible: call !== null

@@ -23,6 +23,10 @@ Rectangle {
     function touch() {
         activity.restart();
     }
+    // A button that does no harm has the keyboard in the place of one that is gone.
+    function keepFocus() {
+        (enlarged ? restorer : whole).forceActiveFocus(Qt.TabFocusReason);
+    }
     // As if nobody had been for a while.
     function rest() {
         activity.stop();
@@ -82,6 +86,7 @@ Rectangle {
         width: parent.width - 80
     }
     ScreenButton {
+        id: whole
         objectName: "call-whole"
         visible: !screen.enlarged
         anchors.right: parent.right
@@ -126,6 +131,7 @@ Rectangle {
             onClicked: screen.call.setMicrophone(!screen.call.state.mic)
         }
         ScreenButton {
+            id: restorer
             objectName: "max-min"
             text: "Minimize"
             symbol: "minimize-2"

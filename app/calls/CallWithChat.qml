@@ -12,6 +12,17 @@ FocusScope {
     // There is room for one of the two.
     readonly property bool narrow: width < 680
 
+    function takeFocus() {
+        (screen.visible ? screen : chat).forceActiveFocus();
+    }
+    // The button that had the keyboard is gone.
+    function keepFocus() {
+        if (screen.visible)
+            screen.keepFocus();
+        else
+            chat.forceActiveFocus();
+    }
+
     objectName: "call-with-chat"
 
     CallScreen {

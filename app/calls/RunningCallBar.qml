@@ -21,12 +21,16 @@ CallBar {
         return state.outgoing && !state.onAir ? "Calling…" : "Connecting…";
     }
 
-    function showCall() {
+    // Whoever presses BUTTON by the keyboard stays there, and goes on from it into the call.
+    function showCall(button) {
+        const byKeyboard = button.visualFocus;
         if (home.rowOfChat(bar.state.chat) >= 0)
             home.openChat(bar.state.chat);
         else
             home.closePage();
         calls.shown = true;
+        if (byKeyboard)
+            button.forceActiveFocus(Qt.TabFocusReason);
     }
 
     objectName: "call-bar"
@@ -38,7 +42,7 @@ CallBar {
         text: bar.state.title
         hoverColor: "transparent"
         Accessible.description: bar.tellsPeople ? people.words : bar.status
-        onClicked: bar.showCall()
+        onClicked: bar.showCall(way)
         Layout.fillWidth: true
 
         contentItem: CallBarText {
@@ -76,6 +80,7 @@ CallBar {
         onClicked: bar.call.setMicrophone(!on)
     }
     IconButton {
+        id: size
         objectName: "call-size"
         text: bar.calls.shown ? "Minimize call" : "Show call"
         symbol: bar.calls.shown ? "minimize-2" : "maximize-2"
@@ -88,7 +93,7 @@ CallBar {
             if (bar.calls.shown)
                 bar.calls.shown = false;
             else
-                bar.showCall();
+                bar.showCall(size);
         }
     }
     HangUpButton {

@@ -44,10 +44,12 @@ FocusScope {
 
             CallArea {
                 id: calls
+                // Nobody writes in a chat that can't be seen.
                 onFillsRoomChanged: {
-                    if (!fillsRoom && !activeFocus)
+                    if (!hasFocus())
                         view.takeFocus();
                 }
+                onVacated: view.takeFocus()
                 home: view.home
                 room: parent.height
                 width: parent.width
@@ -162,7 +164,9 @@ FocusScope {
     function takeFocus() {
         if (home.switcher !== null || home.picture || home.cropper.shown)
             return;
-        const place = home.page !== Home.NoPage ? page : calls.fillsRoom ? calls : home.chat !== "" ? pane : view;
+        if (calls.fillsRoom)
+            return calls.takeFocus();
+        const place = home.page !== Home.NoPage ? page : home.chat !== "" ? pane : view;
         place.forceActiveFocus();
     }
 }

@@ -334,6 +334,55 @@ TEST_F(CallWindow, ControlsThatRestComeBackForTheKeyboard) {
         EXPECT_TRUE(reached.contains(control)) << control;
 }
 
+TEST_F(CallWindow, TheKeyboardIsNeverLost) {
+    Stage stage = show();
+    Call call = call_with(3);
+    call.members[0].screen = call.members[1].screen = true;
+    calls().show(std::optional(call));
+    const auto go_to = [&](const QString& button) {
+        for (int i = 0; i < 60 && stage.focus() != button; ++i)
+            stage.hand().press_key(Qt::Key_Tab);
+        EXPECT_EQ(stage.focus(), button);
+    };
+    const std::pair<QString, QString> presses[] = {
+        {"call-size", "call-size"},
+        {"call-whole", "call-whole"},
+        {"screen-max-p1", "max-min"},
+        {"max-min", "call-whole"},
+        {"screen-close-p1", "screen-close-p0"},
+        {"watch-p1", "call-whole"},
+        {"call-chat", "call-chat-input"},
+        {"call-chat-close", "call-whole"},
+        {"screen-camera", "screen-camera"},
+    };
+    for (const auto& [button, next] : presses) {
+        go_to(button);
+        stage.hand().press_key(Qt::Key_Return);
+        stage.wait_until([&] { return stage.focus() == next; });
+    }
+    // What goes by itself may have it as well.
+    go_to("tile-p2");
+    call.members.pop_back();
+    calls().show(std::optional(call));
+    stage.wait_until([&] { return stage.focus() == "call-whole"; });
+    // It was there last in the chat.
+    end(events::CallEnded::Reason::Ended);
+    stage.wait_until([&] { return stage.focus() == "record"; });
+}
+
+TEST_F(CallWindow, NobodyWritesInAChatBehindTheCall) {
+    Stage stage = show();
+    ASSERT_EQ(stage.focus(), "composer");
+    calls().show(std::optional(call_with(1)));
+    calls().set_shown(true);
+    EXPECT_EQ(stage.focus(), "composer");
+    stage.click("call-whole");
+    stage.hand().type("unseen");
+    stage.click("call-whole");
+    EXPECT_EQ(stage.focus(), "composer");
+    EXPECT_EQ(stage.value("composer", "text"), "");
+}
+
 TEST_F(CallWindow, EnterAnswersOnlyWhenNothingElseTakesIt) {
     Stage stage = show();
     account.home().set_watched(true);
