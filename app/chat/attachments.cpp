@@ -12,7 +12,6 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
-#include <QThreadPool>
 
 #include <algorithm>
 #include <array>
@@ -60,7 +59,7 @@ Attachments::Attachments(ChatView& view) : m_view(&view) {}
 Attachments::~Attachments() = default;
 
 template <class Job, class Then> void Attachments::prepare(Job job, Then then) {
-    QThreadPool::globalInstance()->start(
+    off_window_thread(
         [self = QPointer(this), chat = m_view->chat(), job = std::move(job), then = std::move(then)] {
             on_window_thread([self, chat, then, result = job()]() mutable {
                 if (self && self->m_view->chat() == chat)
