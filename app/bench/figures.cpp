@@ -25,8 +25,8 @@ void print_load() {
 double own_memory() {
     std::ifstream lines("/proc/self/smaps_rollup");
     for (std::string line; std::getline(lines, line);)
-        if (line.starts_with("Pss:"))
-            return std::stod(line.substr(4)) / 1024;
+        if (line.starts_with("Anonymous:"))
+            return std::stod(line.substr(10)) / 1024;
     return 0;
 }
 
