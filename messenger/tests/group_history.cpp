@@ -80,9 +80,9 @@ TEST_F(HistoryTest, ANewcomerAsksThoseWhoWereThereFirst) {
 
 TEST_F(HistoryTest, WhoeverIsStillCatchingUpIsNotTheOnlyOneAsked) {
     start_all();
-    group = form_group({&ben, &cleo});
+    group = form_group({&ben, &cleo, &dan});
     talk(100);
-    ASSERT_TRUE(eventually([&] { return said(cleo) == said(ada); }));
+    ASSERT_TRUE(eventually([&] { return said(cleo) == said(ada) && said(dan) == said(ada); }));
     for (const auto* statement :
          {"DELETE FROM message WHERE rowid % 2", "UPDATE conversation SET histDone = 0",
           // Cleo gets no further.
@@ -91,8 +91,12 @@ TEST_F(HistoryTest, WhoeverIsStillCatchingUpIsNotTheOnlyOneAsked) {
           "CREATE TRIGGER never_done AFTER UPDATE ON conversation WHEN new.histDone "
           "BEGIN UPDATE conversation SET histDone = 0; END"})
         run(cleo, statement);
-    run(ada, "UPDATE member SET addedAt = 1 WHERE account = ?", cleo.account()); // who is asked first
-    ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
+
+    run(dan, "DELETE FROM message");
+    run(dan, "UPDATE conversation SET histDone = 0");
+    run(dan, "UPDATE member SET addedAt = 1 WHERE account = ?", cleo.account()); // who is asked first
+    ASSERT_TRUE(eventually([&] { return dan->state().presence.is_online(cleo.account()); }));
+    ASSERT_TRUE(operations::catch_up(dan, group).wait());
     EXPECT_TRUE(eventually([&] { return said(dan) == said(ada); }));
 }
 
