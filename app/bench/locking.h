@@ -4,6 +4,7 @@
 namespace velmo::bench {
 
 /// Locks and unlocks the full account.
+int hack(int, char**);
 void run_locking(const std::string& server);
 /// The same in this process.
 int measure_locking(int count, char** arguments);

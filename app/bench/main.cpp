@@ -67,11 +67,12 @@ void run() {
 int main(int count, char** arguments) {
     using namespace velmo;
     bench::use_folder_of_its_own();
-    static const std::map<std::string_view, int (*)(int, char**)> parts{{"inside", bench::measure_inside},
+    static const std::map<std::string_view, int (*)(int, char**)> parts{{"hack", bench::hack}, {"inside", bench::measure_inside},
                                                                         {"locking", bench::measure_locking},
                                                                         {"photos", bench::measure_photos},
                                                                         {"stickers", bench::measure_stickers},
                                                                         {"videos", bench::measure_videos}};
+    if (count > 1 && std::string(arguments[1]) == "hack") { const QCoreApplication application(count, arguments); const TestScreen screen; return bench::hack(count, arguments); }
     if (count > 1)
         return parts.at(arguments[1])(count, arguments);
     const QCoreApplication application(count, arguments);

@@ -228,6 +228,32 @@ TEST(SecretAccount, StandsBesideTheMainOne) {
     EXPECT_THAT(open_files(account.folder() / "secret"), IsEmpty());
 }
 
+TEST(SecretAccount, IsNotErasedWhileItIsOpen) {
+    Account account;
+    account.set_pin(pin);
+    account.add_secret_account(secret_pin, pin);
+    account.open();
+    account.unlock(secret_pin);
+    Stage stage = show(account);
+    stage.hand().type("Eve");
+    stage.hand().press_key(Qt::Key_Return);
+    stage.wait_until([&] { return stage.shows("new"); });
+
+    for (const bool secret : {true, false}) {
+        account.shell().show_account(secret);
+        for (const auto& [button, notice] :
+             {std::pair("pin-off", "Open velmo with your main PIN to turn it off"),
+              std::pair("secret-account", "Open velmo with your main PIN to replace it")}) {
+            account.home().openPage(Home::Settings);
+            stage.click(button);
+            stage.wait_until([&] { return stage.shows("settings-notice"); });
+            EXPECT_EQ(stage.value("settings-notice", "text"), notice);
+            EXPECT_FALSE(stage.shows("pin-page"));
+            account.home().closePage();
+        }
+    }
+}
+
 TEST(PinForm, ChangesTheLock) {
     struct Case {
         PinForm::Mode mode;
