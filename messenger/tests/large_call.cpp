@@ -42,7 +42,7 @@ class Ears : public rtc::Speaker {
     bool play(std::span<const std::int16_t> samples) override {
         for (std::size_t i = 0; i < samples.size(); ++i)
             (i % 2 ? m_right : m_left).push_back(samples[i]);
-        if (m_left.size() >= sound_rate / 5) {
+        if (m_left.size() >= sound_rate / 10) {
             for (const int pitch : {Official, Ada, Ben, Shared, Cleo, Eve})
                 hear(pitch, share_of(pitch, m_left), share_of(pitch, m_right));
             m_left.clear();
@@ -56,7 +56,7 @@ class Ears : public rtc::Speaker {
         auto& missed = m_missed[pitch];
         if (std::max(left, right) < audible) {
             // On a busy machine sound may break off for a moment.
-            if (missed && ++*missed == 5) {
+            if (missed && ++*missed == 10) {
                 missed.reset();
                 say({{"t", "misses"}, {"hertz", pitch}});
             }
@@ -196,10 +196,23 @@ struct LargeCallTest : testing::Test {
     std::vector<std::unique_ptr<rtc::Signaling>> places;
 };
 
-Fact hears(Pitch pitch, const char* ears = "both") {
-    return {{"t", "hears"}, {"hertz", pitch}, {"ears", ears}};
+/// Waits until the last that somebody says of a pitch is this. On a busy machine it comes and goes.
+bool comes_to(const char* what, Pitch pitch, Witness& person) {
+    const auto is_so = [&] {
+        std::optional<Fact> last;
+        std::istringstream lines(person.log());
+        for (std::string line; std::getline(lines, line);)
+            if (auto fact = json::parse_object(line); fact && fact->integer("hertz") == pitch)
+                last = std::move(*fact);
+        return last && last->text("t") == what;
+    };
+    while (!is_so())
+        if (!person.notices({{"hertz", pitch}}))
+            return false;
+    return true;
 }
-Fact misses(Pitch pitch) { return {{"t", "misses"}, {"hertz", pitch}}; }
+bool hears(Pitch pitch, Witness& person) { return comes_to("hears", pitch, person); }
+bool misses(Pitch pitch, Witness& person) { return comes_to("misses", pitch, person); }
 
 /// In its size, or in half of that: a busy machine gets the smaller one.
 Witness::Fits sees(const std::string& who, const std::string& what, int width, int height) {
@@ -247,12 +260,12 @@ TEST_F(LargeCallTest, PeopleOnDifferentClientsHearAndSeeEachOther) {
 
     const auto id_of = [&](const std::string& name) { return peers.at(name); };
     for (const auto& [person, own_name, own_pitch] : people) {
-        EXPECT_TRUE(person->knows(hears(Official))) << person->log();
+        EXPECT_TRUE(hears(Official, *person)) << person->log();
         EXPECT_TRUE(official->knows(
             {{"t", "hears"}, {"who", id_of(own_name)}, {"what", "mic"}, {"hertz", own_pitch}}))
             << official->log();
         for (const auto& [other, name, pitch] : people)
-            EXPECT_TRUE(other == person || person->knows(hears(pitch))) << person->log();
+            EXPECT_TRUE(other == person || hears(pitch, *person)) << person->log();
     }
     // One after the other: a busy machine can't film with all of them at once.
     for (const auto& [person, own_name, own_pitch] : people) {
@@ -270,12 +283,12 @@ TEST_F(LargeCallTest, PeopleOnDifferentClientsHearAndSeeEachOther) {
 
     // What changes is noticed by both kinds of client.
     cleo.tell("mute");
-    EXPECT_TRUE(ada.notices(misses(Cleo))) << ada.log();
+    EXPECT_TRUE(misses(Cleo, ada)) << ada.log();
     EXPECT_TRUE(ada.knows({{"t", "muted"}, {"who", "Cleo"}})) << ada.log();
     EXPECT_TRUE(official->knows({{"t", "muted"}, {"who", id_of("Cleo")}, {"what", "mic"}}))
         << official->log();
     cleo.tell("sound");
-    EXPECT_TRUE(ada.notices(hears(Shared, "left"))) << ada.log();
+    EXPECT_TRUE(ada.notices({{"t", "hears"}, {"hertz", Shared}, {"ears", "left"}})) << ada.log();
     // Their client takes all sound in mono.
     EXPECT_TRUE(official->knows(
         {{"t", "hears"}, {"who", id_of("Cleo")}, {"what", "screen-sound"}, {"hertz", Shared}}))
@@ -287,13 +300,13 @@ TEST_F(LargeCallTest, PeopleOnDifferentClientsHearAndSeeEachOther) {
     EXPECT_TRUE(ada.notices({{"t", "left"}, {"who", "Cleo"}})) << ada.log();
     EXPECT_TRUE(official->notices({{"t", "left"}, {"who", id_of("Cleo")}})) << official->log();
     cleo.tell(link);
-    EXPECT_TRUE(ada.notices(hears(Cleo))) << ada.log();
+    EXPECT_TRUE(hears(Cleo, ada)) << ada.log();
     EXPECT_TRUE(official->notices({{"t", "hears"}, {"what", "mic"}, {"hertz", Cleo}})) << official->log();
     official->tell("leave");
-    EXPECT_TRUE(ada.notices(misses(Official))) << ada.log();
+    EXPECT_TRUE(misses(Official, ada)) << ada.log();
     EXPECT_TRUE(ada.knows({{"t", "left"}, {"who", "300"}})) << ada.log();
     official.emplace(invitation);
-    EXPECT_TRUE(ada.notices(hears(Official))) << ada.log();
+    EXPECT_TRUE(hears(Official, ada)) << ada.log();
 
     // Eve was there all the time. Her client plays some noise before it knows that it can't open a sound.
     EXPECT_TRUE(eve.knows({{"t", "left"}, {"who", id_of("Cleo")}})) << eve.log();

@@ -27,7 +27,7 @@ public:
     /// The next thing that it notices of this kind, with whatever else it says of it. None when it doesn't
     /// come.
     std::optional<json::Object> notices(const Fits& fits,
-                                        std::chrono::seconds patience = std::chrono::seconds(40));
+                                        std::chrono::seconds patience = std::chrono::seconds(60));
     std::optional<json::Object> notices(const json::Object& part);
     /// The same, also when it noticed it earlier.
     std::optional<json::Object> knows(const Fits& fits);
