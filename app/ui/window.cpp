@@ -9,7 +9,9 @@
 #include <QDir>
 #include <QGuiApplication>
 #include <QIcon>
+#include <QPalette>
 #include <QQmlComponent>
+#include <QQmlFileSelector>
 #include <QQuickWindow>
 #include <QScreen>
 
@@ -30,6 +32,22 @@ void choose_renderer() {
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
 }
 
+/// Where the desktop has no dialogs for files, Qt draws them. It finds only by this which of its files follow
+/// the window's palette.
+void use_window_colours_in_dialogs(QQmlEngine& engine) {
+    auto* selector = new QQmlFileSelector(&engine, &engine);
+    selector->setExtraSelectors({"Fusion"});
+}
+
+/// Some desktops, such as GNOME on Wayland, leave title bars to the program: Qt draws them in these colours.
+void color_title_bars() {
+    auto colours = QGuiApplication::palette();
+    colours.setColor(QPalette::Window, theme().surface());
+    colours.setColor(QPalette::WindowText, theme().text());
+    colours.setColor(QPalette::Disabled, QPalette::WindowText, theme().text_faint());
+    QGuiApplication::setPalette(colours);
+}
+
 } // namespace
 
 void prepare_windows() {
@@ -40,6 +58,8 @@ void prepare_windows() {
     QGuiApplication::setFont(theme().font(Theme::Body));
     // Letters as the desktop draws them; small ones are sharper than those that Qt Quick scales.
     QQuickWindow::setTextRenderType(QQuickWindow::NativeTextRendering);
+    color_title_bars();
+    QObject::connect(&theme(), &Theme::changed, qApp, color_title_bars);
     QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
     rest_the_caret();
     listen_for_action_keys();
@@ -55,6 +75,7 @@ std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& en
         return std::unexpected(component.errorString());
     if (!qobject_cast<QQuickWindow*>(root.get()))
         return std::unexpected(name + ".qml is no window");
+    use_window_colours_in_dialogs(engine);
     return std::unique_ptr<QQuickWindow>(static_cast<QQuickWindow*>(root.release()));
 }
 
