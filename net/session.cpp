@@ -39,7 +39,8 @@ asio::awaitable<void> Session::receive() {
                 log::debug("velmo_net", "socket: {}", message.error().error);
             co_return;
         }
-        m_keep_alive.heard();
+        if (m_keep_alive.heard())
+            m_outgoing->end_wait(); // which may be for nothing but that deadline
         if (m_link.receive(m_run, *message))
             m_accepted = true;
         co_await make_room();
