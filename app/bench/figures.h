@@ -12,6 +12,8 @@ void print_load();
 
 /// Of this process, in megabytes.
 double own_memory();
+/// The most that it ever had, with what other programs use too.
+double most_memory();
 
 /// The value that this share of them doesn't exceed.
 double percentile(std::vector<double> values, double share);
