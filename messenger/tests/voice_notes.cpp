@@ -91,7 +91,7 @@ TEST_F(VoiceNotesTest, AreSpokenIntoTheMicrophoneOfCalls) {
     ASSERT_TRUE(operations::record_voice_note(ada, chat, [&] { stopped.set_value(); }).wait());
     EXPECT_TRUE(views::voice_recording(ada)->listening);
     sound.remove_speaker("desk"); // and with it the microphone before it, but not the system's default one
-    ASSERT_EQ(stopped.get_future().wait_for(60s), std::future_status::ready);
+    ASSERT_EQ(stopped.get_future().wait_for(std::chrono::seconds(60)), std::future_status::ready);
     EXPECT_FALSE(views::voice_recording(ada)->listening);
 }
 
