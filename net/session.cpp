@@ -88,6 +88,8 @@ asio::awaitable<bool> Session::write(std::string frame, KeepAlive::Sent what) {
     if (!(co_await within(m_times.write, m_socket.write(std::move(frame)))).value_or(false))
         co_return false;
     m_keep_alive.sent(what, Clock::now(), received);
+    if (m_socket.bytes_received() > received)
+        m_keep_alive.heard();
     co_return true;
 }
 

@@ -31,22 +31,33 @@ void measure_start(const std::string& server) {
     print("processor time until then", median(processor_times), "ms");
 }
 
-void run() {
+using Measure = void (*)(const std::string& server);
+constexpr std::pair<std::string_view, Measure> sections[] = {
+    {"start", measure_start},
+    {"rest", measure_rest},
+    {"contacts", measure_contact_photos},
+    {"inside",
+     [](const std::string& server) {
+         for (const char* platform : {"xcb", "offscreen"})
+             run_inside(server, platform);
+     }},
+    {"locking", run_locking},
+    {"photos", run_with_photos},
+    {"stickers", run_with_stickers},
+    {"videos", [](const std::string&) { run_with_videos(); }},
+    {"voice", run_with_voice},
+};
+
+/// All sections, or the one of that name.
+void run(std::string_view only) {
     print_load();
     make_account();
     const TemporaryFolder folder;
     const auto server = Server::start({.data = folder.path()}).value();
     const TestScreen screen;
-    measure_start(server->url());
-    measure_rest(server->url());
-    measure_contact_photos(server->url());
-    for (const char* platform : {"xcb", "offscreen"})
-        run_inside(server->url(), platform);
-    run_locking(server->url());
-    run_with_photos(server->url());
-    run_with_stickers(server->url());
-    run_with_videos();
-    run_with_voice(server->url());
+    for (const auto& [name, measure] : sections)
+        if (only.empty() || name == only)
+            measure(server->url());
     print_load();
 }
 
@@ -60,8 +71,8 @@ int main(int count, char** arguments) {
         {"inside", bench::measure_inside}, {"locking", bench::measure_locking},
         {"photos", bench::measure_photos}, {"stickers", bench::measure_stickers},
         {"videos", bench::measure_videos}, {"voice", bench::measure_voice}};
-    if (count > 1)
+    if (count > 2) // started by one of the sections
         return parts.at(arguments[1])(count, arguments);
     const QCoreApplication application(count, arguments);
-    bench::run();
+    bench::run(count > 1 ? arguments[1] : "");
 }
