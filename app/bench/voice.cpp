@@ -15,6 +15,7 @@
 #include "messenger/voice/m4a.h"
 #include "platform/sound/player.h"
 #include "platform/sound/tests/test_sound_server.h"
+#include "platform/tests/desktop_session.h"
 #include "store/blocks.h"
 #include "store/vault.h"
 
@@ -140,6 +141,9 @@ double time_to_play(Used& window, const std::string& note) {
 }
 
 void measure_playing(Used& window) {
+    // Without a real speaker the server plays two seconds ahead, unless somebody listens closely.
+    const ChildProcess listener({"parec", "--device=air.monitor", "--latency-msec=10", "/dev/null"}, "");
+    std::this_thread::sleep_for(std::chrono::seconds(4));
     const double first = time_to_play(window, minute(0));
     std::vector<double> later;
     for (int number = 1; number < notes_of_a_minute; ++number)
