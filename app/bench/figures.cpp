@@ -35,7 +35,8 @@ double memory_in(const char* file, std::string_view name) {
 
 } // namespace
 
-double own_memory() { return memory_in("/proc/self/smaps_rollup", "Pss:"); }
+double own_memory() { return memory_in("/proc/self/smaps_rollup", "Anonymous:"); }
+double whole_memory() { return memory_in("/proc/self/smaps_rollup", "Pss:"); }
 double most_memory() { return memory_in("/proc/self/status", "VmHWM:"); }
 
 double percentile(std::vector<double> values, double share) {

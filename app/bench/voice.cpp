@@ -154,7 +154,7 @@ void measure_playing(Used& window) {
     double most = 0;
     time_until([] {},
                [&] {
-                   most = std::max(most, own_memory());
+                   most = std::max(most, whole_memory());
                    return sound_player().note()->position > 3;
                });
     print("  memory of the whole program while that plays", most, "MB", "150 at most");
