@@ -23,13 +23,13 @@ Column {
     }
     // For the call, and none of its buttons.
     function takeFocus() {
-        screen.item.takeFocus();
+        screen.item?.takeFocus();
     }
 
     FocusWatch {
         id: watch
         area: area
-        onLost: area.showsCall ? screen.item.keepFocus() : area.vacated()
+        onLost: area.showsCall ? screen.item?.keepFocus() : area.vacated()
     }
 
     Column {

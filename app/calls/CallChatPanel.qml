@@ -60,7 +60,7 @@ FocusScope {
         anchors.bottom: writing.top
         width: parent.width
         topMargin: 12
-        bottomMargin: 12
+        footer: Item { height: 12 }
         spacing: 8
         clip: true
         interactive: false

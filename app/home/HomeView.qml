@@ -44,11 +44,7 @@ FocusScope {
 
             CallArea {
                 id: calls
-                // Nobody writes in a chat that can't be seen.
-                onFillsRoomChanged: {
-                    if (!hasFocus())
-                        view.takeFocus();
-                }
+                onFillsRoomChanged: Qt.callLater(view.followCall)
                 onVacated: view.takeFocus()
                 home: view.home
                 room: parent.height
@@ -160,6 +156,11 @@ FocusScope {
     Connections {
         target: view.home.cropper
         function onShownChanged() { view.takeFocus(); }
+    }
+    // Nobody writes in a chat that can't be seen.
+    function followCall() {
+        if (!calls.hasFocus())
+            takeFocus();
     }
     function takeFocus() {
         if (home.switcher !== null || home.picture || home.cropper.shown)

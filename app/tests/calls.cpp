@@ -377,9 +377,13 @@ TEST_F(CallWindow, NobodyWritesInAChatBehindTheCall) {
     calls().set_shown(true);
     EXPECT_EQ(stage.focus(), "composer");
     stage.click("call-whole");
+    stage.wait_until([&] { return stage.focus() == "running-call"; });
+    account.home().openPage(Home::CallLink);
+    account.home().closePage();
+    stage.wait_until([&] { return stage.focus() == "running-call"; });
     stage.hand().type("unseen");
     stage.click("call-whole");
-    EXPECT_EQ(stage.focus(), "composer");
+    stage.wait_until([&] { return stage.focus() == "composer"; });
     EXPECT_EQ(stage.value("composer", "text"), "");
 }
 
