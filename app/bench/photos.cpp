@@ -14,7 +14,6 @@
 
 #include <QGuiApplication>
 #include <QImage>
-#include <QTimer>
 #include <fmt/format.h>
 
 #include <random>
@@ -119,22 +118,6 @@ void look_through(Used& window) {
         window.hand().scroll(middle_of(window.messages()), 2000);
         window.rest();
     }
-}
-
-/// The longest time for which the window didn't answer, in milliseconds.
-double longest_stop(std::chrono::seconds time, const std::function<void()>& act) {
-    QElapsedTimer since_last;
-    double longest = 0;
-    QTimer timer;
-    QObject::connect(&timer, &QTimer::timeout, [&] {
-        longest = std::max(longest, double(since_last.nsecsElapsed()) / 1e6), since_last.start();
-    });
-    timer.start(0);
-    since_last.start();
-    act();
-    for (QElapsedTimer clock = since_last; std::chrono::milliseconds(clock.elapsed()) < time;)
-        QCoreApplication::processEvents(QEventLoop::AllEvents, 1);
-    return longest;
 }
 
 void measure_dropping(Used& window) {
