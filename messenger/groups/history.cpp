@@ -240,7 +240,8 @@ void History::answer(MessengerState& state, const AccountId& sender, const Envel
     page.target = request.target;
     page.recs = std::move((*found)->records);
     page.next = std::move((*found)->next);
-    if (const auto group = conversation(state, *request.conv); group && !group->hist_done)
+    if (const auto group = conversation(state, *request.conv);
+        group && (!group->hist_done || group->sync_cursor))
         page.state = still_catching_up;
     send_now(state, sender, page, "sync");
 }
@@ -281,8 +282,6 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
 std::optional<History::Run> History::go_on(MessengerState& state, const Envelope& page,
                                            const groups::AppliedPage& applied) {
     const auto& group = *page.conv;
-    const bool has_more = page.next && (applied.news > 0 || !applied.complete);
-    const auto row = conversation(state, group);
     const auto others = members_online(state, group);
     std::lock_guard lock(m_lock);
     const auto found = m_runs.find(group);
@@ -290,13 +289,9 @@ std::optional<History::Run> History::go_on(MessengerState& state, const Envelope
         return std::nullopt;
     auto& run = found->second;
     run.news += applied.news;
-    ++run.pages;
-    run.place = page.next;
-    // What follows is here already, down to where an earlier run stopped.
-    if (applied.news == 0 && !std::exchange(run.earlier, true) && row && row->sync_cursor &&
-        groups::HistoryPlace::from(row->sync_cursor).ts < groups::HistoryPlace::from(page.next).ts)
-        run.place = row->sync_cursor;
-    run.earlier |= run.pages >= pages_at_once;
+    run.earlier |= ++run.pages >= pages_at_once || applied.news == 0;
+    const bool has_more = applied.next && applied.next != run.place; // or they give the same page for ever
+    run.place = applied.next;
     if (!has_more && run.gaps)
         m_learners[group].insert(run.peer);
     run.over = !has_more && !(run.gaps && turn_to_another(run, others));
