@@ -87,17 +87,6 @@ Start usual_start(const std::string& server) {
 
 } // namespace
 
-int hack(int count, char** a) {
-    const std::string w = a[2];
-    if (w == "add") change(add_photos);
-    if (w == "remove") change(remove_photos);
-    if (w == "start") {
-        std::vector<double> t, c;
-        for (int i = 0; i < atoi(a[4]); ++i) { const Running velmo(a[3]); t.push_back(velmo.until_first_picture()); c.push_back(velmo.processor_time_then()); if (count > 5) std::this_thread::sleep_for(std::chrono::seconds(2)); if (count > 5) print("pss", velmo.shared_memory(), "MB"); }
-        print("start", median(t), "ms"); print("least", percentile(t, 0), "ms"); print("cpu", median(c), "ms");  print("cpu least", percentile(c, 0), "ms");
-    }
-    return 0;
-}
 void run_locking(const std::string& server) { run_again({"locking", QString::fromStdString(server)}); }
 
 int measure_locking(int count, char** arguments) {

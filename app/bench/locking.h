@@ -4,7 +4,6 @@
 namespace velmo::bench {
 
 /// Locks and unlocks the full account.
-int hack(int, char**);
 void run_locking(const std::string& server);
 /// The same in this process.
 int measure_locking(int count, char** arguments);

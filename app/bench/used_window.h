@@ -6,6 +6,7 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 
+#include <chrono>
 #include <functional>
 
 namespace velmo::bench {
@@ -64,6 +65,10 @@ QQuickWindow& shown_window(const QString& element = "messages");
 
 /// The names of the rows in the list of chats, as far as they can be seen.
 QStringList shown_chats(const Used& window);
+
+/// Does that, and gives the longest time for which the window didn't answer until this time was over, in
+/// milliseconds.
+double longest_stop(std::chrono::seconds time, const std::function<void()>& act);
 
 /// Through the open chat from its end, or through another list: down, then.
 void measure_scrolling(Used& window, bool is_offscreen, const QString& list = "messages");
