@@ -410,6 +410,12 @@ constexpr const char* index_for_old_marks = "CREATE INDEX tombstone_ts ON tombst
 constexpr const char* index_for_stickers =
     "CREATE INDEX sticker_position ON sticker(\"set\", position, sha, emoji, w, h, animated)";
 
+/// The user wrote in these notes, and velmo may end before it sends them.
+constexpr const char* unsent_notes = R"sql(
+ALTER TABLE sharedNote ADD COLUMN unsent BOOLEAN NOT NULL DEFAULT 0;
+CREATE INDEX sharedNote_unsent ON sharedNote(conv) WHERE unsent;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -426,6 +432,7 @@ constexpr std::array steps{
     times_as_written,
     index_for_old_marks,
     index_for_stickers,
+    unsent_notes,
 };
 
 } // namespace

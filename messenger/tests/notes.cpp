@@ -91,7 +91,7 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
     leave_text(ada, u"plan ");
     ASSERT_TRUE(keeps(ben, "plan ")); // Ben hasn't opened it
 
-    // Written offline and closed, while the other goes on.
+    // Written offline and closed, while the other has it open and goes on.
     ada->stop();
     leave_text(ada, u"plan adas ");
     ASSERT_TRUE(keeps(ada, "plan adas "));
@@ -99,7 +99,9 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
         Field bens(ben, chat);
         ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
         bens.append(u"bens ");
+        ASSERT_TRUE(keeps(ben, "plan bens "));
         start(ada);
+        EXPECT_TRUE(eventually([&] { return bens.text().size() == 15; }));
         Field adas(ada, chat);
         EXPECT_TRUE(eventually([&] { return adas.text().size() == 15 && adas.text() == bens.text(); }));
     }
@@ -117,8 +119,7 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
     }
     ada.open();
     start(ada);
-    Field bens(ben, chat), adas(ada, chat);
-    EXPECT_TRUE(eventually([&] { return bens.text().ends_with(u"late ") && bens.text() == adas.text(); }));
+    EXPECT_TRUE(keeps(ben, before + "late "));
 }
 
 /// Closed while the disk is busy, or while somebody's copy has just come.
