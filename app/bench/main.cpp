@@ -2,6 +2,7 @@
 #include "app/bench/figures.h"
 #include "app/bench/inside.h"
 #include "app/bench/locking.h"
+#include "app/bench/notes.h"
 #include "app/bench/photos.h"
 #include "app/bench/running.h"
 #include "app/bench/stickers.h"
@@ -55,6 +56,7 @@ void run() {
     for (const char* platform : {"xcb", "offscreen"})
         run_inside(server->url(), platform);
     run_locking(server->url());
+    run_with_notes(server->url());
     run_with_photos(server->url());
     run_with_stickers(server->url());
     run_with_videos();
@@ -67,11 +69,10 @@ void run() {
 int main(int count, char** arguments) {
     using namespace velmo;
     bench::use_folder_of_its_own();
-    static const std::map<std::string_view, int (*)(int, char**)> parts{{"inside", bench::measure_inside},
-                                                                        {"locking", bench::measure_locking},
-                                                                        {"photos", bench::measure_photos},
-                                                                        {"stickers", bench::measure_stickers},
-                                                                        {"videos", bench::measure_videos}};
+    static const std::map<std::string_view, int (*)(int, char**)> parts{
+        {"inside", bench::measure_inside},     {"locking", bench::measure_locking},
+        {"notes", bench::measure_notes},       {"photos", bench::measure_photos},
+        {"stickers", bench::measure_stickers}, {"videos", bench::measure_videos}};
     if (count > 1)
         return parts.at(arguments[1])(count, arguments);
     const QCoreApplication application(count, arguments);

@@ -179,7 +179,7 @@ TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
     EXPECT_TRUE(keeps(ada, "milk br tea "));
     leave_text(ada, u"tea ");
     EXPECT_TRUE(keeps(ben, "tea "));
-    EXPECT_THAT(ada.find<int>("SELECT count(*) FROM outbox"), ElementsAre(0));
+    EXPECT_TRUE(eventually([&] { return waiting_of(ada).empty() && waiting_of(ben).empty(); }));
     EXPECT_THAT(stored(ada), ElementsAre("tea "));
 }
 
