@@ -89,6 +89,7 @@ Operation<> set_microphone(Messenger& messenger, bool on);
 Operation<> set_camera(Messenger& messenger, bool on);
 
 /// Lets the others see a screen or a window in place of what they saw before. The quality is kept for later.
+/// On Wayland the desktop asks the user what to share. Giving up there is no failure: nothing changes.
 Operation<> share_screen(Messenger& messenger, std::string source, std::optional<ScreenQuality> quality = {});
 Operation<> stop_sharing_screen(Messenger& messenger);
 

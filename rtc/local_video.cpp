@@ -76,6 +76,11 @@ void LocalVideo::stop() {
 
 bool LocalVideo::is_on() const { return m_track->m_on; }
 
+bool LocalVideo::adapt(const ScreenQuality& quality) {
+    std::lock_guard lock(m_track->m_lock);
+    return m_track->m_feed && m_track->m_feed->adapt(quality);
+}
+
 std::optional<std::string> LocalVideo::failure() const {
     std::lock_guard lock(m_track->m_lock);
     return m_track->m_feed ? m_track->m_feed->failure() : std::nullopt;

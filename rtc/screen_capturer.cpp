@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <charconv>
+#include <gio/gio.h>
 #include <memory>
 #include <modules/desktop_capture/desktop_and_cursor_composer.h>
 #include <modules/desktop_capture/desktop_capture_options.h>
+#include <modules/desktop_capture/linux/wayland/base_capturer_pipewire.h>
 #include <rtc_base/logging.h>
 
 // Last: these define words that everybody uses.
@@ -31,6 +33,71 @@ webrtc::DesktopCaptureOptions options() {
     options.set_allow_pipewire(true);
     return options;
 }
+
+/// Hears from the desktop that the user gave up, also where the library only tells of an error.
+class GivingUp {
+public:
+    explicit GivingUp(std::function<void()> hear)
+        : m_hear(std::move(hear)), m_bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)) {
+        if (m_bus)
+            m_subscription = g_dbus_connection_signal_subscribe(
+                m_bus, "org.freedesktop.portal.Desktop", "org.freedesktop.portal.Request", "Response",
+                nullptr, nullptr, G_DBUS_SIGNAL_FLAGS_NONE, take, this, nullptr);
+    }
+    ~GivingUp() {
+        if (!m_bus)
+            return;
+        g_dbus_connection_signal_unsubscribe(m_bus, m_subscription);
+        g_object_unref(m_bus);
+    }
+    GivingUp(const GivingUp&) = delete;
+    GivingUp& operator=(const GivingUp&) = delete;
+
+private:
+    static void take(GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* response,
+                     void* self) {
+        constexpr std::uint32_t given_up = 1;
+        std::uint32_t code = 0;
+        if (g_variant_is_of_type(response, G_VARIANT_TYPE("(ua{sv})")) != FALSE)
+            g_variant_get_child(response, 0, "u", &code);
+        if (code == given_up)
+            static_cast<GivingUp*>(self)->m_hear();
+    }
+
+    const std::function<void()> m_hear;
+    GDBusConnection* const m_bus;
+    unsigned m_subscription = 0;
+};
+
+/// The library's own doesn't tell what became of the dialog, nor that sharing was ended from the desktop.
+class AskingCapturer final : public webrtc::BaseCapturerPipeWire {
+public:
+    AskingCapturer(const webrtc::DesktopCaptureOptions& options, std::function<void(DesktopAnswer)> hear)
+        : BaseCapturerPipeWire(options, webrtc::CaptureType::kScreen), m_hear(std::move(hear)) {}
+
+private:
+    using Result = webrtc::xdg_portal::RequestResponse;
+
+    void OnScreenCastRequestResult(Result result, std::uint32_t stream, int descriptor) override {
+        BaseCapturerPipeWire::OnScreenCastRequestResult(result, stream, descriptor);
+        tell(result == Result::kSuccess ? DesktopAnswer::Chosen : DesktopAnswer::Failed);
+    }
+    void OnScreenCastSessionClosed() override {
+        BaseCapturerPipeWire::OnScreenCastSessionClosed();
+        tell(DesktopAnswer::Ended);
+    }
+    void tell(DesktopAnswer answer) {
+        if (!m_has_given_up)
+            m_hear(answer);
+    }
+
+    const std::function<void(DesktopAnswer)> m_hear;
+    bool m_has_given_up = false;
+    const GivingUp m_giving_up{[this] {
+        m_has_given_up = true;
+        m_hear(DesktopAnswer::GivenUp);
+    }};
+};
 
 constexpr std::string_view screen_word = "screen:", window_word = "window:";
 
@@ -63,14 +130,21 @@ std::unique_ptr<webrtc::DesktopCapturer> make_capturer(const ScreenName& name) {
     const auto chosen = options();
     auto capturer = name.is_window ? webrtc::DesktopCapturer::CreateWindowCapturer(chosen)
                                    : webrtc::DesktopCapturer::CreateScreenCapturer(chosen);
-    if (!capturer || desktop_asks_itself())
-        return capturer;
+    if (!capturer)
+        return nullptr;
     webrtc::DesktopCapturer::SourceList sources;
     const auto is_chosen = [&](const auto& source) { return source.id == name.number; };
     if (!capturer->GetSourceList(&sources) || std::ranges::none_of(sources, is_chosen) ||
         !capturer->SelectSource(name.number))
         return nullptr;
     return std::make_unique<webrtc::DesktopAndCursorComposer>(std::move(capturer), chosen);
+}
+
+std::unique_ptr<webrtc::DesktopCapturer> make_asking_capturer(std::function<void(DesktopAnswer)> hear) {
+    const auto chosen = options();
+    // Most desktops tell where the pointer is instead of drawing it into the picture.
+    return std::make_unique<webrtc::DesktopAndCursorComposer>(
+        std::make_unique<AskingCapturer>(chosen, std::move(hear)), chosen);
 }
 
 std::optional<std::uint32_t> owner_of(std::int64_t window) {

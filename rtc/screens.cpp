@@ -108,49 +108,69 @@ private:
 class ScreenFeed final : public VideoFeed {
 public:
     ScreenFeed(LocalVideo::Track& track, const ScreenName& name, const ScreenQuality& quality)
-        : m_track(track), m_quality(quality),
-          m_thread([this, name](const std::stop_token& stop) { run(name, stop); }) {}
+        : m_track(track), m_quality(quality), m_thread([this, name](const std::stop_token& stop) {
+              desktop_asks_itself() ? ask_desktop(stop) : share(name, stop);
+          }) {}
 
     std::optional<std::string> failure() const override {
         return m_ended ? std::optional<std::string>("The window or screen shared is gone.") : std::nullopt;
     }
+    bool adapt(const ScreenQuality& quality) override {
+        m_quality = quality;
+        return !m_ended;
+    }
 
-    /// None once it captures, or why it can't. On Wayland that is when the user has chosen.
-    std::optional<std::string> wait_for_start(const std::stop_token& stop) {
+    /// Whether it captures. On Wayland that is known when the user has chosen, or given up.
+    std::expected<bool, std::string> wait_for_start(const std::stop_token& stop) {
         std::unique_lock lock(m_lock);
-        if (!m_changed.wait(lock, stop, [this] { return m_answer.has_value(); }))
-            return "screen capture stopped";
-        return m_answer->empty() ? std::nullopt : m_answer;
+        if (!m_changed.wait(lock, stop, [this] { return m_start.has_value(); }))
+            return std::unexpected("screen capture stopped");
+        return *m_start;
     }
 
 private:
-    void run(const ScreenName& name, const std::stop_token& stop) {
-        std::optional<GlibTurn> portal;
-        if (desktop_asks_itself())
-            portal.emplace();
+    using Start = std::expected<bool, std::string>;
+
+    void share(const ScreenName& name, const std::stop_token& stop) {
         const auto capturer = make_capturer(name);
         if (!capturer)
-            return end("that screen or window is gone");
+            return end(std::unexpected("that screen or window is gone"));
         Frames frames([this](const DesktopFrame& frame) { take(frame); });
         capturer->Start(&frames);
-        if (!portal)
-            answer({});
-        const auto interval = std::chrono::milliseconds(1000 / std::max(m_quality.rate, 1));
-        while (!stop.stop_requested() && !frames.has_ended()) {
-            const auto next = std::chrono::steady_clock::now() + interval;
-            if (portal)
-                portal->answer();
-            capturer->CaptureFrame();
-            std::this_thread::sleep_until(next);
+        begin(true);
+        while (!stop.stop_requested() && !frames.has_ended())
+            capture_in_time(*capturer);
+        m_ended = true;
+    }
+
+    void ask_desktop(const std::stop_token& stop) {
+        GlibTurn desktop;
+        std::optional<DesktopAnswer> answer;
+        const auto capturer = make_asking_capturer([&](DesktopAnswer heard) { answer = heard; });
+        Frames frames([this](const DesktopFrame& frame) { take(frame); });
+        capturer->Start(&frames);
+        while (!stop.stop_requested() && !frames.has_ended() &&
+               answer.value_or(DesktopAnswer::Chosen) == DesktopAnswer::Chosen) {
+            desktop.answer();
+            capture_in_time(*capturer);
+            if (answer == DesktopAnswer::Chosen && !frames.has_ended())
+                begin(true);
         }
-        end("nothing was chosen");
+        end(answer == DesktopAnswer::GivenUp ? Start(false)
+                                             : std::unexpected("screen capture isn't available"));
+    }
+
+    void capture_in_time(DesktopCapturer& capturer) {
+        const auto interval = std::chrono::milliseconds(1000 / std::max(m_quality.load().rate, 1));
+        const auto next = std::chrono::steady_clock::now() + interval;
+        capturer.CaptureFrame();
+        std::this_thread::sleep_until(next);
     }
 
     void take(const DesktopFrame& frame) {
         const int width = frame.size().width() & ~1, height = frame.size().height() & ~1;
         if (width < 2 || height < 2)
             return;
-        answer({});
         const auto picture = webrtc::I420Buffer::Create(width, height);
         libyuv::ARGBToI420(frame.data(), frame.stride(), picture->MutableDataY(), picture->StrideY(),
                            picture->MutableDataU(), picture->StrideU(), picture->MutableDataV(),
@@ -163,25 +183,25 @@ private:
         m_track.push(smaller);
     }
 
-    void end(std::string why) {
-        m_ended = true;
-        answer(std::move(why));
-    }
-    /// Only the first one counts; an empty one says that all is well.
-    void answer(std::string text) {
+    /// Only the first one counts.
+    void begin(Start start) {
         const std::lock_guard lock(m_lock);
-        if (m_answer)
+        if (m_start)
             return;
-        m_answer = std::move(text);
+        m_start = std::move(start);
         m_changed.notify_all();
+    }
+    void end(Start start) {
+        m_ended = true;
+        begin(std::move(start));
     }
 
     LocalVideo::Track& m_track; ///< which holds this feed
-    const ScreenQuality m_quality;
+    std::atomic<ScreenQuality> m_quality;
     std::atomic<bool> m_ended = false;
     std::mutex m_lock;
     std::condition_variable_any m_changed;
-    std::optional<std::string> m_answer;
+    std::optional<Start> m_start;
     const std::jthread m_thread; // last: it ends first
 };
 
@@ -225,9 +245,10 @@ share_screen(LocalVideo& video, const std::string& id, const ScreenQuality& qual
     if (!name)
         return std::unexpected("no such screen or window: " + id);
     auto feed = std::make_unique<ScreenFeed>(video.track(), *name, quality);
-    if (auto failure = feed->wait_for_start(stop))
-        return std::unexpected(std::move(*failure));
-    return feed;
+    const auto shares = feed->wait_for_start(stop);
+    if (!shares)
+        return std::unexpected(shares.error());
+    return *shares ? std::move(feed) : nullptr;
 }
 
 std::optional<std::uint32_t> process_of_window(std::string_view id) {

@@ -31,7 +31,7 @@ std::optional<Picture> screen_picture(std::string_view id, int longest_side);
 /// Whether no program sees which there are, so that the desktop asks the user: on Wayland.
 bool desktop_asks_itself();
 
-/// Shares one of them. An error is for people.
+/// Shares one of them. An error is for people. Null when the user gave up in the desktop's own dialog.
 std::expected<std::unique_ptr<VideoFeed>, std::string>
 share_screen(LocalVideo& video, const std::string& id, const ScreenQuality& quality, std::stop_token stop);
 

@@ -54,6 +54,8 @@ public:
     virtual ~VideoFeed() = default;
     /// Why no more pictures come; none as long as they do.
     virtual std::optional<std::string> failure() const { return std::nullopt; }
+    /// Shows the same screen in another quality from now on. False when it can't.
+    virtual bool adapt(const ScreenQuality&) { return false; }
 };
 
 /// A video that goes out. It is there for as long as a call lasts, and has pictures while it has a feed.
@@ -69,6 +71,8 @@ public:
     /// Returns when the feed has ended.
     void stop();
     bool is_on() const;
+    /// The same as its feed's.
+    bool adapt(const ScreenQuality& quality);
     /// Why its feed makes no more pictures.
     std::optional<std::string> failure() const;
 

@@ -178,8 +178,8 @@ void ScreenShare::share(const QString& source, std::optional<ScreenQuality> qual
               [this](const Result<>& shared) {
                   m_busy = false;
                   read_quality();
-                  // Whoever gives up in the desktop's own dialog knows.
-                  if (shared || shared.error().kind() == MessengerError::Stopped)
+                  // The call may end while the desktop still asks what to share.
+                  if (shared || shared.error().kind() == MessengerError::NoCall)
                       return;
                   log::warn("velmo::call", "share: {}", shared.error().message());
                   Q_EMIT told("The screen couldn't be shared: " +

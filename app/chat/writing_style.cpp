@@ -26,7 +26,7 @@ void WritingStyle::follow() {
 }
 
 void WritingStyle::highlightBlock(const QString& paragraph) {
-    for (const auto& emoji : emoji_formats(paragraph))
+    for (const auto& emoji : emoji_formats(paragraph, document()->defaultFont()))
         setFormat(emoji.start, emoji.length, emoji.format);
 }
 

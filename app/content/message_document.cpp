@@ -65,7 +65,7 @@ void MessageDocument::write() {
     cursor.insertText(text, {});
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next())
         QTextCursor(block).setBlockFormat(paragraph_format(block.text(), line_height));
-    for (const auto& emoji : emoji_formats(text))
+    for (const auto& emoji : emoji_formats(text, document.defaultFont()))
         set_format({emoji.start, emoji.length}, emoji.format);
     for (const TextPart& link : m_links)
         set_format(link, link_format());

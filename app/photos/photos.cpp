@@ -4,8 +4,6 @@
 #include "messenger/photos.h"
 #include "platform/desktop/pictures.h"
 
-#include <QThreadPool>
-
 namespace velmo {
 namespace {
 
@@ -16,6 +14,7 @@ constexpr int most_kept = 100;
 } // namespace
 
 Photos::Photos(AppModel& app) : m_app(&app), m_kept(most_kept) {
+    m_reader.setMaxThreadCount(1);
     app.follow(this, [this](const events::PhotoChanged& event) { forget(QString::fromStdString(event.id)); });
     connect(&app, &AppModel::refreshed, this, [this] {
         m_kept.clear();
@@ -24,33 +23,33 @@ Photos::Photos(AppModel& app) : m_app(&app), m_kept(most_kept) {
     });
 }
 
+Photos::~Photos() { m_reader.clear(); }
+
 QImage Photos::photo_of(const QString& identity) {
     if (const auto* kept = m_kept.object(identity))
         return *kept;
     if (identity.isEmpty() || m_awaited.contains(identity))
         return {};
-    auto photo = views::photo(m_app->messenger(), identity.toStdString());
-    if (!photo) {
-        m_kept.insert(identity, new QImage());
-        return {};
-    }
-    m_awaited[identity] = photo->id;
-    QThreadPool::globalInstance()->start([self = QPointer(this), identity, photo = std::move(*photo)] {
-        on_window_thread([self, identity, id = photo.id, picture = pictures::read(photo.data, largest)] {
-            if (self)
-                self->take(identity, id, picture);
-        });
+    m_awaited[identity] = ++m_wishes;
+    m_reader.start([self = QPointer(this), &messenger = m_app->messenger(), identity, wish = m_wishes] {
+        const auto photo = views::photo(messenger, identity.toStdString());
+        on_window_thread(
+            [self, identity, wish, picture = photo ? pictures::read(photo->data, largest) : QImage()] {
+                if (self)
+                    self->take(identity, wish, picture);
+            });
     });
     return {};
 }
 
-void Photos::take(const QString& identity, const std::string& photo, const QImage& picture) {
+void Photos::take(const QString& identity, int wish, const QImage& picture) {
     const auto awaited = m_awaited.find(identity);
-    if (awaited == m_awaited.end() || awaited->second != photo)
+    if (awaited == m_awaited.end() || awaited->second != wish)
         return;
     m_awaited.erase(awaited);
     m_kept.insert(identity, new QImage(picture));
-    Q_EMIT photoChanged(identity);
+    if (!picture.isNull())
+        Q_EMIT photoChanged(identity);
 }
 
 void Photos::forget(const QString& identity) {

@@ -41,7 +41,7 @@ QImage MarkedLine::picture(QSize pixels, qreal pixel_ratio) const {
 
     const QString text = QFontMetricsF(line_font()).elidedText(m_text, Qt::ElideRight, width());
     QTextLayout layout(text, line_font());
-    layout.setFormats(emoji_formats(text) + marks_in(text, m_query, mark));
+    layout.setFormats(emoji_formats(text, line_font()) + marks_in(text, m_query, mark));
     layout.beginLayout();
     layout.createLine().setLineWidth(width());
     layout.endLayout();

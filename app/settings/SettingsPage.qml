@@ -7,6 +7,8 @@ FocusScope {
     objectName: "settings-forms"
 
     required property Home home
+    // What had the keyboard before the form.
+    property Item opener
 
     SettingsSections {
         id: sections
@@ -25,6 +27,8 @@ FocusScope {
         target: form.item
         function onClosed(said) {
             form.active = false;
+            if (page.opener?.visible)
+                page.opener.forceActiveFocus(Qt.TabFocusReason);
             if (said !== "")
                 sections.say(said);
         }
@@ -36,6 +40,7 @@ FocusScope {
             sections.say("Open velmo with your main PIN to " + (mode === PinForm.Secret ? "replace it" : "turn it off"));
             return;
         }
+        opener = Window.activeFocusItem;
         form.active = true;
         form.setSource("PinFormView.qml", { lock: home.lock, mode: mode });
     }

@@ -15,7 +15,7 @@ T.ApplicationWindow {
     minimumHeight: 460
     visible: true
     color: Theme.background
-    // Of the dialogs for files that Qt draws where the desktop has none. There, a chosen name stands on a pale ground.
+    // Of the dialogs for files that Qt draws where the desktop has none.
     palette {
         window: Theme.background
         base: Theme.background
@@ -28,7 +28,7 @@ T.ApplicationWindow {
         windowText: Theme.text
         buttonText: Theme.text
         highlight: Theme.accent
-        highlightedText: Theme.text
+        highlightedText: "white"
     }
 
     Loader {
@@ -46,6 +46,8 @@ T.ApplicationWindow {
                 setSource("LockView.qml", { screen: shell.lockScreen });
             else if (shell.home)
                 setSource("HomeView.qml", { home: shell.home });
+            // One of them may have had the keyboard.
+            forceActiveFocus();
         }
         Component.onCompleted: show(window.shell)
     }

@@ -26,8 +26,9 @@ std::vector<Display> all_displays() {
     return displays;
 }
 
-/// Wayland tells nobody where a window is.
-bool knows_positions() { return !QGuiApplication::platformName().startsWith("wayland"); }
+constexpr auto activation_variable = "XDG_ACTIVATION_TOKEN";
+
+bool is_on_wayland() { return QGuiApplication::platformName().startsWith("wayland"); }
 
 } // namespace
 
@@ -86,7 +87,8 @@ WindowPlace::WindowPlace(QWindow& window, Settings& settings)
 void WindowPlace::remember() {
     m_rest.stop();
     const auto states = m_window.windowStates();
-    if (states == Qt::WindowNoState && knows_positions())
+    // Wayland tells nobody where a window is.
+    if (states == Qt::WindowNoState && !is_on_wayland())
         m_area = m_window.geometry();
     else if (states == Qt::WindowNoState)
         m_area.setSize(m_window.size());
@@ -104,7 +106,10 @@ void WindowPlace::remember() {
 void bring_forward(QWindow& window, const QByteArray& activation_token) {
     // Qt takes it from here when it asks the desktop.
     if (!activation_token.isEmpty())
-        qputenv("XDG_ACTIVATION_TOKEN", activation_token);
+        qputenv(activation_variable, activation_token);
+    // Without a token Wayland raises no window, but one that opens comes in front.
+    if (is_on_wayland() && !qEnvironmentVariableIsSet(activation_variable) && !window.isActive())
+        window.setVisible(false);
     window.setWindowStates(window.windowStates() & ~Qt::WindowMinimized);
     window.setVisible(true); // show() would undo a maximised state
     window.raise();

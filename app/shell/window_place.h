@@ -40,7 +40,7 @@ private:
 };
 
 /// Shows a window in front of the others and gives it the keyboard. The token is what the desktop gave to
-/// whoever asks for it; without one, some desktops only point at the window.
+/// whoever asks for it; without one, the window may have to open anew.
 void bring_forward(QWindow& window, const QByteArray& activation_token);
 
 } // namespace velmo

@@ -4,6 +4,22 @@
 
 #include <gtest/gtest.h>
 
+#include <dlfcn.h>
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+namespace {
+int pictures_unpacked = 0;
+}
+
+/// Stands before the one that Qt calls.
+FT_Error FT_Load_Glyph(FT_Face font, FT_UInt glyph, FT_Int32 flags) {
+    static const auto load = reinterpret_cast<decltype(&FT_Load_Glyph)>(::dlsym(RTLD_NEXT, "FT_Load_Glyph"));
+    if (FT_HAS_COLOR(font))
+        ++pictures_unpacked;
+    return load(font, glyph, flags);
+}
+
 namespace velmo {
 
 TEST(Emoji, AreFoundWhole) {
@@ -16,9 +32,24 @@ TEST(Emoji, AreFoundWhole) {
     };
     for (const auto& [text, emoji] : cases) {
         QStringList found;
-        for (const auto& format : emoji_formats(text))
+        for (const auto& format : emoji_formats(text, {}))
             found += text.sliced(format.start, format.length);
         EXPECT_EQ(found, emoji) << qUtf8Printable(text);
+    }
+}
+
+/// Its picture is large, and a chat may show hundreds.
+TEST(Emoji, AreMeasuredOnce) {
+    Stage stage("Column { Label { objectName: 'label' } MessageText { objectName: 'message'; text: '' }"
+                "TextBox { name: 'box'; width: 200 } TextField { objectName: 'field' } }");
+    for (const char* place : {"label", "message", "box", "field"}) {
+        const auto show = [&](const char* text) {
+            stage.element(place).setProperty("text", text);
+            stage.picture(place);
+            return std::exchange(pictures_unpacked, 0);
+        };
+        EXPECT_GT(show("👍 ❤️"), 0) << place;
+        EXPECT_EQ(show("👍 ❤️ again"), 0) << place;
     }
 }
 

@@ -170,6 +170,24 @@ TEST(Lock, LeavesNothingOfTheAccount) {
     EXPECT_EQ(stage.value("composer", "text"), "Dear Ben");
 }
 
+TEST(Lock, TakesTheKeyboardFromWhatHadIt) {
+    Account account;
+    account.set_pin(pin);
+    account.open();
+    account.unlock(pin);
+    Stage stage = show(account);
+    // A menu, a dialog, and one that Qt draws.
+    for (const QString& opener :
+         {QString("auto-lock"), QString("delete-account"), "set-photo-" + account.app().account()}) {
+        account.home().openPage(Home::Settings);
+        stage.click(opener);
+        account.shell().lock();
+        stage.hand().type(pin);
+        stage.wait_until([&] { return account.shell().home() != nullptr; });
+        ASSERT_TRUE(account.shell().home()) << opener.toStdString();
+    }
+}
+
 TEST(Lock, NeedsAPin) {
     Account account;
     account.open();
@@ -208,6 +226,32 @@ TEST(SecretAccount, StandsBesideTheMainOne) {
     EXPECT_EQ(account.app().my_name(), "Ada");
     EXPECT_FALSE(stage.shows("account"));
     EXPECT_THAT(open_files(account.folder() / "secret"), IsEmpty());
+}
+
+TEST(SecretAccount, IsNotErasedWhileItIsOpen) {
+    Account account;
+    account.set_pin(pin);
+    account.add_secret_account(secret_pin, pin);
+    account.open();
+    account.unlock(secret_pin);
+    Stage stage = show(account);
+    stage.hand().type("Eve");
+    stage.hand().press_key(Qt::Key_Return);
+    stage.wait_until([&] { return stage.shows("new"); });
+
+    for (const bool secret : {true, false}) {
+        account.shell().show_account(secret);
+        for (const auto& [button, notice] :
+             {std::pair("pin-off", "Open velmo with your main PIN to turn it off"),
+              std::pair("secret-account", "Open velmo with your main PIN to replace it")}) {
+            account.home().openPage(Home::Settings);
+            stage.click(button);
+            stage.wait_until([&] { return stage.shows("settings-notice"); });
+            EXPECT_EQ(stage.value("settings-notice", "text"), notice);
+            EXPECT_FALSE(stage.shows("pin-page"));
+            account.home().closePage();
+        }
+    }
 }
 
 TEST(PinForm, ChangesTheLock) {

@@ -1,5 +1,7 @@
 #include "app/ui/emoji.h"
 
+#include "app/ui/emoji_font.h"
+
 #include <QTextBoundaryFinder>
 #include <unicode/uchar.h>
 
@@ -38,7 +40,7 @@ const QTextCharFormat& emoji_format() {
 
 } // namespace
 
-QList<QTextLayout::FormatRange> emoji_formats(const QString& text) {
+QList<QTextLayout::FormatRange> emoji_formats(const QString& text, const QFont& font) {
     QList<QTextLayout::FormatRange> formats;
     if (std::ranges::none_of(text, may_belong_to_emoji))
         return formats;
@@ -52,6 +54,8 @@ QList<QTextLayout::FormatRange> emoji_formats(const QString& text) {
         else
             formats.append({start, end - start, emoji_format()});
     }
+    if (!formats.isEmpty())
+        remember_sizes(emoji_format().font().resolve(font));
     return formats;
 }
 

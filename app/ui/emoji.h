@@ -7,7 +7,7 @@ namespace velmo {
 
 /// The emoji in a text, each with the format that it is drawn with. Left to itself, Qt takes a heart for a
 /// letter, and cuts a flag or a family in pieces where the emoji's font has no picture for an invisible
-/// character.
-QList<QTextLayout::FormatRange> emoji_formats(const QString& text);
+/// character. The font is that of the letters.
+QList<QTextLayout::FormatRange> emoji_formats(const QString& text, const QFont& font);
 
 } // namespace velmo

@@ -9,7 +9,7 @@ namespace velmo {
 namespace {
 
 void draw_emoji(QQuickTextInput* field) {
-    const auto formats = emoji_formats(field->displayText());
+    const auto formats = emoji_formats(field->displayText(), field->font());
     auto& inside = *QQuickTextInputPrivate::get(field);
     if (formats.isEmpty() && inside.m_textLayout.formats().isEmpty())
         return;

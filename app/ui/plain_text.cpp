@@ -10,7 +10,7 @@ namespace velmo {
 void PlainText::set_text(const QString& text) {
     if (text == this->text())
         return;
-    const auto formats = emoji_formats(text);
+    const auto formats = emoji_formats(text, font());
     // Measuring emoji is slow. As if it were just being made, the text is laid out only when it has its
     // formats.
     const bool waits = isComponentComplete() && !formats.isEmpty();

@@ -4,15 +4,15 @@
 #include "app/ui/caret.h"
 #include "app/ui/logo.h"
 #include "app/ui/theme.h"
+#include "platform/memory.h"
 
 #include <QDir>
 #include <QGuiApplication>
 #include <QIcon>
 #include <QQmlComponent>
+#include <QQmlFileSelector>
 #include <QQuickWindow>
 #include <QScreen>
-
-#include <malloc.h>
 
 /// Made by Qt's build tools: the list of this program's types for QML.
 void qml_register_types_velmo();
@@ -31,10 +31,11 @@ void choose_renderer() {
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
 }
 
-/// Pictures and files pass through memory in large pieces. The C library would keep what they took.
-void give_back_large_buffers() {
-    constexpr int large = 256 << 10;
-    mallopt(M_MMAP_THRESHOLD, large);
+/// Where the desktop has no dialogs for files, Qt draws them. It finds only by this which of its files follow
+/// the window's palette.
+void use_window_colours_in_dialogs(QQmlEngine& engine) {
+    auto* selector = new QQmlFileSelector(&engine, &engine);
+    selector->setExtraSelectors({"Fusion"});
 }
 
 } // namespace
@@ -62,6 +63,7 @@ std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& en
         return std::unexpected(component.errorString());
     if (!qobject_cast<QQuickWindow*>(root.get()))
         return std::unexpected(name + ".qml is no window");
+    use_window_colours_in_dialogs(engine);
     return std::unique_ptr<QQuickWindow>(static_cast<QQuickWindow*>(root.release()));
 }
 

@@ -1,7 +1,7 @@
 #include "core/base64url.h"
 #include "core/ids.h"
-#include "messenger/bench/groups.h"
 #include "messenger/bench/files.h"
+#include "messenger/bench/groups.h"
 #include "messenger/bench/helper.h"
 #include "messenger/bench/measure.h"
 #include "messenger/bench/memory.h"
@@ -14,6 +14,7 @@
 #include "messenger/messenger.h"
 #include "messenger/samples/account.h"
 #include "messenger/search.h"
+#include "platform/memory.h"
 #include "platform/tests/temporary_folder.h"
 #include "server/server.h"
 #include "store/store.h"
@@ -156,6 +157,7 @@ void serve(const std::filesystem::path& folder) {
 
 int main(int count, char** arguments) {
     using namespace velmo;
+    give_back_large_buffers(); // as velmo does
     const std::vector<std::string> words(arguments + 1, arguments + count);
     if (words.empty())
         bench::run();

@@ -72,12 +72,23 @@ awaitable<Result<>> share_screen(std::shared_ptr<MessengerState> state, std::str
         if (!kept)
             co_return std::unexpected(MessengerError(kept.error()));
     }
-    if (const auto started = co_await media->start_screen(source, screen_quality(*state)); !started)
-        co_return started;
-    state->calls->with([&](Table& table) {
-        if (table.current && table.current->media == media)
-            table.current->shown.shared_screen = source;
+    const bool is_shown = state->calls->with([&](Table& table) {
+        return table.current && table.current->media == media && media->is_on(Medium::Screen) &&
+               table.current->shown.shared_screen == source;
     });
+    // Wayland's desktops would ask again what to share.
+    const bool adapts = quality && is_shown && media->tracks.screen->adapt(*quality);
+    if (!adapts) {
+        const auto started = co_await media->start_screen(source, screen_quality(*state));
+        if (!started)
+            co_return std::unexpected(started.error());
+        if (!*started)
+            co_return Result<>();
+        state->calls->with([&](Table& table) {
+            if (table.current && table.current->media == media)
+                table.current->shown.shared_screen = source;
+        });
+    }
     tell_changed(*state, media, Medium::Screen);
     co_return Result<>();
 }

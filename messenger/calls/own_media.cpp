@@ -1,5 +1,6 @@
 #include "messenger/calls/own_media.h"
 
+#include "core/try.h"
 #include "platform/sound/microphone.h"
 #include "rtc/camera_feed.h"
 #include "rtc/screens.h"
@@ -85,19 +86,24 @@ awaitable<Result<>> OwnMedia::start_camera(std::optional<std::string> id) {
     });
 }
 
-awaitable<Result<>> OwnMedia::start_screen(std::string source, ScreenQuality quality) {
+awaitable<Result<bool>> OwnMedia::start_screen(std::string source, ScreenQuality quality) {
     co_return co_await on(
-        m_screen_turns, [self = shared_from_this(), source = std::move(source), quality]() -> Result<> {
+        m_screen_turns, [self = shared_from_this(), source = std::move(source), quality]() -> Result<bool> {
             auto& screen = *self->tracks.screen;
             if (test_tone()) {
                 screen.start(start_screen_pattern(screen, quality));
             } else {
                 auto feed = rtc::share_screen(screen, source, quality, self->m_closed.get_token());
+                if (self->m_closed.stop_requested())
+                    return std::unexpected(MessengerError::NoCall);
                 if (!feed)
                     return std::unexpected(MessengerError(MessengerError::Failed, feed.error()));
+                if (!*feed)
+                    return false;
                 screen.start(std::move(*feed));
             }
-            return self->stop_if_closed(Medium::Screen);
+            TRY(self->stop_if_closed(Medium::Screen));
+            return true;
         });
 }
 

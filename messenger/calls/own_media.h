@@ -36,7 +36,8 @@ public:
     void play_test_tone(float frequency);
 
     awaitable<Result<>> start_camera(std::optional<std::string> id);
-    awaitable<Result<>> start_screen(std::string source, ScreenQuality quality);
+    /// False when the user gave up in the desktop's own dialog: then all stays as it was.
+    awaitable<Result<bool>> start_screen(std::string source, ScreenQuality quality);
     /// Shares what the programs play whose processes are wanted.
     awaitable<Result<>> start_sound(std::function<bool(std::uint32_t process)> is_wanted);
     awaitable<void> stop(Medium medium);

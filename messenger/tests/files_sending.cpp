@@ -114,6 +114,23 @@ TEST_F(SendingFilesTest, OnlyWhatWasntReadInIsLost) {
         [&] { return ada.find<int>("SELECT 1 FROM fileBlock WHERE file = ? LIMIT 1", lost).empty(); }));
 }
 
+/// Drawing small pictures takes a while.
+TEST_F(SendingFilesTest, WhatWasSentRightBeforeTheEndIsThere) {
+    struct SlowPictures : LargePictures {
+        Bytes small_picture(ByteView, int, int) override {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            return {};
+        }
+    };
+    constexpr std::size_t sent = 30;
+    ada.desktop = std::make_shared<SlowPictures>();
+    ada.open();
+    for (std::size_t i = 0; i < sent; ++i)
+        std::ignore = operations::send_file(ada, chat, {.content = Bytes(3000), .name = "a.png"});
+    ada.open();
+    EXPECT_EQ(kinds_of(ada).size(), sent);
+}
+
 TEST_F(SendingFilesTest, TheComputerStaysAwakeWhileFilesMove) {
     const auto desktop = std::make_shared<LargePictures>();
     ada.desktop = desktop;

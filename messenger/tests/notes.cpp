@@ -179,7 +179,7 @@ TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
     EXPECT_TRUE(keeps(ada, "milk br tea "));
     leave_text(ada, u"tea ");
     EXPECT_TRUE(keeps(ben, "tea "));
-    EXPECT_TRUE(eventually([&] { return waiting_of(ada).empty() && waiting_of(ben).empty(); }));
+    EXPECT_TRUE(eventually([&] { return ada.find<int>("SELECT 1 FROM outbox").empty(); }));
     EXPECT_THAT(stored(ada), ElementsAre("tea "));
 }
 

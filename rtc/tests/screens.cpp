@@ -3,6 +3,7 @@
 #include "platform/tests/desktop_session.h"
 
 #include <chrono>
+#include <cstdlib>
 #include <gmock/gmock.h>
 #include <thread>
 #include <unistd.h>
@@ -82,11 +83,48 @@ TEST(Screens, AreListedAndShared) {
     EXPECT_EQ(frame->width, 400);
     EXPECT_EQ(frame->height, 300);
     EXPECT_FALSE(video.failure());
+    EXPECT_TRUE(video.adapt({200, 30}));
+    EXPECT_TRUE(soon([&] {
+        frame = video.preview()->newer_than(0, {});
+        return frame && frame->width == 200;
+    }));
     window.reset();
     EXPECT_TRUE(soon([&] { return video.failure().has_value(); }));
 
     for (const auto* id : {"window:12345678", "screen:999", "window:x", "elsewhere"})
         EXPECT_FALSE(share_screen(video, id, {}, {})) << id;
+}
+
+/// As if this ran on Wayland, with a desktop that asks by itself.
+class AskingDesktop {
+public:
+    AskingDesktop() {
+        use_private_session_bus();
+        ::setenv("XDG_SESSION_TYPE", "wayland", 1);
+        ::setenv("WAYLAND_DISPLAY", "wayland-0", 1);
+        m_desktop.emplace(std::vector<std::string>{"/usr/bin/python3", VELMO_DIALOG}, "");
+    }
+    ~AskingDesktop() {
+        ::unsetenv("XDG_SESSION_TYPE");
+        ::unsetenv("WAYLAND_DISPLAY");
+    }
+    AskingDesktop(const AskingDesktop&) = delete;
+    AskingDesktop& operator=(const AskingDesktop&) = delete;
+
+private:
+    std::optional<ChildProcess> m_desktop;
+};
+
+TEST(Screens, GivingUpInTheDesktopsOwnDialogIsNoFailure) {
+    const AskingDesktop desktop;
+    const auto found = screens(100);
+    ASSERT_EQ(found.size(), 1U);
+    LocalVideo video(VideoKind::Screen);
+    const auto share = [&] { return share_screen(video, found[0].id, {}, {}); };
+    const auto is_given_up = [](const auto& feed) { return feed && !*feed; };
+    ASSERT_TRUE(soon([&] { return is_given_up(share()); })); // the desktop takes a moment to begin
+    EXPECT_TRUE(is_given_up(share()));
+    EXPECT_EQ(share().error(), "screen capture isn't available");
 }
 
 TEST(Screens, GoOutInTheSizeOfTheirQuality) {

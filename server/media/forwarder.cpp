@@ -2,7 +2,7 @@
 
 #include "core/try.h"
 #include "server/media/door.h"
-#include "server/media/srtp.h"
+#include "server/media/quiet_library.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
@@ -10,7 +10,6 @@
 #include <boost/asio/use_future.hpp>
 
 #include <future>
-#include <rtc_base/logging.h>
 #include <thread>
 
 namespace velmo {
@@ -76,8 +75,7 @@ struct Forwarder::Running {
 };
 
 std::expected<std::unique_ptr<Forwarder>, std::string> Forwarder::start(const Options& options) {
-    Srtp::start_library();
-    rtc::LogMessage::LogToDebug(rtc::LS_NONE); // else WebRTC's library writes to standard error
+    quiet_library();
     auto running = std::make_unique<Running>();
     const auto executor = running->loop.get_executor();
     boost::system::error_code error;

@@ -44,31 +44,40 @@ bool take_extensions(RtpPacket& packet, const ExtensionNumbers& numbers, std::ui
     return true;
 }
 
+std::size_t end_of_sources(ByteView packet) { return fixed_header + std::size_t{4} * (packet[0] & 15); }
+bool has_extensions(ByteView packet) { return packet[0] & 0x10; }
+
 } // namespace
 
+std::optional<std::size_t> payload_start(ByteView packet) {
+    if (packet.size() < fixed_header || packet[0] >> 6 != 2)
+        return std::nullopt;
+    auto start = end_of_sources(packet);
+    if (has_extensions(packet)) {
+        if (start + 4 > packet.size())
+            return std::nullopt;
+        start += 4 + std::size_t{4} * read_u16(packet, start + 2);
+    }
+    return start <= packet.size() ? std::optional(start) : std::nullopt;
+}
+
 std::optional<RtpPacket> RtpPacket::read(ByteView bytes, const ExtensionNumbers& numbers) {
-    if (bytes.size() < fixed_header || bytes[0] >> 6 != 2)
+    const auto start = payload_start(bytes);
+    if (!start)
         return std::nullopt;
     RtpPacket packet;
     packet.marker = bytes[1] & 0x80;
     packet.sequence = read_u16(bytes, 2);
     packet.timestamp = read_u32(bytes, 4);
     packet.ssrc = read_u32(bytes, 8);
-    auto at = fixed_header + std::size_t{4} * (bytes[0] & 15);
-    if (bytes[0] & 0x10) {
-        if (at + 4 > bytes.size())
-            return std::nullopt;
-        const auto profile = read_u16(bytes, at);
-        const auto size = std::size_t{4} * read_u16(bytes, at + 2);
-        at += 4;
-        if (at + size > bytes.size() || !take_extensions(packet, numbers, profile, bytes.subspan(at, size)))
-            return std::nullopt;
-        at += size;
-    }
-    const std::size_t padding = bytes[0] & 0x20 ? bytes.back() : 0;
-    if (at + padding > bytes.size())
+    const auto extensions = end_of_sources(bytes) + 4;
+    if (has_extensions(bytes) && !take_extensions(packet, numbers, read_u16(bytes, extensions - 4),
+                                                  bytes.subspan(extensions, *start - extensions)))
         return std::nullopt;
-    packet.payload = bytes.subspan(at, bytes.size() - at - padding);
+    const std::size_t padding = bytes[0] & 0x20 ? bytes.back() : 0;
+    if (*start + padding > bytes.size())
+        return std::nullopt;
+    packet.payload = bytes.subspan(*start, bytes.size() - *start - padding);
     return packet;
 }
 

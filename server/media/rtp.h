@@ -15,6 +15,9 @@ struct ExtensionNumbers {
     int transport = 0; ///< counts all packets of the connection
 };
 
+/// Where the payload of such a packet begins. None when it is shorter than it says.
+std::optional<std::size_t> payload_start(ByteView packet);
+
 /// One packet of sound or video (RFC 3550), as far as a server understands it. It looks at the bytes that it
 /// was read from.
 struct RtpPacket {

@@ -2,35 +2,59 @@
 #include "core/bytes.h"
 #include "core/secret.h"
 
+#include <bitset>
 #include <memory>
 #include <optional>
-
-struct srtp_ctx_t_;
+#include <unordered_map>
 
 namespace velmo::forwarding {
 
 /// Opens or closes the packets that go one way (RFC 3711). This is the cover around each packet between a
 /// member and the server; what members keep from the server is encrypted once more, within.
+///
+/// It stands here, and not in libsrtp, because that takes six times as long: half of a server's time.
 class Srtp {
 public:
-    enum class Way { FromMember, ToMember };
-    Srtp(const Secret<30>& key, Way way);
-
-    /// To be called before anybody can connect. Tests have a client in the same process, and the library
-    /// can't be started twice.
-    static void start_library();
+    /// Of the connection: key and salt.
+    explicit Srtp(const Secret<30>& key);
+    ~Srtp();
 
     /// In place. None when the packet isn't genuine, or came before.
     std::optional<ByteView> open(std::span<std::uint8_t> packet);
     /// In place; there must be `room` bytes more than the packet has.
     std::optional<ByteView> close(std::span<std::uint8_t> packet_and_room);
-    static constexpr std::size_t room = 32;
+    static constexpr std::size_t room = 14;
 
 private:
-    struct Free {
-        void operator()(srtp_ctx_t_* session) const;
+    /// The packets of one source, by their numbers.
+    class Numbers {
+    public:
+        /// A packet tells only the end of its number. None: it is from before the first one.
+        std::optional<std::uint64_t> whole(std::uint16_t end) const;
+        bool is_new(std::uint64_t number) const;
+        void note(std::uint64_t number);
+
+    private:
+        static constexpr std::size_t remembered = 1024;
+        std::bitset<remembered> m_came;
+        std::uint64_t m_next = 0;
     };
-    std::unique_ptr<srtp_ctx_t_, Free> m_session;
+    struct Source {
+        Numbers media{};
+        Numbers control{};
+        std::uint64_t last_used = 0;
+    };
+    class Cover;
+
+    std::optional<ByteView> open_media(std::span<std::uint8_t> packet);
+    std::optional<ByteView> open_control(std::span<std::uint8_t> packet);
+    const Source& known(std::uint32_t ssrc) const;
+    Source& use(std::uint32_t ssrc);
+
+    std::unique_ptr<Cover> m_media, m_control;
+    std::unordered_map<std::uint32_t, Source> m_sources; ///< by SSRC
+    std::uint64_t m_packets = 0;
+    std::uint32_t m_control_packets = 0;
 };
 
 /// Whether a packet carries control messages (RFC 5761).

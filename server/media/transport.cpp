@@ -72,8 +72,8 @@ void Transport::establish() {
         m_dtls.peer_fingerprint() != m_expected_fingerprint)
         return;
     const auto keys = m_dtls.media_keys();
-    m_incoming.emplace(keys.member, Srtp::Way::FromMember);
-    m_outgoing.emplace(keys.server, Srtp::Way::ToMember);
+    m_incoming.emplace(keys.member);
+    m_outgoing.emplace(keys.server);
     m_channels.emplace(m_port.executor(),
                        DataChannels::Handlers{.send = [this](ByteView packet) { m_dtls.send(packet); },
                                               .received = m_handlers.data});

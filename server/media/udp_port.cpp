@@ -21,6 +21,9 @@ constexpr std::size_t most_at_once = 4096;
 /// Sound and pictures that waited longer than this would only make those behind them late, too.
 constexpr auto too_old = 200ms;
 constexpr int socket_buffer = 4 << 20;
+/// Packets that come within this time are passed on together: to wake up for each of them takes more than
+/// they do themselves.
+constexpr auto gathered_for = 5ms;
 /// One member tries a few at a time. Whoever sends from ever new addresses only loses their own.
 constexpr std::ptrdiff_t most_paths = 32;
 
@@ -78,8 +81,8 @@ UdpPort::open(const boost::asio::any_io_executor& executor, const boost::asio::i
 }
 
 UdpPort::UdpPort(udp::socket socket, std::uint16_t port)
-    : m_executor(socket.get_executor()), m_socket(std::move(socket)), m_port(port), m_incoming(batch),
-      m_outgoing(batch) {}
+    : m_executor(socket.get_executor()), m_socket(std::move(socket)), m_pause(m_executor), m_port(port),
+      m_incoming(batch), m_outgoing(batch) {}
 UdpPort::~UdpPort() = default;
 
 void UdpPort::remove(const PacketSink& sink) {
@@ -90,16 +93,24 @@ void UdpPort::remove(const PacketSink& sink) {
 void UdpPort::wait() {
     m_socket.async_wait(udp::socket::wait_read,
                         [this, alive = std::weak_ptr(m_alive)](boost::system::error_code error) {
-                            if (error || alive.expired())
-                                return;
-                            read_all();
-                            wait();
+                            if (!error && !alive.expired())
+                                look();
                         });
 }
 
+void UdpPort::look() {
+    if (!read_all())
+        return wait();
+    m_pause.expires_after(gathered_for);
+    m_pause.async_wait([this, alive = std::weak_ptr(m_alive)](boost::system::error_code error) {
+        if (!error && !alive.expired())
+            look();
+    });
+}
+
 /// Empties the socket first. Members who are connecting go before sound and pictures: on a busy machine they
-/// would wait for seconds behind them.
-void UdpPort::read_all() {
+/// would wait for seconds behind them. False when there was nothing.
+bool UdpPort::read_all() {
     std::size_t count = 0;
     for (std::size_t more = batch; more == batch && count < most_at_once; count += more)
         more = read_some(count);
@@ -117,6 +128,7 @@ void UdpPort::read_all() {
         m_incoming.shrink_to_fit();
     }
     flush();
+    return count > 0;
 }
 
 void UdpPort::take(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived) {
@@ -257,6 +269,12 @@ void UdpPort::flush() {
         messages[i].msg_hdr.msg_iov = &buffers[i];
         messages[i].msg_hdr.msg_iovlen = 1;
     }
+    // Those for the same member one after the other: it wakes up once.
+    std::ranges::sort(std::span(messages).first(m_waiting), {}, [](const mmsghdr& message) {
+        const auto& header = message.msg_hdr;
+        const std::string_view address(static_cast<const char*>(header.msg_name), header.msg_namelen);
+        return std::pair(address, header.msg_iov);
+    });
     for (std::size_t sent = 0; sent < m_waiting;) {
         const int count = sendmmsg(m_socket.native_handle(), &messages[sent],
                                    static_cast<unsigned>(m_waiting - sent), MSG_DONTWAIT);

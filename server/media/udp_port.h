@@ -5,6 +5,7 @@
 
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/ip/udp.hpp>
+#include <boost/asio/steady_timer.hpp>
 
 #include <expected>
 #include <map>
@@ -62,10 +63,11 @@ private:
     UdpPort(udp::socket socket, std::uint16_t port);
 
     void wait();
+    void look();
     void take(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived);
     void queue(const udp::endpoint& to, ByteView packet);
     bool is_faulty(Way way, const udp::endpoint& other, ByteView packet);
-    void read_all();
+    bool read_all();
     std::size_t read_some(std::size_t used);
     void answer_binding(ByteView packet, const udp::endpoint& from);
     bool take_path(const udp::endpoint& from, PacketSink& sink);
@@ -74,6 +76,7 @@ private:
 
     boost::asio::any_io_executor m_executor;
     udp::socket m_socket;
+    boost::asio::steady_timer m_pause;
     std::uint16_t m_port;
     std::unordered_map<std::string, PacketSink*> m_names;
     struct Path {

@@ -1,5 +1,6 @@
 #include "core/verify.h"
 #include "server/media/data_channels.h"
+#include "server/media/fuzz/quiet.h"
 
 #include <boost/asio/io_context.hpp>
 

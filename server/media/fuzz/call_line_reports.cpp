@@ -1,3 +1,4 @@
+#include "server/media/fuzz/quiet.h"
 #include "server/media/line.h"
 
 #include <boost/asio/io_context.hpp>

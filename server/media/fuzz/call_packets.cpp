@@ -1,7 +1,9 @@
 #include "core/verify.h"
 #include "server/media/arrivals.h"
+#include "server/media/fuzz/quiet.h"
 #include "server/media/rtcp.h"
 #include "server/media/rtp.h"
+#include "server/media/srtp.h"
 #include "server/media/stun.h"
 
 using namespace velmo;
@@ -17,6 +19,18 @@ static void report_arrivals(ByteView input) {
     }
     while (const auto report = arrivals.report(1))
         VERIFY(read_control(*report).size() == 1);
+}
+
+static void cover_and_uncover(ByteView packet) {
+    static Srtp stranger{Secret<30>::random()}; // NOLINT: making one takes long
+    Bytes bytes(packet.begin(), packet.end());
+    VERIFY(!stranger.open(bytes));
+    const Secret<30> key;
+    bytes.resize(packet.size() + Srtp::room);
+    if (const auto closed = packet.size() < 2 ? std::nullopt : Srtp(key).close(bytes)) {
+        const auto opened = Srtp(key).open(std::span(bytes).first(closed->size()));
+        VERIFY(opened && std::ranges::equal(*opened, packet));
+    }
 }
 
 /// Whatever a stranger sends to the port for sound and pictures.
@@ -35,5 +49,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
             VERIFY(again.size() == 1);
         }
     report_arrivals(packet);
+    cover_and_uncover(packet);
     return 0;
 }

@@ -1,3 +1,4 @@
+#include "server/media/fuzz/quiet.h"
 #include "server/media/house.h"
 
 #include <boost/asio/io_context.hpp>
@@ -20,7 +21,7 @@ public:
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static boost::asio::io_context loop; // NOLINT: lives as long as the process
     static const auto port = *UdpPort::open(loop.get_executor(), boost::asio::ip::address_v4::loopback(), 0);
-    House house(*port, std::chrono::hours(1), 20);
+    static House house(*port, std::chrono::hours(1), 20);
     std::array<std::shared_ptr<Member>, 2> members;
     for (std::size_t i = 0; i < members.size(); ++i) {
         const auto name = std::to_string(i);
@@ -42,5 +43,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         house.tick(now += std::chrono::milliseconds(400));
     }
     house.close_all(media::Leave::Reason::ServerShutdown);
+    members = {};
+    loop.poll();
     return 0;
 }
