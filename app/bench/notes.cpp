@@ -12,6 +12,7 @@
 #include "store/store.h"
 #include "store/vault.h"
 
+#include <QEventLoop>
 #include <QGuiApplication>
 #include <QTimer>
 #include <fmt/format.h>
@@ -76,7 +77,7 @@ void make_accounts() {
 void open_note(Used& window) {
     window.hand().click(middle_of(window.element("chat-notes")));
     window.rest();
-    window.hand().click(middle_of(window.element("notes-panel")));
+    window.hand().click(middle_of(window.element("note-editor")));
     window.rest();
 }
 
@@ -90,6 +91,21 @@ void measure_seeing(Used& writer, Used& reader) {
     }
     print("key press to letter in the other window", median(times), "ms", "50 at most");
     print("  95 of 100", percentile(times, 0.95), "ms");
+}
+
+/// Of both programs together.
+void measure_rest() {
+    using namespace std::chrono_literals;
+    const auto let_pass = [](std::chrono::seconds time) {
+        QEventLoop loop;
+        QTimer::singleShot(time, &loop, &QEventLoop::quit);
+        loop.exec();
+    };
+    let_pass(15s); // Then the caret has come to rest, too.
+    constexpr auto watched = 20s;
+    const auto count = wake_ups("/proc/self", [&] { let_pass(watched); });
+    print("wake-ups with the note open and nobody typing",
+          double(count) / double(people.size()) / double(watched.count()), "a second", "less than 1");
 }
 
 } // namespace

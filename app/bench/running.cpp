@@ -6,6 +6,7 @@
 #include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <thread>
 
 namespace velmo::bench {
@@ -41,6 +42,14 @@ long number_after(std::string_view word, const fs::path& file) {
     return 0;
 }
 
+std::map<std::string, long> wake_ups_of_threads(const fs::path& process) {
+    std::map<std::string, long> threads;
+    for (const auto& thread : fs::directory_iterator(process / "task"))
+        threads[thread.path().filename()] =
+            number_after("voluntary_ctxt_switches:", thread.path() / "status");
+    return threads;
+}
+
 } // namespace
 
 Running::Running(const std::string& server) {
@@ -70,19 +79,15 @@ double Running::memory(std::string_view which) const {
     return double(number_after(which, system_folder() / "smaps_rollup")) / 1024;
 }
 
-std::map<std::string, long> Running::wake_ups_of_threads() const {
-    std::map<std::string, long> threads;
-    for (const auto& thread : fs::directory_iterator(system_folder() / "task"))
-        threads[thread.path().filename()] =
-            number_after("voluntary_ctxt_switches:", thread.path() / "status");
-    return threads;
+long Running::wake_ups(std::chrono::seconds time) const {
+    return bench::wake_ups(system_folder(), [&] { std::this_thread::sleep_for(time); });
 }
 
-long Running::wake_ups(std::chrono::seconds time) const {
-    auto before = wake_ups_of_threads();
-    std::this_thread::sleep_for(time);
+long wake_ups(const fs::path& process, const std::function<void()>& meanwhile) {
+    auto before = wake_ups_of_threads(process);
+    meanwhile();
     long sum = 0;
-    for (const auto& [thread, count] : wake_ups_of_threads())
+    for (const auto& [thread, count] : wake_ups_of_threads(process))
         sum += count - before[thread];
     return sum;
 }

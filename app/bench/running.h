@@ -3,7 +3,7 @@
 
 #include <chrono>
 #include <filesystem>
-#include <map>
+#include <functional>
 #include <string>
 
 namespace velmo::bench {
@@ -26,14 +26,15 @@ public:
 
 private:
     double memory(std::string_view which) const;
-    std::map<std::string, long> wake_ups_of_threads() const;
-
     std::filesystem::path system_folder() const; ///< what the system tells about it
 
     QProcess m_process;
     double m_until_first_picture = 0;
     double m_processor_time_then = 0;
 };
+
+/// How often the threads of a process wake meanwhile: of the one whose folder in /proc this is.
+long wake_ups(const std::filesystem::path& process, const std::function<void()>& meanwhile);
 
 /// Runs this program once more for a part of it that needs a process of its own: the first word names it.
 void run_again(const QStringList& arguments);

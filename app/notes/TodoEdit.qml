@@ -11,6 +11,9 @@ Loader {
     required property string value
     required property string hint
 
+    // By Enter or Escape: whoever works by keyboard goes on from there.
+    signal ended()
+
     active: lists.editing === edited
     visible: active
 
@@ -25,7 +28,14 @@ Loader {
             if (edit.lists.editing === edit.edited)
                 edit.lists.finishEdit();
         }
-        Keys.onEscapePressed: edit.lists.cancelEdit()
+        onAccepted: {
+            edit.lists.finishEdit();
+            edit.ended();
+        }
+        Keys.onEscapePressed: {
+            edit.lists.cancelEdit();
+            edit.ended();
+        }
         Component.onCompleted: {
             forceActiveFocus();
             selectAll();

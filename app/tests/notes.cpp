@@ -111,6 +111,7 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     hand().type("Trip");
     hand().press_key(Qt::Key_Return);
     stage().wait_until([&] { return views::todo_lists(ada(), chat()).value().at(0).title == "Trip"; });
+    EXPECT_TRUE(stage().focus().startsWith("todo-add-"));
     const auto list = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).id);
 
     stage().click("todo-add-" + list);

@@ -292,6 +292,8 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
         return std::ranges::all_of(fields, [](auto& field) { return field->note().people().size() == 2; });
     }));
 
+    const auto news = ada->subscribe();
+    bool somebody_stays = true;
     std::set<std::u16string> words;
     std::vector<std::vector<std::u16string>> written(fields.size());
     std::size_t count = 0;
@@ -323,7 +325,11 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
             server->hooks().drop(fields[1 + below(2)]->user().account(),
                                  below(2) ? ServerHooks::Ending::Cut : ServerHooks::Ending::Close);
         std::this_thread::sleep_for(std::chrono::milliseconds(below(8)));
+        while (const auto event = news->next())
+            if (const auto* link = std::get_if<events::LinkState>(&*event))
+                somebody_stays = somebody_stays && link->state == LinkState::Online;
     }
+    EXPECT_TRUE(somebody_stays) << "the machine was too busy for Ada's link, and the server forgot the note";
     EXPECT_TRUE(eventually([&] {
         return std::ranges::all_of(fields, [&](auto& field) {
             return field->note().connected() && field->text() == fields[0]->text();
