@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Dialogs
 import QtQuick.Templates as T
 import velmo
 
@@ -18,7 +17,8 @@ Item {
             question.open();
         }
         function onPlaceWanted(suggestion) {
-            place.active = true;
+            if (!place.item)
+                place.setSource("FileChoice.qml", { inWindow: dialogs.inWindow, acceptLabel: "Save", forSaving: true });
             place.item.selectedFile = suggestion;
             place.item.open();
             Qt.callLater(place.look);
@@ -59,18 +59,16 @@ Item {
 
         function look() { drawnHere = dialogs.T.Overlay.overlay.visible; }
 
-        active: false
-        sourceComponent: FileDialog {
-            fileMode: FileDialog.SaveFile
-            acceptLabel: "Save"
-            options: dialogs.inWindow ? FileDialog.DontUseNativeDialog : 0
-            onAccepted: {
-                replacement.file = selectedFile;
-                replacement.name = dialogs.actions.nameOf(selectedFile);
+        Connections {
+            target: place.item
+            function onAccepted() {
+                const file = place.item.selectedFile;
+                replacement.file = file;
+                replacement.name = dialogs.actions.nameOf(file);
                 if (place.drawnHere && replacement.name !== "")
                     replacement.open();
                 else
-                    dialogs.actions.saveTo(selectedFile);
+                    dialogs.actions.saveTo(file);
             }
         }
     }

@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Dialogs
 import velmo
 
 // Asks for files to send.
@@ -13,15 +12,13 @@ Loader {
     signal picked(var files)
 
     function open() {
-        active = true;
+        if (!item)
+            setSource("FileChoice.qml", { inWindow: inWindow, acceptLabel: acceptLabel });
         item.open();
     }
 
-    active: false
-    sourceComponent: FileDialog {
-        fileMode: FileDialog.OpenFiles
-        options: picker.inWindow ? FileDialog.DontUseNativeDialog : 0
-        acceptLabel: picker.acceptLabel
-        onAccepted: picker.picked(selectedFiles)
+    Connections {
+        target: picker.item
+        function onAccepted() { picker.picked(picker.item.selectedFiles); }
     }
 }

@@ -27,7 +27,7 @@ FocusScope {
             objectName: "group-info-done"
             text: "Done"
             onClicked: {
-                change.rename(name.text);
+                change.rename(nameField.text);
                 info.home.closePage();
             }
         }
@@ -80,7 +80,7 @@ FocusScope {
 
             SectionRow {
                 contentItem: TextField {
-                    id: name
+                    id: nameField
                     objectName: "group-name"
                     placeholderText: "Group name"
                     onAccepted: change.rename(text)

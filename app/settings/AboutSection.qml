@@ -23,7 +23,7 @@ Section {
     }
     SectionRow {
         contentItem: Row {
-            spacing: 8
+            spacing: section.updates.version === "" ? 8 : 6
 
             TextButton {
                 objectName: "check-updates"
@@ -44,10 +44,18 @@ Section {
                 visible: section.updates.version !== ""
                 text: `velmo ${section.updates.version} is available`
             }
+            Label {
+                anchors.verticalCenter: parent.verticalCenter
+                visible: section.updates.version !== ""
+                text: "·"
+                color: Theme.textSecondary
+                Accessible.ignored: true
+            }
             TextButton {
                 objectName: "update-download"
                 visible: section.updates.version !== ""
                 text: "Download"
+                leftPadding: 0
                 onClicked: section.updates.download()
             }
             Hint {

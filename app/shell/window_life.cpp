@@ -34,18 +34,23 @@ void WindowLife::begin_in_background() {
 }
 
 void WindowLife::take_tray() {
+    const bool has_tray = m_tray->there() == true;
     if (std::exchange(m_waits_for_tray, false))
         m_hidden = true;
-    if (!m_hidden || m_tray->there() == true)
-        return;
-    m_hidden = false;
-    m_window->setWindowStates(m_window->windowStates() | Qt::WindowMinimized);
-    m_window->setVisible(true);
+    if (m_hidden && !has_tray) {
+        m_hidden = false;
+        m_misses_tray = true;
+        m_window->setWindowStates(m_window->windowStates() | Qt::WindowMinimized);
+        m_window->setVisible(true);
+    } else if (has_tray && std::exchange(m_misses_tray, false)) {
+        m_hidden = true;
+        m_window->setVisible(false);
+    }
 }
 
 void WindowLife::come_forward(const QByteArray& activation_token) {
     m_begun = true;
-    m_waits_for_tray = false;
+    m_waits_for_tray = m_misses_tray = false;
     const bool was_hidden = std::exchange(m_hidden, false);
     if (!m_scripted)
         bring_forward(*m_window, activation_token);
@@ -55,7 +60,7 @@ void WindowLife::come_forward(const QByteArray& activation_token) {
 
 void WindowLife::come_back() {
     m_begun = true;
-    m_waits_for_tray = false;
+    m_waits_for_tray = m_misses_tray = false;
     if (!std::exchange(m_hidden, false))
         return;
     if (m_scripted) {
@@ -87,6 +92,8 @@ bool WindowLife::eventFilter(QObject* receiver, QEvent* event) {
     // To quit, Qt closes every window first.
     if (receiver == qApp && event->type() == QEvent::Quit)
         m_quitting = true;
+    if (receiver == m_window && event->type() == QEvent::FocusIn)
+        m_misses_tray = false;
     if (receiver != m_window || event->type() != QEvent::Close || m_quitting)
         return false;
     if (m_scripted || close()) {

@@ -8,8 +8,8 @@
 namespace velmo {
 
 /// When the main window can be seen. Closing it leaves velmo in the tray, so that messages still come. There
-/// is never a running velmo that nobody can reach: without a tray closing ends it, and when the tray goes
-/// away the window comes back.
+/// is never a running velmo that nobody can reach: without a tray closing ends it, and while the tray is away
+/// the window is there, minimised.
 class WindowLife : public QObject {
     Q_OBJECT
 
@@ -45,6 +45,7 @@ private:
     bool m_begun = false;
     bool m_waits_for_tray = false; ///< to know where to begin
     bool m_hidden = false;
+    bool m_misses_tray = false; ///< minimised only because there is none; the panel may start later, or anew
     bool m_quitting = false;
 };
 

@@ -72,6 +72,8 @@ void Program::open_account() {
 /// How long a start takes is seen from outside by this line: './dev bench window' waits for it. That there
 /// are two accounts is nobody's business: changing from one to the other leaves none.
 void Program::log_first_picture() {
+    if (!m_shell->home() && !m_shell->lock_screen()) // an account has gone, and the next isn't there yet
+        return;
     const std::string what = m_shell->home() ? "account" : "lock screen";
     if (std::exchange(m_last_shown, what) == what)
         return;
@@ -88,6 +90,7 @@ void Program::run_script() {
 }
 
 void Program::open_trouble_window(const Trouble& trouble) {
+    m_script.reset(); // it works the main window
     m_main_window.reset();
     m_place.reset();
     // The program would end with its last window: the old one stays until the new one is there.

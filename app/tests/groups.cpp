@@ -77,6 +77,7 @@ TEST_F(GroupPages, TheOwnerChangesTheGroupOnItsPage) {
     stage.wait_until([&] { return role_of(ben) == GroupRole::Admin; });
     stage.click(id("member-menu-", cleo));
     stage.click("member-remove");
+    EXPECT_EQ(stage.value("dialog-title", "text"), "Remove Cleo?");
     stage.click("dialog-confirm");
     stage.wait_until([&] { return now().member_count == 2 && !stage.shows("dialog-confirm"); });
 

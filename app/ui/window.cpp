@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QGuiApplication>
 #include <QIcon>
+#include <QPalette>
 #include <QQmlComponent>
 #include <QQmlFileSelector>
 #include <QQuickWindow>
@@ -38,6 +39,15 @@ void use_window_colours_in_dialogs(QQmlEngine& engine) {
     selector->setExtraSelectors({"Fusion"});
 }
 
+/// Some desktops, such as GNOME on Wayland, leave title bars to the program: Qt draws them in these colours.
+void color_title_bars() {
+    auto colours = QGuiApplication::palette();
+    colours.setColor(QPalette::Window, theme().surface());
+    colours.setColor(QPalette::WindowText, theme().text());
+    colours.setColor(QPalette::Disabled, QPalette::WindowText, theme().text_faint());
+    QGuiApplication::setPalette(colours);
+}
+
 } // namespace
 
 void prepare_windows() {
@@ -48,6 +58,8 @@ void prepare_windows() {
     QGuiApplication::setFont(theme().font(Theme::Body));
     // Letters as the desktop draws them; small ones are sharper than those that Qt Quick scales.
     QQuickWindow::setTextRenderType(QQuickWindow::NativeTextRendering);
+    color_title_bars();
+    QObject::connect(&theme(), &Theme::changed, qApp, color_title_bars);
     QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
     rest_the_caret();
     listen_for_action_keys();

@@ -5,6 +5,7 @@
 namespace velmo {
 
 void refresh_watch(MessengerState& state) {
+    std::lock_guard lock(state.choosing_watched);
     auto accounts = state.store->read([](sqlite::Connection& db) {
         return db.all<std::string>(
             "SELECT account FROM contact WHERE state IN ('active', 'pending') "
@@ -13,8 +14,12 @@ void refresh_watch(MessengerState& state) {
             "WHERE c.\"left\" = 0 AND c.invite = 0 UNION SELECT account FROM groupNews) "
             "WHERE account NOT IN (SELECT account FROM contact WHERE state = 'blocked')");
     });
-    if (accounts) // otherwise the server goes on telling about those whom it knows
-        state.net.watch(std::move(*accounts));
+    if (!accounts) // the server goes on telling about those whom it knows
+        return;
+    const auto gone = state.presence.watch(*accounts);
+    state.net.watch(std::move(*accounts));
+    for (const auto& account : gone)
+        forget_presence(state, account);
 }
 
 void forget_presence(MessengerState& state, const AccountId& account) {

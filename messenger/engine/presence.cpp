@@ -1,5 +1,8 @@
 #include "messenger/engine/presence.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace velmo {
 
 bool Presence::is_online(std::string_view account) const {
@@ -21,6 +24,19 @@ std::optional<PeerStatus> Presence::status_of(std::string_view account) const {
 void Presence::publish(const AccountId& account, PeerStatus status) {
     std::lock_guard lock(m_lock);
     m_statuses.insert_or_assign(account, std::move(status));
+}
+
+std::vector<AccountId> Presence::watch(const std::vector<AccountId>& accounts) {
+    std::lock_guard lock(m_lock);
+    m_watched = {accounts.begin(), accounts.end()};
+    std::vector<AccountId> gone;
+    std::ranges::set_difference(m_online, m_watched, std::back_inserter(gone));
+    return gone;
+}
+
+bool Presence::is_watched(std::string_view account) const {
+    std::lock_guard lock(m_lock);
+    return m_watched.contains(account);
 }
 
 bool Presence::come(const AccountId& account) {

@@ -21,6 +21,11 @@ public:
     std::optional<PeerStatus> status_of(std::string_view account) const;
 
     void publish(const AccountId& account, PeerStatus status);
+    /// Whom the server tells about from now on. Gives those of the others who counted as online.
+    std::vector<AccountId> watch(const std::vector<AccountId>& accounts);
+    /// Nobody else does, whatever was on its way when they went out of the user's groups and contacts.
+    bool is_watched(std::string_view account) const;
+
     /// Whether envelopes were held back for the account: they may go now.
     bool come(const AccountId& account);
     /// Whether the account had published a status, which is gone with it.
@@ -49,6 +54,7 @@ public:
 
 private:
     mutable std::mutex m_lock;
+    std::set<AccountId, std::less<>> m_watched;
     std::set<AccountId, std::less<>> m_online;
     std::map<AccountId, PeerStatus, std::less<>> m_statuses;
     std::map<AccountId, std::chrono::steady_clock::time_point> m_held_back; ///< since when

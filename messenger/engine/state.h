@@ -62,6 +62,9 @@ public:
     Presence presence;
     /// Held while the user's own status is read and told: nobody hears an older one after a newer one.
     std::mutex telling_status;
+    /// Held while it is read whose presence matters, and told to the server: no older list follows a newer
+    /// one.
+    std::mutex choosing_watched;
     profile::Questions photo_questions;
     TypingTable typing;
     Receipts receipts;

@@ -62,6 +62,8 @@ void take(MessengerState& state, const link_event::Presence& presence) {
         forget_presence(state, presence.account);
         return calls::channels::forget(state, presence.account);
     }
+    if (!state.presence.is_watched(presence.account))
+        return;
     state.presence.come(presence.account);
     state.emit(events::Presence{presence.account, true});
     calls::channels::announce_to(state, presence.account);

@@ -48,7 +48,6 @@ Result<> block(MessengerState& state, const AccountId& account) {
         return {};
     }));
     refresh_watch(state);
-    forget_presence(state, account);
     announce(state, account);
     return {};
 }

@@ -50,6 +50,16 @@ sqlite::Result<std::optional<TwoTimes>> last_of_author(sqlite::Connection& db, c
     return times.written <= now + clocks_differ ? std::optional(times) : std::nullopt;
 }
 
+/// Several lines tell of one change: they stand in the order in which they were written.
+sqlite::Result<std::int64_t> time_for_line(sqlite::Connection& db, std::string_view conversation) {
+    const auto now = now_ms();
+    const auto last = TRY(db.first<std::int64_t>(
+        "SELECT ts FROM message WHERE conv = ? AND type = 'system' AND ts >= ? AND ts < ? "
+        "ORDER BY ts DESC LIMIT 1",
+        conversation, now, now + quick_exchange));
+    return last ? *last + 1 : now;
+}
+
 } // namespace
 
 sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, const AccountId& peer) {
@@ -111,7 +121,7 @@ sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view
     MessageRow message;
     message.id = new_message_id();
     message.conv = conversation;
-    message.ts = now_ms();
+    message.ts = TRY(time_for_line(db, conversation));
     message.type = MessageKind::System;
     message.text = text;
     message.status = MessageStatus::Received;
@@ -123,9 +133,7 @@ std::int64_t next_time(MessengerState& state, ConversationRow& conversation) {
     return conversation.heard_ts;
 }
 
-bool has_credible_time(const Envelope& change) {
-    return change.ts <= now_ms() + day;
-}
+bool has_credible_time(const Envelope& change) { return change.ts <= now_ms() + day; }
 
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation) {
     using Rows = std::pair<std::string_view, std::string_view>; // a table, and which of its rows

@@ -105,7 +105,7 @@ struct GroupTest : testing::Test {
     /// What the chat says about its group.
     static std::vector<std::string> lines_of(const User& user, const std::string& group) {
         return user.find<std::string>(
-            "SELECT text FROM message WHERE conv = ? AND type = 'system' ORDER BY rowid", group);
+            "SELECT text FROM message WHERE conv = ? AND type = 'system' ORDER BY ts, id", group);
     }
 };
 

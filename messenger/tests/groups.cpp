@@ -35,6 +35,23 @@ TEST_F(GroupTest, EverybodySeesWhatItsOwnerMakesOfIt) {
                             "Ada removed you"));
 }
 
+TEST_F(GroupTest, PeopleWhoMeetThereAloneSeeEachOtherAsLongAsBothAreIn) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    const auto see_each_other = [&] {
+        return ben->state().presence.is_online(cleo.account()) &&
+               cleo->state().presence.is_online(ben.account());
+    };
+    EXPECT_TRUE(eventually(see_each_other));
+    ASSERT_TRUE(operations::remove_member(ada, group, cleo.account()).wait());
+    EXPECT_TRUE(eventually([&] {
+        return !ben->state().presence.is_online(cleo.account()) &&
+               !cleo->state().presence.is_online(ben.account());
+    }));
+    ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
+    EXPECT_TRUE(eventually(see_each_other));
+}
+
 TEST_F(GroupTest, NobodyChangesMoreThanTheirRoleAllows) {
     start_all();
     const auto group = form_group({&ben, &cleo, &dan});

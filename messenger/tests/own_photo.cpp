@@ -27,9 +27,12 @@ TEST_F(GroupTest, WhoeverSeesTheUserSeesTheirPhoto) {
 
     // Who has missed it asks, as soon as a status names it.
     run(ada, "DELETE FROM profilePhoto");
-    MyStatus status;
-    status.text = "Here";
-    ASSERT_TRUE(operations::set_status(ben, status).wait());
+    for (auto* user : {&ada, &ben}) // who may have asked and answered before: they do so rarely
+        user->close();
+    for (auto* user : {&ada, &ben}) {
+        user->open();
+        start(*user);
+    }
     EXPECT_TRUE(eventually([&] { return photo_at(ada, ben.account()) == png(2); }));
 
     ASSERT_TRUE(operations::set_photo(ben, std::nullopt).wait());

@@ -20,7 +20,10 @@ TEST(Notification, ComesFromBehindAnotherWindowAndAClickOpensItsChat) {
 
     Account account;
     const auto chat = account.add_chat({.name = "Bob", .unread = 1});
+    account.set_pin("135790");
+    account.add_secret_account("246802", "135790");
     account.open();
+    account.unlock("246802"); // which shows the secret account
     QQmlEngine engine;
     const auto window = open_window(engine, "MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
     QObject::connect(&account.shell(), &Shell::wanted, window->get(),
@@ -36,12 +39,13 @@ TEST(Notification, ComesFromBehindAnotherWindowAndAClickOpensItsChat) {
     message.message = "m1";
     message.title = "Bob";
     message.body = "Hello";
-    account.app().messenger().state().emit(message);
+    Home& main_home = *account.shell().main_home();
+    main_home.app()->messenger().state().emit(message);
     wait_until([&] { return !notifier.log.empty(); });
     EXPECT_EQ(notifier.log[0], "1: Bob, Hello [default Open]");
     Q_EMIT notifier.ActionInvoked(1, "default");
-    wait_until([&] { return account.home().watched(); });
-    EXPECT_EQ(account.home().visible_chat().toStdString(), chat);
+    wait_until([&] { return main_home.watched(); });
+    EXPECT_EQ(main_home.visible_chat().toStdString(), chat);
 }
 
 } // namespace velmo

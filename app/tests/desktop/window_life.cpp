@@ -79,6 +79,21 @@ TEST_F(WindowLifeTest, GoesIntoTheTrayAndComesBack) {
     FakeDesktop::wait_until([&] { return window.isActive(); });
 }
 
+TEST_F(WindowLifeTest, GoesIntoATrayThatComesLaterUnlessItIsUsed) {
+    begin(true);
+    FakeDesktop::wait_until([&] { return is_minimised(); });
+    std::optional<Panel> panel(std::in_place, true);
+    FakeDesktop::wait_until([&] { return !window.isVisible(); });
+
+    panel.reset(); // and is started again
+    FakeDesktop::wait_until([&] { return is_minimised(); });
+    window.showNormal();
+    FakeDesktop::wait_until([&] { return window.isActive(); });
+    panel.emplace(true);
+    FakeDesktop::wait_until([&] { return life->hides_on_close(); });
+    EXPECT_TRUE(window.isVisible());
+}
+
 TEST_F(WindowLifeTest, StaysInReachWithoutATray) {
     const Panel panel(false);
     begin(true);
