@@ -95,7 +95,6 @@ void measure_seeing(Used& writer, Used& reader) {
 
 /// Of both programs together.
 void measure_rest() {
-    using namespace std::chrono_literals;
     const auto let_pass = [](std::chrono::seconds time) {
         QEventLoop loop;
         QTimer::singleShot(time, &loop, &QEventLoop::quit);

@@ -14,6 +14,16 @@ Loader {
     // By Enter or Escape: whoever works by keyboard goes on from there.
     signal ended()
 
+    // Here, since the field goes with the edit.
+    function finish() {
+        lists.finishEdit();
+        ended();
+    }
+    function cancel() {
+        lists.cancelEdit();
+        ended();
+    }
+
     active: lists.editing === edited
     visible: active
 
@@ -23,19 +33,12 @@ Loader {
         placeholderText: edit.hint
         textSize: 13
         onTextEdited: edit.lists.write(text)
-        // Also said when another edit has taken over.
+        // Also said when the focus goes, and when another edit has taken over.
         onEditingFinished: {
             if (edit.lists.editing === edit.edited)
-                edit.lists.finishEdit();
+                activeFocus ? edit.finish() : edit.lists.finishEdit();
         }
-        onAccepted: {
-            edit.lists.finishEdit();
-            edit.ended();
-        }
-        Keys.onEscapePressed: {
-            edit.lists.cancelEdit();
-            edit.ended();
-        }
+        Keys.onEscapePressed: edit.cancel()
         Component.onCompleted: {
             forceActiveFocus();
             selectAll();
