@@ -4,6 +4,8 @@
 #include "core/text.h"
 #include "core/utf8.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 
@@ -14,6 +16,8 @@ namespace {
 constexpr std::size_t longest_name = 200; // UTF-16 units
 constexpr std::size_t longest_received_name = 200;
 constexpr std::size_t longest_folder_name = 100;
+constexpr std::size_t longest_name_on_disk = 255; // bytes
+constexpr std::size_t longest_extension = 40;
 
 bool is_control(char32_t character) { return character < 0x20 || (character >= 0x7F && character <= 0x9F); }
 
@@ -119,6 +123,21 @@ std::string folder_name(std::string_view person) {
     replace_each(name, "<>\"*?|");
     name.erase(name.find_last_not_of(". ") + 1);
     return guard_reserved_name(std::move(name));
+}
+
+std::string numbered_name(const std::string& name, int number) {
+    const auto dot = name.rfind('.');
+    const bool has_extension = dot != name.npos && dot > 0 && name.size() - dot <= longest_extension;
+    const auto stem = std::string_view(name).substr(0, has_extension ? dot : name.npos);
+    const auto ending = (number > 0 ? fmt::format(" {}", number) : std::string()) + name.substr(stem.size());
+    std::size_t length = 0;
+    for (auto next = length; next + ending.size() <= longest_name_on_disk;
+         next += text::end_of_clusters(stem.substr(next), 1)) {
+        length = next;
+        if (next == stem.size())
+            break;
+    }
+    return std::string(stem.substr(0, length)) + ending;
 }
 
 std::string shown_file_name(std::string_view name) {

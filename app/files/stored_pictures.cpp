@@ -4,8 +4,6 @@
 #include "platform/desktop/new_pictures.h"
 #include "platform/desktop/pictures.h"
 
-#include <QThreadPool>
-
 #include <algorithm>
 
 namespace velmo {
@@ -85,8 +83,8 @@ void StoredPictures::read_next() {
 
 /// The program's own threads do it: nobody waits for them when the account closes.
 void StoredPictures::read(const std::shared_ptr<Wish>& wish, std::shared_ptr<const Bytes> content) {
-    QThreadPool::globalInstance()->start([self = QPointer(this), wish, content = std::move(content),
-                                          most = wish->most, still = wish->source.stands_still] {
+    off_window_thread([self = QPointer(this), wish, content = std::move(content), most = wish->most,
+                       still = wish->source.stands_still] {
         on_window_thread([self, wish, picture = read_picture(content, most, still)] {
             if (self)
                 self->finish(wish, picture);

@@ -74,6 +74,16 @@ TEST(FileNames, FoldersAreNamedAfterPeople) {
         EXPECT_EQ(folder_name(person), folder) << person;
 }
 
+TEST(FileNames, FitOnTheDiskWithTheirEnd) {
+    std::string long_word;
+    while (long_word.size() < 300)
+        long_word += "ש";
+    EXPECT_EQ(numbered_name("photo.jpg"), "photo.jpg");
+    EXPECT_EQ(numbered_name("photo.jpg", 2), "photo 2.jpg");
+    EXPECT_EQ(numbered_name(long_word + ".zip"), long_word.substr(0, 250) + ".zip");
+    EXPECT_EQ(numbered_name(long_word + ".zip", 12), long_word.substr(0, 248) + " 12.zip");
+}
+
 TEST(FileNames, ShowWithoutMarksThatHideTheirEnd) {
     EXPECT_EQ(shown_file_name("holiday\u202Egpj.exe"), "holidaygpj.exe");
     EXPECT_EQ(shown_file_name(" \u2067photo.jpg\u2069    \u00A0 \n .exe "), "photo.jpg .exe");

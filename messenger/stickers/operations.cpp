@@ -61,7 +61,9 @@ Result<> remove_set(MessengerState& state, const std::string& id) {
 
 Result<> remove_sticker(MessengerState& state, const std::string& set, const std::string& sha) {
     return state.store->write([&](sqlite::Connection& db) -> Result<> {
-        TRY(db.run("DELETE FROM sticker WHERE \"set\" = ? AND sha = ?", set, sha));
+        TRY(db.run("DELETE FROM sticker WHERE sha = ? AND \"set\" = "
+                   "(SELECT coalesce(version, id) FROM stickerSet WHERE id = ?)",
+                   sha, set));
         TRY(db.run("DELETE FROM stickerUse WHERE \"set\" = ? AND sha = ?", set, sha));
         return {};
     });
@@ -94,16 +96,17 @@ awaitable<Result<std::string>> send_sticker(std::shared_ptr<MessengerState> stat
         if (!found || !picture)
             return std::unexpected(MessengerError::NotHere);
         const auto info = stickers::look_at(*picture);
-        return OutgoingFile{.content = std::move(*picture),
-                            .message = {.text = {}, .reply = reply},
-                            .name = "Sticker." + ending_of(info),
-                            .mime = std::string(info ? info->mime : "image/webp"),
-                            .kind = FileKind::Sticker,
-                            .sticker = StickerView{
-                                .set = set,
-                                .title = found->title,
-                                .emoji = TRY(db.one<std::optional<std::string>>(
-                                    "SELECT emoji FROM sticker WHERE \"set\" = ? AND sha = ?", set, sha))}};
+        return OutgoingFile{
+            .content = std::move(*picture),
+            .message = {.text = {}, .reply = reply},
+            .name = "Sticker." + ending_of(info),
+            .mime = std::string(info ? info->mime : "image/webp"),
+            .kind = FileKind::Sticker,
+            .sticker =
+                StickerView{.set = set,
+                            .title = found->title,
+                            .emoji = TRY(db.one<std::optional<std::string>>(
+                                "SELECT emoji FROM stickerOfSet WHERE \"set\" = ? AND sha = ?", set, sha))}};
     });
     if (!file)
         co_return std::unexpected(file.error());

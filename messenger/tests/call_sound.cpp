@@ -132,6 +132,17 @@ TEST_F(ChatTest, NobodyCallsWithoutASpeaker) {
     EXPECT_TRUE(views::call(ada));
 }
 
+TEST_F(ChatTest, NobodyIsRecordedWhoIsMuted) {
+    const TestSoundServer sound;
+    ASSERT_TRUE(operations::start_call(ada, chat).wait());
+    for (const bool on : {true, false, true}) {
+        ASSERT_TRUE(operations::set_microphone(ada, on).wait());
+        EXPECT_TRUE(soon([&] { return sound.is_recording() == on; })) << on;
+    }
+    ASSERT_TRUE(operations::leave_call(ada).wait());
+    EXPECT_TRUE(soon([&] { return !sound.is_recording(); }));
+}
+
 TEST_F(ChatTest, ALostCameraIsTold) {
     TestSoundServer sound;
     rtc::GreyCamera camera;

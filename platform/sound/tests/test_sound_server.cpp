@@ -58,6 +58,10 @@ void TestSoundServer::remove_speaker(const std::string& name) {
     VERIFY(std::system(("pactl unload-module " + m_speakers.at(name)).c_str()) == 0);
 }
 
+bool TestSoundServer::is_recording() const {
+    return std::system("pactl list short source-outputs | grep --quiet protocol-native") == 0;
+}
+
 void TestSoundServer::unplug_microphone() {
     VERIFY(std::system("pactl unload-module module-remap-source") == 0);
 }

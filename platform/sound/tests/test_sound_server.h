@@ -17,6 +17,8 @@ public:
     /// A speaker of that name, and a microphone NAME-heard in front of it.
     void add_speaker(const std::string& name);
     void remove_speaker(const std::string& name);
+    /// Whether a program listens to a microphone.
+    bool is_recording() const;
     /// The server goes, with all that plays on it.
     void stop() { m_server.reset(); }
 
