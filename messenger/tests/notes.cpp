@@ -91,35 +91,40 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
     leave_text(ada, u"plan ");
     ASSERT_TRUE(keeps(ben, "plan ")); // Ben hasn't opened it
 
-    // Written offline and closed, while the other has it open and goes on.
-    ada->stop();
-    leave_text(ada, u"plan adas ");
-    ASSERT_TRUE(keeps(ada, "plan adas "));
-    {
+    // Written offline and closed, while the other has it open and goes on; then opened again, or not.
+    for (const auto& [opens, adas_word, bens_word] :
+         {std::tuple(true, "adas ", "bens "), std::tuple(false, "more ", "words ")}) {
+        ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben); }));
+        const auto text = stored(ada).at(0);
+        ada->stop();
+        leave_text(ada, textop::string_to_utf16(text + adas_word));
+        ASSERT_TRUE(keeps(ada, text + adas_word));
         Field bens(ben, chat);
         ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
-        bens.append(u"bens ");
-        ASSERT_TRUE(keeps(ben, "plan bens "));
+        bens.append(textop::string_to_utf16(bens_word));
+        ASSERT_TRUE(keeps(ben, text + bens_word));
         start(ada);
-        EXPECT_TRUE(eventually([&] { return bens.text().size() == 15; }));
-        Field adas(ada, chat);
-        EXPECT_TRUE(eventually([&] { return adas.text().size() == 15 && adas.text() == bens.text(); }));
+        const auto adas = opens ? std::make_unique<Field>(ada, chat) : nullptr;
+        EXPECT_TRUE(eventually([&] {
+            return bens.text().size() == (text + adas_word + bens_word).size() &&
+                   (!opens || adas->text() == bens.text());
+        }));
     }
 
     // Killed after a pause in typing.
-    ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben) && stored(ada).at(0).size() == 15; }));
+    ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben) && stored(ada).at(0).size() == 26; }));
     const auto before = stored(ada).at(0);
     {
-        Field adas(ada, chat);
-        ASSERT_TRUE(eventually([&] { return adas.note().connected(); }));
-        ada->stop();
-        adas.append(u"late ");
-        ASSERT_TRUE(keeps(ada, before + "late "));
-        ada.close();
+        Field bens(ben, chat);
+        ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
+        ben->stop();
+        bens.append(u"late ");
+        ASSERT_TRUE(keeps(ben, before + "late "));
+        ben.close();
     }
-    ada.open();
-    start(ada);
-    EXPECT_TRUE(keeps(ben, before + "late "));
+    ben.open();
+    start(ben);
+    EXPECT_TRUE(keeps(ada, before + "late "));
 }
 
 /// Closed while the disk is busy, or while somebody's copy has just come.
