@@ -12,16 +12,13 @@
 #include "store/store.h"
 #include "store/vault.h"
 
-#include <QEventLoop>
 #include <QGuiApplication>
-#include <QTimer>
 #include <fmt/format.h>
 
 namespace velmo::bench {
 namespace {
 
 namespace fs = std::filesystem;
-using namespace std::chrono_literals;
 
 constexpr std::array people{"Ann", "Bob"};
 
@@ -93,20 +90,6 @@ void measure_seeing(Used& writer, Used& reader) {
     print("  95 of 100", percentile(times, 0.95), "ms");
 }
 
-/// Of both programs together.
-void measure_rest() {
-    const auto let_pass = [](std::chrono::seconds time) {
-        QEventLoop loop;
-        QTimer::singleShot(time, &loop, &QEventLoop::quit);
-        loop.exec();
-    };
-    let_pass(15s); // Then the caret has come to rest, too.
-    constexpr auto watched = 20s;
-    const auto count = wake_ups("/proc/self", [&] { let_pass(watched); });
-    print("wake-ups with the note open and nobody typing",
-          double(count) / double(people.size()) / double(watched.count()), "a second", "less than 1");
-}
-
 } // namespace
 
 void run_with_notes(const std::string& server) { run_again({"notes", QString::fromStdString(server)}); }
@@ -137,7 +120,6 @@ int measure_notes(int count, char** arguments) {
     measure_typing(ann);
     open_note(bob);
     measure_seeing(ann, bob);
-    measure_rest();
     return 0;
 }
 

@@ -6,7 +6,6 @@
 #include <ctime>
 #include <filesystem>
 #include <fstream>
-#include <map>
 #include <thread>
 
 namespace velmo::bench {
@@ -42,23 +41,18 @@ long number_after(std::string_view word, const fs::path& file) {
     return 0;
 }
 
-std::map<std::string, long> wake_ups_of_threads(const fs::path& process) {
-    std::map<std::string, long> threads;
-    for (const auto& thread : fs::directory_iterator(process / "task"))
-        threads[thread.path().filename()] =
-            number_after("voluntary_ctxt_switches:", thread.path() / "status");
-    return threads;
-}
-
 } // namespace
 
-Running::Running(const std::string& server) {
+Running::Running(const std::string& server, const QStringList& steps) {
     const auto log = account_folder() / "velmo.log";
     fs::remove(log);
     m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     const auto start = Clock::now();
-    m_process.start(VELMO_PROGRAM, {"--data", QString::fromStdString(account_folder()), "--server",
-                                    QString::fromStdString(server)});
+    QStringList arguments{"--data", QString::fromStdString(account_folder()), "--server",
+                          QString::fromStdString(server)};
+    for (const auto& step : steps)
+        arguments << "--do" << step;
+    m_process.start(VELMO_PROGRAM, arguments);
     VERIFY(m_process.waitForStarted());
     while (!has_line(log, "the window shows the account")) {
         VERIFY(Clock::now() - start < 60s);
@@ -79,15 +73,29 @@ double Running::memory(std::string_view which) const {
     return double(number_after(which, system_folder() / "smaps_rollup")) / 1024;
 }
 
-long Running::wake_ups(std::chrono::seconds time) const {
-    return bench::wake_ups(system_folder(), [&] { std::this_thread::sleep_for(time); });
+std::set<std::string> Running::libraries() const {
+    std::set<std::string> names;
+    std::ifstream lines(system_folder() / "maps");
+    for (std::string line; std::getline(lines, line);)
+        if (const auto name = fs::path(line.substr(line.rfind(' ') + 1)).filename().string();
+            name.contains(".so"))
+            names.insert(name);
+    return names;
 }
 
-long wake_ups(const fs::path& process, const std::function<void()>& meanwhile) {
-    auto before = wake_ups_of_threads(process);
-    meanwhile();
+std::map<std::string, long> Running::wake_ups_of_threads() const {
+    std::map<std::string, long> threads;
+    for (const auto& thread : fs::directory_iterator(system_folder() / "task"))
+        threads[thread.path().filename()] =
+            number_after("voluntary_ctxt_switches:", thread.path() / "status");
+    return threads;
+}
+
+long Running::wake_ups(std::chrono::seconds time) const {
+    auto before = wake_ups_of_threads();
+    std::this_thread::sleep_for(time);
     long sum = 0;
-    for (const auto& [thread, count] : wake_ups_of_threads(process))
+    for (const auto& [thread, count] : wake_ups_of_threads())
         sum += count - before[thread];
     return sum;
 }

@@ -3,6 +3,7 @@
 #include "app/bench/figures.h"
 
 #include <QGuiApplication>
+#include <QTimer>
 
 namespace velmo::bench {
 namespace {
@@ -53,6 +54,21 @@ void measure_scrolling(Used& window, bool is_offscreen, const QString& list) {
         times.push_back(window.time([&] { window.hand().scroll(place, step_size); }));
     print("frames while scrolling, half of them", median(times), "ms", "16 at most");
     print("  95 of 100", percentile(times, 0.95), "ms", is_offscreen ? "16 at most" : "");
+}
+
+double longest_stop(std::chrono::seconds time, const std::function<void()>& act) {
+    QElapsedTimer since_last;
+    double longest = 0;
+    QTimer timer;
+    QObject::connect(&timer, &QTimer::timeout, [&] {
+        longest = std::max(longest, double(since_last.nsecsElapsed()) / 1e6), since_last.start();
+    });
+    timer.start(0);
+    since_last.start();
+    act();
+    for (QElapsedTimer clock = since_last; std::chrono::milliseconds(clock.elapsed()) < time;)
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 1);
+    return longest;
 }
 
 } // namespace velmo::bench

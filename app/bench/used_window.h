@@ -6,6 +6,7 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 
+#include <chrono>
 #include <functional>
 
 namespace velmo::bench {
@@ -68,6 +69,10 @@ QStringList shown_chats(const Used& window);
 
 /// Letters into the text that has the keyboard.
 void measure_typing(Used& window);
+
+/// Does that, and gives the longest time for which the window didn't answer until this time was over, in
+/// milliseconds.
+double longest_stop(std::chrono::seconds time, const std::function<void()>& act);
 
 /// Through the open chat from its end, or through another list: down, then.
 void measure_scrolling(Used& window, bool is_offscreen, const QString& list = "messages");

@@ -7,6 +7,7 @@
 #include "platform/desktop/pictures.h"
 
 #include <QClipboard>
+#include <QDir>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QMimeData>
@@ -79,6 +80,7 @@ void FileActions::when_on_disk(const std::string& id, std::function<void(const P
 void FileActions::saveAs(const ChatFile& file) {
     m_kept = file.view().id;
     const auto folder = views::downloads_folder(m_app->messenger());
+    QDir().mkpath(text_of_path(folder)); // a dialog shows another one in the place of one that is missing
     const auto name = numbered_name(sanitize_file_name(file.name().toStdString()));
     Q_EMIT placeWanted(QUrl::fromLocalFile(text_of_path(folder / name)));
 }

@@ -24,9 +24,9 @@ public:
 private:
     /// 700 Hz, on and off: a steady tone would be taken for the noise of a fan.
     std::span<const std::int16_t> next() {
-        constexpr int length = sound_rate / 100;
+        constexpr std::size_t length = sound_rate / 100;
         const bool is_on = m_pieces % 50 < 25;
-        for (int i = 0; i < length; ++i) {
+        for (std::size_t i = 0; i < length; ++i) {
             const double moment = double(m_pieces * length + i) / sound_rate;
             m_piece[2 * i] = m_piece[2 * i + 1] =
                 is_on ? static_cast<std::int16_t>(12000 * std::sin(2 * std::numbers::pi * 700 * moment)) : 0;
@@ -36,7 +36,7 @@ private:
     }
 
     std::array<std::int16_t, 2 * sound_rate / 100> m_piece{};
-    std::int64_t m_pieces = 0;
+    std::size_t m_pieces = 0;
     const std::unique_ptr<OpenSpeaker> m_speaker;
     const std::jthread m_thread;
 };
@@ -45,15 +45,8 @@ private:
 double strength(const Samples& sound, double pitch) {
     constexpr std::size_t window = sound_rate / 10;
     double strongest = 0;
-    for (std::size_t at = 0; at + window <= sound.size(); at += window) {
-        double sine = 0, cosine = 0;
-        for (std::size_t i = 0; i < window; ++i) {
-            const double turn = 2 * std::numbers::pi * pitch * double(i) / sound_rate;
-            sine += sound[at + i] * std::sin(turn);
-            cosine += sound[at + i] * std::cos(turn);
-        }
-        strongest = std::max(strongest, 2 * std::hypot(sine, cosine) / window);
-    }
+    for (std::size_t at = 0; at + window <= sound.size(); at += window)
+        strongest = std::max(strongest, share_of(pitch, std::span(sound).subspan(at, window)));
     return strongest;
 }
 

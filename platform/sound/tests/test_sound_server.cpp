@@ -66,6 +66,11 @@ void TestSoundServer::unplug_microphone() {
     VERIFY(std::system("pactl unload-module module-remap-source") == 0);
 }
 
+void TestSoundServer::plug_in_microphone() {
+    VERIFY(std::system("pactl load-module module-remap-source master=air.monitor source_name=mike "
+                       ">/dev/null && pactl set-default-source mike") == 0);
+}
+
 void use_no_sound_server() { ::setenv("PULSE_SERVER", "unix:/nonexistent/velmo", 1); }
 
 } // namespace velmo

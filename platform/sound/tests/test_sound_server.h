@@ -14,6 +14,7 @@ public:
     ~TestSoundServer();
 
     void unplug_microphone();
+    void plug_in_microphone(); ///< again
     /// A speaker of that name, and a microphone NAME-heard in front of it.
     void add_speaker(const std::string& name);
     void remove_speaker(const std::string& name);
