@@ -8,6 +8,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/intake/message_intake.h"
+#include "messenger/notes/stored_note.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/fetching.h"
 #include "messenger/transfers/recovery.h"
@@ -85,6 +86,7 @@ awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
     go_on_with_files(*state);
     std::ignore = stickers::give_up_unfinished(*state);
     stickers::go_on_tidying(*state);
+    notes::send_unsent(*state);
     MessageIntake intake(state);
     co_await intake.take_kept();
     std::vector<link_event::Message> messages;
