@@ -110,6 +110,15 @@ std::string run(ServerHooks& hooks, std::string_view line) {
          [](ServerHooks& server, Words& words) {
              return ok_if(server.break_call_signal(words.next()), "no such participant");
          }},
+        {"call-move",
+         [](ServerHooks& server, Words& words) {
+             return ok_if(server.block_call_ways(words.next()), "no such participant");
+         }},
+        {"call-outdate",
+         [](ServerHooks& server, Words&) {
+             server.outdate_call_tokens();
+             return std::string("ok");
+         }},
         {"freeze",
          [](ServerHooks& server, Words&) {
              server.freeze();

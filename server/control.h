@@ -20,6 +20,8 @@ namespace velmo::server {
 ///     call-loss PERCENT                 lose packets of the calls that this server holds, each way
 ///     call-line PARTICIPANT KBITS       let somebody's line take only so many kbit/s each way; 0 ends it
 ///     call-break PARTICIPANT            break somebody's connection to the media server
+///     call-move PARTICIPANT             let their sound and pictures get through only from elsewhere
+///     call-outdate                      let the tokens expire with which people came into calls
 ///     limit NAME VALUE                  one of server/limits.h
 ///     tier free|paid
 ///     stored                            the messages that wait, as a list

@@ -120,6 +120,15 @@ bool ServerHooks::break_call_signal(std::string_view peer) {
     return m_forwarder && m_forwarder->break_signal(peer);
 }
 
+bool ServerHooks::block_call_ways(std::string_view peer) {
+    return m_forwarder && m_forwarder->block_ways(peer);
+}
+
+void ServerHooks::outdate_call_tokens() {
+    if (m_forwarder)
+        m_forwarder->outdate_tokens();
+}
+
 void ServerHooks::set_tier(std::string_view tier) {
     on_loop([&] {
         m_services.tier = tier;

@@ -49,6 +49,11 @@ public:
     bool narrow_call_line(std::string_view peer, std::int64_t kbits);
     /// Breaks their connection to the media server, but leaves sound and pictures alone.
     bool break_call_signal(std::string_view peer);
+    /// Their sound and pictures get through only from another port or address from now on, as when a laptop
+    /// finds another network.
+    bool block_call_ways(std::string_view peer);
+    /// The tokens for calls that people came with open nothing any more. They have got new ones.
+    void outdate_call_tokens();
 
     /// Stops reading, writing and answering until thaw(), with all sockets open.
     void freeze();

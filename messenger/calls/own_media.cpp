@@ -17,6 +17,20 @@ std::unique_ptr<rtc::VideoFeed> start_screen_pattern(rtc::LocalVideo& screen, co
     return rtc::start_test_pattern(screen, even(1280), even(720), std::min(quality.rate, 15));
 }
 
+/// In the left ear alone: one can tell that it comes in stereo.
+std::unique_ptr<Listening> play_shared_tone(Listener listener) {
+    constexpr float frequency = 660;
+    return play_tone(frequency,
+                     {.hear =
+                          [hear = std::move(listener.hear)](std::span<const std::int16_t> samples) {
+                              rtc::StereoFrame frame{};
+                              for (std::size_t i = 0; i < samples.size(); ++i)
+                                  frame[2 * i] = samples[i];
+                              hear(frame);
+                          },
+                      .end = std::move(listener.end)});
+}
+
 } // namespace
 
 OwnMedia::OwnMedia(const asio::any_io_executor& executor, const asio::any_io_executor& workers)
@@ -118,9 +132,8 @@ awaitable<Result<>> OwnMedia::start_sound(std::function<bool(std::uint32_t)> is_
                         if (const auto media = weak.lock())
                             media->m_sound_is_lost = true;
                     }};
-            constexpr float shared_tone = 660;
             if (test_tone()) {
-                self->m_shared = play_tone(shared_tone, std::move(listener));
+                self->m_shared = play_shared_tone(std::move(listener));
             } else {
                 auto heard =
                     call_sound().overhear(is_wanted, std::move(listener), self->m_closed.get_token());

@@ -187,14 +187,15 @@ std::vector<HistoryRecord> genuine_records(std::string_view group, const std::ve
 
 sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& own, const std::string& id,
                                        const std::vector<HistoryRecord>& records,
-                                       const std::optional<std::string>& next) {
+                                       const std::optional<std::string>& next, Teller teller) {
     auto group = TRY(ConversationRow::get(db, id));
     if (!group || group->left)
         return AppliedPage{.complete = true, .changed = {}};
     Page page{.db = db, .own = own, .group = *group, .result = {}};
     for (const auto& record : records)
         page.result.news += TRY(apply(page, record));
-    note_place(*group, next);
+    if (teller == Teller::KnowsAll)
+        note_place(*group, next);
     TRY(db.run("UPDATE conversation SET lastTs = ?, histDone = ?, syncCursor = ? WHERE id = ?",
                group->last_ts, group->hist_done, group->sync_cursor, id));
     if (page.result.news > 0) {

@@ -45,15 +45,8 @@ private:
 double strength(const Samples& sound, double pitch) {
     constexpr std::size_t window = sound_rate / 10;
     double strongest = 0;
-    for (std::size_t at = 0; at + window <= sound.size(); at += window) {
-        double sine = 0, cosine = 0;
-        for (std::size_t i = 0; i < window; ++i) {
-            const double turn = 2 * std::numbers::pi * pitch * double(i) / sound_rate;
-            sine += sound[at + i] * std::sin(turn);
-            cosine += sound[at + i] * std::cos(turn);
-        }
-        strongest = std::max(strongest, 2 * std::hypot(sine, cosine) / window);
-    }
+    for (std::size_t at = 0; at + window <= sound.size(); at += window)
+        strongest = std::max(strongest, share_of(pitch, std::span(sound).subspan(at, window)));
     return strongest;
 }
 

@@ -78,6 +78,28 @@ TEST_F(HistoryTest, ANewcomerAsksThoseWhoWereThereFirst) {
     }
 }
 
+TEST_F(HistoryTest, WhoeverIsStillCatchingUpIsNotTheOnlyOneAsked) {
+    start_all();
+    group = form_group({&ben, &cleo, &dan});
+    talk(100);
+    ASSERT_TRUE(eventually([&] { return said(cleo) == said(ada) && said(dan) == said(ada); }));
+    for (const auto* statement :
+         {"DELETE FROM message WHERE rowid % 2", "UPDATE conversation SET histDone = 0",
+          // Cleo gets no further.
+          "CREATE TRIGGER deaf BEFORE INSERT ON message WHEN new.status = 'history' "
+          "BEGIN SELECT raise(IGNORE); END",
+          "CREATE TRIGGER never_done AFTER UPDATE ON conversation WHEN new.histDone "
+          "BEGIN UPDATE conversation SET histDone = 0; END"})
+        run(cleo, statement);
+
+    run(dan, "DELETE FROM message");
+    run(dan, "UPDATE conversation SET histDone = 0");
+    run(dan, "UPDATE member SET addedAt = 1 WHERE account = ?", cleo.account()); // who is asked first
+    ASSERT_TRUE(eventually([&] { return dan->state().presence.is_online(cleo.account()); }));
+    ASSERT_TRUE(operations::catch_up(dan, group).wait());
+    EXPECT_TRUE(eventually([&] { return said(dan) == said(ada); }));
+}
+
 TEST_F(HistoryTest, WhatBlockedPeopleSaidIsSkipped) {
     start_all();
     group = form_group({&ben});

@@ -81,6 +81,18 @@ public:
         throw std::runtime_error("a report didn't come");
     }
 
+    /// Whichever of the two comes first.
+    template <class Report, class Other> std::variant<Report, Other> expect_first() {
+        begin_to_read();
+        while (auto report = next()) {
+            if (auto* found = std::get_if<Report>(&*report))
+                return std::move(*found);
+            if (auto* found = std::get_if<Other>(&*report))
+                return std::move(*found);
+        }
+        throw std::runtime_error("a report didn't come");
+    }
+
 private:
     std::mutex m_lock;
     std::condition_variable m_arrived;
@@ -98,6 +110,9 @@ public:
     template <class Report>
     Report expect(const std::function<bool(const Report&)>& fits = [](const Report&) { return true; }) {
         return m_reports->expect<Report>(fits);
+    }
+    template <class Report, class Other> std::variant<Report, Other> expect_first() {
+        return m_reports->expect_first<Report, Other>();
     }
     /// Waits until so many others can be heard at the same moment.
     void expect_voices(std::ptrdiff_t count) {

@@ -1,61 +1,10 @@
-#include "rtc/server_call.h"
-
-#include "core/base64url.h"
-#include "core/statements.h"
-#include "rtc/signaling.h"
-#include "rtc/tests/caller.h"
+#include "rtc/tests/server_call_test.h"
 #include "rtc/tests/tunnel.h"
-#include "server/media/tests/official/member.h"
-#include "server/tests/client.h"
 
 namespace velmo::rtc {
 namespace {
 
 using namespace call_report;
-
-/// Somebody in a call over the server.
-class Guest : public Person {
-public:
-    Guest(boost::asio::thread_pool& pool, std::string server, const Room& room, double pitch = 440,
-          JoinProof host = {})
-        : Person(pitch) {
-        call.emplace(pool.get_executor(),
-                     ServerCallSetup{.server = std::move(server),
-                                     .room = room,
-                                     .media = media,
-                                     .name = "Singer of " + std::to_string(int(pitch)),
-                                     .host = std::move(host)},
-                     listener());
-    }
-    /// Our own id, once we are in the call.
-    std::string joined() { return expect<OwnId>().id; }
-
-    std::optional<ServerCall> call;
-};
-
-struct ServerCallTest : CallTest {
-    /// Opens the room in the host's name.
-    void SetUp() override {
-        // The host needn't come, however long a busy machine takes.
-        server->hooks().set_limit("host_return_ms", 600'000);
-        open_room();
-    }
-    void open_room() {
-        server::test::TestClient account(server->port());
-        account.sign_in(host);
-        const auto proof = sign_join(room, account.nonce());
-        ASSERT_EQ(
-            account.outcome({{"t", "call-new"}, {"room", room.id}, {"pub", proof.pub}, {"sig", proof.sig}}),
-            "ok");
-    }
-    JoinProof host_proof() const {
-        return [host = host, id = room.id](std::string_view nonce) {
-            return sign_statement(host, host_statement(id, nonce));
-        };
-    }
-
-    const Identity host = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
-};
 
 TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     Guest ann(pool, server->url(), room, 440), ben(pool, server->url(), room, 660);
@@ -157,54 +106,6 @@ TEST_F(ServerCallTest, SharedSoundComesInStereoBesideTheVoice) {
     set_speaker(nullptr);
 }
 
-/// Lets a client that isn't ours into the room. Gives where it goes, and its token.
-room_event::MediaRoom invite(boost::asio::thread_pool& pool, const Server& server, const Room& room,
-                             std::optional<Signaling>& place) {
-    const auto invited = std::make_shared<std::promise<room_event::MediaRoom>>();
-    const auto listener = [invited](const RoomEvent& event, std::size_t) {
-        if (const auto* media = std::get_if<room_event::MediaRoom>(&event))
-            invited->set_value(*media);
-    };
-    place.emplace(pool.get_executor(), server.url(), room, random_id(), listener,
-                  JoinOptions{.name = "Official", .media_server = true});
-    return invited->get_future().get();
-}
-
-TEST_F(ServerCallTest, LiveKitsOfficialClientTakesPart) {
-    Guest ann(pool, server->url(), room, 440), ben(pool, server->url(), room, 660),
-        cleo(pool, server->url(), room, 880);
-    const auto ann_id = ann.joined(), ben_id = ben.joined(), cleo_id = cleo.joined();
-    std::optional<Signaling> place;
-    const auto [url, token, is_host] = invite(pool, *server, room, place);
-    test::OfficialMember other({.url = url,
-                                .token = token,
-                                .key = b64url(room.media_key.view()),
-                                .hertz = 300,
-                                .width = 320,
-                                .height = 180});
-    const auto notices = [&](const json::Object& fact) {
-        // In whatever order it comes, and whatever else is said of it.
-        auto line = json::write(fact);
-        line.pop_back();
-        if (!other.log().contains(line) && !other.notices(fact, 40s))
-            throw std::runtime_error(json::write(fact) + " didn't come:\n" + other.log());
-    };
-    notices({{"t", "hears"}, {"who", ann_id}, {"what", "mic"}, {"hertz", 440}});
-    notices({{"t", "hears"}, {"who", ben_id}, {"what", "mic"}, {"hertz", 660}});
-    notices({{"t", "hears"}, {"who", cleo_id}, {"what", "mic"}, {"hertz", 880}});
-    ben.media.camera->start(start_test_pattern(*ben.media.camera, 640, 480, 15));
-    ben.call->camera_changed();
-    ben.media.screen->start(start_test_pattern(*ben.media.screen, 1280, 720, 15));
-    ben.call->screen_changed({1280, 15});
-    notices({{"t", "sees"}, {"who", ben_id}, {"what", "camera"}});
-    notices({{"t", "sees"}, {"who", ben_id}, {"what", "screen"}});
-
-    ben.call->set_microphone(false);
-    notices({{"t", "muted"}, {"who", ben_id}, {"what", "mic"}});
-    cleo.call.reset();
-    notices({{"t", "left"}, {"who", cleo_id}});
-}
-
 TEST_F(ServerCallTest, ItsHostHasTheSay) {
     Guest ann(pool, server->url(), room, 440, host_proof()), ben(pool, server->url(), room),
         cleo(pool, server->url(), room);
@@ -226,15 +127,6 @@ TEST_F(ServerCallTest, ItsHostHasTheSay) {
 
     Guest too_late(pool, server->url(), room);
     EXPECT_EQ(too_late.expect<Refused>().reason, "not_found");
-}
-
-/// Whether the other one can be heard for most of three seconds: a busy machine swallows some sound.
-bool hears_on(Guest& guest) {
-    int heard = 0;
-    for (int i = 0; i < 15; ++i)
-        heard += std::ranges::any_of(guest.expect<Levels>().peers,
-                                     [](const auto& peer) { return peer.second > 0.5; });
-    return heard > 5;
 }
 
 TEST_F(ServerCallTest, GoesOnWhileTheRoomIsAway) {

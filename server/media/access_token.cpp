@@ -65,12 +65,14 @@ std::string TokenMint::make(std::string_view room, std::string_view identity, st
                             .room = std::string(room),
                             .identity = std::string(identity),
                             .name = std::string(name),
-                            .expires = now_ms() / 1000 + m_lifetime.count()};
+                            .expires = now() + m_lifetime.count()};
     return token.sign(text_of(m_secret.view()));
 }
 
 std::optional<AccessToken> TokenMint::read(std::string_view text) const {
-    return AccessToken::read(text, text_of(m_secret.view()), now_ms() / 1000);
+    return AccessToken::read(text, text_of(m_secret.view()), now());
 }
+
+std::int64_t TokenMint::now() const { return now_ms() / 1000 + m_passed; }
 
 } // namespace velmo::forwarding

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/secret.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <optional>
@@ -31,10 +32,15 @@ public:
     std::string make(std::string_view room, std::string_view identity, std::string_view name) const;
     std::optional<AccessToken> read(std::string_view text) const;
     std::chrono::seconds lifetime() const { return m_lifetime; }
+    /// For tests: all tokens made so far have expired.
+    void outdate() { m_passed += m_lifetime.count(); }
 
 private:
+    std::int64_t now() const;
+
     Secret<32> m_secret = Secret<32>::random();
     std::chrono::seconds m_lifetime;
+    std::atomic<std::int64_t> m_passed = 0; ///< seconds that its clock is ahead
 };
 
 } // namespace velmo::forwarding

@@ -1,6 +1,7 @@
 #pragma once
 #include "server/media/house.h"
 
+#include <boost/asio/awaitable.hpp>
 #include <boost/asio/ip/tcp.hpp>
 
 #include <expected>

@@ -144,4 +144,17 @@ bool Forwarder::break_signal(std::string_view identity) {
     });
 }
 
+bool Forwarder::block_ways(std::string_view identity) {
+    return m_running->run_and_wait([&] {
+        auto* member = m_running->house->find(identity);
+        if (member)
+            member->block_ways();
+        return member != nullptr;
+    });
+}
+
+void Forwarder::outdate_tokens() {
+    m_running->run_and_wait([&] { m_running->house->outdate_tokens(); });
+}
+
 } // namespace velmo

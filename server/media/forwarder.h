@@ -45,6 +45,11 @@ public:
     bool narrow_line(std::string_view identity, std::int64_t bits_per_second);
     /// Breaks a member's connection to the door, and leaves their sound and pictures alone.
     bool break_signal(std::string_view identity);
+    /// Nothing more gets through to or from where their sound and pictures came: as when a laptop finds
+    /// another network.
+    bool block_ways(std::string_view identity);
+    /// Whoever is in a call gets a new token, and all others have expired.
+    void outdate_tokens();
 
 private:
     struct Running;

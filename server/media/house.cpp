@@ -62,6 +62,12 @@ bool House::is_empty() const {
     return std::ranges::all_of(m_rooms, [](const auto& entry) { return entry.second.is_empty(); });
 }
 
+void House::outdate_tokens() {
+    m_mint.outdate();
+    for (auto& [name, room] : m_rooms)
+        room.renew_tokens();
+}
+
 void House::tick(Time now) {
     for (auto& [name, room] : m_rooms)
         room.tick(now);

@@ -32,6 +32,9 @@ public:
     Member* find(std::string_view identity) const;
     bool is_empty() const;
 
+    /// For tests: whoever is here gets a new token, and all others have expired.
+    void outdate_tokens();
+
     /// To be called every few milliseconds.
     void tick(Time now);
 

@@ -81,6 +81,11 @@ void Member::set_thin_line(std::shared_ptr<ThinLine> line) {
     m_subscriber.set_thin_line(std::move(line));
 }
 
+void Member::block_ways() {
+    m_publisher.block_ways();
+    m_subscriber.block_ways();
+}
+
 void Member::end(media::Leave::Reason reason) {
     if (reason != media::Leave::Reason::ByClient)
         send({media::Leave{.reason = reason}});

@@ -53,6 +53,7 @@ public:
     Signal& signal() const { return *m_arrival.signal; }
     /// Faults that tests ask for.
     void set_thin_line(std::shared_ptr<ThinLine> line);
+    void block_ways();
     bool is_lost(Time now) const;
 
     /// Says why, and that there is no way back with this stay.

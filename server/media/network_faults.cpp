@@ -19,14 +19,15 @@ std::optional<Time> ThinLine::pass(Way way, std::size_t size, Time now) {
     return free_at;
 }
 
-bool NetworkFaults::take(Way way, ThinLine* line, const boost::asio::ip::udp::endpoint& other,
-                         ByteView packet, Time now) {
+bool NetworkFaults::take(Way way, ThinLine* line, const Route& route, ByteView packet, Time now) {
+    if (m_blocked.contains(route.member))
+        return true;
     if (m_lost_percent && static_cast<int>(m_random() % 100) < m_lost_percent)
         return true;
     if (!line)
         return false;
     if (const auto due = line->pass(way, packet.size(), now))
-        m_late.emplace(*due, Late{way, other, Bytes(packet.begin(), packet.end())});
+        m_late.emplace(*due, Late{way, route, Bytes(packet.begin(), packet.end())});
     return true;
 }
 

@@ -1,12 +1,11 @@
 #pragma once
-#include "core/bytes.h"
+#include "server/media/packet_socket.h"
 #include "server/media/time.h"
-
-#include <boost/asio/ip/udp.hpp>
 
 #include <map>
 #include <optional>
 #include <random>
+#include <set>
 
 /// What tests do to the network between the server and its members.
 namespace velmo::forwarding {
@@ -30,20 +29,22 @@ private:
 class NetworkFaults {
 public:
     void lose(int percent) { m_lost_percent = percent; }
+    /// Loses everything from and to this address.
+    void block(const udp::endpoint& member) { m_blocked.insert(member); }
 
     struct Late {
         Way way;
-        boost::asio::ip::udp::endpoint other;
+        Route route;
         Bytes packet;
     };
     /// True when it took the packet over: it is lost, or comes later.
-    bool take(Way way, ThinLine* line, const boost::asio::ip::udp::endpoint& other, ByteView packet,
-              Time now);
+    bool take(Way way, ThinLine* line, const Route& route, ByteView packet, Time now);
     /// The next one that is through by now.
     std::optional<Late> next(Time now);
 
 private:
     int m_lost_percent = 0;
+    std::set<udp::endpoint> m_blocked;
     std::mt19937 m_random{7}; // NOLINT: the same losses in every run
     std::multimap<Time, Late> m_late;
 };

@@ -32,6 +32,7 @@ public:
 
     const std::vector<std::unique_ptr<PublishedTrack>>& tracks() const { return m_tracks; }
     void set_thin_line(std::shared_ptr<ThinLine> line) { m_transport.thin_line = std::move(line); }
+    void block_ways() { m_port.block_ways_of(m_transport); }
     Time last_heard() const { return m_transport.last_heard(); }
 
     /// Tells the member which sizes of a video anybody watches, when that has changed.

@@ -39,6 +39,8 @@ public:
     /// A message from one member to the others, or to those whom it names.
     void pass_message(Member& from, std::string_view label, std::string_view message);
 
+    void renew_tokens();
+
     /// To be called every few milliseconds.
     void tick(Time now);
     bool is_empty() const { return m_members.empty(); }
@@ -48,7 +50,6 @@ private:
     void tell(const media::Response& response);
     void remove_lost(Time now);
     bool make_place();
-    void renew_tokens();
     void tell_speakers();
 
     std::string m_name;

@@ -31,6 +31,7 @@ public:
         m_transport.send_data(label, message);
     }
     void set_thin_line(std::shared_ptr<ThinLine> line) { m_transport.thin_line = std::move(line); }
+    void block_ways() { m_port.block_ways_of(m_transport); }
     Time last_heard() const { return m_transport.last_heard(); }
 
     /// To be called every few milliseconds.

@@ -17,8 +17,8 @@ constexpr double most_per_second = 3'000'000;
 Transport::Transport(UdpPort& port, const Certificate& certificate, Handlers handlers)
     : m_port(port), m_handlers(std::move(handlers)), m_dtls(certificate,
                                                             [this](ByteView datagram) {
-                                                                if (m_remote)
-                                                                    m_port.send(*m_remote, datagram);
+                                                                if (m_route)
+                                                                    m_port.send(*m_route, datagram);
                                                             }),
       m_allowance(most_per_second) {
     rename();
@@ -41,20 +41,20 @@ std::string_view Transport::password_of(std::string_view name) const {
 
 /// A member tries several ways at once, and says of each that it has chosen it. All stay open: we answer
 /// where real packets come from.
-void Transport::path_works(const udp::endpoint& to) {
+void Transport::path_works(const Route& route) {
     m_last_heard = Clock::now();
     // After a change of network the first thing that comes over the new way may be this.
-    if (!m_remote || m_last_heard - m_last_packet > way_is_silent)
-        m_remote = to;
+    if (!m_route || m_last_heard - m_last_packet > way_is_silent)
+        m_route = route;
 }
 
-void Transport::receive_handshake(std::span<std::uint8_t> packet, const udp::endpoint& from) {
+void Transport::receive_handshake(std::span<std::uint8_t> packet, const Route& route) {
     if (!m_allowance.take(static_cast<double>(packet.size()), Clock::now()))
         return;
     if (!is_connected())
-        m_remote = from;
+        m_route = route;
     m_dtls.receive(packet, [&](ByteView message) {
-        m_remote = from;
+        m_route = route;
         m_last_heard = m_last_packet = Clock::now();
         if (m_channels)
             m_channels->receive(message);
@@ -80,13 +80,13 @@ void Transport::establish() {
     m_handlers.connected();
 }
 
-void Transport::receive_media(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived) {
+void Transport::receive_media(std::span<std::uint8_t> packet, const Route& route, Time arrived) {
     if (!m_incoming || !m_allowance.take(static_cast<double>(packet.size()), arrived))
         return;
     const auto opened = m_incoming->open(packet);
     if (!opened)
         return;
-    m_remote = from;
+    m_route = route;
     m_last_heard = m_last_packet = arrived;
     if (is_control(*opened))
         m_handlers.control(*opened);
@@ -100,7 +100,7 @@ void Transport::send_closed(ByteView packet) {
     ByteArray<largest_media_packet + Srtp::room> buffer;
     std::ranges::copy(packet, buffer.begin());
     if (const auto closed = m_outgoing->close(std::span(buffer).first(packet.size() + Srtp::room)))
-        m_port.send(*m_remote, *closed);
+        m_port.send(*m_route, *closed);
 }
 
 void Transport::open_channel(std::string_view label, bool reliable) {

@@ -53,16 +53,16 @@ public:
 
 private:
     std::string_view password_of(std::string_view name) const override;
-    void receive_handshake(std::span<std::uint8_t> packet, const udp::endpoint& from) override;
-    void receive_media(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived) override;
-    void path_works(const udp::endpoint& to) override;
+    void receive_handshake(std::span<std::uint8_t> packet, const Route& route) override;
+    void receive_media(std::span<std::uint8_t> packet, const Route& route, Time arrived) override;
+    void path_works(const Route& route) override;
     void send_closed(ByteView packet);
     void establish();
 
     UdpPort& m_port;
     Handlers m_handlers;
     std::deque<Name> m_names;
-    std::optional<udp::endpoint> m_remote;
+    std::optional<Route> m_route;
     Dtls m_dtls;
     std::string m_expected_fingerprint;
     std::optional<Srtp> m_incoming;

@@ -1,10 +1,7 @@
 #pragma once
 #include "core/bytes.h"
 #include "server/media/network_faults.h"
-#include "server/media/time.h"
 
-#include <boost/asio/awaitable.hpp>
-#include <boost/asio/ip/udp.hpp>
 #include <boost/asio/steady_timer.hpp>
 
 #include <expected>
@@ -16,18 +13,16 @@
 
 namespace velmo::forwarding {
 
-using boost::asio::ip::udp;
-
 /// Whoever gets packets from the port: one connection of a member.
 class PacketSink {
 public:
     virtual ~PacketSink() = default;
     /// The secret word that belongs to one of its names.
     virtual std::string_view password_of(std::string_view name) const = 0;
-    virtual void receive_handshake(std::span<std::uint8_t> packet, const udp::endpoint& from) = 0;
-    virtual void receive_media(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived) = 0;
-    /// Packets get through to this address.
-    virtual void path_works(const udp::endpoint& to) = 0;
+    virtual void receive_handshake(std::span<std::uint8_t> packet, const Route& route) = 0;
+    virtual void receive_media(std::span<std::uint8_t> packet, const Route& route, Time arrived) = 0;
+    /// Packets get through here.
+    virtual void path_works(const Route& route) = 0;
 
     std::shared_ptr<ThinLine> thin_line{}; ///< only in tests
 };
@@ -51,31 +46,30 @@ public:
 
     /// For tests. From then on, packets may be lost or late.
     NetworkFaults& faults();
+    /// From now on, whatever goes the ways that a connection has taken so far is lost.
+    void block_ways_of(const PacketSink& sink);
     /// Lets late packets through. To be called every few milliseconds.
     void tick(Time now);
 
     /// Queues a packet; it leaves with the others of this turn of the loop.
-    void send(const udp::endpoint& to, ByteView packet);
+    void send(const Route& route, ByteView packet);
 
 private:
-    struct Incoming;
-    struct Outgoing;
-    UdpPort(udp::socket socket, std::uint16_t port);
+    UdpPort(PacketSocket socket, std::uint16_t port);
 
     void wait();
     void look();
-    void take(std::span<std::uint8_t> packet, const udp::endpoint& from, Time arrived);
-    void queue(const udp::endpoint& to, ByteView packet);
-    bool is_faulty(Way way, const udp::endpoint& other, ByteView packet);
+    void take(std::span<std::uint8_t> packet, const Route& route, Time arrived);
+    void queue(const Route& route, ByteView packet);
+    bool is_faulty(Way way, const Route& route, ByteView packet);
     bool read_all();
-    std::size_t read_some(std::size_t used);
-    void answer_binding(ByteView packet, const udp::endpoint& from);
+    void answer_binding(ByteView packet, const Route& route);
     bool take_path(const udp::endpoint& from, PacketSink& sink);
     PacketSink* sink_at(const udp::endpoint& from) const;
     void flush();
 
     boost::asio::any_io_executor m_executor;
-    udp::socket m_socket;
+    PacketSocket m_socket;
     boost::asio::steady_timer m_pause;
     std::uint16_t m_port;
     std::unordered_map<std::string, PacketSink*> m_names;
@@ -84,8 +78,8 @@ private:
         Time last_checked;
     };
     std::map<udp::endpoint, Path> m_paths;
-    std::vector<Incoming> m_incoming;
-    std::vector<Outgoing> m_outgoing;
+    std::vector<Datagram> m_incoming;
+    std::vector<Datagram> m_outgoing;
     std::size_t m_waiting = 0; ///< packets in m_outgoing
     std::unique_ptr<NetworkFaults> m_faults;
     std::shared_ptr<bool> m_alive = std::make_shared<bool>(true);

@@ -1,9 +1,5 @@
+#include "server/tests/control_client.h"
 #include "server/tests/fixture.h"
-
-#include <boost/asio/io_context.hpp>
-#include <boost/asio/ip/tcp.hpp>
-#include <boost/asio/read_until.hpp>
-#include <boost/asio/write.hpp>
 
 #include <thread>
 
@@ -82,16 +78,7 @@ TEST_F(Hooks, TakeCommandsOnASecondPort) {
     options.control_port = 0;
     start();
     auto client = connect(anna);
-
-    namespace asio = boost::asio;
-    asio::io_context context;
-    asio::ip::tcp::socket control(context);
-    control.connect({asio::ip::address_v4::loopback(), server->control_port()});
-    auto command = [&, input = std::string()](std::string line) mutable {
-        asio::write(control, asio::buffer(line += '\n'));
-        input.resize(asio::read_until(control, asio::dynamic_buffer(input), '\n') - 1);
-        return std::exchange(input, {});
-    };
+    ControlClient command(server->control_port());
     EXPECT_EQ(command("refuse send 1 limit"), "ok");
     EXPECT_EQ(client.outcome(message(ben.id, "1")), "limit");
     EXPECT_EQ(command("limit offline_per_day 7"), "ok");

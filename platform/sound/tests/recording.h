@@ -80,4 +80,15 @@ inline double frequency_of(const Samples& sound) {
     return static_cast<double>(crossings) * sound_rate / static_cast<double>(sound.size());
 }
 
+/// How strong one pitch is in a sound.
+inline double share_of(double pitch, std::span<const std::int16_t> sound) {
+    double sine = 0, cosine = 0;
+    for (std::size_t i = 0; i < sound.size(); ++i) {
+        const double turn = 2 * std::numbers::pi * pitch * double(i) / sound_rate;
+        sine += sound[i] * std::sin(turn);
+        cosine += sound[i] * std::cos(turn);
+    }
+    return 2 * std::hypot(sine, cosine) / double(sound.size());
+}
+
 } // namespace velmo

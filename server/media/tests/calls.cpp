@@ -4,13 +4,10 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
-
 namespace velmo::forwarding::test {
 
 using velmo::test::OfficialMember;
 using Fact = json::Object;
-using namespace std::chrono_literals;
 
 /// Real clients in a room, each in a process of its own.
 class OfficialClients : public testing::Test {
@@ -79,13 +76,15 @@ TEST_F(OfficialClients, AreCutOffWhenTheyAreSentAway) {
 }
 
 TEST_F(OfficialClients, ComeBackWithoutSilenceWhenTheirFirstTokenHasExpired) {
-    forwarder = *Forwarder::start({.token_lifetime = 3s});
     OfficialMember anna(invitation("anna", 440));
     const auto invited = invitation("ben", 660);
     OfficialMember ben(invited);
     ASSERT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 660}})) << anna.log();
-    while (answer_to(invited.token) == 200)
-        std::this_thread::sleep_for(100ms);
+    forwarder->outdate_tokens();
+    EXPECT_EQ(answer_to(invited.token), 401U);
+    // Once he has heard this, he has his new token too.
+    anna.tell("mute");
+    ASSERT_TRUE(ben.notices({{"t", "muted"}, {"who", "anna"}})) << ben.log();
     EXPECT_TRUE(forwarder->break_signal("ben"));
     ASSERT_TRUE(ben.notices({{"t", "reconnected"}})) << ben.log();
     ben.tell("say I am back");

@@ -1,92 +1,15 @@
 #include "server/media/tests/official/member.h"
 
-#include <algorithm>
-#include <array>
-#include <csignal>
-#include <fcntl.h>
-#include <poll.h>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <tuple>
-#include <vector>
-
 namespace velmo::test {
 
-namespace {
-
-bool holds(const json::Object& seen, const json::Object& fact) {
-    return std::ranges::all_of(fact.members(), [&](const auto& member) {
-        const auto* value = seen.find(member.first);
-        return value && json::write(*value) == json::write(member.second);
-    });
-}
-
-} // namespace
-
-OfficialMember::OfficialMember(const Options& options) {
+static std::vector<std::string> command_for(const OfficialMember::Options& options) {
     std::vector<std::string> words = {"node",        VELMO_OFFICIAL_MEMBER, options.url,
                                       options.token, options.key,           std::to_string(options.hertz)};
     if (options.width)
         words.insert(words.end(), {std::to_string(options.width), std::to_string(options.height)});
-    std::vector<char*> arguments;
-    for (auto& word : words)
-        arguments.push_back(word.data());
-    arguments.push_back(nullptr);
-
-    std::array<int, 2> in{}, out{};
-    if (::pipe2(in.data(), O_CLOEXEC) != 0 || ::pipe2(out.data(), O_CLOEXEC) != 0)
-        return;
-    const Descriptor its_input(in[0]), its_output(out[1]);
-    m_input = Descriptor(in[1]);
-    m_output = Descriptor(out[0]);
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, its_input.number(), STDIN_FILENO);
-    posix_spawn_file_actions_adddup2(&actions, its_output.number(), STDOUT_FILENO);
-    if (::posix_spawnp(&m_process, "node", &actions, nullptr, arguments.data(), environ) != 0)
-        m_process = -1;
-    posix_spawn_file_actions_destroy(&actions);
+    return words;
 }
 
-OfficialMember::~OfficialMember() {
-    if (m_process < 0)
-        return;
-    ::kill(m_process, SIGKILL);
-    ::waitpid(m_process, nullptr, 0);
-}
-
-void OfficialMember::tell(std::string_view command) const {
-    const auto line = std::string(command) + "\n";
-    std::ignore = ::write(m_input.number(), line.data(), line.size());
-}
-
-bool OfficialMember::notices(const json::Object& fact, std::chrono::seconds patience) {
-    const auto until = std::chrono::steady_clock::now() + patience;
-    for (std::string line; read_line(until, line);)
-        if (const auto seen = json::parse_object(line); seen && holds(*seen, fact))
-            return true;
-    return false;
-}
-
-bool OfficialMember::read_line(std::chrono::steady_clock::time_point until, std::string& line) {
-    for (;;) {
-        if (const auto end = m_unread.find('\n'); end != m_unread.npos) {
-            line = m_unread.substr(0, end);
-            m_unread.erase(0, end + 1);
-            m_log += line + "\n";
-            return true;
-        }
-        const auto left =
-            std::chrono::duration_cast<std::chrono::milliseconds>(until - std::chrono::steady_clock::now());
-        pollfd readable{m_output.number(), POLLIN, 0};
-        if (left.count() <= 0 || ::poll(&readable, 1, static_cast<int>(left.count())) <= 0)
-            return false;
-        std::array<char, 4096> part{};
-        const auto size = ::read(m_output.number(), part.data(), part.size());
-        if (size <= 0)
-            return false;
-        m_unread.append(part.data(), static_cast<std::size_t>(size));
-    }
-}
+OfficialMember::OfficialMember(const Options& options) : Witness(command_for(options)) {}
 
 } // namespace velmo::test

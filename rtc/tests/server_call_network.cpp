@@ -1,0 +1,139 @@
+#include "rtc/tests/server_call_test.h"
+#include "server/tests/control_client.h"
+
+#include <fmt/format.h>
+
+/// Calls over the server when the network between is bad, or changes.
+namespace velmo::rtc {
+namespace {
+
+using namespace call_report;
+
+struct BadNetworkTest : ServerCallTest {
+    void SetUp() override {
+        server.reset();
+        server = Server::start({.data = folder.path(), .control_port = 0}).value();
+        control.emplace(server->control_port());
+        ServerCallTest::SetUp();
+    }
+    void tell_server(const std::string& command) { ASSERT_EQ((*control)(command), "ok") << command; }
+
+    std::optional<server::test::ControlClient> control;
+};
+
+void film(Guest& guest) {
+    guest.media.camera->start(start_test_pattern(*guest.media.camera, 640, 480, 15));
+    guest.call->camera_changed();
+}
+
+/// Waits for newer pictures of somebody, so many, and as wide as that. A busy machine needs long for the
+/// large ones: it seems to be a slow line.
+testing::AssertionResult sees(const Guest& guest, const std::string& peer, int count, int width = 0) {
+    std::uint64_t number = 0;
+    int seen = 0, last_width = 0;
+    for (const auto end = std::chrono::steady_clock::now() + 100s; std::chrono::steady_clock::now() < end;) {
+        const auto video = guest.call->video(peer, VideoKind::Camera);
+        const auto frame = video ? video->newer_than(number, {}) : std::nullopt;
+        if (!frame) {
+            std::this_thread::sleep_for(5ms);
+            continue;
+        }
+        number = frame->number;
+        last_width = frame->width;
+        if ((width == 0 || width == last_width) && ++seen == count)
+            return testing::AssertionSuccess();
+    }
+    return testing::AssertionFailure() << seen << " pictures came, the last one " << last_width << " wide";
+}
+
+TEST_F(BadNetworkTest, SoundAndPicturesGoOnWhenPacketsGetLost) {
+    Guest ann(pool, server->url(), room), ben(pool, server->url(), room);
+    film(ann);
+    const auto ann_id = ann.joined();
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+    tell_server("call-loss 10");
+    EXPECT_TRUE(hears_on(ann));
+    EXPECT_TRUE(hears_on(ben));
+    EXPECT_TRUE(sees(ben, ann_id, 30));
+}
+
+TEST_F(BadNetworkTest, ANarrowLineGetsSmallerPicturesAndWholeSound) {
+    Guest ann(pool, server->url(), room), ben(pool, server->url(), room), cleo(pool, server->url(), room);
+    film(ann);
+    film(ben);
+    const auto ann_id = ann.joined(), ben_id = ben.joined(), cleo_id = cleo.joined();
+    ASSERT_TRUE(sees(cleo, ann_id, 1, 640));
+    ASSERT_TRUE(sees(cleo, ben_id, 1, 640));
+    tell_server("call-line " + cleo_id + " 300");
+    EXPECT_TRUE(sees(cleo, ann_id, 10, 320));
+    EXPECT_TRUE(hears_on(cleo));
+    EXPECT_TRUE(sees(ben, ann_id, 10, 640));
+    tell_server("call-line " + cleo_id + " 0");
+    EXPECT_TRUE(sees(cleo, ann_id, 10, 640));
+}
+
+/// What somebody says arrives, and they were never away.
+void is_still_there(Guest& speaker, Guest& listener) {
+    speaker.call->tell(call_message::Caption{1, "still there", true});
+    const auto report = listener.expect_first<Caption, PeerLeft>();
+    EXPECT_TRUE(std::holds_alternative<Caption>(report));
+}
+
+TEST_F(BadNetworkTest, PeopleComeBackWhenTheirFirstTokenHasExpired) {
+    Guest ann(pool, server->url(), room), ben(pool, server->url(), room);
+    const auto ann_id = ann.joined();
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+    tell_server("call-outdate");
+    // Once she has heard this, she has her new token too.
+    ben.call->set_microphone(false);
+    EXPECT_FALSE(ann.expect<PeerMic>([](const auto& mic) { return !mic.on; }).on);
+    tell_server("call-break " + ann_id);
+    ann.call->set_microphone(false);
+    EXPECT_FALSE(ben.expect<PeerMic>([](const auto& mic) { return !mic.on; }).on) << "on the new connection";
+    is_still_there(ann, ben);
+}
+
+/// As when a laptop changes its network: its connection to the door breaks too, or only seems to be there.
+TEST_F(BadNetworkTest, PeopleComeBackFromAnotherNetwork) {
+    Guest ann(pool, server->url(), room), ben(pool, server->url(), room);
+    const auto ann_id = ann.joined();
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+    for (const bool door_breaks : {true, false}) {
+        tell_server("call-move " + ann_id);
+        if (door_breaks)
+            tell_server("call-break " + ann_id);
+        for (int i = 0; i < 10; ++i) { // what was on its way is played by then
+            ann.expect<Levels>();
+            ben.expect<Levels>();
+        }
+        ann.expect_voices(1);
+        ben.expect_voices(1);
+        is_still_there(ann, ben);
+    }
+}
+
+TEST_F(ServerCallTest, ReachesItsServerAtAnyOfItsAddresses) {
+    struct Case {
+        const char* listens;
+        const char* reached;
+    };
+    for (const auto& [listens, reached] :
+         {Case{"0.0.0.0", "127.0.0.2"}, Case{"::", "[::1]"}, Case{"::", "127.0.0.3"}}) {
+        server.reset();
+        auto started = Server::start({.data = folder.path(), .address = listens});
+        if (!started)
+            continue; // a machine without IPv6
+        server = std::move(*started);
+        ServerCallTest::SetUp();
+        const auto url = fmt::format("ws://{}:{}/ws", reached, server->port());
+        Guest ann(pool, url, room), ben(pool, url, room);
+        ann.expect_voices(1);
+        ben.expect_voices(1);
+    }
+}
+
+} // namespace
+} // namespace velmo::rtc

@@ -1,0 +1,62 @@
+#pragma once
+#include "core/statements.h"
+#include "rtc/server_call.h"
+#include "rtc/tests/caller.h"
+#include "server/tests/client.h"
+
+namespace velmo::rtc {
+
+/// Somebody in a call over the server.
+class Guest : public Person {
+public:
+    Guest(boost::asio::thread_pool& pool, std::string server, const Room& room, double pitch = 440,
+          JoinProof host = {})
+        : Person(pitch) {
+        call.emplace(pool.get_executor(),
+                     ServerCallSetup{.server = std::move(server),
+                                     .room = room,
+                                     .media = media,
+                                     .name = "Singer of " + std::to_string(int(pitch)),
+                                     .host = std::move(host)},
+                     listener());
+    }
+    /// Our own id, once we are in the call.
+    std::string joined() { return expect<call_report::OwnId>().id; }
+
+    std::optional<ServerCall> call;
+};
+
+struct ServerCallTest : CallTest {
+    /// Opens the room in the host's name.
+    void SetUp() override {
+        // The host needn't come, however long a busy machine takes.
+        server->hooks().set_limit("host_return_ms", 600'000);
+        open_room();
+    }
+    void open_room() {
+        server::test::TestClient account(server->port());
+        account.sign_in(host);
+        const auto proof = sign_join(room, account.nonce());
+        ASSERT_EQ(
+            account.outcome({{"t", "call-new"}, {"room", room.id}, {"pub", proof.pub}, {"sig", proof.sig}}),
+            "ok");
+    }
+    JoinProof host_proof() const {
+        return [host = host, id = room.id](std::string_view nonce) {
+            return sign_statement(host, host_statement(id, nonce));
+        };
+    }
+
+    const Identity host = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
+};
+
+/// Whether the other one can be heard for most of three seconds: a busy machine swallows some sound.
+inline bool hears_on(Guest& guest) {
+    int heard = 0;
+    for (int i = 0; i < 15; ++i)
+        heard += std::ranges::any_of(guest.expect<call_report::Levels>().peers,
+                                     [](const auto& peer) { return peer.second > 0.5; });
+    return heard > 5;
+}
+
+} // namespace velmo::rtc

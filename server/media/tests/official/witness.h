@@ -1,0 +1,49 @@
+#pragma once
+#include "core/json.h"
+#include "platform/descriptor.h"
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <sys/types.h>
+#include <vector>
+
+namespace velmo::test {
+
+/// A member of a call that runs in a program of its own. It writes each thing that it notices as a line of
+/// JSON, such as {"t": "hears", "who": "anna", "hertz": 440}, and reads what it is to do.
+class Witness {
+public:
+    /// FIRST: what it is told at the beginning.
+    explicit Witness(const std::vector<std::string>& command, std::string_view first = {});
+    ~Witness();
+    Witness(const Witness&) = delete;
+    Witness& operator=(const Witness&) = delete;
+
+    void tell(std::string_view command) const;
+
+    using Fits = std::function<bool(const json::Object& fact)>;
+    /// The next thing that it notices of this kind, with whatever else it says of it. None when it doesn't
+    /// come.
+    std::optional<json::Object> notices(const Fits& fits,
+                                        std::chrono::seconds patience = std::chrono::seconds(60));
+    std::optional<json::Object> notices(const json::Object& part);
+    /// The same, also when it noticed it earlier.
+    std::optional<json::Object> knows(const Fits& fits);
+    std::optional<json::Object> knows(const json::Object& part);
+
+    /// Everything that it has written so far, for the message of a test that fails.
+    const std::string& log() const { return m_log; }
+
+private:
+    bool read_line(std::chrono::steady_clock::time_point until, std::string& line);
+
+    pid_t m_process = -1;
+    Descriptor m_input;
+    Descriptor m_output;
+    std::string m_unread;
+    std::string m_log;
+};
+
+} // namespace velmo::test
