@@ -294,7 +294,7 @@ std::optional<History::Run> History::go_on(MessengerState& state, const Envelope
     if (!has_more && run.gaps)
         m_learners[group].insert(run.peer);
     run.over = !has_more && !(run.gaps && turn_to_another(run, others));
-    const auto now = run;
+    auto now = run;
     if (now.over) {
         m_runs.erase(found);
         if (!now.gaps)
