@@ -20,6 +20,9 @@ using Stage = SyncProgressChanged::Stage;
 constexpr auto patience = std::chrono::seconds(15);
 constexpr auto breath = std::chrono::milliseconds(250); ///< between pages, for whoever is asked
 constexpr int pages_at_once = 3;
+/// What was on its way when somebody came into a group has reached the others by then, but wasn't sent to
+/// them.
+constexpr auto time_of_travel = std::chrono::seconds(10);
 constexpr auto time_for_others = std::chrono::minutes(1); ///< to come, when nobody who is there knows it all
 /// The state of a page from somebody who doesn't have the whole history yet.
 constexpr auto still_catching_up = "partial";
@@ -250,6 +253,7 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
     const auto& group = *page.conv;
     const auto teller = self.has_gaps(page) ? groups::Teller::CatchesUp : groups::Teller::KnowsAll;
     const auto records = groups::genuine_records(group, page.recs.value_or(std::vector<SignedRecord>()));
+    const auto before = conversation(*state, group);
     const auto applied = state->store->write([&](sqlite::Connection& db) {
         return groups::apply_page(db, state->account(), group, records, page.next, teller);
     });
@@ -275,6 +279,9 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
     if (run->gaps) {
         co_await wait(state, time_for_others);
         self.settle_for_parts(*state, group);
+    } else if (before && !before->hist_done) {
+        co_await wait(state, time_of_travel);
+        self.catch_up(*state, group);
     }
 }
 
@@ -294,7 +301,7 @@ std::optional<History::Run> History::go_on(MessengerState& state, const Envelope
     if (!has_more && run.gaps)
         m_learners[group].insert(run.peer);
     run.over = !has_more && !(run.gaps && turn_to_another(run, others));
-    const auto now = run;
+    auto now = run;
     if (now.over) {
         m_runs.erase(found);
         if (!now.gaps)

@@ -48,6 +48,7 @@ struct GroupTest : testing::Test {
     /// A group of Ada's that all of them have joined.
     std::string form_group(const std::vector<User*>& members) {
         std::vector<AccountId> accounts;
+        accounts.reserve(members.size());
         for (const auto* member : members)
             accounts.push_back(member->account());
         const auto group = operations::create_group(ada, "Club", accounts).wait().value();
