@@ -3,6 +3,7 @@
 #include "messenger/operation.h"
 #include "platform/sound/sound.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -40,7 +41,9 @@ Operation<VoiceNote> voice_note(const Messenger& messenger, std::string file, do
 namespace operations {
 
 /// Records in a chat from now on. What was recorded before is thrown away. The error has a detail for people.
-Operation<> record_voice_note(Messenger& messenger, std::string conversation);
+/// When the microphone stops by itself, that is told on its thread: whoever hears it must not wait there.
+Operation<> record_voice_note(Messenger& messenger, std::string conversation,
+                              std::function<void()> microphone_stopped = {});
 /// Switches the microphone off, and keeps what was recorded.
 void stop_listening(Messenger& messenger);
 /// Ends the recording, also one that is about to begin, and throws it away.

@@ -2,6 +2,8 @@
 #include "net/link_settings.h"
 #include "net/tasks.h"
 
+#include <utility>
+
 namespace velmo::net {
 
 /// Decides when to ping the server and when to give it up. Any byte that arrives is a sign of life, so that a
@@ -22,7 +24,8 @@ public:
     /// The server owes an answer from now on. received is what had come before the first byte left: a quick
     /// server answers while the last one is still being written.
     void sent(Sent what, Time now, std::uint64_t received);
-    void heard() { m_deadline.reset(); }
+    /// Whether that ends a deadline.
+    bool heard() { return std::exchange(m_deadline, std::nullopt).has_value(); }
 
 private:
     struct Deadline {

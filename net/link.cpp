@@ -112,7 +112,7 @@ std::shared_ptr<Link::Outgoing> Link::open_session(const Run& run) {
     std::lock_guard lock(m_mutex);
     if (!is_current(run))
         return nullptr;
-    m_outgoing = std::make_shared<Outgoing>(m_executor);
+    m_outgoing = std::make_shared<Outgoing>(run.strand);
     return m_outgoing;
 }
 

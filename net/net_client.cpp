@@ -8,6 +8,7 @@
 #include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
+#include <boost/asio/thread_pool.hpp>
 
 namespace velmo {
 
@@ -69,7 +70,8 @@ std::string RequestError::message() const {
 NetClient::NetClient(asio::any_io_executor executor, std::string url, Identity identity,
                      LinkSettings settings)
     : m_executor(std::move(executor)), m_url(std::move(url)), m_settings(std::move(settings)),
-      m_link(std::make_shared<Link>(m_executor, std::move(identity))) {}
+      m_link(std::make_shared<Link>(m_executor, std::move(identity))),
+      m_thread(std::make_unique<asio::thread_pool>(1)) {}
 
 NetClient::~NetClient() {
     m_link->events().close(); // first: nobody is left to tell that the link ends
@@ -77,7 +79,7 @@ NetClient::~NetClient() {
 }
 
 void NetClient::start() {
-    auto run = std::make_shared<Link::Run>(m_executor);
+    auto run = std::make_shared<Link::Run>(m_thread->get_executor());
     if (!m_link->begin(run))
         return;
     asio::post(run->strand, [run, task = keep_connected(m_link, run, m_url, m_settings)]() mutable {

@@ -10,6 +10,10 @@
 #include <expected>
 #include <memory>
 
+namespace boost::asio {
+class thread_pool;
+}
+
 namespace velmo {
 
 namespace net {
@@ -36,9 +40,9 @@ using Reply = std::expected<json::Object, RequestError>;
 /// An account's link to its server. Keeps one session alive from start() to stop(), connects again whenever
 /// it is lost, and brings frames there and back.
 ///
-/// Every function may be called from any thread at any time, and none waits for the network. The executor's
-/// threads do the work; its context must live longer than the client. Destroying the client stops it: whoever
-/// still waits for a reply gets Offline, and whoever waits for an event gets none.
+/// Every function may be called from any thread at any time, and none waits for the network. Whoever awaits
+/// something does so on the executor, whose context must live longer than the client. Destroying the client
+/// stops it: whoever still waits for a reply gets Offline, and whoever waits for an event gets none.
 class NetClient {
 public:
     /// Connects nothing yet. The URL is the server's full WebSocket address.
@@ -90,7 +94,9 @@ private:
     const boost::asio::any_io_executor m_executor;
     const std::string m_url;
     const LinkSettings m_settings;
-    const std::shared_ptr<net::Link> m_link; ///< outlives the client while its task is still ending
+    const std::shared_ptr<net::Link> m_link; ///< outlives the client while somebody waits for a reply
+    /// The connection has one for itself: a ping that goes and comes would wake several of the executor's.
+    const std::unique_ptr<boost::asio::thread_pool> m_thread;
 };
 
 } // namespace velmo

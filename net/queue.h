@@ -21,6 +21,12 @@ public:
         m_bell.cancel();
     }
 
+    /// Ends a wait for a value that hasn't come.
+    void end_wait() {
+        std::lock_guard lock(m_mutex);
+        m_bell.cancel();
+    }
+
     /// Drops what is left and lets nobody wait any more.
     void close() {
         std::deque<Item> dropped;
@@ -45,7 +51,7 @@ public:
     /// The next value; none when the queue is closed.
     asio::awaitable<std::optional<T>> pop() { return pop_until(Clock::time_point::max()); }
 
-    /// The next value; none when the queue is closed or nothing has come by then.
+    /// The next value; none when the queue is closed, or nothing has come by then or by end_wait().
     asio::awaitable<std::optional<T>> pop_until(Clock::time_point limit) {
         if (auto value = take())
             co_return value;

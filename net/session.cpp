@@ -39,7 +39,8 @@ asio::awaitable<void> Session::receive() {
                 log::debug("velmo_net", "socket: {}", message.error().error);
             co_return;
         }
-        m_keep_alive.heard();
+        if (m_keep_alive.heard())
+            m_outgoing->end_wait(); // which may be for nothing but that deadline
         if (m_link.receive(m_run, *message))
             m_accepted = true;
         co_await make_room();
@@ -87,6 +88,8 @@ asio::awaitable<bool> Session::write(std::string frame, KeepAlive::Sent what) {
     if (!(co_await within(m_times.write, m_socket.write(std::move(frame)))).value_or(false))
         co_return false;
     m_keep_alive.sent(what, Clock::now(), received);
+    if (m_socket.bytes_received() > received)
+        m_keep_alive.heard();
     co_return true;
 }
 

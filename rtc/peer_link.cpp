@@ -16,6 +16,10 @@ namespace {
 
 constexpr auto log_target = "velmo_rtc::link";
 
+/// What a line is taken for until more is known: enough for the whole picture of a camera. From less, the
+/// library begins with a quarter of it, which takes long to grow.
+constexpr int first_bits = 1'000'000;
+
 using webrtc::SdpType;
 
 ::rtc::scoped_refptr<webrtc::MediaStreamTrackInterface> track_of(const OutgoingTrack& outgoing) {
@@ -122,6 +126,9 @@ void PeerLink::Link::open() {
         return fail("channel", error);
     if (const auto error = add_tracks(); !error.ok())
         return fail("track", error);
+    webrtc::BitrateSettings settings;
+    settings.start_bitrate_bps = first_bits;
+    library()->SetBitrate(settings);
 }
 
 webrtc::RTCError PeerLink::Link::add_channels() {

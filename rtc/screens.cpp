@@ -239,8 +239,9 @@ std::optional<Picture> screen_picture(std::string_view id, int longest_side) {
     return name && !desktop_asks_itself() ? picture_of(*name, longest_side) : std::nullopt;
 }
 
-std::expected<std::unique_ptr<VideoFeed>, std::string>
-share_screen(LocalVideo& video, const std::string& id, const ScreenQuality& quality, std::stop_token stop) {
+std::expected<std::unique_ptr<VideoFeed>, std::string> share_screen(LocalVideo& video, const std::string& id,
+                                                                    const ScreenQuality& quality,
+                                                                    const std::stop_token& stop) {
     const auto name = ScreenName::read(id);
     if (!name)
         return std::unexpected("no such screen or window: " + id);

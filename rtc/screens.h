@@ -32,8 +32,9 @@ std::optional<Picture> screen_picture(std::string_view id, int longest_side);
 bool desktop_asks_itself();
 
 /// Shares one of them. An error is for people. Null when the user gave up in the desktop's own dialog.
-std::expected<std::unique_ptr<VideoFeed>, std::string>
-share_screen(LocalVideo& video, const std::string& id, const ScreenQuality& quality, std::stop_token stop);
+std::expected<std::unique_ptr<VideoFeed>, std::string> share_screen(LocalVideo& video, const std::string& id,
+                                                                    const ScreenQuality& quality,
+                                                                    const std::stop_token& stop);
 
 /// The process of a window; none for everything else.
 std::optional<std::uint32_t> process_of_window(std::string_view id);

@@ -2,6 +2,7 @@
 
 #include "core/base64url.h"
 #include "core/hash.h"
+#include "core/text.h"
 #include "platform/files.h"
 
 #include <algorithm>
@@ -24,14 +25,26 @@ std::string_view format_of(const std::filesystem::path& picture) {
     return ending == ".tgs" ? "animated" : ending == ".webm" ? "video" : "static";
 }
 
+/// A set is the same in any case, as at Telegram: who has met it by a sticker knows only its id.
+std::filesystem::path folder_of(const std::filesystem::path& sets, std::string_view name) {
+    std::error_code error;
+    if (std::filesystem::exists(sets / name, error))
+        return sets / name;
+    for (const auto& entry : std::filesystem::directory_iterator(sets, error))
+        if (text::lower(entry.path().filename().string()) == text::lower(name))
+            return entry.path();
+    return sets / name;
+}
+
 } // namespace
 
-std::expected<json::Object, std::string> Stickers::find(std::string_view set) const {
-    if (!is_set_name(set))
+std::expected<json::Object, std::string> Stickers::find(std::string_view name) const {
+    if (!is_set_name(name))
         return std::unexpected("bad_request");
+    const auto folder = folder_of(m_folder, name);
     std::vector<std::filesystem::path> pictures;
     std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(m_folder / set, error))
+    for (const auto& entry : std::filesystem::directory_iterator(folder, error))
         pictures.push_back(entry.path());
     if (pictures.empty())
         return std::unexpected("not_found");
@@ -45,6 +58,7 @@ std::expected<json::Object, std::string> Stickers::find(std::string_view set) co
                                            {"get", token_of(file)},
                                            {"emoji", picture.stem().string()}});
     }
+    const auto set = folder.filename().string();
     return json::Object{{"title", set}, {"name", set}, {"stickers", std::move(stickers)}};
 }
 

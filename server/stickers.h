@@ -15,7 +15,7 @@ public:
     explicit Stickers(std::filesystem::path folder) : m_folder(std::move(folder)) {}
 
     /// "title", "name" and "stickers" of a set, or the code of a refusal.
-    std::expected<json::Object, std::string> find(std::string_view set) const;
+    std::expected<json::Object, std::string> find(std::string_view name) const;
     /// One picture, for the "file" and "get" that find() named.
     HttpReply picture(std::string_view file, std::string_view token) const;
 

@@ -410,6 +410,22 @@ constexpr const char* index_for_old_marks = "CREATE INDEX tombstone_ts ON tombst
 constexpr const char* index_for_stickers =
     "CREATE INDEX sticker_position ON sticker(\"set\", position, sha, emoji, w, h, animated)";
 
+/// A set that is replaced gets its new stickers in another row's name, and takes them over at once.
+constexpr const char* versions_of_sticker_sets = R"sql(
+ALTER TABLE stickerSet ADD COLUMN version TEXT;
+
+CREATE VIEW stickerOfSet AS
+SELECT shown.id AS "set", sha, sticker.position, emoji, w, h, animated, data
+FROM stickerSet AS shown JOIN sticker ON sticker."set" = coalesce(shown.version, shown.id)
+WHERE shown.title <> '';
+)sql";
+
+/// The user wrote in these notes, and velmo may end before it sends them.
+constexpr const char* unsent_notes = R"sql(
+ALTER TABLE sharedNote ADD COLUMN unsent BOOLEAN NOT NULL DEFAULT 0;
+CREATE INDEX sharedNote_unsent ON sharedNote(conv) WHERE unsent;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -426,6 +442,8 @@ constexpr std::array steps{
     times_as_written,
     index_for_old_marks,
     index_for_stickers,
+    versions_of_sticker_sets,
+    unsent_notes,
 };
 
 } // namespace

@@ -22,13 +22,22 @@ void print_load() {
     print("programs at work", load, fmt::format("on {} processors", std::thread::hardware_concurrency()));
 }
 
-double own_memory() {
-    std::ifstream lines("/proc/self/smaps_rollup");
+namespace {
+
+/// From a file in which the system tells about this process.
+double memory_in(const char* file, std::string_view name) {
+    std::ifstream lines(file);
     for (std::string line; std::getline(lines, line);)
-        if (line.starts_with("Pss:"))
-            return std::stod(line.substr(4)) / 1024;
+        if (line.starts_with(name))
+            return std::stod(line.substr(name.size())) / 1024;
     return 0;
 }
+
+} // namespace
+
+double own_memory() { return memory_in("/proc/self/smaps_rollup", "Anonymous:"); }
+double whole_memory() { return memory_in("/proc/self/smaps_rollup", "Pss:"); }
+double most_memory() { return memory_in("/proc/self/status", "VmHWM:"); }
 
 double percentile(std::vector<double> values, double share) {
     std::ranges::sort(values);

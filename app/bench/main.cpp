@@ -2,10 +2,13 @@
 #include "app/bench/figures.h"
 #include "app/bench/inside.h"
 #include "app/bench/locking.h"
+#include "app/bench/notes.h"
 #include "app/bench/photos.h"
+#include "app/bench/rest.h"
 #include "app/bench/running.h"
 #include "app/bench/stickers.h"
 #include "app/bench/videos.h"
+#include "app/bench/voice.h"
 #include "platform/tests/desktop_session.h"
 #include "server/server.h"
 
@@ -13,13 +16,10 @@
 
 #include <map>
 #include <string_view>
-#include <thread>
 
 /// What velmo's window takes with 200 chats and 100,000 messages, on a screen drawn by the processor.
 namespace velmo::bench {
 namespace {
-
-using namespace std::chrono_literals;
 
 void measure_start(const std::string& server) {
     std::vector<double> times, processor_times;
@@ -32,32 +32,34 @@ void measure_start(const std::string& server) {
     print("processor time until then", median(processor_times), "ms");
 }
 
-void measure_rest(const std::string& server) {
-    const Running velmo(server);
-    std::this_thread::sleep_for(10s);
-    print("memory (PSS) after 10 s", velmo.shared_memory(), "MB", "140 at most");
-    print("  with all that other programs use too (RSS)", velmo.whole_memory(), "MB");
-    // The caret has come to rest, and so has what a start brings with it.
-    std::this_thread::sleep_for(5s);
-    constexpr auto watched = 20s;
-    print("wake-ups at rest", double(velmo.wake_ups(watched)) / watched.count(), "a second", "less than 1");
-}
+using Measure = void (*)(const std::string& server);
+constexpr std::pair<std::string_view, Measure> sections[] = {
+    {"start", measure_start},
+    {"rest", measure_rest},
+    {"contacts", measure_contact_photos},
+    {"inside",
+     [](const std::string& server) {
+         for (const char* platform : {"xcb", "offscreen"})
+             run_inside(server, platform);
+     }},
+    {"locking", run_locking},
+    {"notes", run_with_notes},
+    {"photos", run_with_photos},
+    {"stickers", run_with_stickers},
+    {"videos", [](const std::string&) { run_with_videos(); }},
+    {"voice", run_with_voice},
+};
 
-void run() {
+/// All sections, or the one of that name.
+void run(std::string_view only) {
     print_load();
     make_account();
     const TemporaryFolder folder;
     const auto server = Server::start({.data = folder.path()}).value();
     const TestScreen screen;
-    measure_start(server->url());
-    measure_rest(server->url());
-    measure_contact_photos(server->url());
-    for (const char* platform : {"xcb", "offscreen"})
-        run_inside(server->url(), platform);
-    run_locking(server->url());
-    run_with_photos(server->url());
-    run_with_stickers(server->url());
-    run_with_videos();
+    for (const auto& [name, measure] : sections)
+        if (only.empty() || name == only)
+            measure(server->url());
     print_load();
 }
 
@@ -67,13 +69,13 @@ void run() {
 int main(int count, char** arguments) {
     using namespace velmo;
     bench::use_folder_of_its_own();
-    static const std::map<std::string_view, int (*)(int, char**)> parts{{"inside", bench::measure_inside},
-                                                                        {"locking", bench::measure_locking},
-                                                                        {"photos", bench::measure_photos},
-                                                                        {"stickers", bench::measure_stickers},
-                                                                        {"videos", bench::measure_videos}};
-    if (count > 1)
+    static const std::map<std::string_view, int (*)(int, char**)> parts{
+        {"inside", bench::measure_inside},     {"locking", bench::measure_locking},
+        {"notes", bench::measure_notes},       {"photos", bench::measure_photos},
+        {"stickers", bench::measure_stickers}, {"videos", bench::measure_videos},
+        {"voice", bench::measure_voice}};
+    if (count > 2) // started by one of the sections
         return parts.at(arguments[1])(count, arguments);
     const QCoreApplication application(count, arguments);
-    bench::run();
+    bench::run(count > 1 ? arguments[1] : "");
 }

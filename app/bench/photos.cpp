@@ -14,7 +14,6 @@
 
 #include <QGuiApplication>
 #include <QImage>
-#include <QTimer>
 #include <fmt/format.h>
 
 #include <random>
@@ -29,6 +28,7 @@ constexpr int pictures = 20; ///< that are on them
 constexpr int dropped = 50;
 
 fs::path folder() { return account_folder().parent_path() / "photos"; }
+fs::path account_with_photos() { return folder() / "account"; }
 fs::path photo(int number) { return folder() / fmt::format("photo {}.jpg", number); }
 fs::path large_photo(int number) { return folder() / fmt::format("large {}.jpg", number); }
 
@@ -45,6 +45,12 @@ QImage take_photo(unsigned seed, unsigned grain) {
 }
 
 void take_photos() {
+    if (fs::exists(large_photo(dropped - 1))) // the last one
+        return;
+    fmt::print("Taking photos; this happens once.\n");
+    std::fflush(stdout);
+    fs::remove_all(folder());
+    fs::create_directories(folder());
     for (int number = 0; number < pictures; ++number)
         VERIFY(take_photo(unsigned(number), 12).save(QString::fromStdString(photo(number)), "jpeg", 88));
     VERIFY(take_photo(99, 55).save(QString::fromStdString(large_photo(0)), "jpeg", 96));
@@ -82,17 +88,13 @@ sqlite::Result<void> write_photos(sqlite::Connection& db, const std::string& cha
     return conversations::update_preview(db, chat);
 }
 
-/// Two chats: the first one has the texts.
-void make_account_with_photos() {
-    if (fs::exists(folder() / "desktop.json")) // written last
-        return;
-    fmt::print("Taking photos; this happens once.\n");
-    std::fflush(stdout);
-    fs::remove_all(folder());
-    fs::create_directories(folder());
-    take_photos();
+/// Two chats: it opens on the one that has the texts. Each time anew, since photos are dropped into it. Gives
+/// the other one.
+std::string make_account_with_photos() {
+    fs::remove_all(account_with_photos());
+    fs::create_directories(account_with_photos());
     const auto keys = desktop_key_wrapper();
-    const auto store = Vault(folder(), *keys).open_account().value();
+    const auto store = Vault(account_with_photos(), *keys).open_account().value();
     samples::fill_account(*store, {.chats = 2, .messages = 2 * photos}).value();
     const auto own = open_identity(*store).value().account();
     const auto friend_with_camera = samples::contact(1).account();
@@ -103,7 +105,10 @@ void make_account_with_photos() {
             return write_photos(db, chat, friend_with_camera);
         })
         .value();
-    prefs::save({.last_chat = direct_conversation_id(own, samples::contact(0).account())}, folder()).value();
+    prefs::save({.last_chat = direct_conversation_id(own, samples::contact(0).account())},
+                account_with_photos())
+        .value();
+    return chat;
 }
 
 /// From one end of the open chat to the other.
@@ -113,22 +118,6 @@ void look_through(Used& window) {
         window.hand().scroll(middle_of(window.messages()), 2000);
         window.rest();
     }
-}
-
-/// The longest time for which the window didn't answer, in milliseconds.
-double longest_stop(std::chrono::seconds time, const std::function<void()>& act) {
-    QElapsedTimer since_last;
-    double longest = 0;
-    QTimer timer;
-    QObject::connect(&timer, &QTimer::timeout, [&] {
-        longest = std::max(longest, double(since_last.nsecsElapsed()) / 1e6), since_last.start();
-    });
-    timer.start(0);
-    since_last.start();
-    act();
-    for (QElapsedTimer clock = since_last; std::chrono::milliseconds(clock.elapsed()) < time;)
-        QCoreApplication::processEvents(QEventLoop::AllEvents, 1);
-    return longest;
 }
 
 void measure_dropping(Used& window) {
@@ -151,9 +140,11 @@ void run_with_photos(const std::string& server) { run_again({"photos", QString::
 int measure_photos(int count, char** arguments) {
     ::setenv("QT_QPA_PLATFORM", "offscreen", 1);
     const QGuiApplication application(count, arguments);
-    make_account_with_photos();
+    take_photos();
+    const auto chat = make_account_with_photos();
     prepare_windows();
-    Program program({.server = arguments[2], .data_folder = folder()}, Instance::take(folder()));
+    Program program({.server = arguments[2], .data_folder = account_with_photos()},
+                    Instance::take(account_with_photos()));
     program.start();
     Used window(shown_window());
     window.rest();
@@ -162,7 +153,7 @@ int measure_photos(int count, char** arguments) {
     look_through(window);
     const double before = own_memory();
     fmt::print("In one with {} photos of 12 megapixels:\n", photos);
-    window.hand().click(middle_of(window.element(shown_chats(window).front())));
+    window.hand().click(middle_of(window.element("conv-" + QString::fromStdString(chat))));
     window.rest();
     measure_scrolling(window, true);
     look_through(window);

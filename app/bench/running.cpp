@@ -43,13 +43,16 @@ long number_after(std::string_view word, const fs::path& file) {
 
 } // namespace
 
-Running::Running(const std::string& server) {
+Running::Running(const std::string& server, const QStringList& steps) {
     const auto log = account_folder() / "velmo.log";
     fs::remove(log);
     m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     const auto start = Clock::now();
-    m_process.start(VELMO_PROGRAM, {"--data", QString::fromStdString(account_folder()), "--server",
-                                    QString::fromStdString(server)});
+    QStringList arguments{"--data", QString::fromStdString(account_folder()), "--server",
+                          QString::fromStdString(server)};
+    for (const auto& step : steps)
+        arguments << "--do" << step;
+    m_process.start(VELMO_PROGRAM, arguments);
     VERIFY(m_process.waitForStarted());
     while (!has_line(log, "the window shows the account")) {
         VERIFY(Clock::now() - start < 60s);
@@ -68,6 +71,16 @@ fs::path Running::system_folder() const { return fs::path("/proc") / std::to_str
 
 double Running::memory(std::string_view which) const {
     return double(number_after(which, system_folder() / "smaps_rollup")) / 1024;
+}
+
+std::set<std::string> Running::libraries() const {
+    std::set<std::string> names;
+    std::ifstream lines(system_folder() / "maps");
+    for (std::string line; std::getline(lines, line);)
+        if (const auto name = fs::path(line.substr(line.rfind(' ') + 1)).filename().string();
+            name.contains(".so"))
+            names.insert(name);
+    return names;
 }
 
 std::map<std::string, long> Running::wake_ups_of_threads() const {

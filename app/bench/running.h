@@ -4,6 +4,7 @@
 #include <chrono>
 #include <filesystem>
 #include <map>
+#include <set>
 #include <string>
 
 namespace velmo::bench {
@@ -11,8 +12,8 @@ namespace velmo::bench {
 /// velmo itself, started as its user does, and watched from outside.
 class Running {
 public:
-    /// Waits until the window shows the account.
-    explicit Running(const std::string& server);
+    /// Waits until the window shows the account. Steps are those of a script, and it goes on after them.
+    explicit Running(const std::string& server, const QStringList& steps = {});
     ~Running();
 
     double until_first_picture() const { return m_until_first_picture; } ///< in milliseconds
@@ -21,6 +22,8 @@ public:
     /// In megabytes: its share, which is less the more programs use the same libraries, and all that it sees.
     double shared_memory() const { return memory("Pss:"); }
     double whole_memory() const { return memory("Rss:"); }
+    /// The names of the libraries that it has loaded.
+    std::set<std::string> libraries() const;
     /// How often one of its threads wakes in that time.
     long wake_ups(std::chrono::seconds time) const;
 

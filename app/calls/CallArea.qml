@@ -40,17 +40,15 @@ Column {
             sourceComponent: showsCall ? runningCall : showsChannel ? voiceChannel : endedCall
         }
     }
+    // It has many files, which are read when there is a call, not at the start.
     Loader {
-        id: screen
-        visible: active
-        active: area.showsCall
+        readonly property RunningCall call: area.showsCall ? area.calls.call : null
+
+        visible: call !== null
         width: parent.width
         // In a small window the chat keeps its last lines.
         height: area.fillsRoom ? area.screenRoom : Math.min(400, area.screenRoom - 160)
-        sourceComponent: CallWithChat {
-            home: area.home
-            call: area.calls.call
-        }
+        onCallChanged: call ? setSource("CallWithChat.qml", { home: area.home, call: call }) : setSource("")
     }
     Component {
         id: runningCall

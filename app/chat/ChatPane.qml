@@ -146,12 +146,15 @@ FocusScope {
         width: parent.width
     }
     Loader {
-        active: pane.view.pollForm !== null
+        id: poll
+        readonly property PollForm form: pane.view.pollForm
+
         anchors.fill: parent
-        focus: active
-        sourceComponent: PollComposer {
-            form: pane.view.pollForm
-            onCancelled: pane.view.closePollForm()
+        focus: form !== null
+        onFormChanged: form ? setSource("PollComposer.qml", { form: form }) : setSource("")
+        Connections {
+            target: poll.item
+            function onCancelled() { pane.view.closePollForm(); }
         }
     }
     Loader {
@@ -161,6 +164,7 @@ FocusScope {
         sourceComponent: SendBoxCard {
             box: pane.view.attachments.box
             inWindow: pane.home.scripted
+            paster: pane.view.attachments
             onFilesPicked: files => pane.view.attachments.add(files)
         }
         onLoaded: item.forceActiveFocus()

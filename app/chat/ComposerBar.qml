@@ -166,6 +166,7 @@ FocusScope {
                     name: "composer"
                     anchors.fill: parent
                     placeholderText: "Message"
+                    paster: bar.view.attachments
                     value: bar.composer.text
                     onEdited: text => bar.composer.text = text
                     onAccepted: bar.accept()

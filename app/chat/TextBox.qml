@@ -17,6 +17,8 @@ Flickable {
     property real tallest: 200
     property real horizontalPadding: 12
     property real verticalPadding: 10
+    // See EditMenu.
+    property alias paster: menu.paster
 
     signal edited(string text)
     signal accepted()

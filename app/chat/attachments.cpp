@@ -12,8 +12,8 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
-#include <QThreadPool>
 
+#include <algorithm>
 #include <array>
 
 namespace velmo {
@@ -21,6 +21,14 @@ namespace velmo {
 namespace fs = std::filesystem;
 
 namespace {
+
+/// The types of pictures on the clipboard, with the ending that each gets.
+constexpr std::array<std::pair<const char*, const char*>, 6> picture_formats = {{{"image/png", "png"},
+                                                                                 {"image/jpeg", "jpg"},
+                                                                                 {"image/webp", "webp"},
+                                                                                 {"image/gif", "gif"},
+                                                                                 {"image/tiff", "tiff"},
+                                                                                 {"image/bmp", "bmp"}}};
 
 Bytes bytes_of_array(const QByteArray& array) { return {array.begin(), array.end()}; }
 
@@ -51,7 +59,7 @@ Attachments::Attachments(ChatView& view) : m_view(&view) {}
 Attachments::~Attachments() = default;
 
 template <class Job, class Then> void Attachments::prepare(Job job, Then then) {
-    QThreadPool::globalInstance()->start(
+    off_window_thread(
         [self = QPointer(this), chat = m_view->chat(), job = std::move(job), then = std::move(then)] {
             on_window_thread([self, chat, then, result = job()]() mutable {
                 if (self && self->m_view->chat() == chat)
@@ -67,8 +75,9 @@ void Attachments::add(const QList<QUrl>& files) {
         if (file.isLocalFile())
             paths.emplace_back(file.toLocalFile().toStdString());
     }
-    if (!paths.empty())
-        add_paths(std::move(paths), true);
+    if (paths.empty())
+        return m_view->show_error("Couldn't read that file.");
+    add_paths(std::move(paths), true);
 }
 
 void Attachments::add_paths(Paths paths, bool with_folders) {
@@ -96,6 +105,14 @@ void Attachments::pack(Paths folders) {
             if (!archives.empty())
                 add_paths(std::move(archives), false);
         });
+}
+
+bool Attachments::canPaste() const {
+    const QMimeData* copied = QGuiApplication::clipboard()->mimeData();
+    return copied && (copied->hasUrls() || copied->hasImage() ||
+                      std::ranges::any_of(picture_formats, [copied](const auto& format) {
+                          return copied->hasFormat(format.first);
+                      }));
 }
 
 bool Attachments::paste() {
@@ -128,13 +145,7 @@ bool Attachments::take(const QMimeData& copied) {
 /// The picture's own bytes, if they are there: another program's picture would lose its colours or its
 /// movement on the way through Qt.
 bool Attachments::paste_picture(const QMimeData& copied) {
-    static constexpr std::array<std::pair<const char*, const char*>, 6> formats = {{{"image/png", "png"},
-                                                                                    {"image/jpeg", "jpg"},
-                                                                                    {"image/webp", "webp"},
-                                                                                    {"image/gif", "gif"},
-                                                                                    {"image/tiff", "tiff"},
-                                                                                    {"image/bmp", "bmp"}}};
-    for (const auto& [type, extension] : formats) {
+    for (const auto& [type, extension] : picture_formats) {
         if (const QByteArray picture = copied.data(type); !picture.isEmpty()) {
             add_to_box(
                 {PendingFile::of_bytes(QString("Pasted Image.") + extension, bytes_of_array(picture))});

@@ -36,6 +36,8 @@ public:
 
     /// Files go into the send box, and folders too once they are packed.
     Q_INVOKABLE void add(const QList<QUrl>& files);
+    /// There is more on the clipboard than a text, perhaps.
+    Q_INVOKABLE bool canPaste() const;
     /// What is on the clipboard, if it is more than a text to write with. False: it is pasted as usual.
     Q_INVOKABLE bool paste();
     bool take(const QMimeData& copied);

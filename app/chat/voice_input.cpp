@@ -60,8 +60,14 @@ void VoiceInput::start() {
     m_starting = true;
     set_state(Idle);
     m_view->show_notice({});
-    when_done(operations::record_voice_note(m_view->messenger(), m_chat.toStdString()), this,
-              [this, attempt = ++m_attempt](const Result<>& started) {
+    const auto microphone_stopped = [input = QPointer(this)] {
+        on_window_thread([input] {
+            if (input && input->m_state == Recording)
+                input->look();
+        });
+    };
+    when_done(operations::record_voice_note(m_view->messenger(), m_chat.toStdString(), microphone_stopped),
+              this, [this, attempt = ++m_attempt](const Result<>& started) {
                   if (attempt != m_attempt)
                       return;
                   m_starting = false;

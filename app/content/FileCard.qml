@@ -11,6 +11,7 @@ Clickable {
     readonly property var file: row.item.file
     readonly property FileActions actions: row.view.files
     readonly property bool canBeTaken: file.here && !row.view.secret
+    readonly property bool clickDoesSomething: canBeTaken || file.fetchable
     // Without room for every button: a click on the card shows the file in its folder, too.
     readonly property bool narrow: width < 240
 
@@ -18,7 +19,8 @@ Clickable {
     text: file.name + ", " + status.line
     radius: 10
     color: Theme.fill
-    hoverColor: canBeTaken || file.fetchable ? Qt.alpha(Theme.text, 0.08) : Theme.fill
+    hoverColor: clickDoesSomething ? Qt.alpha(Theme.text, 0.08) : Theme.fill
+    cursorShape: clickDoesSomething ? Qt.PointingHandCursor : Qt.ArrowCursor
     padding: 10
     focusPolicy: row.buttonFocus
     onClicked: {

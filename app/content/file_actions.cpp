@@ -7,10 +7,10 @@
 #include "platform/desktop/pictures.h"
 
 #include <QClipboard>
+#include <QDir>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QMimeData>
-#include <QThreadPool>
 
 namespace velmo {
 
@@ -58,7 +58,7 @@ void FileActions::show_in_folder(const std::string& file) {
 void FileActions::when_on_disk(const std::string& id, std::function<void(const Path&)> then) {
     const auto details = views::file(m_app->messenger(), id);
     const auto saved = details ? details->saved_as.value_or(Path()) : Path();
-    QThreadPool::globalInstance()->start([self = QPointer(this), id, saved, then = std::move(then)] {
+    off_window_thread([self = QPointer(this), id, saved, then = std::move(then)] {
         std::error_code unreadable;
         const bool is_there = !saved.empty() && fs::exists(saved, unreadable);
         on_window_thread([self, id, saved, then, is_there] {
@@ -80,7 +80,8 @@ void FileActions::when_on_disk(const std::string& id, std::function<void(const P
 void FileActions::saveAs(const ChatFile& file) {
     m_kept = file.view().id;
     const auto folder = views::downloads_folder(m_app->messenger());
-    const auto name = sanitize_file_name(file.name().toStdString());
+    QDir().mkpath(text_of_path(folder)); // a dialog shows another one in the place of one that is missing
+    const auto name = numbered_name(sanitize_file_name(file.name().toStdString()));
     Q_EMIT placeWanted(QUrl::fromLocalFile(text_of_path(folder / name)));
 }
 
@@ -99,7 +100,7 @@ void FileActions::copyPicture(const ChatFile& file) {
         if (!content)
             return;
         const auto file = std::make_shared<const Bytes>(std::move(*content));
-        QThreadPool::globalInstance()->start([self = QPointer(this), file] {
+        off_window_thread([self = QPointer(this), file] {
             constexpr QSize most(4096, 4096);
             on_window_thread([self, file, picture = pictures::read(*file, most)] {
                 if (picture.isNull() || !self)

@@ -9,6 +9,8 @@ FocusScope {
     required property SendBox box
     // Its dialog is this window's own, which a script can use.
     required property bool inWindow
+    // Takes the files that somebody pastes, too.
+    required property var paster
 
     signal filesPicked(var files)
 
@@ -97,6 +99,8 @@ FocusScope {
                     bare: true
                     focus: true
                     placeholderText: "Caption"
+                    paster: overlay.paster
+                    Keys.onPressed: event => event.accepted = event.matches(StandardKey.Paste) && overlay.paster.paste()
                     text: overlay.box.caption
                     onTextEdited: overlay.box.caption = text
                     onAccepted: overlay.box.send()

@@ -130,10 +130,10 @@ private:
 
 } // namespace
 
-std::expected<void, std::string> pack_folder(const fs::path& folder, const fs::path& archive,
-                                             const std::stop_token& end) {
+std::expected<void, std::string> pack_folder(const fs::path& folder, const std::string& name,
+                                             const fs::path& archive, const std::stop_token& end) {
     Archive packed(archive);
-    packed.add_tree(folder, text_of_name(archive.stem()));
+    packed.add_tree(folder, text_of_name(name));
     return packed.write(end);
 }
 

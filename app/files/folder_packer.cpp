@@ -1,6 +1,7 @@
 #include "app/files/folder_packer.h"
 
 #include "app/files/folder_archive.h"
+#include "core/file_names.h"
 #include "core/log.h"
 #include "platform/files.h"
 
@@ -31,13 +32,19 @@ std::optional<fs::path> pack_into(const fs::path& place, const fs::path& folder,
     const auto free = make_folder_in(place);
     if (!free)
         return {};
-    const auto name = folder.has_filename() ? folder.filename() : folder.parent_path().filename();
-    const auto archive = *free / (name.empty() ? "Folder.zip" : name.native() + ".zip");
-    if (const auto packed = pack_folder(folder, archive, end); !packed) {
+    auto name = (folder.has_filename() ? folder.filename() : folder.parent_path().filename()).native();
+    if (name.empty())
+        name = "Folder";
+    // While it is written, its name gets longer: it must be a short one.
+    const auto unfinished = *free / "new";
+    if (const auto packed = pack_folder(folder, name, unfinished, end); !packed) {
         log::warn(component, "can't pack a folder: {}", packed.error());
         return {};
     }
-    return archive;
+    const auto archive = *free / numbered_name(name + ".zip");
+    std::error_code error;
+    fs::rename(unfinished, archive, error);
+    return error ? std::nullopt : std::optional(archive);
 }
 
 } // namespace

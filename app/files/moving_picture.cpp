@@ -2,8 +2,6 @@
 
 #include "app/model/window_thread.h"
 
-#include <QThreadPool>
-
 #include <utility>
 
 namespace velmo {
@@ -27,7 +25,7 @@ void MovingPicture::set_playing(bool playing) {
 void MovingPicture::read_next() {
     if (std::exchange(m_reading, true))
         return;
-    QThreadPool::globalInstance()->start([self = QPointer(this), animation = m_animation] {
+    off_window_thread([self = QPointer(this), animation = m_animation] {
         on_window_thread([self, frame = animation->next()] {
             if (self)
                 self->take(frame);

@@ -7,7 +7,6 @@
 #include "platform/files.h"
 
 #include <QGuiApplication>
-#include <QThreadPool>
 
 #include <algorithm>
 
@@ -71,13 +70,12 @@ void SendBox::read_next_picture() {
     });
     if (next == m_files.end() || std::exchange(m_reading, true))
         return;
-    QThreadPool::globalInstance()->start(
-        [self = QPointer(this), file = next->file, number = next->number, room] {
-            on_window_thread([self, number, room, picture = read_picture(file, room)] {
-                if (self)
-                    self->take_picture(number, room, picture);
-            });
+    off_window_thread([self = QPointer(this), file = next->file, number = next->number, room] {
+        on_window_thread([self, number, room, picture = read_picture(file, room)] {
+            if (self)
+                self->take_picture(number, room, picture);
         });
+    });
 }
 
 void SendBox::take_picture(int number, QSize room, const QImage& picture) {

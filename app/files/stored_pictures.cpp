@@ -4,23 +4,23 @@
 #include "platform/desktop/new_pictures.h"
 #include "platform/desktop/pictures.h"
 
-#include <QThreadPool>
-
 #include <algorithm>
 
 namespace velmo {
 namespace {
 
-/// What can be played of a picture. Nothing plays a PNG that moves: it becomes a GIF. A large one stands
-/// still: that would take long.
+/// What can be played of a picture. Nothing plays a PNG that moves: it becomes a GIF. One that is large
+/// or long stands still: others wait meanwhile, and so does the end of the program.
 std::shared_ptr<const Bytes> movement_of(const std::shared_ptr<const Bytes>& file, QSize size, QSize most) {
     constexpr int longest_side = 1024;
+    constexpr std::int64_t most_pixels = 100'000'000;
     if (pictures::moves(*file))
         return file;
     if (pictures::format_of(*file) != pictures::Format::Png ||
         std::max(size.width(), size.height()) > longest_side)
         return {};
-    auto gif = pictures::as_gif(*file, std::min(longest_side, std::max(most.width(), most.height())));
+    auto gif =
+        pictures::as_gif(*file, std::min(longest_side, std::max(most.width(), most.height())), most_pixels);
     return gif.empty() ? nullptr : std::make_shared<const Bytes>(std::move(gif));
 }
 
@@ -85,8 +85,8 @@ void StoredPictures::read_next() {
 
 /// The program's own threads do it: nobody waits for them when the account closes.
 void StoredPictures::read(const std::shared_ptr<Wish>& wish, std::shared_ptr<const Bytes> content) {
-    QThreadPool::globalInstance()->start([self = QPointer(this), wish, content = std::move(content),
-                                          most = wish->most, still = wish->source.stands_still] {
+    off_window_thread([self = QPointer(this), wish, content = std::move(content), most = wish->most,
+                       still = wish->source.stands_still] {
         on_window_thread([self, wish, picture = read_picture(content, most, still)] {
             if (self)
                 self->finish(wish, picture);

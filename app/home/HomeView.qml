@@ -72,12 +72,13 @@ FocusScope {
             }
             Loader {
                 id: notes
-                active: view.home.notes.shown && view.home.visibleChat !== "" && !calls.fillsRoom
+                readonly property bool wanted: view.home.notes.shown && view.home.visibleChat !== "" && !calls.fillsRoom
+
                 anchors.right: parent.right
                 anchors.top: calls.bottom
                 anchors.bottom: parent.bottom
-                width: active ? 300 : 0
-                sourceComponent: SidePanel { home: view.home }
+                width: wanted ? 300 : 0
+                onWantedChanged: wanted ? setSource("SidePanel.qml", { home: view.home }) : setSource("")
             }
             PageLoader {
                 id: page

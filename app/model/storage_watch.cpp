@@ -28,25 +28,26 @@ bool pause(std::stop_token end, std::chrono::seconds time) {
 
 /// Nobody waits for the thread: a drive in the network may keep it.
 StorageWatch::StorageWatch(const std::filesystem::path& account) {
-    m_folders->account = account;
-    std::thread([watch = QPointer(this), folders = m_folders, end = m_end.get_token()] {
+    m_watched->account = account;
+    std::thread([watch = QPointer(this), watched = m_watched, end = m_end.get_token()] {
         do {
-            on_window_thread([watch, full = is_full(*folders)] {
-                if (watch)
-                    watch->set_full(full);
-            });
+            if (const bool full = is_full(*watched); full != watched->full)
+                on_window_thread([watch, full] {
+                    if (watch)
+                        watch->set_full(full);
+                });
         } while (pause(end, 10s));
     }).detach();
 }
 
 void StorageWatch::set_downloads(const std::filesystem::path& folder) {
-    const std::scoped_lock lock(m_folders->mutex);
-    m_folders->downloads = folder;
+    const std::scoped_lock lock(m_watched->mutex);
+    m_watched->downloads = folder;
 }
 
-bool StorageWatch::is_full(Folders& folders) {
-    std::unique_lock lock(folders.mutex);
-    const auto paths = {folders.account, folders.downloads};
+bool StorageWatch::is_full(Watched& watched) {
+    std::unique_lock lock(watched.mutex);
+    const auto paths = {watched.account, watched.downloads};
     lock.unlock();
     return std::ranges::any_of(paths, [](const std::filesystem::path& folder) {
         const auto left = folder.empty() ? std::nullopt : free_space_at(folder);
@@ -55,7 +56,7 @@ bool StorageWatch::is_full(Folders& folders) {
 }
 
 void StorageWatch::set_full(bool full) {
-    if (std::exchange(m_full, full) == full)
+    if (m_watched->full.exchange(full) == full)
         return;
     if (full)
         log::warn("velmo::model", "a drive is full: that of the account, or that of received files");

@@ -1,6 +1,7 @@
 #pragma once
 #include <QObject>
 
+#include <atomic>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -16,7 +17,7 @@ public:
     explicit StorageWatch(const std::filesystem::path& account);
     ~StorageWatch() override { m_end.request_stop(); }
 
-    bool full() const { return m_full; }
+    bool full() const { return m_watched->full; }
     /// The folder for received files may lie on another drive.
     void set_downloads(const std::filesystem::path& folder);
     /// Something couldn't be written for want of room. The next look may find some.
@@ -26,17 +27,17 @@ Q_SIGNALS:
     void changed();
 
 private:
-    struct Folders {
+    struct Watched {
         std::mutex mutex;
         std::filesystem::path account;
         std::filesystem::path downloads;
+        std::atomic<bool> full = false; ///< as the window knows it, which is woken for news only
     };
-    static bool is_full(Folders& folders);
+    static bool is_full(Watched& watched);
     void set_full(bool full);
 
-    std::shared_ptr<Folders> m_folders = std::make_shared<Folders>();
+    std::shared_ptr<Watched> m_watched = std::make_shared<Watched>();
     std::stop_source m_end;
-    bool m_full = false;
 };
 
 } // namespace velmo

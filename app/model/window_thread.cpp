@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QThread>
+#include <QThreadPool>
 
 #include <memory>
 
@@ -19,6 +20,15 @@ QObject& desk() {
     return desk;
 }
 
+/// A program that ends waits for their jobs.
+QThreadPool& other_threads() {
+    static QThreadPool* const threads = [] {
+        qAddPostRoutine([] { other_threads().waitForDone(); });
+        return new QThreadPool;
+    }();
+    return *threads;
+}
+
 } // namespace
 
 void on_window_thread(std::move_only_function<void()> job) {
@@ -26,5 +36,7 @@ void on_window_thread(std::move_only_function<void()> job) {
     auto shared = std::make_shared<std::move_only_function<void()>>(std::move(job));
     QMetaObject::invokeMethod(&desk(), [shared] { (*shared)(); }, Qt::QueuedConnection);
 }
+
+void off_window_thread(std::function<void()> job) { other_threads().start(std::move(job)); }
 
 } // namespace velmo

@@ -12,6 +12,10 @@ namespace velmo {
 /// Runs a job on the window's thread as soon as it has time, never at once. From any thread.
 void on_window_thread(std::move_only_function<void()> job);
 
+/// Runs a job on another thread, for what takes long. Never use Qt's own threads for that: they help to draw
+/// the window, which would wait behind the job.
+void off_window_thread(std::function<void()> job);
+
 /// Tells a part of the window how an operation ended: on the window's thread, and only while that part still
 /// lives. The operation itself runs to its end in any case.
 ///

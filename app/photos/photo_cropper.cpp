@@ -7,7 +7,6 @@
 
 #include <QFile>
 #include <QFileInfo>
-#include <QThreadPool>
 
 #include <algorithm>
 #include <cmath>
@@ -48,7 +47,7 @@ PhotoCropper::PhotoCropper(AppModel& app) : m_app(&app) {
 }
 
 void PhotoCropper::openFile(const QUrl& file, const QString& group) {
-    QThreadPool::globalInstance()->start([self = QPointer(this), path = file.toLocalFile(), group] {
+    off_window_thread([self = QPointer(this), path = file.toLocalFile(), group] {
         on_window_thread([self, group, picture = read_picture(path)] {
             if (self)
                 self->show(picture, group);

@@ -1,5 +1,7 @@
 #include "app/shell/window_place.h"
 
+#include "app/ui/window.h"
+
 #include <QGuiApplication>
 #include <QScreen>
 #include <QWindow>
@@ -27,8 +29,6 @@ std::vector<Display> all_displays() {
 }
 
 constexpr auto activation_variable = "XDG_ACTIVATION_TOKEN";
-
-bool is_on_wayland() { return QGuiApplication::platformName().startsWith("wayland"); }
 
 } // namespace
 

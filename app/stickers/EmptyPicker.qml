@@ -13,8 +13,8 @@ Item {
 
     signal chosen()
 
-    function takeFocus() {
-        button.forceActiveFocus(Qt.OtherFocusReason);
+    function takeFocus(reason) {
+        button.forceActiveFocus(reason);
     }
 
     enabled: visible // as its button would keep the keyboard

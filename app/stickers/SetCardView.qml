@@ -14,10 +14,12 @@ FocusScope {
     signal closed()
 
     function takeFocus() {
+        // Whoever came by the keyboard sees where it is.
+        const reason = Window.activeFocusItem?.visualFocus ? Qt.TabFocusReason : Qt.OtherFocusReason;
         if (here)
-            grid.takeFocus();
+            grid.takeFocus(reason);
         else
-            closeButton.forceActiveFocus(Qt.OtherFocusReason);
+            closeButton.forceActiveFocus(reason);
     }
 
     objectName: "set-card-dim"

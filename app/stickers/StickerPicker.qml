@@ -18,7 +18,8 @@ FocusScope {
     signal manageWanted()
 
     function takeFocus() {
-        place.takeFocus();
+        // Whoever came by the keyboard sees where it is.
+        place.takeFocus(Window.activeFocusItem?.visualFocus ? Qt.TabFocusReason : Qt.OtherFocusReason);
     }
     function showGifs(on) {
         panel.tab = on ? StickerPanel.Gifs : StickerPanel.Stickers;
@@ -60,6 +61,40 @@ FocusScope {
             acceptedButtons: Qt.AllButtons
             onWheel: {}
         }
+    }
+    // The keyboard begins here; the Tab key leads on to what stands above.
+    TileGrid {
+        id: stickers
+        objectName: "sticker-grid"
+        visible: !picker.showsGifs && panel.hasSets
+        anchors.fill: parent
+        anchors.topMargin: 75
+        anchors.leftMargin: 12
+        anchors.bottomMargin: 1
+        collection: picker.collection
+        columns: panel.stickerColumns
+        model: panel.stickers
+        onChosen: tile => picker.chosen(tile)
+        onMenuWanted: (tile, button, place) => {
+            // What was sent last belongs to several sets.
+            if (!button.objectName.startsWith("st-recent-"))
+                stickerMenu.show(tile, button, place);
+        }
+    }
+    TileGrid {
+        id: gifs
+        objectName: "gif-grid"
+        visible: picker.showsGifs && panel.hasGifs && work.status === ""
+        anchors.fill: parent
+        anchors.topMargin: 48
+        anchors.leftMargin: 18
+        anchors.bottomMargin: 1
+        tileSize: 116
+        collection: picker.collection
+        columns: panel.gifColumns
+        model: panel.gifs
+        onChosen: tile => picker.chosen(tile)
+        onMenuWanted: (tile, button, place) => gifMenu.show(tile, button, place)
     }
     Segments {
         x: 10
@@ -110,39 +145,6 @@ FocusScope {
         visible: strip.visible
         y: strip.y + strip.height
         width: parent.width
-    }
-    TileGrid {
-        id: stickers
-        objectName: "sticker-grid"
-        visible: !picker.showsGifs && panel.hasSets
-        anchors.fill: parent
-        anchors.topMargin: 75
-        anchors.leftMargin: 12
-        anchors.bottomMargin: 1
-        collection: picker.collection
-        columns: panel.stickerColumns
-        model: panel.stickers
-        onChosen: tile => picker.chosen(tile)
-        onMenuWanted: (tile, button, place) => {
-            // What was sent last belongs to several sets.
-            if (!button.objectName.startsWith("st-recent-"))
-                stickerMenu.show(tile, button, place);
-        }
-    }
-    TileGrid {
-        id: gifs
-        objectName: "gif-grid"
-        visible: picker.showsGifs && panel.hasGifs && work.status === ""
-        anchors.fill: parent
-        anchors.topMargin: 48
-        anchors.leftMargin: 18
-        anchors.bottomMargin: 1
-        tileSize: 116
-        collection: picker.collection
-        columns: panel.gifColumns
-        model: panel.gifs
-        onChosen: tile => picker.chosen(tile)
-        onMenuWanted: (tile, button, place) => gifMenu.show(tile, button, place)
     }
     Label {
         objectName: "gifs-progress"

@@ -11,7 +11,6 @@ ListRow {
     required property real size
 
     readonly property bool isGif: tile !== undefined && tile.set === ""
-    readonly property int gap: isGif ? 0 : 6
 
     objectName: tile?.name ?? ""
     visible: tile !== undefined
@@ -22,25 +21,18 @@ ListRow {
     horizontalPadding: 0
     verticalPadding: 0
     radius: isGif ? 8 : 10
-    color: Theme.fillFaint
-    hoverColor: Theme.fill
+    hoverColor: "transparent"
 
     contentItem: Item {
         StickerImage {
-            id: picture
             anchors.fill: parent
-            anchors.margins: button.gap
             whole: !button.isGif
-            radius: 8
+            radius: button.radius
+            face: button.hovered ? Theme.fill : Theme.fillFaint
+            gap: button.isGif ? 0 : 6
             pictures: button.collection.pictures
             tile: button.tile
             moving: button.isGif && button.hovered
-        }
-        Rectangle {
-            visible: !picture.loaded
-            anchors.fill: picture
-            radius: 8
-            color: Theme.fillFaint
         }
         Loader {
             active: button.isGif

@@ -10,6 +10,8 @@ ListView {
     required property StickerCollection collection
     required property int columns
     property real tileSize: 64
+    // From one tile to the next.
+    readonly property real step: tileSize + 4
     // Of the tile that the keyboard is at, in the current row.
     property int place: 0
 
@@ -42,20 +44,20 @@ ListView {
         place = Math.max(0, Math.min(tile, tilesIn(row) - 1));
         currentItem.tileAt(place).forceActiveFocus(Qt.TabFocusReason);
     }
-    function step(way) {
+    function walk(way) {
         if (place + way >= 0 && place + way < tilesIn(currentIndex))
             goTo(currentIndex, place + way);
         else
             goTo(nextRow(currentIndex, way), way > 0 ? 0 : columns);
     }
-    function takeFocus() {
+    function takeFocus(reason) {
         const row = tilesIn(currentIndex) > 0 ? currentIndex : nextRow(-1, 1);
         if (row < 0)
             return;
         forceLayout();
         currentIndex = row;
         place = Math.min(place, tilesIn(row) - 1);
-        currentItem.tileAt(place).forceActiveFocus(Qt.OtherFocusReason);
+        currentItem.tileAt(place).forceActiveFocus(reason);
     }
 
     // Hidden, it gives the keyboard back: otherwise Enter would send what nobody sees.
@@ -63,19 +65,18 @@ ListView {
     interactive: false
     clip: true
     reuseItems: true
-    spacing: 4
     boundsBehavior: Flickable.StopAtBounds
     highlightFollowsCurrentItem: false
     keyNavigationEnabled: false
     T.ScrollBar.vertical: ScrollBar {}
     Accessible.role: Accessible.List
 
-    Keys.onLeftPressed: step(-1)
-    Keys.onRightPressed: step(1)
+    Keys.onLeftPressed: walk(-1)
+    Keys.onRightPressed: walk(1)
     Keys.onUpPressed: goTo(nextRow(currentIndex, -1), place)
     Keys.onDownPressed: goTo(nextRow(currentIndex, 1), place)
     Keys.onPressed: event => {
-        const page = Math.max(1, Math.floor(height / (tileSize + spacing)));
+        const page = Math.max(1, Math.floor(height / step));
         const keys = new Map([[Qt.Key_Home, 0], [Qt.Key_End, count - 1],
             [Qt.Key_PageUp, Math.max(0, currentIndex - page)], [Qt.Key_PageDown, Math.min(count - 1, currentIndex + page)]]);
         event.accepted = keys.has(event.key);
@@ -85,7 +86,8 @@ ListView {
         goTo(tilesIn(row) > 0 ? row : nextRow(row, event.key === Qt.Key_End ? -1 : 1), place);
     }
 
-    delegate: Column {
+    // Its solid face leaves no gaps: what lies under the tiles needn't be drawn anew while they scroll.
+    delegate: Rectangle {
         id: line
 
         required property var item
@@ -95,35 +97,41 @@ ListView {
             return tiles.itemAt(place);
         }
 
-        width: grid.width
-        spacing: 4
+        width: grid.columns * grid.step
+        height: lines.height + 4
+        color: Theme.page
 
-        Label {
-            visible: text !== ""
-            width: parent.width - 12
-            height: 20
-            text: line.item.heading
-            color: Theme.textSecondary
-            font.pixelSize: Theme.Small
-            font.weight: Font.DemiBold
-            verticalAlignment: Text.AlignBottom
-            Accessible.role: Accessible.Heading
-        }
-        Row {
+        Column {
+            id: lines
             spacing: 4
 
-            Repeater {
-                id: tiles
-                model: grid.columns
-                delegate: TileButton {
-                    required property int index
+            Label {
+                visible: text !== ""
+                width: grid.width - 12
+                height: 20
+                text: line.item.heading
+                color: Theme.textSecondary
+                font.pixelSize: Theme.Small
+                font.weight: Font.DemiBold
+                verticalAlignment: Text.AlignBottom
+                Accessible.role: Accessible.Heading
+            }
+            Row {
+                spacing: 4
 
-                    collection: grid.collection
-                    tile: line.item.tile(index)
-                    size: grid.tileSize
-                    focusPolicy: (line.ListView.isCurrentItem && Math.min(grid.place, line.item.count - 1) === index) || activeFocus ? Qt.TabFocus : Qt.NoFocus
-                    onClicked: grid.chosen(tile)
-                    onMenuRequested: place => grid.menuWanted(tile, this, place)
+                Repeater {
+                    id: tiles
+                    model: grid.columns
+                    delegate: TileButton {
+                        required property int index
+
+                        collection: grid.collection
+                        tile: line.item.tile(index)
+                        size: grid.tileSize
+                        focusPolicy: (line.ListView.isCurrentItem && Math.min(grid.place, line.item.count - 1) === index) || activeFocus ? Qt.TabFocus : Qt.NoFocus
+                        onClicked: grid.chosen(tile)
+                        onMenuRequested: place => grid.menuWanted(tile, this, place)
+                    }
                 }
             }
         }

@@ -77,14 +77,15 @@ QString SetCard::subtitle() const {
 }
 
 QString SetCard::explanation() const {
-    const QString sender = m_sample.sender.isEmpty() ? "them" : in_its_own_direction(m_sample.sender);
+    const bool is_nameless = m_sample.sender.isEmpty();
+    const QString sender = is_nameless ? "them" : in_its_own_direction(m_sample.sender);
     switch (state()) {
     case Asking:
         return "Asking " + sender + "…";
     case Arriving:
         return "Getting it from " + sender + "…";
     case NobodyOnline:
-        return "Nobody who has it is online. It comes when " + sender + " is.";
+        return "Nobody who has it is online. It comes when " + (is_nameless ? "they are." : sender + " is.");
     case Incomplete:
         return "It didn't come whole.";
     case Here:

@@ -2,8 +2,6 @@
 
 #include "app/locale/texts.h"
 
-#include <QThreadPool>
-
 namespace velmo {
 
 namespace fs = std::filesystem;
@@ -126,14 +124,13 @@ void StickerCollection::import_next(const std::shared_ptr<Import>& import) {
 
 /// A folder may lie on a slow drive.
 void StickerCollection::make_set(const QList<QUrl>& chosen, Tell tell) {
-    QThreadPool::globalInstance()->start(
-        [self = QPointer(this), paths = paths_of(chosen), tell = std::move(tell)]() mutable {
-            on_window_thread([self, title = title_for(paths), files = views::files_for_stickers(paths),
-                              tell = std::move(tell)] {
-                if (self)
-                    self->store_set(title, files, tell);
-            });
+    off_window_thread([self = QPointer(this), paths = paths_of(chosen), tell = std::move(tell)]() mutable {
+        on_window_thread([self, title = title_for(paths), files = views::files_for_stickers(paths),
+                          tell = std::move(tell)] {
+            if (self)
+                self->store_set(title, files, tell);
         });
+    });
 }
 
 void StickerCollection::store_set(const QString& title, std::vector<fs::path> files, const Tell& tell) {

@@ -1,5 +1,8 @@
 #include "app/stickers/sticker_image.h"
 
+#include <QPainter>
+#include <QQuickWindow>
+
 namespace velmo {
 
 void StickerImage::set_tile(const QVariant& tile) {
@@ -20,7 +23,27 @@ void StickerImage::set_moving(bool moving) {
 }
 
 void StickerImage::ask(QSize wanted, StoredPictures::Take take) {
-    m_pictures->show(this, m_tile, m_is_moving, wanted, std::move(take));
+    const int gaps = qRound(2 * m_gap * window()->effectiveDevicePixelRatio());
+    m_pictures->show(this, m_tile, m_is_moving, wanted - QSize(gaps, gaps), std::move(take));
+}
+
+QImage StickerImage::picture(QSize pixels, qreal pixel_ratio) const {
+    if (m_face.alpha() == 0)
+        return StoredImage::picture(pixels, pixel_ratio);
+    QImage tile = transparent_picture(pixels, pixel_ratio);
+    const QRectF all({}, QSizeF(pixels) / pixel_ratio);
+    const QRectF inside = all.adjusted(m_gap, m_gap, -m_gap, -m_gap);
+    QPainter painter(&tile);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(m_face);
+    painter.drawRoundedRect(all, radius(), radius());
+    if (!image().isNull())
+        painter.drawImage(inside.topLeft(),
+                          StoredImage::picture((inside.size() * pixel_ratio).toSize(), pixel_ratio));
+    else if (m_gap > 0)
+        painter.drawRoundedRect(inside, 8, 8);
+    return tile;
 }
 
 } // namespace velmo

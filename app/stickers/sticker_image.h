@@ -2,9 +2,12 @@
 #include "app/files/stored_image.h"
 #include "app/stickers/sticker_pictures.h"
 
+#include <QColor>
+
 namespace velmo {
 
-/// A sticker or a saved GIF of the user's.
+/// A sticker or a saved GIF of the user's. As a tile it has a face with round corners behind it: all in one
+/// drawing, since a grid moves many of them at once.
 class StickerImage : public StoredImage {
     Q_OBJECT
     QML_ELEMENT
@@ -13,6 +16,9 @@ class StickerImage : public StoredImage {
     Q_PROPERTY(QVariant tile READ tile WRITE set_tile NOTIFY tileChanged REQUIRED)
     /// Else it shows the first frame of what moves.
     Q_PROPERTY(bool moving READ is_moving WRITE set_moving NOTIFY tileChanged)
+    Q_PROPERTY(QColor face MEMBER m_face NOTIFY changed)
+    /// From the edge of the face to the picture.
+    Q_PROPERTY(qreal gap MEMBER m_gap NOTIFY changed)
 
 public:
     explicit StickerImage(QQuickItem* parent = nullptr) : StoredImage(parent) {}
@@ -29,10 +35,13 @@ private:
     StoredPictures* source() const override { return m_tile.sha.isEmpty() ? nullptr : m_pictures; }
     QSize full_size() const override { return m_tile.size; }
     void ask(QSize wanted, StoredPictures::Take take) override;
+    QImage picture(QSize pixels, qreal pixel_ratio) const override;
 
     StickerPictures* m_pictures = nullptr;
     StickerTile m_tile;
     bool m_is_moving = false;
+    QColor m_face = Qt::transparent;
+    qreal m_gap = 0;
 };
 
 } // namespace velmo

@@ -2,9 +2,9 @@
 
 namespace velmo {
 
-/// Those that stay are some 500 stickers, or 60 GIFs.
+/// Those that stay are some 350 stickers, or 40 GIFs.
 StickerPictures::StickerPictures(const Messenger& messenger)
-    : StoredPictures(4, 6 << 20), m_messenger(&messenger) {}
+    : StoredPictures(4, 4 << 20), m_messenger(&messenger) {}
 
 void StickerPictures::show(QObject* viewer, const StickerTile& tile, bool moving, QSize most, Take take) {
     StoredPictures::show(

@@ -129,6 +129,14 @@ TEST_F(AttachmentTest, AskBeforeAProgramIsOpened) {
     EXPECT_TRUE(programs.opened.back().endsWith("/Ben/notes.txt")) << qUtf8Printable(programs.opened.back());
 }
 
+/// Also by somebody who has never downloaded anything.
+TEST_F(AttachmentTest, AreSavedWhereAFolderIs) {
+    const auto folder = server_folder() / "Downloads";
+    operations::use_downloads_folder(ada(), folder);
+    stage().click("saveas-" + add("notes.txt", FileState::Complete, true, bytes("Hello")));
+    stage().wait_until([&] { return std::filesystem::is_directory(folder); });
+}
+
 TEST_F(AttachmentTest, FillTheWindowWithAPicture) {
     const auto photo = receive("photo.jpg", sample_photo({1600, 1200}));
     const auto open = [&] {

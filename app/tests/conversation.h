@@ -30,6 +30,7 @@ public:
     Messenger& ada() { return m_ada.app().messenger(); }
     User& ben() { return m_ben; }
     Server& server() { return *m_server; }
+    const std::filesystem::path& server_folder() const { return m_folder.path(); } ///< its data
     const std::string& chat() const { return m_chat; }
 
     /// Ben writes, and Ada's window gets it. Gives the message's id.

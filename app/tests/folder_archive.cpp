@@ -72,6 +72,15 @@ TEST_F(FolderArchives, HoldFilesAndFoldersAlone) {
     EXPECT_THAT(content_of(archives[1]), ElementsAre("y/", "y/f: y"));
 }
 
+TEST_F(FolderArchives, HaveNamesThatFitOnTheDisk) {
+    const std::string longest(255, 'a');
+    write(longest + "/f", "text");
+    const auto archives = pack({longest});
+    ASSERT_EQ(archives.size(), 1U);
+    EXPECT_EQ(archives[0].filename(), longest.substr(4) + ".zip");
+    EXPECT_THAT(content_of(archives[0]), ElementsAre(longest + "/", longest + "/f: text"));
+}
+
 TEST_F(FolderArchives, AreWholeOrMissing) {
     write("good/file", "text");
     write("huge/file", "");

@@ -171,18 +171,26 @@ TEST_F(SendBoxTest, TakesWhatIsPasted) {
         pane.composer()->set_text({});
     }
 
-    // Other programs of this toolkit copy pictures without a format.
+    // Other programs of this toolkit copy pictures without a format. By the mouse it goes as well, and once
+    // the box is open.
     QGuiApplication::clipboard()->setImage(QImage::fromData(jpeg));
-    hand().press_key(Qt::Key_V, Qt::ControlModifier);
+    stage().click("composer", Qt::RightButton);
+    stage().click("paste");
     stage().wait_until([&] { return files_in_box() == QStringList("Pasted Image.png"); });
+    hand().press_key(Qt::Key_V, Qt::ControlModifier);
+    stage().wait_until([&] { return files_in_box().size() == 2; });
+    EXPECT_EQ(box()->caption(), "");
 }
 
 TEST_F(SendBoxTest, PacksFoldersAndTellsWhatItCannotRead) {
     std::filesystem::create_directory(folder.path() / "Holiday");
     photo("Holiday/b.jpg");
-    hand().drop(middle_of(stage().element("messages")), {url("gone.txt")});
-    stage().wait_until([&] { return pane.notice() == "Couldn't read that file."; });
-    EXPECT_EQ(box(), nullptr);
+    for (const QUrl& nothing : {url("gone.txt"), QUrl("https://velmo.example/photo.jpg")}) {
+        hand().drop(middle_of(stage().element("messages")), {nothing});
+        stage().wait_until([&] { return pane.notice() == "Couldn't read that file."; });
+        EXPECT_EQ(box(), nullptr);
+        pane.show_notice({});
+    }
 
     drop({file("a.txt"), url("Holiday"), url("gone.txt")});
     stage().wait_until([&] { return files_in_box() == QStringList({"a.txt", "Holiday.zip"}); });

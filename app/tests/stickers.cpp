@@ -208,6 +208,54 @@ TEST_F(StickerTest, TheSetOfAStickerIsTakenOver) {
     EXPECT_FALSE(stage().shows("set-card"));
 }
 
+TEST_F(StickerTest, TheCardTellsHowItsSetArrives) {
+    const auto cats = server_folder() / "stickers" / "Cats"; // at Telegram, as far as velmo knows
+    std::filesystem::create_directories(cats);
+    for (const char* name : {"🐱.png", "🐶.png", "🐭.png"})
+        drawn(m_next++).save(QString::fromStdString(cats / name));
+    std::ofstream(cats / "moving.tgs") << "none that stands still";
+    const auto set = operations::import_sticker_set(ben(), "Cats").wait().value().set;
+    const auto sha = views::stickers_of(ben(), set.id)->at(0).sha;
+    const auto sent = operations::send_sticker(ben(), chat(), {}, set.id, sha).wait().value();
+    stage().wait_until([&] { return newest(ada()) && newest(ada())->id == sent; });
+    const auto sticker = QString::fromStdString("sticker-" + newest(ada())->file->id);
+    stage().wait_until([&] { return stage().shows(sticker) && stage().value(sticker, "loaded").toBool(); });
+    ASSERT_TRUE(ben()->state().store->write([](sqlite::Connection& db) { // so that it can't come whole
+        return db.run("UPDATE sticker SET data = x'00'");
+    }));
+    ben().close();
+    stage().wait_until([&] { return !ada().state().presence.is_online(ben().account()); });
+
+    const auto explained = [&](const QString& text) {
+        stage().wait_until([&] { return stage().value("card-explanation", "text") == text; });
+        stage().expect_accessible();
+        for (const bool dark : {true, false}) {
+            theme().set_dark(dark);
+            stage().picture("set-card-" + text.section(' ', 0, 0) + (dark ? "-dark" : ""));
+        }
+    };
+    stage().click(sticker);
+    explained("Nobody who has it is online. It comes when Ben is.");
+    EXPECT_EQ(stage().value("card-subtitle", "text"), "t.me/addstickers/cats");
+    EXPECT_TRUE(stage().shows("card-telegram"));
+    ada().state().emit(events::StickerFetch{set.id, events::StickerFetch::State::Downloading, 0.5});
+    explained("Getting it from Ben…");
+    EXPECT_FALSE(stage().shows("card-telegram"));
+
+    ben().open();
+    ben()->start();
+    explained("It didn't come whole.");
+    stage().click("card-again");
+    explained("Asking Ben…");
+    ada().state().emit(events::StickerFetch{set.id, events::StickerFetch::State::Failed, 0});
+    stage().wait_until([&] { return stage().shows("card-telegram"); });
+    stage().click("card-telegram");
+    wait_for("card-grid");
+    EXPECT_EQ(stage().value("card-subtitle", "text"), "3 stickers · yours · 1 animated or video left out");
+    stage().picture("set-card-yours");
+    press({Qt::Key_Escape});
+}
+
 TEST_F(StickerTest, ThePageManagesWhatIsThere) {
     const auto dogs = make_set(ada(), "Dogs", 2);
     const auto cats = make_set(ada(), "Cats", 3);

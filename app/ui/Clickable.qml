@@ -11,6 +11,7 @@ T.AbstractButton {
     property real radius: 6
     property color color: "transparent"
     property color hoverColor: Theme.fill
+    property int cursorShape: Qt.PointingHandCursor
 
     implicitWidth: implicitContentWidth + leftPadding + rightPadding
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
@@ -37,7 +38,7 @@ T.AbstractButton {
         // An item with a handler of its own would take every mouse button for a click.
         Tip {
             text: control.tip
-            cursorShape: Qt.PointingHandCursor
+            cursorShape: control.cursorShape
         }
     }
 }

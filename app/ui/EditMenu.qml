@@ -7,6 +7,8 @@ Loader {
 
     // A TextField or a TextArea.
     required property Item field
+    // Who takes what is no text to write with, if anybody: by canPaste(), and by paste(), which says whether it was that.
+    property var paster: null
 
     function popup(x, y) {
         active = true;
@@ -14,6 +16,7 @@ Loader {
         // The field keeps its selection while the menu has the keyboard.
         field.persistentSelection = true;
         item.hasSelection = field.selectedText !== "";
+        item.canPaste = field.canPaste || (paster?.canPaste() ?? false);
         item.popup(field, x, y);
     }
 
@@ -23,6 +26,7 @@ Loader {
 
         // When it opened: the field doesn't tell of a selection that came by undoing.
         property bool hasSelection: false
+        property bool canPaste: false
 
         onClosed: loader.field.persistentSelection = false
 
@@ -54,8 +58,11 @@ Loader {
         MenuItem {
             objectName: "paste"
             text: "Paste"
-            enabled: loader.field.canPaste
-            onTriggered: loader.field.paste()
+            enabled: menu.canPaste
+            onTriggered: {
+                if (!loader.paster?.paste())
+                    loader.field.paste();
+            }
         }
         MenuItem {
             objectName: "select-all"

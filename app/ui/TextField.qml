@@ -9,6 +9,8 @@ T.TextField {
     // Without a box of its own, for places that draw one around it.
     property bool bare: false
     property int textSize: Theme.Body
+    // See EditMenu.
+    property alias paster: menu.paster
 
     implicitWidth: 200
     implicitHeight: Math.max(contentHeight, placeholder.implicitHeight) + topPadding + bottomPadding

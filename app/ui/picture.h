@@ -21,6 +21,7 @@ public:
     bool is_whole() const { return m_whole; }
 
 protected:
+    qreal radius() const { return m_radius; }
     QImage picture(QSize pixels, qreal pixel_ratio) const override;
 
 private:

@@ -46,6 +46,13 @@ void color_title_bars() {
     colours.setColor(QPalette::WindowText, theme().text());
     colours.setColor(QPalette::Disabled, QPalette::WindowText, theme().text_faint());
     QGuiApplication::setPalette(colours);
+    if (!is_on_wayland())
+        return;
+    // Only a new title bar takes them.
+    for (auto* window : QGuiApplication::topLevelWindows()) {
+        window->setFlag(Qt::FramelessWindowHint);
+        window->setFlag(Qt::FramelessWindowHint, false);
+    }
 }
 
 } // namespace
@@ -85,5 +92,7 @@ void show_in_the_middle(QQuickWindow& window) {
     window.setGeometry(area);
     window.show();
 }
+
+bool is_on_wayland() { return QGuiApplication::platformName().startsWith("wayland"); }
 
 } // namespace velmo

@@ -21,4 +21,6 @@ std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& en
 
 void show_in_the_middle(QQuickWindow& window);
 
+bool is_on_wayland();
+
 } // namespace velmo

@@ -57,6 +57,20 @@ TEST(FileNames, OnlyTheNameOfAReceivedFileCounts) {
         EXPECT_EQ(received_file_name(sent), kept) << sent;
 }
 
+/// One letter may carry more marks than a name has room for.
+TEST(FileNames, TakeLettersWithAnyNumberOfMarks) {
+    const auto marked = [](int marks) {
+        std::string letter = "a";
+        for (int mark = 0; mark < marks; ++mark)
+            letter += "\u0301";
+        return letter;
+    };
+    EXPECT_EQ(received_file_name(marked(40) + ".txt"), marked(40) + ".txt");
+    EXPECT_EQ(received_file_name(marked(10'000) + ".txt"), "txt");
+    EXPECT_EQ(numbered_name(marked(40) + ".txt", 2), marked(40) + " 2.txt");
+    EXPECT_EQ(numbered_name(marked(200) + ".txt", 2), "file 2.txt");
+}
+
 TEST(FileNames, FoldersAreNamedAfterPeople) {
     struct Case {
         std::string person, folder;
@@ -72,6 +86,16 @@ TEST(FileNames, FoldersAreNamedAfterPeople) {
              {std::string(99, 'a') + " bcd", std::string(99, 'a')},
          })
         EXPECT_EQ(folder_name(person), folder) << person;
+}
+
+TEST(FileNames, FitOnTheDiskWithTheirEnd) {
+    std::string long_word;
+    while (long_word.size() < 300)
+        long_word += "ש";
+    EXPECT_EQ(numbered_name("photo.jpg"), "photo.jpg");
+    EXPECT_EQ(numbered_name("photo.jpg", 2), "photo 2.jpg");
+    EXPECT_EQ(numbered_name(long_word + ".zip"), long_word.substr(0, 250) + ".zip");
+    EXPECT_EQ(numbered_name(long_word + ".zip", 12), long_word.substr(0, 248) + " 12.zip");
 }
 
 TEST(FileNames, ShowWithoutMarksThatHideTheirEnd) {

@@ -133,6 +133,9 @@ void Headset::take_speaker(const Choice& choice, const SoundDevices& devices) {
 }
 
 void Headset::take_microphone(const Choice& choice, const SoundDevices& devices) {
+    // Whoever is muted isn't recorded either, as everybody can see on their desktop.
+    if (!m_voice->is_on())
+        return m_mouth.reset();
     if (m_mouth && m_mouth->has_ended())
         m_mouth.reset();
     const auto id = pick_device(choice.microphone, devices.microphone, devices.microphones);

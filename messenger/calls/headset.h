@@ -29,8 +29,8 @@ public:
 
     /// Opens a speaker: without one there is no call. An error is for people.
     awaitable<std::expected<void, std::string>> open(Choice choice);
-    /// Takes whatever fits the choice now. Gives the devices when they are others than last time. A call
-    /// without a microphone goes on: its user is just not heard.
+    /// Takes whatever fits the choice now, and no microphone while the user is muted. Gives the devices when
+    /// they are others than last time. A call without a microphone goes on: its user is just not heard.
     awaitable<std::optional<SoundDevices>> follow(Choice choice);
 
     /// Waits until there may be something to follow. False once this is closed.

@@ -171,6 +171,7 @@ awaitable<Result<>> choose(std::shared_ptr<MessengerState> state, DeviceKind kin
 
 template <class Device> std::vector<MediaDevice> list(const std::vector<Device>& devices) {
     std::vector<MediaDevice> list;
+    list.reserve(devices.size());
     for (const auto& device : devices)
         list.push_back({device.id, device.name});
     return list;

@@ -124,8 +124,8 @@ void end_own(MessengerState& state, const End& said) {
                 return std::nullopt;
         }
         call->ended_elsewhere = true;
-        // In a group the others may go on.
-        if (is_group(*conversation) && call->anybody_present())
+        // The others may go on: those of the group, or who came by the call's link.
+        if (is_group(*conversation) ? call->anybody_present() : call->anybody_present(said.sender))
             return std::nullopt;
         return Over{call->serial, reason_of(*call, said)};
     });

@@ -197,6 +197,7 @@ bool switch_microphone(MessengerState& state, bool on) {
     if (!media)
         return false;
     media->tracks.microphone->set_on(on); // waits for the library: not while the table is locked
+    media->headset->look_again();
     const auto change = state.calls->with([&](Table& table) -> std::optional<events::MicChanged> {
         if (!table.current || table.current->media != media)
             return std::nullopt;

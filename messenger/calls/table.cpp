@@ -7,8 +7,10 @@
 
 namespace velmo::calls {
 
-bool RunningCall::anybody_present() const {
-    return std::ranges::any_of(people | std::views::values, &Participant::present);
+bool RunningCall::anybody_present(const std::optional<AccountId>& but) const {
+    return std::ranges::any_of(people | std::views::values, [&](const Participant& person) {
+        return person.present && (!but || person.shown.account != but);
+    });
 }
 
 bool RunningCall::is_secret() const {

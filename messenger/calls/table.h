@@ -58,7 +58,8 @@ struct RunningCall {
     std::shared_ptr<OwnMedia> media{};
     std::unique_ptr<rtc::OngoingCall> line{};
 
-    bool anybody_present() const;
+    /// Somebody may be counted out who has said that they leave.
+    bool anybody_present(const std::optional<AccountId>& but = {}) const;
     /// Nothing of it is kept.
     bool is_secret() const;
     /// Makes somebody known who isn't.

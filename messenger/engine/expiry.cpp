@@ -7,16 +7,21 @@
 #include "messenger/records/messages.h"
 #include "messenger/transfers/content.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
-#include <limits>
 
 namespace velmo {
 namespace {
 
-/// In milliseconds. Messages may come that disappear soon, but the computer sleeps better the less it is
-/// woken.
-constexpr std::int64_t first_pause = 5000;
-constexpr std::int64_t longest_pause = 15'000;
+using Clock = std::chrono::steady_clock;
+
+/// The clock may be set, and stands still for this program while the computer sleeps.
+constexpr auto longest_pause = std::chrono::seconds(15);
+constexpr auto shortest_pause = std::chrono::milliseconds(100);
+
+/// A file that is still being sent is needed until then.
+constexpr auto may_go = "NOT (author = '' AND status = 'queued' AND fileId IS NOT NULL)";
 
 /// The server may deliver it once more, and people may still edit it.
 sqlite::Result<void> leave_mark(sqlite::Connection& db, const MessageRow& message, std::int64_t now) {
@@ -27,21 +32,25 @@ sqlite::Result<void> leave_mark(sqlite::Connection& db, const MessageRow& messag
     return {};
 }
 
-std::chrono::milliseconds until_next(MessengerState& state, std::int64_t pause) {
-    const auto next = state.store->read([](sqlite::Connection& db) {
-        return db.one<std::optional<std::int64_t>>("SELECT min(expiresAt) FROM message WHERE expiresAt > 0");
-    });
-    const auto end = next && *next ? **next : std::numeric_limits<std::int64_t>::max();
-    return std::chrono::milliseconds(std::clamp<std::int64_t>(end - now_ms(), 100, pause));
+/// When the next one's time is over. Without any there is nothing to wake up for.
+Clock::time_point next_end(MessengerState& state) {
+    static const auto first = fmt::format(
+        "SELECT min(at) FROM (SELECT min(expiresAt) AS at FROM message WHERE expiresAt > 0 AND {} "
+        "UNION ALL SELECT min(expiresAt) FROM messageEdit WHERE expiresAt > 0)",
+        may_go);
+    const auto end =
+        state.store->read([](sqlite::Connection& db) { return db.one<std::optional<std::int64_t>>(first); });
+    if (end && !*end)
+        return Clock::time_point::max();
+    const Clock::duration left = end ? std::chrono::milliseconds(**end - now_ms()) : longest_pause;
+    return Clock::now() + std::clamp<Clock::duration>(left, shortest_pause, longest_pause);
 }
 
 } // namespace
 
 sqlite::Result<std::set<std::string>> remove_expired(sqlite::Connection& db) {
-    // A file that is still being sent is needed until then.
     static const auto expired =
-        MessageRow::select_sql() +
-        " WHERE expiresAt <= ? AND NOT (author = '' AND status = 'queued' AND fileId IS NOT NULL) LIMIT 200";
+        fmt::format("{} WHERE expiresAt <= ? AND {} LIMIT 200", MessageRow::select_sql(), may_go);
     const auto now = now_ms();
     std::set<std::string> changed;
     for (const auto& message : TRY(db.all<MessageRow>(expired, now))) {
@@ -56,23 +65,25 @@ sqlite::Result<std::set<std::string>> remove_expired(sqlite::Connection& db) {
 }
 
 awaitable<void> expiry_loop(std::shared_ptr<MessengerState> state) {
-    auto pause = first_pause;
-    for (asio::steady_timer timer(state->executor);;) {
-        auto changed = state->store->write(remove_expired);
-        if (!changed)
+    for (;;) {
+        const auto changed = state->store->write(remove_expired);
+        if (!changed) {
             log::warn("velmo_messenger", "can't remove expired messages: {}", changed.error().text());
-        for (const auto& conversation : changed.value_or(std::set<std::string>())) {
+            asio::steady_timer timer(state->executor, longest_pause);
+            co_await timer.async_wait(use_awaitable);
+            continue;
+        }
+        for (const auto& conversation : *changed) {
             state->emit(events::MessagesChanged{conversation});
             state->emit(events::ConversationChanged{conversation});
         }
-        if (changed && !changed->empty()) { // there may be more
+        if (!changed->empty()) { // there may be more
             content::tidy(*state);
-            pause = first_pause;
             continue;
         }
-        timer.expires_after(until_next(*state, pause));
-        pause = std::min(pause * 2, longest_pause);
-        co_await timer.async_wait(use_awaitable);
+        while (co_await state->expiry_bell().wait_until(next_end(*state))) {
+            // A message has come, and may disappear before the others.
+        }
     }
 }
 

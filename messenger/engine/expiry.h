@@ -15,7 +15,7 @@ class MessengerState;
 /// is left to do.
 sqlite::Result<std::set<std::string>> remove_expired(sqlite::Connection& db);
 
-/// Does so every few seconds, for as long as the messenger runs, whatever else it does.
+/// Does so when the time of one is over, for as long as the messenger runs, whatever else it does.
 awaitable<void> expiry_loop(std::shared_ptr<MessengerState> state);
 
 } // namespace velmo

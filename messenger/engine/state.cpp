@@ -41,11 +41,17 @@ MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_exec
       transfers(executor, std::move(desktop)), calls(std::make_shared<calls::Calls>(executor)),
       voice_channels(std::make_shared<calls::Channels>()), m_turns(asio::make_strand(executor)),
       m_last_ts(last_time(*this->store)), m_outbox_bell(executor), m_news_bell(executor),
-      m_intake(executor, "intake"), m_outbox(executor, "outbox"), m_answers(executor, "answers to groups"),
-      m_expiry(executor, "expiry") {}
+      m_expiry_bell(executor), m_intake(executor, "intake"), m_outbox(executor, "outbox"),
+      m_answers(executor, "answers to groups"), m_expiry(executor, "expiry") {}
 
 std::string MessengerState::direct_conversation(std::string_view account) const {
     return direct_conversation_id(identity.account(), account);
+}
+
+void MessengerState::emit(Event event) {
+    if (std::holds_alternative<events::MessagesChanged>(event))
+        m_expiry_bell.ring();
+    m_events->send(std::move(event));
 }
 
 Envelope MessengerState::envelope(EnvelopeType type) {

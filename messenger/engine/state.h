@@ -68,6 +68,7 @@ public:
     profile::Questions photo_questions;
     TypingTable typing;
     Receipts receipts;
+    Unfinished unfinished; ///< what the user gives away, until it is stored
     Departures departures;
     History history;
     notes::LiveNotes notes;
@@ -81,7 +82,7 @@ public:
     /// The id of the chat with somebody.
     std::string direct_conversation(std::string_view account) const;
 
-    void emit(Event event) { m_events->send(std::move(event)); }
+    void emit(Event event);
     const std::shared_ptr<EventRing>& events() const { return m_events; }
 
     /// A new envelope, stamped.
@@ -98,6 +99,9 @@ public:
     /// To be called when somebody may have to hear how a group stands; see groups/answers.h.
     void wake_answers() { m_news_bell.ring(); }
     Bell& news_bell() { return m_news_bell; }
+
+    /// Rings when messages have changed: the next one to disappear may be another now.
+    Bell& expiry_bell() { return m_expiry_bell; }
 
     /// Runs a coroutine to its end, or until the messenger goes. It owns the state that it works on:
     /// state.spawn(later(state.shared_from_this(), ...)).
@@ -116,6 +120,7 @@ private:
     std::atomic<std::int64_t> m_last_ts;
     Bell m_outbox_bell;
     Bell m_news_bell;
+    Bell m_expiry_bell;
 
     std::mutex m_running_lock; ///< held for the whole of start() and stop()
     bool m_running = false;

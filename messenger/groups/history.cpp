@@ -20,9 +20,11 @@ using Stage = SyncProgressChanged::Stage;
 constexpr auto patience = std::chrono::seconds(15);
 constexpr auto breath = std::chrono::milliseconds(250); ///< between pages, for whoever is asked
 constexpr int pages_at_once = 3;
+constexpr auto time_for_others = std::chrono::minutes(1); ///< to come, when nobody who is there knows it all
+/// The state of a page from somebody who doesn't have the whole history yet.
+constexpr auto still_catching_up = "partial";
 
-/// Who may be asked about a group: nobody unless the user is in it. Those who came first know most of it,
-/// while newcomers may still be catching up themselves.
+/// Who may be asked about a group: nobody unless the user is in it. Those who came first know most of it.
 std::vector<AccountId> members_online(MessengerState& state, const std::string& group) {
     auto members = state.store->read([&](sqlite::Connection& db) {
         return db.all<std::string>("SELECT account FROM member m JOIN conversation c ON c.id = m.conv "
@@ -70,6 +72,7 @@ void History::catch_up(MessengerState& state, const std::string& group) {
     {
         std::lock_guard lock(m_lock);
         m_done.erase(group);
+        m_learners.erase(group);
     }
     begin(state, group);
 }
@@ -90,6 +93,7 @@ void History::forget() {
     std::lock_guard lock(m_lock);
     m_runs.clear();
     m_done.clear();
+    m_learners.clear();
 }
 
 void History::begin(MessengerState& state, const std::string& group) {
@@ -103,8 +107,13 @@ void History::begin(MessengerState& state, const std::string& group) {
         std::lock_guard lock(m_lock);
         if (m_runs.contains(group) || (row->hist_done && m_done.contains(group)))
             return;
-        if (!members.empty())
-            m_runs.emplace(group, Run(members.front()));
+        const auto& learners = m_learners[group];
+        const auto first =
+            std::ranges::find_if(members, [&](const auto& member) { return !learners.contains(member); });
+        if (first != members.end())
+            m_runs.emplace(group, Run(*first));
+        else if (!members.empty())
+            return;
     }
     if (members.empty())
         report(state, group, std::nullopt, 0, Stage::NobodyOnline);
@@ -148,6 +157,18 @@ void History::pass_over(MessengerState& state, const AccountId& member) {
         ask_another(state, group, question);
 }
 
+bool History::turn_to_another(Run& run, const std::vector<AccountId>& members) {
+    const auto next =
+        std::ranges::find_if(members, [&](const auto& member) { return !run.tried.contains(member); });
+    if (next == members.end())
+        return false;
+    run.peer = *next;
+    run.tried.insert(*next);
+    if (std::exchange(run.gaps, false))
+        run.place.reset();
+    return true;
+}
+
 void History::ask_another(MessengerState& state, const std::string& group, const std::string& question) {
     const auto members = members_online(state, group);
     std::uint64_t news = 0;
@@ -159,15 +180,9 @@ void History::ask_another(MessengerState& state, const std::string& group, const
             return;
         auto& run = found->second;
         news = run.news;
-        const auto next =
-            std::ranges::find_if(members, [&](const auto& member) { return !run.tried.contains(member); });
-        goes_on = next != members.end();
-        if (goes_on) {
-            run.peer = *next;
-            run.tried.insert(*next);
-        } else {
+        goes_on = turn_to_another(run, members);
+        if (!goes_on)
             m_runs.erase(found);
-        }
     }
     if (goes_on)
         ask(state, group);
@@ -202,6 +217,12 @@ bool History::awaits(const std::string& group, const AccountId& sender,
     return found != m_runs.end() && found->second.peer == sender && found->second.question == question;
 }
 
+bool History::has_gaps(const Envelope& page) {
+    std::lock_guard lock(m_lock);
+    const auto found = m_runs.find(*page.conv);
+    return found != m_runs.end() && (found->second.gaps |= page.state == still_catching_up);
+}
+
 void History::answer(MessengerState& state, const AccountId& sender, const Envelope& request) {
     if (!request.conv || !request.target)
         return;
@@ -216,6 +237,9 @@ void History::answer(MessengerState& state, const AccountId& sender, const Envel
     page.target = request.target;
     page.recs = std::move((*found)->records);
     page.next = std::move((*found)->next);
+    if (const auto group = conversation(state, *request.conv);
+        group && (!group->hist_done || group->sync_cursor))
+        page.state = still_catching_up;
     send_now(state, sender, page, "sync");
 }
 
@@ -224,9 +248,10 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
     if (!page.conv || !self.awaits(*page.conv, sender, page.target))
         co_return;
     const auto& group = *page.conv;
+    const auto teller = self.has_gaps(page) ? groups::Teller::CatchesUp : groups::Teller::KnowsAll;
     const auto records = groups::genuine_records(group, page.recs.value_or(std::vector<SignedRecord>()));
     const auto applied = state->store->write([&](sqlite::Connection& db) {
-        return groups::apply_page(db, state->account(), group, records, page.next);
+        return groups::apply_page(db, state->account(), group, records, page.next, teller);
     });
     if (!applied) { // somebody else is asked for the same page later
         log::warn("velmo_messenger", "can't take in earlier messages: {}", applied.error().text());
@@ -237,36 +262,56 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
         state->emit(events::ConversationChanged{conversation});
     }
 
-    const bool goes_on = page.next && (applied->news > 0 || !applied->complete);
-    const auto row = conversation(*state, group);
-    std::uint64_t news = 0;
-    int pages = 0;
-    {
-        std::lock_guard lock(self.m_lock);
-        const auto found = self.m_runs.find(group);
-        if (found == self.m_runs.end())
-            co_return;
-        auto& run = found->second;
-        news = run.news += applied->news;
-        pages = ++run.pages;
-        run.place = page.next;
-        // What follows is here already, down to where an earlier run stopped.
-        if (applied->news == 0 && !std::exchange(run.earlier, true) && row && row->sync_cursor &&
-            groups::HistoryPlace::from(row->sync_cursor).ts < groups::HistoryPlace::from(page.next).ts)
-            run.place = row->sync_cursor;
-        run.earlier |= pages >= pages_at_once;
-        if (!goes_on) {
-            self.m_runs.erase(found);
-            self.m_done.insert(group);
-        }
-    }
-    if (goes_on) {
-        co_await ask_later(state, group, *page.target, pages < pages_at_once);
+    const auto run = self.go_on(*state, page, *applied);
+    if (!run)
+        co_return;
+    if (!run->over) {
+        co_await ask_later(state, group, *page.target, run->pages < pages_at_once);
         co_return;
     }
-    report(*state, group, sender, news, Stage::Received);
+    report(*state, group, sender, run->news, Stage::Received);
     fetching::go_on(*state);
-    report(*state, group, sender, news, Stage::Done);
+    report(*state, group, sender, run->news, Stage::Done);
+    if (run->gaps) {
+        co_await wait(state, time_for_others);
+        self.settle_for_parts(*state, group);
+    }
+}
+
+std::optional<History::Run> History::go_on(MessengerState& state, const Envelope& page,
+                                           const groups::AppliedPage& applied) {
+    const auto& group = *page.conv;
+    const auto others = members_online(state, group);
+    std::lock_guard lock(m_lock);
+    const auto found = m_runs.find(group);
+    if (found == m_runs.end())
+        return std::nullopt;
+    auto& run = found->second;
+    run.news += applied.news;
+    run.earlier |= ++run.pages >= pages_at_once || applied.news == 0;
+    const bool has_more = applied.next && applied.next != run.place; // or they give the same page for ever
+    run.place = applied.next;
+    if (!has_more && run.gaps)
+        m_learners[group].insert(run.peer);
+    run.over = !has_more && !(run.gaps && turn_to_another(run, others));
+    const auto now = run;
+    if (now.over) {
+        m_runs.erase(found);
+        if (!now.gaps)
+            m_done.insert(group);
+    }
+    return now;
+}
+
+void History::settle_for_parts(MessengerState& state, const std::string& group) {
+    {
+        std::lock_guard lock(m_lock);
+        if (m_runs.contains(group) || m_done.contains(group))
+            return;
+    }
+    std::ignore = state.store->write([&](sqlite::Connection& db) {
+        return db.run("UPDATE conversation SET histDone = 1, syncCursor = NULL WHERE id = ?", group);
+    });
 }
 
 // Neither question nor answer is stored, and both take their time: it isn't spent in the transaction that

@@ -15,6 +15,9 @@
 namespace velmo {
 
 class MessengerState;
+namespace groups {
+struct AppliedPage;
+} // namespace groups
 
 /// Catches up on what was said in the user's groups while they were away, or before they came: asks one
 /// member after the other for pages of the history, the newest first, until nothing new comes.
@@ -46,12 +49,23 @@ private:
         std::uint64_t news = 0;           ///< records that changed something
         int pages = 0;
         bool earlier = false; ///< beyond what is missing since the last time
+        bool gaps = false;    ///< the one who is asked was still catching up themselves
+        bool over = false;
     };
+
+    /// Lets somebody be asked who wasn't yet. False when nobody is left.
+    static bool turn_to_another(Run& run, const std::vector<AccountId>& members);
 
     void begin(MessengerState& state, const std::string& group);
     void ask(MessengerState& state, const std::string& group);
     bool awaits(const std::string& group, const AccountId& sender,
                 const std::optional<std::string>& question);
+    /// Whether a page, or one before it, came from somebody who doesn't have all of the history.
+    bool has_gaps(const Envelope& page);
+    /// How the run stands behind a page that was taken in; none when it has ended meanwhile.
+    std::optional<Run> go_on(MessengerState& state, const Envelope& page, const groups::AppliedPage& applied);
+    /// Nobody who knows it all has come: what the others have told together must do.
+    void settle_for_parts(MessengerState& state, const std::string& group);
     void ask_another(MessengerState& state, const std::string& group, const std::string& question);
     static awaitable<void> give_up_later(std::shared_ptr<MessengerState> state, std::string group,
                                          std::string question);
@@ -61,6 +75,8 @@ private:
     std::mutex m_lock; ///< held for a look-up only
     std::map<std::string, Run> m_runs;
     std::set<std::string> m_done; ///< groups, since the link came up
+    /// Who was still catching up themselves when they were asked, since the link came up.
+    std::map<std::string, std::set<AccountId>> m_learners;
 };
 
 } // namespace velmo

@@ -15,15 +15,20 @@ struct HistoryRecord {
 /// Those of a page's records that are genuine and belong to the group.
 std::vector<HistoryRecord> genuine_records(std::string_view group, const std::vector<SignedRecord>& records);
 
+/// Whether the member who sent a page has the whole history, or is still catching up: then there may be gaps
+/// in what they tell, and it is no end of the history where theirs ends.
+enum class Teller { KnowsAll, CatchesUp };
+
 struct AppliedPage {
-    std::uint64_t news = 0;        ///< records that changed something
-    bool complete = false;         ///< the whole history is here
-    std::set<std::string> changed; ///< chats
+    std::uint64_t news = 0;            ///< records that changed something
+    std::optional<std::string> next{}; ///< where the next page begins; none when nothing is missing
+    std::set<std::string> changed;     ///< chats
 };
 /// Does to a group what its records did when they were new, whatever their order and however often they come,
-/// and notes where the next page begins. Runs in the caller's write transaction.
+/// and notes what is still missing. Runs in the caller's write transaction.
 sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& own, const std::string& group,
                                        const std::vector<HistoryRecord>& records,
-                                       const std::optional<std::string>& next);
+                                       const std::optional<std::string>& next,
+                                       Teller teller = Teller::KnowsAll);
 
 } // namespace velmo::groups

@@ -132,6 +132,14 @@ sqlite::Result<bool> fill_in(const Incoming& in, ConversationRow& group, const R
     return record.photo && record.photo_id == group.photo_id && TRY(groups::take_photo(in.db, group, record));
 }
 
+/// Somebody took the user out, and somebody else who hadn't heard that took them in again: in between, not
+/// all that was said has reached them.
+void catch_up_on_absence(const Incoming& in, ConversationRow& group) {
+    group.hist_done = false;
+    group.sync_cursor.reset();
+    in.after.then([id = group.id](MessengerState& state) { state.history.catch_up(state, id); });
+}
+
 sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& record) {
     const auto before = TRY(groups::load(in.state, in.db, group));
     const auto* author = groups::find(before, in.sender);
@@ -143,6 +151,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     group.heard_ts = std::max(group.heard_ts, record.ts);
     const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
                                   : TRY(fill_in(in, group, before, record));
+    if (allowed && !counts && !groups::find(*record.members, in.own()))
+        catch_up_on_absence(in, group);
     TRY(group.upsert(in.db));
     TRY(groups::answer_later(in.state, in.db, group,
                              {.author = in.sender,

@@ -3,6 +3,7 @@
 #include "messenger/engine/operate.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace velmo {
 namespace {
@@ -13,9 +14,11 @@ Result<> limit(MessengerState& state, const std::optional<std::uint64_t>& bytes)
         std::uint64_t pages = most_pages;
         if (bytes) {
             const auto used = static_cast<std::uint64_t>(TRY(db.one<std::int64_t>("PRAGMA page_count")));
-            const auto size = static_cast<std::uint64_t>(
-                std::max<std::int64_t>(TRY(db.one<std::int64_t>("PRAGMA page_size")), 1));
-            pages = std::min(most_pages, used + std::max<std::uint64_t>(*bytes / size, 1));
+            // Of an encrypted database it comes as a text.
+            const auto written = TRY(db.one<std::string>("PRAGMA page_size"));
+            std::uint64_t size = 0;
+            std::from_chars(written.data(), written.data() + written.size(), size);
+            pages = std::min(most_pages, used + std::max<std::uint64_t>(*bytes / std::max(size, 1UL), 1));
         }
         TRY(db.execute("PRAGMA max_page_count = " + std::to_string(pages)));
         return {};

@@ -171,7 +171,7 @@ std::optional<Contents> contents_of(MessengerState& state, const std::string& id
             return Contents{
                 .title = set->title,
                 .stickers = TRY((db.all<std::tuple<std::string, std::optional<std::string>, std::int64_t>>(
-                    "SELECT sha, emoji, length(data) FROM sticker WHERE \"set\" = ? ORDER BY position",
+                    "SELECT sha, emoji, length(data) FROM stickerOfSet WHERE \"set\" = ? ORDER BY position",
                     id)))};
         })
         .value_or(std::nullopt);

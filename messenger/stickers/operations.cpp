@@ -61,7 +61,9 @@ Result<> remove_set(MessengerState& state, const std::string& id) {
 
 Result<> remove_sticker(MessengerState& state, const std::string& set, const std::string& sha) {
     return state.store->write([&](sqlite::Connection& db) -> Result<> {
-        TRY(db.run("DELETE FROM sticker WHERE \"set\" = ? AND sha = ?", set, sha));
+        TRY(db.run("DELETE FROM sticker WHERE sha = ? AND \"set\" = "
+                   "(SELECT coalesce(version, id) FROM stickerSet WHERE id = ?)",
+                   sha, set));
         TRY(db.run("DELETE FROM stickerUse WHERE \"set\" = ? AND sha = ?", set, sha));
         return {};
     });
@@ -94,16 +96,17 @@ awaitable<Result<std::string>> send_sticker(std::shared_ptr<MessengerState> stat
         if (!found || !picture)
             return std::unexpected(MessengerError::NotHere);
         const auto info = stickers::look_at(*picture);
-        return OutgoingFile{.content = std::move(*picture),
-                            .message = {.text = {}, .reply = reply},
-                            .name = "Sticker." + ending_of(info),
-                            .mime = std::string(info ? info->mime : "image/webp"),
-                            .kind = FileKind::Sticker,
-                            .sticker = StickerView{
-                                .set = set,
-                                .title = found->title,
-                                .emoji = TRY(db.one<std::optional<std::string>>(
-                                    "SELECT emoji FROM sticker WHERE \"set\" = ? AND sha = ?", set, sha))}};
+        return OutgoingFile{
+            .content = std::move(*picture),
+            .message = {.text = {}, .reply = reply},
+            .name = "Sticker." + ending_of(info),
+            .mime = std::string(info ? info->mime : "image/webp"),
+            .kind = FileKind::Sticker,
+            .sticker =
+                StickerView{.set = set,
+                            .title = found->title,
+                            .emoji = TRY(db.one<std::optional<std::string>>(
+                                "SELECT emoji FROM stickerOfSet WHERE \"set\" = ? AND sha = ?", set, sha))}};
     });
     if (!file)
         co_return std::unexpected(file.error());
@@ -168,13 +171,13 @@ Operation<> remove_all_gifs(Messenger& messenger) {
 }
 Operation<std::string> send_sticker(Messenger& messenger, std::string conversation,
                                     std::optional<std::string> reply, std::string set, std::string sha) {
-    return in_own_time(messenger.state(), velmo::send_sticker, std::move(conversation), std::move(reply),
-                       std::move(set), std::move(sha));
+    return before_the_end(messenger.state(), velmo::send_sticker, std::move(conversation), std::move(reply),
+                          std::move(set), std::move(sha));
 }
 Operation<std::string> send_gif(Messenger& messenger, std::string conversation,
                                 std::optional<std::string> reply, std::string sha) {
-    return in_own_time(messenger.state(), velmo::send_gif, std::move(conversation), std::move(reply),
-                       std::move(sha));
+    return before_the_end(messenger.state(), velmo::send_gif, std::move(conversation), std::move(reply),
+                          std::move(sha));
 }
 
 } // namespace operations

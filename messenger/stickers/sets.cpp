@@ -3,15 +3,14 @@
 #include "core/base64url.h"
 #include "core/hash.h"
 #include "core/ids.h"
+#include "core/secret.h"
 #include "core/text.h"
 #include "messenger/engine/state.h"
 #include "messenger/stickers/gifs.h"
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
 #include <limits>
-#include <mutex>
 #include <set>
 #include <thread>
 
@@ -23,29 +22,6 @@ constexpr std::int64_t most_uses = 40;
 constexpr std::size_t at_once = 2 << 20; ///< bytes of pictures in one transaction
 /// In place of the time of a set's last change, as long as it is being written.
 constexpr std::int64_t being_written = std::numeric_limits<std::int64_t>::max();
-
-/// Who writes a set that somebody is writing already waits here: together they would mix their stickers.
-class OnlyWriter {
-public:
-    OnlyWriter(const MessengerState& state, const std::string& set) : m_set(&state, set) {
-        std::unique_lock lock(s_lock);
-        s_one_ended.wait(lock, [&] { return s_being_written.insert(m_set).second; });
-    }
-    ~OnlyWriter() {
-        std::lock_guard lock(s_lock);
-        s_being_written.erase(m_set);
-        s_one_ended.notify_all();
-    }
-    OnlyWriter(const OnlyWriter&) = delete;
-    OnlyWriter& operator=(const OnlyWriter&) = delete;
-
-private:
-    using Set = std::pair<const MessengerState*, std::string>;
-    inline static std::mutex s_lock;
-    inline static std::condition_variable s_one_ended;
-    inline static std::set<Set> s_being_written;
-    const Set m_set;
-};
 
 struct Prepared {
     std::string sha;
@@ -72,16 +48,13 @@ std::vector<Prepared> prepare(const std::vector<NewSticker>& stickers) {
     return prepared;
 }
 
-/// Writes a sticker unless it is there as it should be. The bytes that were written.
-sqlite::Result<std::size_t> put(sqlite::Connection& db, const std::string& set, const Prepared& sticker) {
-    const auto changed = TRY(
-        db.run("INSERT INTO sticker(\"set\", sha, position, emoji, mime, w, h, animated, data) "
-               "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT(\"set\", sha) DO UPDATE SET "
-               "position = excluded.position, emoji = excluded.emoji "
-               "WHERE position <> excluded.position OR emoji IS NOT excluded.emoji",
-               set, sticker.sha, static_cast<std::int64_t>(sticker.place), sticker.emoji, sticker.info.mime,
-               sticker.info.width, sticker.info.height, sticker.info.animated, sticker.picture));
-    return changed > 0 ? sticker.picture.size() : 0;
+sqlite::Result<void> put(sqlite::Connection& db, const std::string& version, const Prepared& sticker) {
+    TRY(db.run("INSERT INTO sticker(\"set\", sha, position, emoji, mime, w, h, animated, data) "
+               "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
+               version, sticker.sha, static_cast<std::int64_t>(sticker.place), sticker.emoji,
+               sticker.info.mime, sticker.info.width, sticker.info.height, sticker.info.animated,
+               sticker.picture));
+    return {};
 }
 
 /// In front of the others.
@@ -91,67 +64,80 @@ sqlite::Result<std::int64_t> first_position(sqlite::Connection& db) {
     return first ? *first - 1 : 0;
 }
 
+/// From now on the set has the stickers of that version, and no others.
+sqlite::Result<void> take_over(sqlite::Connection& db, const std::string& id, const std::string& version) {
+    const auto now = now_ms();
+    TRY(db.run("INSERT INTO stickerSet(id, title, createdAt, updatedAt, version) VALUES (?, '', ?, ?, ?) "
+               "ON CONFLICT(id) DO UPDATE SET version = excluded.version",
+               id, now, now, version));
+    TRY(db.run("UPDATE stickerSet SET updatedAt = ? WHERE id = ?", now, version));
+    return {};
+}
+
 /// The set has its stickers: from now on it is one.
-sqlite::Result<void> finish(sqlite::Connection& db, const std::string& id, const std::string& title,
-                            Origin origin) {
+sqlite::Result<StickerSet> finish(sqlite::Connection& db, const std::string& id, const std::string& title,
+                                  Origin origin) {
     const auto known = TRY(find(db, id));
     const bool was_added = known && known->added;
-    const auto now = now_ms();
     const auto& shown = was_added && origin == Origin::Peer ? known->title : title;
     if (!was_added && origin == Origin::User)
         TRY(db.run("UPDATE stickerSet SET added = 1, position = ? WHERE id = ?", TRY(first_position(db)),
                    id));
-    TRY(db.run("UPDATE stickerSet SET title = ?, updatedAt = ? WHERE id = ?", shown, now, id));
+    TRY(db.run("UPDATE stickerSet SET title = ?, updatedAt = ? WHERE id = ?", shown, now_ms(), id));
     TRY(db.run("UPDATE stickerSet SET title = '' WHERE id IN (SELECT id FROM stickerSet WHERE NOT added AND "
                "title <> '' "
                "ORDER BY updatedAt DESC LIMIT -1 OFFSET ?)",
                most_visiting_sets));
-    return {};
+    return TRY(find(db, id)).value_or(StickerSet());
 }
 
 /// Between two portions: who waits for the store would come too late again and again otherwise.
 void let_others_write() { std::this_thread::sleep_for(std::chrono::milliseconds(3)); }
 
-/// Writes what a set lacks, a few pictures at a time.
-Result<> write_in_portions(MessengerState& state, const std::string& id,
-                           const std::vector<Prepared>& stickers) {
+/// Writes the stickers, a few at a time, and gives the name in which they stand. No set has them yet.
+Result<std::string> write_version(MessengerState& state, const std::string& id,
+                                  const std::vector<Prepared>& stickers) {
+    auto version = id + ' ' + b64url(random_bytes<16>()); // no set can have such an id
+    TRY(state.store->write([&](sqlite::Connection& db) {
+        return db.run("INSERT INTO stickerSet(id, title, createdAt, updatedAt) VALUES (?, '', ?, ?)", version,
+                      now_ms(), being_written);
+    }));
     for (std::size_t next = 0; next < stickers.size();) {
         TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-            for (std::size_t bytes = 0; next < stickers.size() && bytes < at_once; ++next)
-                bytes += TRY(put(db, id, stickers[next]));
+            for (std::size_t bytes = 0; next < stickers.size() && bytes < at_once; ++next) {
+                TRY(put(db, version, stickers[next]));
+                bytes += stickers[next].picture.size();
+            }
             return {};
         }));
         let_others_write();
     }
-    return {};
+    return version;
 }
 
-/// Deletes what an earlier version of the set had besides.
-Result<> delete_others(MessengerState& state, const std::string& id, const std::vector<Prepared>& stickers) {
-    auto others = TRY(state.store->read_aside([&](sqlite::Connection& db) {
-        return db.all<std::string>("SELECT sha FROM sticker WHERE \"set\" = ?", id);
-    }));
-    std::erase_if(others, [&](const std::string& sha) {
-        return std::ranges::find(stickers, sha, &Prepared::sha) != stickers.end();
-    });
-    for (const auto& sha : others) {
-        TRY(state.store->write([&](sqlite::Connection& db) {
-            return db.run("DELETE FROM sticker WHERE \"set\" = ? AND sha = ?", id, sha);
-        }));
-        let_others_write();
-    }
-    return {};
+/// Whether a set has these stickers already, in this order.
+sqlite::Result<bool> has_the_same(sqlite::Connection& db, const std::string& id,
+                                  const std::vector<Prepared>& stickers) {
+    using Known = std::tuple<std::string, std::optional<std::string>>;
+    const auto known =
+        TRY(db.all<Known>("SELECT sha, emoji FROM stickerOfSet WHERE \"set\" = ? ORDER BY position", id));
+    return std::ranges::equal(known, stickers, {}, {},
+                              [](const Prepared& sticker) { return Known(sticker.sha, sticker.emoji); });
 }
 
-/// Deletes one picture: a large one alone takes tens of milliseconds. False when nothing is left.
+/// Deletes one picture of those that no set has: a large one alone takes tens of milliseconds. False when
+/// nothing is left.
 Result<bool> tidy_some(MessengerState& state) {
     return TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
         const auto deleted =
             TRY(db.run("DELETE FROM sticker WHERE rowid IN (SELECT rowid FROM sticker WHERE \"set\" IN "
-                       "(SELECT id FROM stickerSet WHERE title = '' AND updatedAt <> ?) LIMIT 1)",
+                       "(SELECT id FROM stickerSet WHERE updatedAt <> ? "
+                       "EXCEPT SELECT coalesce(version, id) FROM stickerSet WHERE title <> '') LIMIT 1)",
                        being_written));
         if (deleted == 0)
-            TRY(db.run("DELETE FROM stickerSet WHERE title = '' AND updatedAt <> ?", being_written));
+            TRY(db.run("DELETE FROM stickerSet WHERE title = '' AND updatedAt <> ? AND id NOT IN "
+                       "(SELECT version FROM stickerSet WHERE title <> '' AND version IS NOT NULL)",
+                       being_written));
         return deleted > 0;
     }));
 }
@@ -171,25 +157,25 @@ Result<StickerSet> store(MessengerState& state, const std::string& id, std::stri
     if (shown.empty())
         shown = "Stickers";
 
-    const OnlyWriter writer(state, id);
-    TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-        TRY(db.run("INSERT OR IGNORE INTO stickerSet(id, title, createdAt, updatedAt) VALUES (?, '', ?, ?)",
-                   id, now_ms(), being_written));
-        // One that was on its way out stays, with what is left of it.
-        TRY(db.run("UPDATE stickerSet SET updatedAt = ? WHERE id = ? AND title = ''", being_written, id));
-        return {};
-    }));
-    // What the user has stays whole all the time: first comes what is new, then goes what is old.
-    TRY(write_in_portions(state, id, stickers));
-    TRY(delete_others(state, id, stickers));
+    bool replaces = false;
+    const auto known =
+        TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<std::optional<StickerSet>> {
+            replaces = TRY(find(db, id)).has_value();
+            if (!TRY(has_the_same(db, id, stickers)))
+                return std::nullopt;
+            return TRY(finish(db, id, shown, origin));
+        }));
+    if (known)
+        return *known;
+    const auto version = TRY(write_version(state, id, stickers));
     auto set =
         TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<std::optional<StickerSet>> {
-            if (!TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM stickerSet WHERE id = ? AND "
-                                  "(title <> '' OR updatedAt = ?))",
-                                  id, being_written)))
+            if (replaces && !TRY(find(db, id))) {
+                TRY(db.run("UPDATE stickerSet SET updatedAt = 0 WHERE id = ?", version));
                 return std::nullopt;
-            TRY(finish(db, id, shown, origin));
-            return find(db, id);
+            }
+            TRY(take_over(db, id, version));
+            return TRY(finish(db, id, shown, origin));
         }));
     TRY(tidy(state));
     if (!set)
@@ -233,7 +219,8 @@ void go_on_tidying(MessengerState& state) {
 
 sqlite::Result<std::optional<StickerSet>> find(sqlite::Connection& db, std::string_view id) {
     const auto row = TRY((db.first<std::tuple<std::string, bool, std::int64_t>>(
-        "SELECT title, added, (SELECT count(*) FROM sticker WHERE \"set\" = stickerSet.id) FROM stickerSet "
+        "SELECT title, added, (SELECT count(*) FROM stickerOfSet WHERE \"set\" = stickerSet.id) FROM "
+        "stickerSet "
         "WHERE id = ? AND title <> ''",
         id)));
     if (!row)
@@ -255,7 +242,7 @@ sqlite::Result<void> note_use(sqlite::Connection& db, std::string_view set, std:
 
 sqlite::Result<std::optional<Bytes>> picture(sqlite::Connection& db, std::string_view sha,
                                              std::optional<std::string_view> set) {
-    return set ? db.first<Bytes>("SELECT data FROM sticker WHERE \"set\" = ? AND sha = ?", *set, sha)
+    return set ? db.first<Bytes>("SELECT data FROM stickerOfSet WHERE \"set\" = ? AND sha = ?", *set, sha)
                : db.first<Bytes>("SELECT data FROM sticker WHERE sha = ? LIMIT 1", sha);
 }
 

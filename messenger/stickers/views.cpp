@@ -69,10 +69,10 @@ std::optional<StickerSet> sticker_set(const Messenger& messenger, std::string_vi
 }
 
 Result<std::vector<Sticker>> stickers_of(const Messenger& messenger, std::string_view set) {
-    return read(messenger, "stickers",
-                [&](MessengerState&, sqlite::Connection& db) -> Result<std::vector<Sticker>> {
-                    return TRY(read_stickers(db, "sticker s WHERE s.\"set\" = ? ORDER BY s.position", set));
-                });
+    return read(
+        messenger, "stickers", [&](MessengerState&, sqlite::Connection& db) -> Result<std::vector<Sticker>> {
+            return TRY(read_stickers(db, "stickerOfSet s WHERE s.\"set\" = ? ORDER BY s.position", set));
+        });
 }
 
 Result<std::vector<Sticker>> recent_stickers(const Messenger& messenger) {
@@ -80,7 +80,7 @@ Result<std::vector<Sticker>> recent_stickers(const Messenger& messenger) {
                 [](MessengerState&, sqlite::Connection& db) -> Result<std::vector<Sticker>> {
                     return TRY(read_stickers(
                         db,
-                        "stickerUse u JOIN sticker s ON s.sha = u.sha AND s.\"set\" = u.\"set\" "
+                        "stickerUse u JOIN stickerOfSet s ON s.sha = u.sha AND s.\"set\" = u.\"set\" "
                         "JOIN stickerSet t ON t.id = s.\"set\" AND t.added ORDER BY u.usedAt DESC LIMIT ?",
                         most_recent));
                 });

@@ -24,9 +24,9 @@ public:
 private:
     /// 700 Hz, on and off: a steady tone would be taken for the noise of a fan.
     std::span<const std::int16_t> next() {
-        constexpr int length = sound_rate / 100;
+        constexpr std::size_t length = sound_rate / 100;
         const bool is_on = m_pieces % 50 < 25;
-        for (int i = 0; i < length; ++i) {
+        for (std::size_t i = 0; i < length; ++i) {
             const double moment = double(m_pieces * length + i) / sound_rate;
             m_piece[2 * i] = m_piece[2 * i + 1] =
                 is_on ? static_cast<std::int16_t>(12000 * std::sin(2 * std::numbers::pi * 700 * moment)) : 0;
@@ -36,7 +36,7 @@ private:
     }
 
     std::array<std::int16_t, 2 * sound_rate / 100> m_piece{};
-    std::int64_t m_pieces = 0;
+    std::size_t m_pieces = 0;
     const std::unique_ptr<OpenSpeaker> m_speaker;
     const std::jthread m_thread;
 };
@@ -123,6 +123,17 @@ TEST_F(ChatTest, NobodyCallsWithoutASpeaker) {
     sound.unplug_microphone();
     EXPECT_TRUE(operations::start_call(ada, chat).wait());
     EXPECT_TRUE(views::call(ada));
+}
+
+TEST_F(ChatTest, NobodyIsRecordedWhoIsMuted) {
+    const TestSoundServer sound;
+    ASSERT_TRUE(operations::start_call(ada, chat).wait());
+    for (const bool on : {true, false, true}) {
+        ASSERT_TRUE(operations::set_microphone(ada, on).wait());
+        EXPECT_TRUE(soon([&] { return sound.is_recording() == on; })) << on;
+    }
+    ASSERT_TRUE(operations::leave_call(ada).wait());
+    EXPECT_TRUE(soon([&] { return !sound.is_recording(); }));
 }
 
 TEST_F(ChatTest, ALostCameraIsTold) {

@@ -180,6 +180,20 @@ TEST_F(CallsTest, OnlyItsPeopleEndACall) {
     EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
 }
 
+TEST_F(CallsTest, GoOnWithWhoCameByItsLink) {
+    start_both();
+    talk();
+    ada->state().calls->patience.alone = 1ms;
+    User cleo{server->url()};
+    start(cleo);
+    ASSERT_TRUE(operations::join_link_call(cleo, views::call(ada)->link).wait());
+    ASSERT_TRUE(eventually([&] { return hears(ada, 2) && hears(cleo, 2); }));
+    ASSERT_TRUE(operations::leave_call(ben).wait());
+    ASSERT_TRUE(eventually([&] { return hears(ada, 1) && views::call(ada)->members.size() == 1; }));
+    ASSERT_TRUE(operations::leave_call(cleo).wait());
+    EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
+}
+
 /// The caller gives up while the other one's devices begin.
 TEST_F(CallsTest, WhoAnswersTooLateIsNotAlone) {
     start_both();

@@ -1,3 +1,4 @@
+#include "messenger/storage.h"
 #include "messenger/tests/files_test.h"
 #include "messenger/tests/group_test.h"
 #include "messenger/transfers/fetching.h"
@@ -70,6 +71,19 @@ TEST_F(FetchingFilesTest, WhatHasNoRoomDoesntBegin) {
     ASSERT_TRUE(operations::fetch_file(ben, file).wait());
     EXPECT_EQ(ben.expect<events::FileFailed>().reason, "disk_full");
     EXPECT_EQ(views::file(ben, file)->file.error, "disk_full");
+}
+
+TEST_F(FetchingFilesTest, WhatHasNoRoomOnTheWayComesOnceThereIsSome) {
+    start_both();
+    ASSERT_TRUE(operations::limit_storage(ben, 100'000).wait());
+    const auto content = content_of(3'000'000);
+    const auto file = send_file(ada, chat, content);
+    ASSERT_TRUE(becomes(ben, file, FileState::Failed));
+    EXPECT_EQ(views::file(ben, file)->file.error, "disk_full");
+    ASSERT_TRUE(operations::limit_storage(ben, {}).wait());
+    ASSERT_TRUE(operations::fetch_file(ben, file).wait());
+    ASSERT_TRUE(becomes(ben, file, FileState::Saved));
+    EXPECT_EQ(saved(ben, file), content);
 }
 
 TEST_F(FetchingFilesTest, LargeFilesWaitForAClickWhereAnybodyMaySendThem) {

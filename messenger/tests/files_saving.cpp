@@ -59,8 +59,6 @@ TEST_F(SavingFilesTest, FilesLieWhereTheirSenderHasNoSay) {
         ASSERT_EQ(::stat((downloads / path).c_str(), &found), 0);
         EXPECT_EQ(found.st_mode & 0777, 0600U) << path;
     }
-    EXPECT_LE(folders::numbered_name(std::string(300, 'a') + ".jpeg", 12).size(), 255);
-    EXPECT_TRUE(folders::numbered_name(std::string(300, 'a') + ".jpeg", 12).ends_with("a 12.jpeg"));
 }
 
 TEST_F(SavingFilesTest, FoldersFollowNamesAndTheirFilesStayFound) {

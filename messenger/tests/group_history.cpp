@@ -34,6 +34,13 @@ struct HistoryTest : GroupTest {
         EXPECT_TRUE(operations::end_poll(ada, poll).wait());
         EXPECT_TRUE(eventually([&] { return said(ada) == said(ben); }));
     }
+    /// The newest page that Ada has for Ben.
+    groups::HistoryPage newest_page() const {
+        const auto read = [&](sqlite::Connection& db) {
+            return groups::history_page(db, group, ben.account(), HistoryPlace::newest());
+        };
+        return ada->state().store->read(read).value().value();
+    }
     /// All that was said, with who voted and whether a poll is closed.
     std::vector<std::string> said(const User& user) const {
         return user.find<std::string>(R"(
@@ -76,6 +83,28 @@ TEST_F(HistoryTest, ANewcomerAsksThoseWhoWereThereFirst) {
         EXPECT_TRUE(eventually([&] { return said(*newcomer) == said(ada); }));
         run(*newcomer, "DELETE FROM message"); // as if they were still catching up
     }
+}
+
+TEST_F(HistoryTest, WhoeverIsStillCatchingUpIsNotTheOnlyOneAsked) {
+    start_all();
+    group = form_group({&ben, &cleo, &dan});
+    talk(100);
+    ASSERT_TRUE(eventually([&] { return said(cleo) == said(ada) && said(dan) == said(ada); }));
+    for (const auto* statement :
+         {"DELETE FROM message WHERE rowid % 2", "UPDATE conversation SET histDone = 0",
+          // Cleo gets no further.
+          "CREATE TRIGGER deaf BEFORE INSERT ON message WHEN new.status = 'history' "
+          "BEGIN SELECT raise(IGNORE); END",
+          "CREATE TRIGGER never_done AFTER UPDATE ON conversation WHEN new.histDone "
+          "BEGIN UPDATE conversation SET histDone = 0; END"})
+        run(cleo, statement);
+
+    run(dan, "DELETE FROM message");
+    run(dan, "UPDATE conversation SET histDone = 0");
+    run(dan, "UPDATE member SET addedAt = 1 WHERE account = ?", cleo.account()); // who is asked first
+    ASSERT_TRUE(eventually([&] { return dan->state().presence.is_online(cleo.account()); }));
+    ASSERT_TRUE(operations::catch_up(dan, group).wait());
+    EXPECT_TRUE(eventually([&] { return said(dan) == said(ada); }));
 }
 
 TEST_F(HistoryTest, WhatBlockedPeopleSaidIsSkipped) {
@@ -175,21 +204,34 @@ TEST_F(HistoryTest, APlaceIsReadWithCare) {
         EXPECT_EQ(HistoryPlace::from(text).text(), place) << text.value_or("none");
 }
 
+TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {
+    start_all();
+    group = form_group({&ben});
+    talk(200);
+    run(ben, "DELETE FROM message WHERE ts < (SELECT max(ts) FROM message)"); // as after a long absence
+    const auto page = newest_page();
+    const auto applied = ben->state().store->write([&](sqlite::Connection& db) {
+        return groups::apply_page(db, ben.account(), group, groups::genuine_records(group, page.records),
+                                  page.next);
+    });
+    ASSERT_TRUE(page.next && applied.value().next == page.next);
+    ASSERT_NE(said(ben), said(ada));
+    ASSERT_TRUE(operations::catch_up(ben, group).wait());
+    EXPECT_TRUE(eventually([&] { return said(ben) == said(ada); }));
+    EXPECT_TRUE(eventually(
+        [&] { return ben.find<int>("SELECT 1 FROM conversation WHERE syncCursor <> ''").empty(); }));
+}
+
 /// Records come in any order, and again and again.
 TEST_F(HistoryTest, ItsOrderDoesntMatter) {
     start(ada);
     start(ben);
     group = form_group({&ben});
     talk(20);
-    const auto page = ada->state()
-                          .store
-                          ->read([&](sqlite::Connection& db) {
-                              return groups::history_page(db, group, ben.account(), HistoryPlace::newest());
-                          })
-                          .value();
-    auto records = groups::genuine_records(group, page->records);
+    const auto page = newest_page();
+    auto records = groups::genuine_records(group, page.records);
     ASSERT_EQ(records.size(), 27);
-    EXPECT_THAT(groups::genuine_records("g:other", page->records), IsEmpty());
+    EXPECT_THAT(groups::genuine_records("g:other", page.records), IsEmpty());
     std::mt19937 random(7);
     for (int round = 0; round < 5; ++round) {
         std::ranges::shuffle(records, random);

@@ -61,6 +61,17 @@ TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
     EXPECT_EQ(count("deferred"), 0);
 }
 
+TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
+    write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET histDone = 1"); });
+    auto removal = record({&ben});
+    removal.members->erase(removal.members->begin());
+    take(ben, record({&ben}));
+    EXPECT_TRUE(conversation(group)->hist_done);
+    take(ben, removal); // late
+    EXPECT_FALSE(conversation(group)->left);
+    EXPECT_FALSE(conversation(group)->hist_done);
+}
+
 TEST_F(GroupIntakeTest, ABlockedOwnerStillChangesTheGroupAndNothingElse) {
     ASSERT_TRUE(operations::block(ada, ben.account).wait());
     auto renamed = record({&ben, &eve});

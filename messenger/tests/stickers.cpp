@@ -7,6 +7,8 @@
 #include "messenger/tests/chat_test.h"
 
 #include <fstream>
+#include <future>
+#include <set>
 
 namespace velmo {
 namespace {
@@ -120,18 +122,43 @@ TEST_F(StickerTest, SetsAreStoredWholeAndInOrder) {
                 IsEmpty());
 }
 
-TEST_F(StickerTest, OfASetThatIsHereOnlyTheChangesAreWritten) {
-    const auto rows = [&] {
-        return ada.find<std::int64_t>(
-            "SELECT rowid FROM sticker WHERE \"set\" = 'tg:cats' ORDER BY position");
+TEST_F(StickerTest, ASetIsReplacedWholeOrNotAtAll) {
+    const auto large = [](int number) {
+        auto picture = gif(number);
+        picture.resize(800'000); // so that a set takes several transactions
+        return picture;
     };
-    ASSERT_TRUE(store("tg:cats", {1, 2, 3}, stickers::Origin::User));
-    ASSERT_TRUE(store("tg:dogs", {4}, stickers::Origin::User));
-    const auto before = rows();
-    ASSERT_TRUE(store("tg:cats", {1, 2, 3}, stickers::Origin::User));
-    EXPECT_EQ(rows(), before);
-    EXPECT_EQ(store("tg:cats", {3, 5, 1}, stickers::Origin::User)->count, 3);
-    EXPECT_THAT(rows(), ElementsAre(before[2], testing::Gt(before[2]), before[0]));
+    const auto store_large = [&](int first) {
+        std::vector<Bytes> content;
+        for (int number = first; number < first + 12; ++number)
+            content.push_back(large(number));
+        const std::vector<stickers::NewSticker> stickers(content.begin(), content.end());
+        return stickers::store(state(), "tg:cats", "Cats", stickers, stickers::Origin::User);
+    };
+    const auto shown = [&] {
+        std::vector<std::string> shown;
+        for (const auto& sticker : views::stickers_of(ada, "tg:cats").value())
+            shown.push_back(sticker.sha);
+        return shown;
+    };
+    ASSERT_TRUE(store_large(0));
+    const auto before = shown();
+    auto replaced = std::async(std::launch::async, [&] { return store_large(6); });
+    // What can be read at any moment is what a kill would leave.
+    std::set<std::vector<std::string>> seen;
+    while (replaced.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        seen.insert(shown());
+    ASSERT_TRUE(replaced.get());
+    seen.insert(shown());
+    EXPECT_EQ(shown().size(), 12);
+    seen.erase(before);
+    EXPECT_THAT(seen, ElementsAre(shown()));
+    EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker"), testing::SizeIs(12));
+
+    const auto rows = [&] { return ada.find<std::int64_t>("SELECT rowid FROM sticker ORDER BY rowid"); };
+    const auto written = rows();
+    ASSERT_TRUE(store_large(6)); // the same once more writes nothing
+    EXPECT_EQ(rows(), written);
 }
 
 TEST_F(StickerTest, AnImportTakesWhatStandsStill) {
@@ -239,15 +266,21 @@ TEST(StickerPack, IsReadOnlyAsFarAsItHolds) {
 
 TEST_F(StickerTest, WhatAKillLeftIsNoSet) {
     ASSERT_TRUE(store("tg:cats", {1, 2}, stickers::Origin::User));
-    ASSERT_TRUE(state().store->write([](sqlite::Connection& db) {
-        return db.run("UPDATE stickerSet SET title = '', updatedAt = 9223372036854775807");
+    ASSERT_TRUE(state().store->write([](sqlite::Connection& db) -> sqlite::Result<void> {
+        TRY(db.run("INSERT INTO stickerSet(id, title, createdAt, updatedAt) "
+                   "VALUES ('tg:cats new', '', 1, 9223372036854775807)"));
+        TRY(db.run("INSERT INTO sticker(\"set\", sha, position, mime, w, h, data) "
+                   "VALUES ('tg:cats new', 'x', 0, '', 1, 1, x'00')"));
+        return {};
     }));
-    EXPECT_FALSE(views::sticker_set(ada, "tg:cats"));
     ASSERT_TRUE(stickers::tidy(state())); // it might still be written
-    EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker"), testing::SizeIs(2));
+    EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker"), testing::SizeIs(3));
     ASSERT_TRUE(stickers::give_up_unfinished(state()));
     ASSERT_TRUE(stickers::tidy(state()));
-    EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker"), IsEmpty());
+    EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker"), testing::SizeIs(2));
+    EXPECT_EQ(views::sticker_set(ada, "tg:cats")->count, 2);
+    ASSERT_TRUE(stickers::remove(state(), "tg:cats"));
+    ASSERT_TRUE(stickers::tidy(state()));
     EXPECT_THAT(ada.find<std::string>("SELECT id FROM stickerSet"), IsEmpty());
 }
 

@@ -271,7 +271,7 @@ TEST(VoiceCodec, MeasuresFilesThatLieAboutTheirLength) {
 
 TEST(VoiceRecorder, RecordsTheTone) {
     use_test_tone(440);
-    auto recorder = VoiceRecorder::start({});
+    auto recorder = VoiceRecorder::start({}, {}, {});
     ASSERT_TRUE(recorder) << recorder.error();
     while ((*recorder)->seconds() < 0.7)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -289,7 +289,7 @@ TEST(VoiceRecorder, RecordsTheTone) {
     EXPECT_EQ((*recorder)->finish(), note);
 
     // A short one is none.
-    const auto short_one = VoiceRecorder::start({});
+    const auto short_one = VoiceRecorder::start({}, {}, {});
     EXPECT_EQ((*short_one)->finish(), std::nullopt);
     use_test_tone(0);
 }

@@ -1,6 +1,10 @@
+#include "messenger/call_media.h"
 #include "messenger/tests/files_test.h"
 #include "messenger/voice.h"
 #include "platform/sound/microphone.h"
+#include "platform/sound/tests/test_sound_server.h"
+
+#include <future>
 
 namespace velmo {
 namespace {
@@ -76,6 +80,19 @@ TEST_F(VoiceNotesTest, StayWhenTheyCantBeStored) {
     operations::discard_voice_note(ada);
     (void)std::move(begun).wait();
     EXPECT_FALSE(views::voice_recording(ada));
+}
+
+TEST_F(VoiceNotesTest, AreSpokenIntoTheMicrophoneOfCalls) {
+    use_test_tone(0);
+    TestSoundServer sound;
+    sound.add_speaker("desk");
+    ASSERT_TRUE(operations::choose_microphone(ada, "desk-heard").wait());
+    std::promise<void> stopped;
+    ASSERT_TRUE(operations::record_voice_note(ada, chat, [&] { stopped.set_value(); }).wait());
+    EXPECT_TRUE(views::voice_recording(ada)->listening);
+    sound.remove_speaker("desk"); // and with it the microphone before it, but not the system's default one
+    ASSERT_EQ(stopped.get_future().wait_for(std::chrono::seconds(60)), std::future_status::ready);
+    EXPECT_FALSE(views::voice_recording(ada)->listening);
 }
 
 TEST_F(VoiceNotesTest, NobodyPlaysWhatIsNoSound) {

@@ -39,7 +39,7 @@ awaitable<Result<fs::path>> put_into(std::shared_ptr<MessengerState> state, cont
     name = sanitize_file_name(received_file_name(name));
     std::optional<FileReplacement> copy;
     for (int number = 0;; ++number) {
-        auto path = folder / folders::numbered_name(name, number);
+        auto path = folder / numbered_name(name, number);
         if (is_taken(path))
             continue;
         if (const auto noted = note ? note(path) : Result<>(); !noted)

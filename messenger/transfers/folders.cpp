@@ -1,6 +1,5 @@
 #include "messenger/transfers/folders.h"
 
-#include "core/clusters.h"
 #include "core/file_names.h"
 #include "core/ids.h"
 #include "core/json.h"
@@ -26,9 +25,6 @@ constexpr auto log_target = "velmo_messenger";
 constexpr std::string_view chosen_downloads = "downloads_dir";
 constexpr std::string_view account_folder = "downloads_folder";
 constexpr std::string_view moved_folder = "moved_folder";
-
-constexpr std::size_t longest_name = 255; // bytes
-constexpr std::size_t longest_extension = 40;
 
 /// Saved pictures have large rows: a few at a time, or texts would wait.
 constexpr std::size_t moved_at_once = 8;
@@ -203,21 +199,6 @@ awaitable<void> finish_move(std::shared_ptr<MessengerState> state) {
             co_return; // the next start goes on
     }
     std::ignore = state->store->write([](sqlite::Connection& db) { return write_move(db, std::nullopt); });
-}
-
-std::string numbered_name(const std::string& name, int number) {
-    const auto dot = name.rfind('.');
-    const bool has_extension = dot != name.npos && dot > 0 && name.size() - dot <= longest_extension;
-    const auto stem = std::string_view(name).substr(0, has_extension ? dot : name.npos);
-    const auto ending = (number > 0 ? fmt::format(" {}", number) : std::string()) + name.substr(stem.size());
-    std::size_t length = 0;
-    for (auto next = length; next + ending.size() <= longest_name;
-         next += text::end_of_clusters(stem.substr(next), 1)) {
-        length = next;
-        if (next == stem.size())
-            break;
-    }
-    return std::string(stem.substr(0, length)) + ending;
 }
 
 } // namespace velmo::folders

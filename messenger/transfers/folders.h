@@ -33,9 +33,5 @@ awaitable<Result<std::filesystem::path>> of_person(std::shared_ptr<MessengerStat
 /// interruption may have left some behind.
 awaitable<void> finish_move(std::shared_ptr<MessengerState> state);
 
-/// The n-th name to try for a file, such as "photo 2.jpg"; the first is its own. Never longer than a name may
-/// be.
-std::string numbered_name(const std::string& name, int number);
-
 } // namespace folders
 } // namespace velmo

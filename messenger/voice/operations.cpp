@@ -1,4 +1,5 @@
 #include "core/ids.h"
+#include "messenger/calls/preferences.h"
 #include "messenger/engine/operate.h"
 #include "messenger/files.h"
 #include "messenger/transfers/sending.h"
@@ -15,8 +16,11 @@ void let_go(MessengerState& state, std::optional<Recording::Kept> recording) {
 }
 
 awaitable<Result<>> record(std::shared_ptr<MessengerState> state, std::string conversation,
-                           std::stop_token place) {
-    auto recorder = co_await on(state->workers, [&] { return VoiceRecorder::start(place); });
+                           std::function<void()> stopped, std::stop_token place) {
+    auto recorder = co_await on(state->workers, [&] {
+        return VoiceRecorder::start(calls::chosen_device(*state, calls::DeviceKind::Microphone),
+                                    std::move(stopped), place);
+    });
     if (!recorder)
         co_return std::unexpected(MessengerError(MessengerError::Unsupported, recorder.error()));
     Recording::Kept recording{.conversation = std::move(conversation), .recorder = std::move(*recorder)};
@@ -83,11 +87,12 @@ Operation<VoiceNote> views::voice_note(const Messenger& messenger, std::string f
 
 namespace operations {
 
-Operation<> record_voice_note(Messenger& messenger, std::string conversation) {
+Operation<> record_voice_note(Messenger& messenger, std::string conversation,
+                              std::function<void()> microphone_stopped) {
     auto& state = messenger.state();
     const auto place = state.recording.make_place();
     let_go(state, state.recording.take());
-    return in_own_time(state, record, std::move(conversation), place);
+    return in_own_time(state, record, std::move(conversation), std::move(microphone_stopped), place);
 }
 
 void stop_listening(Messenger& messenger) {
@@ -105,7 +110,8 @@ void discard_voice_note(Messenger& messenger) {
 Operation<bool> send_voice_note(Messenger& messenger, std::optional<std::string> reply) {
     auto& state = messenger.state();
     if (auto recording = state.recording.take())
-        return in_own_time(state, send, std::move(*recording), std::move(reply), state.timestamp(now_ms()));
+        return before_the_end(state, send, std::move(*recording), std::move(reply),
+                              state.timestamp(now_ms()));
     Operation<bool>::Promise nothing;
     auto operation = nothing.operation();
     nothing.finish(std::unexpected(MessengerError::NotHere));

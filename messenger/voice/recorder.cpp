@@ -6,7 +6,9 @@
 
 namespace velmo {
 
-std::expected<std::unique_ptr<VoiceRecorder>, std::string> VoiceRecorder::start(const std::stop_token& stop) {
+std::expected<std::unique_ptr<VoiceRecorder>, std::string>
+VoiceRecorder::start(const std::optional<std::string>& device, std::function<void()> stopped,
+                     const std::stop_token& stop) {
     VoiceCodec* codec = voice_codec();
     if (!codec)
         return std::unexpected("the encoder isn't there");
@@ -15,9 +17,14 @@ std::expected<std::unique_ptr<VoiceRecorder>, std::string> VoiceRecorder::start(
         return std::unexpected(encoder.error());
     std::unique_ptr<VoiceRecorder> recorder(new VoiceRecorder(std::move(*encoder)));
     auto* self = recorder.get();
-    auto microphone = listen({},
+    auto microphone = listen(device,
                              {.hear = [self](std::span<const std::int16_t> samples) { self->hear(samples); },
-                              .end = [self] { self->m_listening = false; }},
+                              .end =
+                                  [self, stopped = std::move(stopped)] {
+                                      self->m_listening = false;
+                                      if (stopped)
+                                          stopped();
+                                  }},
                              stop);
     if (!microphone)
         return std::unexpected(microphone.error());

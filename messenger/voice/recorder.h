@@ -11,8 +11,12 @@ namespace velmo {
 /// Sound on its way from the microphone into a voice note.
 class VoiceRecorder {
 public:
-    /// Waits until the microphone is on, for some seconds at most. An error is for people.
-    static std::expected<std::unique_ptr<VoiceRecorder>, std::string> start(const std::stop_token& stop);
+    /// Waits until that microphone is on, for some seconds at most. Without its name, or when it isn't there,
+    /// it is the system's default one. An error is for people. When the microphone stops by itself, its
+    /// thread says so.
+    static std::expected<std::unique_ptr<VoiceRecorder>, std::string>
+    start(const std::optional<std::string>& microphone, std::function<void()> stopped,
+          const std::stop_token& stop);
 
     double seconds() const { return static_cast<double>(m_samples) / sound_rate; }
     /// The highest since this was last asked.

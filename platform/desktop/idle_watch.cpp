@@ -2,6 +2,7 @@
 
 #include "platform/desktop/bus_call.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace velmo {
@@ -13,8 +14,8 @@ constexpr auto gnome_path = "/org/gnome/Mutter/IdleMonitor/Core";
 
 } // namespace
 
-IdleWatch::IdleWatch(std::chrono::milliseconds after, std::chrono::milliseconds interval) : m_after(after) {
-    m_next.setInterval(interval);
+IdleWatch::IdleWatch(std::chrono::milliseconds after, std::chrono::milliseconds interval)
+    : m_after(after), m_interval(interval) {
     m_next.setTimerType(Qt::VeryCoarseTimer);
     m_next.setSingleShot(true);
     connect(&m_next, &QTimer::timeout, this, [this] { m_x11 ? ask_display() : ask_gnome(); });
@@ -27,8 +28,7 @@ void IdleWatch::ask_gnome() {
                     m_gnome = m_gnome || milliseconds.isValid();
                     if (!m_gnome)
                         return ask_display();
-                    set(milliseconds.isValid() && std::chrono::milliseconds(milliseconds.value()) >= m_after);
-                    m_next.start();
+                    take(std::chrono::milliseconds(milliseconds.isValid() ? milliseconds.value() : 0));
                 });
 }
 
@@ -41,10 +41,15 @@ void IdleWatch::ask_display() {
     }
     if (!m_x11)
         m_x11 = X11Idle::connect();
-    const auto time = m_x11 ? m_x11->time() : std::nullopt;
-    set(time && *time >= m_after);
-    if (time)
-        m_next.start();
+    if (const auto time = m_x11 ? m_x11->time() : std::nullopt)
+        take(*time);
+    else
+        set(false);
+}
+
+void IdleWatch::take(std::chrono::milliseconds unused) {
+    set(unused >= m_after);
+    m_next.start(std::max(m_interval, m_after - unused));
 }
 
 void IdleWatch::set(bool idle) {

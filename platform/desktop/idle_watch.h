@@ -16,7 +16,7 @@ class IdleWatch : public QObject {
     Q_OBJECT
 
 public:
-    /// Desktops that must be asked are asked once in that interval.
+    /// Desktops that must be asked are asked once in that interval, but never before anybody can be idle.
     explicit IdleWatch(std::chrono::milliseconds after,
                        std::chrono::milliseconds interval = std::chrono::seconds(20));
 
@@ -28,9 +28,11 @@ Q_SIGNALS:
 private:
     void ask_gnome();
     void ask_display();
+    void take(std::chrono::milliseconds unused);
     void set(bool idle);
 
-    std::chrono::milliseconds m_after;
+    const std::chrono::milliseconds m_after;
+    const std::chrono::milliseconds m_interval;
     QTimer m_next;
     bool m_gnome = false; ///< the desktop is GNOME, which has a way of its own
     std::unique_ptr<WaylandIdle> m_wayland;

@@ -31,20 +31,18 @@ Bytes as_png(ByteView picture, int side) {
     return writer.write(bare) ? Bytes(out.data().begin(), out.data().end()) : Bytes();
 }
 
-Bytes as_gif(ByteView picture, int side) {
+Bytes as_gif(ByteView picture, int side, std::int64_t most_pixels) {
     auto size = size_of(picture).value_or(QSize());
     if (size.isEmpty() || std::max(size.width(), size.height()) > longest_side)
         return {};
+    const auto most = std::min<std::int64_t>(most_frames, most_pixels / size.width() / size.height());
     if (std::max(size.width(), size.height()) > side)
         size = size.scaled(side, side, Qt::KeepAspectRatio).expandedTo({1, 1});
 
     GifWriter gif(size, largest_gif);
     const auto take = [&](const QImage& frame, std::chrono::milliseconds time) {
-        return gif.frames() < most_frames &&
-               gif.add(frame.size() == size
-                           ? frame
-                           : frame.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation),
-                       time);
+        return gif.frames() < most &&
+               gif.add(frame.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation), time);
     };
     if (format_of(picture) == Format::Png ? !read_animated_png(picture, take)
                                           : !each_frame(picture, size, take))

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <functional>
 #include <string>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -44,6 +45,7 @@ public:
         m_process = ::fork();
         VERIFY(m_process >= 0);
         if (m_process == 0) {
+            ::prctl(PR_SET_PDEATHSIG, SIGKILL); // nobody stays when the benchmark is broken off
             ::dup2(output[1], STDOUT_FILENO);
             work();
             std::fflush(stdout);

@@ -164,9 +164,11 @@ inline std::array<int, 3> colour_of(const OngoingCall& call, const std::string& 
 class Caller : public Person {
 public:
     Caller(boost::asio::thread_pool& pool, const Server& server, const Room& room, double pitch = 440)
+        : Caller(pool, server.url(), room, pitch) {}
+    Caller(boost::asio::thread_pool& pool, const std::string& url, const Room& room, double pitch = 440)
         : Person(pitch) {
         call.emplace(pool.get_executor(),
-                     CallSetup{.server = server.url(),
+                     CallSetup{.server = url,
                                .room = room,
                                .media = media,
                                .identity = identity,

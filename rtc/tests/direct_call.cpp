@@ -1,4 +1,6 @@
+#include "rtc/signaling.h"
 #include "rtc/tests/caller.h"
+#include "rtc/tests/tunnel.h"
 
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/use_future.hpp>
@@ -90,6 +92,48 @@ TEST_F(CallTest, FourMeetAndAFifthDoesNot) {
         person.expect_voices(3);
     Caller fifth(pool, *server, room);
     fifth.expect<Link>([](const auto& link) { return link.state == RoomState::Full; });
+}
+
+/// Takes a place in a room, and does nothing there.
+class Visitor {
+public:
+    Visitor(boost::asio::thread_pool& pool, const Server& server, const Room& room) {
+        while (!m_signaling || m_reports->expect<Link>().state != RoomState::Joined)
+            m_signaling.emplace(pool.get_executor(), server.url(), room, random_id(),
+                                [reports = m_reports](const RoomEvent& event, std::size_t) {
+                                    const auto* state = std::get_if<room_event::State>(&event);
+                                    if (state && state->state != RoomState::Connecting)
+                                        reports->put(Link{state->state});
+                                });
+    }
+
+private:
+    const std::shared_ptr<Reports> m_reports = std::make_shared<Reports>();
+    std::optional<Signaling> m_signaling;
+};
+
+TEST_F(CallTest, WhoWasThereWaitsForTheirPlace) {
+    Tunnel way(server->port());
+    Caller ann(pool, "ws://127.0.0.1:" + std::to_string(way.port()) + "/ws", room);
+    const auto expect = [&](RoomState state) {
+        ann.expect<Link>([&](const auto& link) {
+            EXPECT_NE(link.state, RoomState::Full);
+            return link.state == state;
+        });
+    };
+    expect(RoomState::Joined);
+    std::deque<Visitor> others;
+    for (int i = 0; i < 3; ++i)
+        others.emplace_back(pool, *server, room);
+    way.set_blocked(true);
+    way.cut();
+    others.emplace_back(pool, *server, room);
+    way.set_blocked(false);
+    // The room is full for now. That is no reason to end the call.
+    for (int attempt = 0; attempt < 3; ++attempt)
+        expect(RoomState::Connecting);
+    others.pop_back();
+    expect(RoomState::Joined);
 }
 
 TEST_F(CallTest, OutlivesTheServer) {

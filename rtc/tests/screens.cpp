@@ -144,7 +144,7 @@ TEST(Screens, GoOutInTheSizeOfTheirQuality) {
     const Picture wide{10'000, 1, Bytes(40'000)};
     EXPECT_EQ(shrunk(wide, 320).width, 320);
     EXPECT_EQ(shrunk(wide, 320).height, 1);
-    EXPECT_EQ(shrunk({16, 9, Bytes(16 * 9 * 4)}, 320).width, 16);
+    EXPECT_EQ(shrunk({16, 9, Bytes(576)}, 320).width, 16);
 }
 
 } // namespace

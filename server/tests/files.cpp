@@ -110,7 +110,7 @@ TEST_F(Files, StickerSetsComeFromAFolder) {
     std::ofstream(folder.path / "stickers/Cats/moving.webm") << "a film";
 
     auto client = connect(anna);
-    auto set = client.ask({{"t", "tg-set"}, {"name", "Cats"}});
+    auto set = client.ask({{"t", "tg-set"}, {"name", "cATS"}}); // the case doesn't count
     EXPECT_EQ(set.text("title"), "Cats");
     ASSERT_TRUE(set.array("stickers") && set.array("stickers")->size() == 2);
     EXPECT_EQ(set.array("stickers")->at(0).as_object()->text("format"), "video");

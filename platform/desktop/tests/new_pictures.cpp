@@ -27,6 +27,7 @@ TEST(NewPictures, APictureThatMovesStaysOne) {
         return ++frames > 0;
     }));
     EXPECT_EQ(frames, 3);
+    EXPECT_TRUE(as_gif(picture, 300, 2 * 600 * 400).empty());
 
     const auto still = as_png(picture, 150);
     EXPECT_EQ(size_of(still), QSize(150, 100));

@@ -58,8 +58,17 @@ void TestSoundServer::remove_speaker(const std::string& name) {
     VERIFY(std::system(("pactl unload-module " + m_speakers.at(name)).c_str()) == 0);
 }
 
+bool TestSoundServer::is_recording() const {
+    return std::system("pactl list short source-outputs | grep --quiet protocol-native") == 0;
+}
+
 void TestSoundServer::unplug_microphone() {
     VERIFY(std::system("pactl unload-module module-remap-source") == 0);
+}
+
+void TestSoundServer::plug_in_microphone() {
+    VERIFY(std::system("pactl load-module module-remap-source master=air.monitor source_name=mike "
+                       ">/dev/null && pactl set-default-source mike") == 0);
 }
 
 void use_no_sound_server() { ::setenv("PULSE_SERVER", "unix:/nonexistent/velmo", 1); }

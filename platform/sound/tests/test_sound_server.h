@@ -14,9 +14,12 @@ public:
     ~TestSoundServer();
 
     void unplug_microphone();
+    void plug_in_microphone(); ///< again
     /// A speaker of that name, and a microphone NAME-heard in front of it.
     void add_speaker(const std::string& name);
     void remove_speaker(const std::string& name);
+    /// Whether a program listens to a microphone.
+    bool is_recording() const;
     /// The server goes, with all that plays on it.
     void stop() { m_server.reset(); }
 
