@@ -42,8 +42,8 @@ struct Call {
     std::string id;
     std::optional<std::string> conversation{};  ///< none for calls by a link
     std::optional<std::string> voice_channel{}; ///< the group whose channel this is
-    std::string link;            ///< by which others can join; it holds the call's secret
-    std::int64_t started_at = 0; ///< milliseconds since 1970
+    std::string link;                           ///< by which others can join; it holds the call's secret
+    std::int64_t started_at = 0;                ///< milliseconds since 1970
     std::optional<std::int64_t> connected_at{}; ///< when the first of the others was there; none until then
     bool outgoing = false;                      ///< the user called the others
     bool video = false;
@@ -83,6 +83,15 @@ struct GroupCall {
     bool operator==(const GroupCall&) const = default;
 };
 
+/// The link of a call through the server that the user opened.
+struct CallLink {
+    std::string link;
+    std::string call;            ///< its id
+    std::int64_t created_at = 0; ///< milliseconds since 1970
+    bool video = false;
+    bool operator==(const CallLink&) const = default;
+};
+
 /// A file sent within a call. It goes when the call ends, unless it was saved.
 struct CallFile {
     std::string id;
@@ -113,6 +122,8 @@ std::optional<Call> call(const Messenger& messenger);
 std::optional<RingingCall> ringing_call(const Messenger& messenger);
 /// The newest first.
 std::vector<GroupCall> group_calls(const Messenger& messenger);
+/// Those of the last six hours, the newest first.
+std::vector<CallLink> recent_call_links(const Messenger& messenger);
 /// What was written in the call so far, files included.
 std::vector<events::CallChat> call_chat(const Messenger& messenger);
 std::vector<CallFile> call_files(const Messenger& messenger);

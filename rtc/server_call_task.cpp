@@ -247,9 +247,12 @@ void ServerCallTask::take(const media_room::Joined& event) {
 }
 
 void ServerCallTask::take(const media_room::Ended& event) {
-    log::info(log_target, "server call: disconnected ({})", event.why);
-    if (!event.was_joined)
+    if (!event.was_joined) {
+        log::warn(log_target, "server call: connect: {}", event.why);
         return finish(call_report::Refused{"connect"});
+    }
+    log::info(log_target, "server call: disconnected ({})", event.why);
+    m_is_joined = false; // A tick may be waiting for its turn already.
     // The account server knows why, if anybody does, and may say so a moment later.
     m_ticks.expires_after(m_relation == Relation::Joined ? 1s : 0s);
     m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
@@ -354,7 +357,7 @@ void ServerCallTask::tick() {
     report_videos();
     m_ticks.expires_at(std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()));
     m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
-        if (!error && !self->m_ended)
+        if (!error && !self->m_ended && self->m_is_joined)
             self->tick();
     });
 }

@@ -192,8 +192,13 @@ awaitable<Result<std::string>> start_link_call(std::shared_ptr<MessengerState> s
     auto room = Room::generate(true);
     if (const auto opened = co_await open_room(state, room); !opened)
         co_return std::unexpected(opened.error());
-    co_return co_await enter_by_link(
+    auto link = room.url(state->host);
+    auto started = co_await enter_by_link(
         state, {.id = {}, .room = std::move(room), .video = video, .outgoing = true, .host = true});
+    if (started)
+        state->calls->with(
+            [&](Table& table) { table.links.push_back({std::move(link), *started, now_ms(), video}); });
+    co_return started;
 }
 
 awaitable<Result<std::string>> join_link_call(std::shared_ptr<MessengerState> state, std::string link) {

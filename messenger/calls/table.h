@@ -83,6 +83,7 @@ struct Table {
     std::map<std::string, Offer, std::less<>> of_groups{}; ///< by conversation
     /// Who has lately said of which call that it is over: the user may be on their way into it.
     std::deque<std::pair<std::string, AccountId>> over{};
+    std::vector<CallLink> links{}; ///< the oldest first
 };
 
 class Calls {

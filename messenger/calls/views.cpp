@@ -45,6 +45,15 @@ std::optional<Call> call(const Messenger& messenger) {
     });
 }
 
+std::vector<CallLink> recent_call_links(const Messenger& messenger) {
+    constexpr std::int64_t kept_for = 6 * 3'600'000;
+    return messenger.state().calls->with([](calls::Table& table) {
+        std::erase_if(table.links,
+                      [now = now_ms()](const auto& link) { return now - link.created_at >= kept_for; });
+        return std::vector(table.links.rbegin(), table.links.rend());
+    });
+}
+
 std::optional<RingingCall> ringing_call(const Messenger& messenger) {
     auto& state = messenger.state();
     auto offer = state.calls->with([](calls::Table& table) { return table.ringing; });

@@ -64,5 +64,24 @@ TEST_F(ServerCallsTest, OpenByTheirLink) {
     EXPECT_EQ(ada.expect<events::CallEnded>().word, "ended");
 }
 
+TEST_F(ServerCallsTest, LeaveTheirLinksForSixHours) {
+    start_all();
+    std::vector<std::string> made;
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(operations::start_link_call(ada).wait());
+        made.push_back(views::call(ada)->link);
+        ASSERT_TRUE(operations::leave_call(ada).wait());
+    }
+    const auto age = [&](std::size_t link, std::chrono::milliseconds by) {
+        ada->state().calls->with([&](calls::Table& table) { table.links[link].created_at -= by.count(); });
+    };
+    age(0, std::chrono::hours(6));
+    age(1, std::chrono::hours(6) - std::chrono::minutes(1));
+    const auto links = views::recent_call_links(ada);
+    ASSERT_EQ(links.size(), 2U);
+    EXPECT_EQ(links[0].link, made[2]);
+    EXPECT_EQ(links[1].link, made[1]);
+}
+
 } // namespace
 } // namespace velmo

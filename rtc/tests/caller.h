@@ -68,6 +68,10 @@ public:
         m_reports.pop_front();
         return report;
     }
+    void forget() {
+        std::lock_guard lock(m_lock);
+        m_reports.clear();
+    }
     void begin_to_read() { m_end = std::chrono::steady_clock::now() + 40s; }
 
     /// The next report of that kind that fits; passes over all others.
@@ -114,6 +118,8 @@ public:
     template <class Report, class Other> std::variant<Report, Other> expect_first() {
         return m_reports->expect_first<Report, Other>();
     }
+    /// What was told until now doesn't count.
+    void forget_reports() { m_reports->forget(); }
     /// Waits until so many others can be heard at the same moment.
     void expect_voices(std::ptrdiff_t count) {
         expect<call_report::Levels>([&](const auto& levels) {

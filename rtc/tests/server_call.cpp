@@ -112,6 +112,9 @@ TEST_F(ServerCallTest, ItsHostHasTheSay) {
     ann.joined();
     const auto ben_id = ben.joined();
     cleo.joined();
+    server->hooks().set_limit("call_people", 3);
+    Guest one_too_many(pool, server->url(), room);
+    EXPECT_EQ(one_too_many.expect<Refused>().reason, "full");
     ann.call->lock(true);
     EXPECT_TRUE(ann.expect<Locked>().on);
     Guest late(pool, server->url(), room);

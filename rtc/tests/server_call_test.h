@@ -50,8 +50,9 @@ struct ServerCallTest : CallTest {
     const Identity host = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
 };
 
-/// Whether the other one can be heard for most of three seconds: a busy machine swallows some sound.
+/// Whether another one can be heard for most of the next three seconds: a busy machine swallows some sound.
 inline bool hears_on(Guest& guest) {
+    guest.forget_reports();
     int heard = 0;
     for (int i = 0; i < 15; ++i)
         heard += std::ranges::any_of(guest.expect<call_report::Levels>().peers,
