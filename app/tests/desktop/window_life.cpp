@@ -124,4 +124,18 @@ TEST_F(WindowLifeTest, ComesBackForACallWhileTheUserWritesElsewhere) {
     FakeDesktop::wait_until([&] { return window.isActive(); });
 }
 
+TEST_F(WindowLifeTest, ComesBackForACallAlsoWhereItBeganMinimised) {
+    begin(true);
+    FakeDesktop::wait_until([&] { return is_minimised(); });
+    const Panel panel(true);
+    FakeDesktop::wait_until([&] { return !window.isVisible(); });
+    // By the time that another one has the keyboard, the window manager has taken this one away.
+    QRasterWindow other;
+    other.show();
+    FakeDesktop::wait_until([&] { return other.isActive(); });
+    life->come_back();
+    FakeDesktop::wait_until([&] { return window.isExposed(); });
+    EXPECT_FALSE(is_minimised());
+}
+
 } // namespace velmo
