@@ -420,6 +420,12 @@ FROM stickerSet AS shown JOIN sticker ON sticker."set" = coalesce(shown.version,
 WHERE shown.title <> '';
 )sql";
 
+/// The user wrote in these notes, and velmo may end before it sends them.
+constexpr const char* unsent_notes = R"sql(
+ALTER TABLE sharedNote ADD COLUMN unsent BOOLEAN NOT NULL DEFAULT 0;
+CREATE INDEX sharedNote_unsent ON sharedNote(conv) WHERE unsent;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -437,6 +443,7 @@ constexpr std::array steps{
     index_for_old_marks,
     index_for_stickers,
     versions_of_sticker_sets,
+    unsent_notes,
 };
 
 } // namespace

@@ -7,7 +7,6 @@
 #include "app/start/program.h"
 #include "app/ui/window.h"
 
-#include <QClipboard>
 #include <QGuiApplication>
 #include <fmt/format.h>
 
@@ -43,35 +42,6 @@ void measure_opening(Used& window) {
     print("  95 of 100", percentile(group_times, 0.95), "ms");
 }
 
-void measure_typing(Used& window) {
-    std::vector<double> times;
-    for (int letter = 0; letter < 100; ++letter) {
-        const auto length = window.typed().size();
-        times.push_back(window.time([&] { window.hand().type("a"); },
-                                    [&] { return window.typed().size() == length + 1; }));
-    }
-    print("key press to letter, half of the times", median(times), "ms");
-    print("  95 of 100", percentile(times, 0.95), "ms");
-    window.hand().press_key(Qt::Key_A, Qt::ControlModifier);
-    window.hand().press_key(Qt::Key_Delete);
-}
-
-/// In the shared note of the open chat, with as much in it as it takes.
-void measure_note(Used& window) {
-    window.hand().click(middle_of(window.element("chat-notes")));
-    window.rest();
-    window.hand().click(middle_of(window.element("note-editor")));
-    QString text;
-    for (int line = 0; text.size() < 99'000; ++line)
-        text += QString("Line %1 of a note that many people write together.\n").arg(line);
-    QGuiApplication::clipboard()->setText(text);
-    window.hand().press_key(Qt::Key_V, Qt::ControlModifier);
-    window.rest();
-    fmt::print("in a shared note of 100,000 characters:\n");
-    measure_typing(window);
-    window.hand().click(middle_of(window.element("chat-notes")));
-}
-
 } // namespace
 
 void run_inside(const std::string& server, const std::string& platform) {
@@ -95,7 +65,8 @@ int measure_inside(int count, char** arguments) {
         measure_scrolling(window, platform == "offscreen");
         measure_opening(window);
         measure_typing(window);
-        measure_note(window);
+        window.hand().press_key(Qt::Key_A, Qt::ControlModifier);
+        window.hand().press_key(Qt::Key_Delete);
     }
     // The next start shows the same chat again.
     prefs::save(before, account_folder()).value();

@@ -2,6 +2,7 @@
 #include "app/bench/figures.h"
 #include "app/bench/inside.h"
 #include "app/bench/locking.h"
+#include "app/bench/notes.h"
 #include "app/bench/photos.h"
 #include "app/bench/rest.h"
 #include "app/bench/running.h"
@@ -42,6 +43,7 @@ constexpr std::pair<std::string_view, Measure> sections[] = {
              run_inside(server, platform);
      }},
     {"locking", run_locking},
+    {"notes", run_with_notes},
     {"photos", run_with_photos},
     {"stickers", run_with_stickers},
     {"videos", [](const std::string&) { run_with_videos(); }},
@@ -68,9 +70,10 @@ int main(int count, char** arguments) {
     using namespace velmo;
     bench::use_folder_of_its_own();
     static const std::map<std::string_view, int (*)(int, char**)> parts{
-        {"inside", bench::measure_inside}, {"locking", bench::measure_locking},
-        {"photos", bench::measure_photos}, {"stickers", bench::measure_stickers},
-        {"videos", bench::measure_videos}, {"voice", bench::measure_voice}};
+        {"inside", bench::measure_inside},     {"locking", bench::measure_locking},
+        {"notes", bench::measure_notes},       {"photos", bench::measure_photos},
+        {"stickers", bench::measure_stickers}, {"videos", bench::measure_videos},
+        {"voice", bench::measure_voice}};
     if (count > 2) // started by one of the sections
         return parts.at(arguments[1])(count, arguments);
     const QCoreApplication application(count, arguments);

@@ -18,12 +18,12 @@ void add_chats(const QQuickItem& parent, QStringList& names) {
 
 } // namespace
 
-QQuickWindow& shown_window(const QString& element) {
+QQuickWindow& shown_window(const QString& element, const QQuickWindow* other) {
     while (true) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
         for (auto* window : QGuiApplication::topLevelWindows())
             if (auto* view = qobject_cast<QQuickWindow*>(window);
-                view && view->isVisible() && find_element(*view, element))
+                view && view != other && view->isVisible() && find_element(*view, element))
                 return *view;
     }
 }
@@ -32,6 +32,17 @@ QStringList shown_chats(const Used& window) {
     QStringList names;
     add_chats(window.element("chats"), names);
     return names;
+}
+
+void measure_typing(Used& window) {
+    std::vector<double> times;
+    for (int letter = 0; letter < 100; ++letter) {
+        const int length = window.typed_length();
+        times.push_back(window.time([&] { window.hand().type("a"); },
+                                    [&] { return window.typed_length() == length + 1; }));
+    }
+    print("key press to letter, half of the times", median(times), "ms");
+    print("  95 of 100", percentile(times, 0.95), "ms");
 }
 
 void measure_scrolling(Used& window, bool is_offscreen, const QString& list) {

@@ -31,7 +31,8 @@ public:
         const auto* row = messages().item_of(messages().last_visible());
         return row ? row->objectName() : QString();
     }
-    QString typed() const { return m_window->activeFocusItem()->property("text").toString(); }
+    /// Of the text that has the keyboard.
+    int typed_length() const { return m_window->activeFocusItem()->property("length").toInt(); }
 
     /// Milliseconds until a picture is drawn after which that is true.
     double time(const std::function<void()>& act, const std::function<bool()>& seen = [] { return true; }) {
@@ -60,11 +61,14 @@ private:
     int m_pictures = 0;
 };
 
-/// Waits until it shows that element: by default, a chat.
-QQuickWindow& shown_window(const QString& element = "messages");
+/// Waits until it shows that element: by default, a chat. Any window but the other one.
+QQuickWindow& shown_window(const QString& element = "messages", const QQuickWindow* other = nullptr);
 
 /// The names of the rows in the list of chats, as far as they can be seen.
 QStringList shown_chats(const Used& window);
+
+/// Letters into the text that has the keyboard.
+void measure_typing(Used& window);
 
 /// Does that, and gives the longest time for which the window didn't answer until this time was over, in
 /// milliseconds.

@@ -10,6 +10,12 @@ Loader {
     required property ChatTodos todos
     required property var line
 
+    // With its to-dos beside it.
+    function openChat() {
+        home.openChat(line.chat);
+        home.notes.showTodos();
+    }
+
     sourceComponent: line.kind === ChatTodos.Chat ? chat : line.kind === ChatTodos.Title ? title : todo
 
     Component {
@@ -21,7 +27,7 @@ Loader {
             tip: "Open the chat"
             padding: 6
             topPadding: 14
-            onClicked: row.home.openChat(row.line.chat)
+            onClicked: row.openChat()
 
             contentItem: RowLayout {
                 spacing: 6
@@ -88,7 +94,7 @@ Loader {
                 padding: 2
                 hoverColor: "transparent"
                 enabled: !row.line.done
-                onClicked: row.home.openChat(row.line.chat)
+                onClicked: row.openChat()
 
                 contentItem: Label {
                     text: row.line.text

@@ -69,7 +69,7 @@ Item {
             boundsBehavior: Flickable.StopAtBounds
             T.ScrollBar.vertical: ScrollBar {}
 
-            T.TextArea.flickable: T.TextArea {
+            T.TextArea.flickable: LongTextArea {
                 id: area
 
                 objectName: "note-editor"

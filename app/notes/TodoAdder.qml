@@ -8,6 +8,8 @@ Item {
     required property TodoLists lists
     required property string list
 
+    function takeKeyboard() { field.forceActiveFocus(Qt.TabFocusReason); }
+
     implicitHeight: field.implicitHeight
 
     Icon {

@@ -11,6 +11,19 @@ Loader {
     required property string value
     required property string hint
 
+    // By Enter or Escape: whoever works by keyboard goes on from there.
+    signal ended()
+
+    // Here, since the field goes with the edit.
+    function finish() {
+        lists.finishEdit();
+        ended();
+    }
+    function cancel() {
+        lists.cancelEdit();
+        ended();
+    }
+
     active: lists.editing === edited
     visible: active
 
@@ -20,12 +33,12 @@ Loader {
         placeholderText: edit.hint
         textSize: 13
         onTextEdited: edit.lists.write(text)
-        // Also said when another edit has taken over.
+        // Also said when the focus goes, and when another edit has taken over.
         onEditingFinished: {
             if (edit.lists.editing === edit.edited)
-                edit.lists.finishEdit();
+                activeFocus ? edit.finish() : edit.lists.finishEdit();
         }
-        Keys.onEscapePressed: edit.lists.cancelEdit()
+        Keys.onEscapePressed: edit.cancel()
         Component.onCompleted: {
             forceActiveFocus();
             selectAll();

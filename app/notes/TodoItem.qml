@@ -10,6 +10,7 @@ Item {
     required property TodoLists lists
     required property string list
     required property var todo
+    readonly property bool hasKeyboard: tick.activeFocus || text.activeFocus
 
     function showMessage() { home.openChat(home.chat, todo.message); }
 
@@ -23,6 +24,7 @@ Item {
         spacing: 6
 
         TodoTick {
+            id: tick
             objectName: "tick-" + row.todo.id
             done: row.todo.done
             Accessible.description: row.todo.text
@@ -56,6 +58,7 @@ Item {
             value: row.todo.text
             hint: "To-do"
             Layout.fillWidth: true
+            onEnded: text.forceActiveFocus(Qt.TabFocusReason)
         }
         IconButton {
             objectName: "todo-msg-" + row.todo.id

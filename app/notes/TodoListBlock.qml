@@ -34,6 +34,7 @@ Column {
             value: block.list.title
             hint: "List name"
             Layout.fillWidth: true
+            onEnded: adder.takeKeyboard()
         }
         IconButton {
             id: more
@@ -48,6 +49,10 @@ Column {
     }
     Repeater {
         model: block.list.todos
+        onItemRemoved: (index, item) => {
+            if (item.hasKeyboard)
+                adder.takeKeyboard();
+        }
 
         TodoItem {
             required property var item
@@ -59,6 +64,7 @@ Column {
         }
     }
     TodoAdder {
+        id: adder
         width: parent.width
         lists: block.lists
         list: block.list.id

@@ -66,6 +66,7 @@ bool SharedNote::take(const TextOp& typed) {
         Q_EMIT peopleChanged();
     if (!taken && !refused)
         log::warn("velmo::notes", "shared note edit: {}", taken.error().message());
+    read_people(); // The others stand where their text stands.
     return taken.has_value();
 }
 

@@ -136,6 +136,13 @@ QQuickItem* find_element(const QQuickWindow& window, const QString& name) {
     return find_in(*window.contentItem(), name);
 }
 
-QPointF middle_of(const QQuickItem& element) { return element.mapToScene(element.boundingRect().center()); }
+QPointF middle_of(const QQuickItem& element) {
+    const QRectF whole = element.mapRectToScene(element.boundingRect());
+    QRectF seen = whole;
+    for (const QQuickItem* around = element.parentItem(); around; around = around->parentItem())
+        if (around->clip())
+            seen &= around->mapRectToScene(around->boundingRect());
+    return seen.isEmpty() ? whole.center() : seen.center();
+}
 
 } // namespace velmo

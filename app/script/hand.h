@@ -43,7 +43,7 @@ private:
 /// The element of that name (its objectName) that can be seen in the window, or none. Of several, the
 /// topmost.
 QQuickItem* find_element(const QQuickWindow& window, const QString& name);
-/// Its middle, in the window's pixels.
+/// The middle of it, or of the part that a list or a field shows of it, in the window's pixels.
 QPointF middle_of(const QQuickItem& element);
 
 } // namespace velmo

@@ -74,6 +74,7 @@ TEST(AppModel, TellsInWordsHowSomebodyIs) {
     account.open();
     auto& presence = account.app().messenger().state().presence;
     EXPECT_EQ(account.app().presenceLine("bob"), "");
+    presence.watch({"bob"});
     presence.come("bob");
     EXPECT_EQ(account.app().presenceLine("bob"), "Online");
     using enum StatusState;

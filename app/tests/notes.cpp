@@ -111,6 +111,7 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     hand().type("Trip");
     hand().press_key(Qt::Key_Return);
     stage().wait_until([&] { return views::todo_lists(ada(), chat()).value().at(0).title == "Trip"; });
+    EXPECT_EQ(stage().focus().left(9), "todo-add-");
     const auto list = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).id);
 
     stage().click("todo-add-" + list);
@@ -142,6 +143,7 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     stage().click("todo-bar");
     EXPECT_TRUE(home().notes()->on_todos());
 
+    home().notes()->toggle();
     home().openPage(Home::Todos);
     stage().wait_until([&] { return stage().shows("todos-tick-" + first); });
     stage().picture("todos-page");
@@ -150,6 +152,7 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     stage().wait_until([&] { return todos(chat()).at(0) == "Tickets"; });
     stage().click("todos-text-" + first);
     EXPECT_EQ(home().page(), Home::NoPage);
+    EXPECT_TRUE(home().notes()->shown() && home().notes()->on_todos());
 }
 
 TEST_F(NotesTest, AMessageBecomesATodo) {

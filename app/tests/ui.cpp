@@ -250,4 +250,31 @@ TEST(Gallery, ShowsEveryBuildingBlockInLightAndDark) {
     theme().set_dark(false);
 }
 
+TEST(Ui, ALongTextLooksTheSameAfterASelection) {
+    Stage stage(R"(
+        Flickable {
+            id: view
+            anchors.fill: parent
+            T.TextArea.flickable: LongTextArea {
+                objectName: "text"
+                persistentSelection: true
+                textFormat: TextEdit.PlainText
+                text: Array.from({length: 2000}, (_, line) => "Line " + line).join("\n")
+            }
+            Component.onCompleted: contentY = 10000
+        })");
+    const auto select = [&](int first, int last) {
+        QMetaObject::invokeMethod(&stage.element("text"), "select", Q_ARG(int, first), Q_ARG(int, last));
+    };
+    int place = 0;
+    QMetaObject::invokeMethod(&stage.element("text"), "positionAt", Q_RETURN_ARG(int, place),
+                              Q_ARG(qreal, 10), Q_ARG(qreal, 10'300));
+    select(place, place);
+    const auto before = stage.picture("long-text");
+    select(place, place + 50);
+    EXPECT_NE(stage.picture(), before);
+    select(place, place);
+    EXPECT_EQ(stage.picture(), before);
+}
+
 } // namespace velmo

@@ -39,21 +39,32 @@ sqlite::Result<bool> note(const Incoming& in) {
     const auto chat = TRY(ConversationRow::get(in.db, *conversation));
     if (!chat || !TRY(may_send_note(in, *chat)))
         return false;
-    auto note = TRY(notes::load(in.db, chat->id));
-    if (note.updated_at >= in.envelope.ts || !conversations::has_credible_time(in.envelope))
+    if (!conversations::has_credible_time(in.envelope))
         return false;
+    auto note = TRY(notes::load(in.db, chat->id));
+    const auto open = in.state.notes.of(chat->id);
+    if (note.updated_at >= in.envelope.ts) {
+        // Their words come back with what was written here since. Closing it would send that as well, but may
+        // be far away.
+        if (open && note.updated_at > in.envelope.ts && note.text != *copy) {
+            TRY(notes::queue_copy_for(in.state, in.db, in.sender, chat->id, note));
+            in.after.wake_outbox();
+        }
+        return false;
+    }
     const bool is_plain = note.text == note.common || notes::is_made_of(in.envelope, note.text);
     note.text = is_plain ? *copy : textop::utf16_to_string(merged(note, *copy));
     note.common = *copy;
     note.updated_at = in.envelope.ts;
+    note.unsent = false;
     if (note.text != *copy) {
-        note.updated_at = now_ms();
-        TRY(notes::queue_copy(in.state, in.db, chat->id, note.text, *copy));
+        // Newer than both, whatever the clocks say.
+        note.updated_at = std::max(in.state.timestamp(now_ms()), in.envelope.ts + 1);
+        TRY(notes::queue_copy(in.state, in.db, chat->id, note));
         in.after.wake_outbox();
     }
     TRY(notes::save(in.db, chat->id, note));
-    if (const auto open =
-            in.state.notes.of(chat->id)) // Now, so that it doesn't store a text without the copy.
+    if (open) // Now, so that it doesn't store a text without the copy.
         open->take_copy_soon(in.envelope);
     return false;
 }

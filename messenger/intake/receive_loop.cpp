@@ -8,6 +8,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/intake/message_intake.h"
+#include "messenger/notes/stored_note.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/fetching.h"
 #include "messenger/transfers/recovery.h"
@@ -57,13 +58,10 @@ void take(MessengerState& state, const link_event::Limits& report) {
 }
 
 void take(MessengerState& state, const link_event::Presence& presence) {
-    if (!presence.online) {
-        forget_presence(state, presence.account);
-        return calls::channels::forget(state, presence.account);
-    }
-    if (!state.presence.is_watched(presence.account))
+    if (!presence.online)
+        return forget_presence(state, presence.account);
+    if (!state.presence.come(presence.account))
         return;
-    state.presence.come(presence.account);
     state.emit(events::Presence{presence.account, true});
     calls::channels::announce_to(state, presence.account);
     state.wake_outbox(); // something may have waited for them
@@ -88,6 +86,7 @@ awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
     go_on_with_files(*state);
     std::ignore = stickers::give_up_unfinished(*state);
     stickers::go_on_tidying(*state);
+    notes::send_unsent(*state);
     MessageIntake intake(state);
     co_await intake.take_kept();
     std::vector<link_event::Message> messages;

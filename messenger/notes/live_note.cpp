@@ -31,9 +31,9 @@ std::uint32_t colour_of(std::string_view account) {
 } // namespace
 
 LiveNote::LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
-                   std::string_view text, std::string_view common)
+                   const StoredNote& stored)
     : conversation(std::move(conversation)), pad(std::move(pad)), m_state(std::move(state)),
-      m_session(this->pad, text, common) {}
+      m_session(this->pad, stored.text, stored.common, stored.unsent) {}
 
 void LiveNote::join() {
     const auto state = m_state.lock();
@@ -52,11 +52,12 @@ void LiveNote::join(MessengerState& state) {
 
 void LiveNote::disconnect() {
     const auto state = m_state.lock();
-    std::lock_guard lock(m_lock);
+    std::unique_lock lock(m_lock);
     // The news may come when the note is joined in the next session already.
     if (!state || (m_joined_in && m_joined_in == state->net.session_nonce()))
         return;
     m_session.disconnect();
+    lock.unlock();
     state->emit(events::NoteChanged{conversation});
 }
 
@@ -66,8 +67,8 @@ void LiveNote::take(const json::Object& frame) {
         return;
     const auto arrival = Session::arrival(frame);
     if (!arrival) {
-        std::lock_guard lock(m_lock);
-        return follow(*state, m_session.take(frame, state->account()));
+        std::unique_lock lock(m_lock);
+        return follow(*state, m_session.take(frame, state->account()), std::move(lock));
     }
     std::lock_guard merging(m_merging);
     std::unique_lock lock(m_lock);
@@ -76,7 +77,7 @@ void LiveNote::take(const json::Object& frame) {
     lock.unlock();
     const auto merged = Session::merge(versions, *arrival);
     lock.lock();
-    follow(*state, m_session.load(versions, *arrival, merged, state->account()));
+    follow(*state, m_session.load(versions, *arrival, merged, state->account()), std::move(lock));
 }
 
 void LiveNote::take_copy_soon(const Envelope& copy) {
@@ -104,8 +105,10 @@ awaitable<void> LiveNote::take_copies_later(std::weak_ptr<LiveNote> weak, asio::
 
 void LiveNote::take_copies(MessengerState& state, Copies which) {
     std::lock_guard merging(m_merging);
-    std::unique_lock lock(m_lock);
-    while (!m_copies.empty()) {
+    while (true) {
+        std::unique_lock lock(m_lock);
+        if (m_copies.empty())
+            return;
         const auto mine = m_session.text();
         const bool arriving = m_copies.front().live && Session::begins(mine, m_copies.front().text);
         if (which == Copies::Ready && arriving &&
@@ -117,7 +120,7 @@ void LiveNote::take_copies(MessengerState& state, Copies which) {
         const auto merged = notes::merge(common, mine, copy.text);
         lock.lock();
         m_copies.pop_front();
-        follow(state, m_session.take_copy(mine, merged));
+        follow(state, m_session.take_copy(mine, merged), std::move(lock));
     }
 }
 
@@ -137,13 +140,14 @@ void LiveNote::leave() {
         while (!TRY(note->save(state)));
         state.notes.remove(*note);
         std::unique_lock lock(note->m_lock);
-        if (!note->m_session.take_changed_here())
+        if (!note->m_session.take_unsent())
             return {};
-        const auto text = textop::utf16_to_string(note->m_session.text());
-        const auto common = textop::utf16_to_string(note->m_session.common());
+        const StoredNote copy{.text = textop::utf16_to_string(note->m_session.text()),
+                              .common = textop::utf16_to_string(note->m_session.common()),
+                              .updated_at = state.timestamp(now_ms())};
         lock.unlock();
         TRY(state.store->write(
-            [&](sqlite::Connection& db) { return queue_copy(state, db, note->conversation, text, common); }));
+            [&](sqlite::Connection& db) { return queue_copy(state, db, note->conversation, copy); }));
         state.wake_outbox();
         return {};
     });
@@ -225,20 +229,21 @@ std::vector<NotePerson> LiveNote::people() const {
     return people;
 }
 
-/// The lock is held: frames go out in the order in which they were made, and an event only says that there is
-/// something to look at.
-void LiveNote::follow(MessengerState& state, Session::Outcome outcome) {
+/// Frames go out under the lock, in the order in which they were made. Events don't: a window asks for the
+/// note when they come, and they only say that there is something to look at.
+void LiveNote::follow(MessengerState& state, Session::Outcome outcome, std::unique_lock<std::mutex> lock) {
     send(state, outcome.frames);
+    if (outcome.join == Session::Outcome::Join::Now)
+        join(state);
+    lock.unlock();
+    if (outcome.join == Session::Outcome::Join::Later && !m_joining.exchange(true))
+        state.spawn(join_later(weak_from_this(), state.executor));
     if (outcome.text) {
         state.emit(events::NoteEdit{conversation});
         save_soon(state);
     }
     if (outcome.people)
         state.emit(events::NoteChanged{conversation});
-    if (outcome.join == Session::Outcome::Join::Now)
-        join(state);
-    else if (outcome.join == Session::Outcome::Join::Later && !m_joining.exchange(true))
-        state.spawn(join_later(weak_from_this(), state.executor));
 }
 
 void LiveNote::send(MessengerState& state, const Session::Frames& frames) const {
@@ -300,13 +305,14 @@ Result<bool> LiveNote::save(MessengerState& state) const {
         if (!m_copies.empty())
             return false;
         StoredNote now{.text = textop::utf16_to_string(m_session.text()),
-                       .common = textop::utf16_to_string(m_session.common())};
+                       .common = textop::utf16_to_string(m_session.common()),
+                       .unsent = m_session.unsent()};
         const bool changed = m_session.changed();
         lock.unlock();
         if (!TRY(ConversationRow::get(db, conversation)))
             return true; // deleted while its note was open
         const auto before = TRY(load(db, conversation));
-        if (before.text == now.text && before.common == now.common)
+        if (before.text == now.text && before.common == now.common && before.unsent == now.unsent)
             return true;
         now.updated_at = changed && before.text != now.text ? now_ms() : before.updated_at;
         TRY(notes::save(db, conversation, now));

@@ -2,6 +2,7 @@
 #include "messenger/engine/async.h"
 #include "messenger/notes.h"
 #include "messenger/notes/session.h"
+#include "messenger/notes/stored_note.h"
 
 #include <atomic>
 #include <deque>
@@ -13,7 +14,7 @@
 namespace velmo {
 class MessengerState;
 struct Envelope;
-}
+} // namespace velmo
 
 namespace velmo::notes {
 
@@ -22,7 +23,7 @@ namespace velmo::notes {
 class LiveNote : public std::enable_shared_from_this<LiveNote> {
 public:
     LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
-             std::string_view text, std::string_view common);
+             const StoredNote& stored);
 
     const std::string conversation;
     const std::string pad;
@@ -50,7 +51,7 @@ public:
 private:
     friend class LiveNotes;
 
-    void follow(MessengerState& state, Session::Outcome outcome);
+    void follow(MessengerState& state, Session::Outcome outcome, std::unique_lock<std::mutex> lock);
     void send(MessengerState& state, const Session::Frames& frames) const;
     void save_soon(MessengerState& state);
     static awaitable<void> save_after_pause(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
@@ -96,7 +97,6 @@ public:
     void remove(const LiveNote& note);
 
 private:
-    std::mutex m_merging; ///< locked first: what comes from two sides at once would stand there twice
     mutable std::mutex m_lock;
     std::map<std::string, std::shared_ptr<LiveNote>, std::less<>> m_notes;
 };

@@ -23,7 +23,7 @@ Result<std::unique_ptr<OpenNote>> OpenNote::open(Messenger& messenger, std::stri
                                 return notes::load(db, conversation);
                             }));
         note = std::make_shared<notes::LiveNote>(state.shared_from_this(), conversation, std::move(*pad),
-                                                 stored.text, stored.common);
+                                                 stored);
         state.notes.open(note);
     }
     note->join();

@@ -41,8 +41,8 @@ std::optional<TextOp> after(std::optional<TextOp> first, const TextOp& next) {
 
 } // namespace
 
-Session::Session(std::string pad, std::string_view text, std::string_view common)
-    : m_pad_id(std::move(pad)), m_pad(text), m_common(textop::string_to_utf16(common)) {}
+Session::Session(std::string pad, std::string_view text, std::string_view common, bool unsent)
+    : m_pad_id(std::move(pad)), m_pad(text), m_common(textop::string_to_utf16(common)), m_unsent(unsent) {}
 
 json::Object Session::join() {
     disconnect();
@@ -203,7 +203,7 @@ bool Session::edit(const TextOp& typed, Frames& frames) {
         return false;
     send(m_pad.local_edit(op), frames);
     move_selections(op);
-    m_changed = m_changed_here = true;
+    m_changed = m_unsent = true;
     return true;
 }
 

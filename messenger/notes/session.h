@@ -20,8 +20,8 @@ using Selection = std::pair<std::int64_t, std::int64_t>;
 /// is never thrown away, but merged into whatever comes. And what nobody wrote replaces nothing.
 class Session {
 public:
-    /// Common is the last text that others had as well.
-    Session(std::string pad, std::string_view text, std::string_view common);
+    /// Common is the last text that others had as well. Unsent: see below.
+    Session(std::string pad, std::string_view text, std::string_view common, bool unsent = false);
 
     using Frames = std::vector<json::Object>;
 
@@ -86,9 +86,11 @@ public:
     const std::u16string& common() const { return m_common; }
     /// Others have had it open too, so common() may be newer than a copy that comes late.
     bool met_others() const { return m_met_others; }
-    /// Somebody changed the text since it was opened, and: the user did.
+    /// Somebody changed the text since it was opened.
     bool changed() const { return m_changed; }
-    bool take_changed_here() { return std::exchange(m_changed_here, false); }
+    /// The user did, and others were sent no copy since.
+    bool unsent() const { return m_unsent; }
+    bool take_unsent() { return std::exchange(m_unsent, false); }
     /// The server doesn't take a text as long as this.
     bool too_long() const { return m_too_long; }
 
@@ -122,7 +124,7 @@ private:
     bool m_joining = false;
     bool m_connected = false;
     bool m_changed = false;
-    bool m_changed_here = false;
+    bool m_unsent;
     bool m_too_long = false;
     bool m_selection_met_edit = false;
 };

@@ -3,6 +3,7 @@
 #include "core/base64url.h"
 #include "core/hash.h"
 #include "core/labels.h"
+#include "core/log.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 
@@ -17,17 +18,18 @@ std::string mark(std::string_view text) { return b64url(sha256(bytes_of(text)));
 
 sqlite::Result<StoredNote> load(sqlite::Connection& db, std::string_view conversation) {
     StoredNote note;
-    const auto row = TRY((db.first<std::tuple<std::string, std::string, std::int64_t>>(
-        "SELECT text, common, updatedAt FROM sharedNote WHERE conv = ?", conversation)));
+    const auto row = TRY((db.first<std::tuple<std::string, std::string, std::int64_t, bool>>(
+        "SELECT text, common, updatedAt, unsent FROM sharedNote WHERE conv = ?", conversation)));
     if (row)
-        std::tie(note.text, note.common, note.updated_at) = *row;
+        std::tie(note.text, note.common, note.updated_at, note.unsent) = *row;
     return note;
 }
 
 sqlite::Result<void> save(sqlite::Connection& db, std::string_view conversation, const StoredNote& note) {
-    TRY(db.run("INSERT INTO sharedNote(conv, text, common, updatedAt) VALUES (?, ?, ?, ?) ON CONFLICT(conv) "
-               "DO UPDATE SET text = excluded.text, common = excluded.common, updatedAt = excluded.updatedAt",
-               conversation, note.text, note.common, note.updated_at));
+    TRY(db.run("INSERT INTO sharedNote(conv, text, common, updatedAt, unsent) VALUES (?, ?, ?, ?, ?) "
+               "ON CONFLICT(conv) DO UPDATE SET text = excluded.text, common = excluded.common, "
+               "updatedAt = excluded.updatedAt, unsent = excluded.unsent",
+               conversation, note.text, note.common, note.updated_at, note.unsent));
     return {};
 }
 
@@ -52,19 +54,39 @@ sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, s
 }
 
 sqlite::Result<void> queue_copy(MessengerState& state, sqlite::Connection& db,
-                                const std::string& conversation, const std::string& text,
-                                std::string_view before) {
+                                const std::string& conversation, const StoredNote& note) {
     const auto row = TRY(ConversationRow::get(db, conversation));
     if (!row)
         return {};
-    TRY(db.run("DELETE FROM outbox WHERE CAST(envelope AS TEXT) ->> 'type' = 'note' "
+    for (const auto& recipient : TRY(recipients(db, *row)))
+        TRY(queue_copy_for(state, db, recipient, conversation, note));
+    TRY(db.run("UPDATE sharedNote SET unsent = 0 WHERE conv = ?", conversation));
+    return {};
+}
+
+sqlite::Result<void> queue_copy_for(MessengerState& state, sqlite::Connection& db, const AccountId& recipient,
+                                    const std::string& conversation, const StoredNote& note) {
+    TRY(db.run("DELETE FROM outbox WHERE \"to\" = ? AND CAST(envelope AS TEXT) ->> 'type' = 'note' "
                "AND CAST(envelope AS TEXT) ->> 'conv' = ?",
-               conversation));
+               recipient, conversation));
     auto envelope = state.envelope(EnvelopeType::Note);
+    envelope.ts = note.updated_at;
     envelope.conv = conversation;
-    envelope.text = text;
-    envelope.target = mark(before);
-    return queue_envelope(db, TRY(recipients(db, *row)), envelope);
+    envelope.text = note.text;
+    envelope.target = mark(note.common);
+    return queue_envelope(db, {recipient}, envelope);
+}
+
+void send_unsent(MessengerState& state) {
+    const auto queued = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        for (const auto& conversation : TRY(db.all<std::string>("SELECT conv FROM sharedNote WHERE unsent")))
+            if (!state.notes.of(conversation)) // else when it is closed
+                TRY(queue_copy(state, db, conversation, TRY(load(db, conversation))));
+        return {};
+    });
+    if (!queued)
+        log::warn("velmo_messenger::notes", "can't send a note: {}", queued.error().text());
+    state.wake_outbox();
 }
 
 bool is_made_of(const Envelope& copy, std::string_view text) { return copy.target == mark(text); }

@@ -91,34 +91,40 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
     leave_text(ada, u"plan ");
     ASSERT_TRUE(keeps(ben, "plan ")); // Ben hasn't opened it
 
-    // Written offline and closed, while the other goes on.
-    ada->stop();
-    leave_text(ada, u"plan adas ");
-    ASSERT_TRUE(keeps(ada, "plan adas "));
-    {
+    // Written offline and closed, while the other has it open and goes on; then opened again, or not.
+    for (const auto& [opens, adas_word, bens_word] :
+         {std::tuple(true, "adas ", "bens "), std::tuple(false, "more ", "words ")}) {
+        ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben); }));
+        const auto text = stored(ada).at(0);
+        ada->stop();
+        leave_text(ada, textop::string_to_utf16(text + adas_word));
+        ASSERT_TRUE(keeps(ada, text + adas_word));
         Field bens(ben, chat);
         ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
-        bens.append(u"bens ");
+        bens.append(textop::string_to_utf16(bens_word));
+        ASSERT_TRUE(keeps(ben, text + bens_word));
         start(ada);
-        Field adas(ada, chat);
-        EXPECT_TRUE(eventually([&] { return adas.text().size() == 15 && adas.text() == bens.text(); }));
+        const auto adas = opens ? std::make_unique<Field>(ada, chat) : nullptr;
+        EXPECT_TRUE(eventually([&] {
+            return bens.text().size() == (text + adas_word + bens_word).size() &&
+                   (!opens || adas->text() == bens.text());
+        }));
     }
 
     // Killed after a pause in typing.
-    ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben) && stored(ada).at(0).size() == 15; }));
+    ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben) && stored(ada).at(0).size() == 26; }));
     const auto before = stored(ada).at(0);
     {
-        Field adas(ada, chat);
-        ASSERT_TRUE(eventually([&] { return adas.note().connected(); }));
-        ada->stop();
-        adas.append(u"late ");
-        ASSERT_TRUE(keeps(ada, before + "late "));
-        ada.close();
+        Field bens(ben, chat);
+        ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
+        ben->stop();
+        bens.append(u"late ");
+        ASSERT_TRUE(keeps(ben, before + "late "));
+        ben.close();
     }
-    ada.open();
-    start(ada);
-    Field bens(ben, chat), adas(ada, chat);
-    EXPECT_TRUE(eventually([&] { return bens.text().ends_with(u"late ") && bens.text() == adas.text(); }));
+    ben.open();
+    start(ben);
+    EXPECT_TRUE(keeps(ada, before + "late "));
 }
 
 /// Closed while the disk is busy, or while somebody's copy has just come.
@@ -291,6 +297,8 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
         return std::ranges::all_of(fields, [](auto& field) { return field->note().people().size() == 2; });
     }));
 
+    const auto news = ada->subscribe();
+    bool somebody_stays = true;
     std::set<std::u16string> words;
     std::vector<std::vector<std::u16string>> written(fields.size());
     std::size_t count = 0;
@@ -322,7 +330,11 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
             server->hooks().drop(fields[1 + below(2)]->user().account(),
                                  below(2) ? ServerHooks::Ending::Cut : ServerHooks::Ending::Close);
         std::this_thread::sleep_for(std::chrono::milliseconds(below(8)));
+        while (const auto event = news->next())
+            if (const auto* link = std::get_if<events::LinkState>(&*event))
+                somebody_stays = somebody_stays && link->state == LinkState::Online;
     }
+    EXPECT_TRUE(somebody_stays) << "the machine was too busy for Ada's link, and the server forgot the note";
     EXPECT_TRUE(eventually([&] {
         return std::ranges::all_of(fields, [&](auto& field) {
             return field->note().connected() && field->text() == fields[0]->text();
