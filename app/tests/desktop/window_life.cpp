@@ -124,15 +124,17 @@ TEST_F(WindowLifeTest, ComesBackForACallWhileTheUserWritesElsewhere) {
     FakeDesktop::wait_until([&] { return window.isActive(); });
 }
 
-TEST_F(WindowLifeTest, ComesBackForACallAlsoWhereItBeganMinimised) {
-    begin(true);
-    FakeDesktop::wait_until([&] { return is_minimised(); });
+TEST_F(WindowLifeTest, ComesBackForACallAlsoWhenItWasMinimised) {
     const Panel panel(true);
-    FakeDesktop::wait_until([&] { return !window.isVisible(); });
-    // By the time that another one has the keyboard, the window manager has taken this one away.
+    begin(false);
+    FakeDesktop::wait_until([&] { return window.isActive(); });
     QRasterWindow other;
     other.show();
     FakeDesktop::wait_until([&] { return other.isActive(); });
+    window.showMinimized();
+    FakeDesktop::wait_until([&] { return !window.isExposed(); });
+    window.close();
+    EXPECT_FALSE(window.isVisible());
     life->come_back();
     FakeDesktop::wait_until([&] { return window.isExposed(); });
     EXPECT_FALSE(is_minimised());
