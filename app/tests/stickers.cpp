@@ -149,9 +149,9 @@ TEST_F(StickerTest, TheOneAfterARemovedOneShowsThatItHasTheKeyboard) {
     stage().click("stickers-button");
     wait_for("sticker-grid");
     press({Qt::Key_Right, Qt::Key_Menu, Qt::Key_Down, Qt::Key_Return});
-    stage().wait_until([&] { return stage().focus() == next; });
+    stage().wait_until(
+        [&] { return stage().focus() == next && stage().value(next, "visualFocus").toBool(); });
     EXPECT_EQ(views::stickers_of(ada(), cats.id)->size(), 2);
-    EXPECT_TRUE(stage().value(next, "visualFocus").toBool());
 }
 
 TEST_F(StickerTest, GifsAreSavedSentAndRemoved) {
