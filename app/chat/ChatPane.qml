@@ -158,43 +158,49 @@ FocusScope {
         }
     }
     Loader {
-        active: pane.packing
+        id: sendBox
+        readonly property SendBox box: pane.view.attachments.box
+
         anchors.fill: parent
-        focus: active
-        sourceComponent: SendBoxCard {
-            box: pane.view.attachments.box
-            inWindow: pane.home.scripted
-            paster: pane.view.attachments
-            onFilesPicked: files => pane.view.attachments.add(files)
-        }
+        focus: box !== null
+        onBoxChanged: box ? setSource("SendBoxCard.qml", { box: box, inWindow: pane.home.scripted, paster: pane.view.attachments }) : setSource("")
         onLoaded: item.forceActiveFocus()
+        Connections {
+            target: sendBox.item
+            function onFilesPicked(files) { pane.view.attachments.add(files); }
+        }
     }
     Loader {
-        active: pane.view.stickers.panelOpen
-        focus: active
+        id: stickers
+        readonly property bool open: pane.view.stickers.panelOpen
+
+        focus: open
         x: Math.max(8, parent.width - width - 56)
         y: Math.max(8, composer.y - height - 4)
         width: Math.min(392, parent.width - 16)
         height: Math.min(440, composer.y - 12)
-        sourceComponent: StickerPicker {
-            collection: pane.home.stickers
-            inWindow: pane.home.scripted
-            onChosen: tile => pane.view.stickers.send(tile.set, tile.sha)
-            onManageWanted: {
+        onOpenChanged: open ? setSource("StickerPicker.qml", { collection: pane.home.stickers, inWindow: pane.home.scripted }) : setSource("")
+        onLoaded: item.takeFocus()
+        Connections {
+            target: stickers.item
+            function onChosen(tile) { pane.view.stickers.send(tile.set, tile.sha); }
+            function onManageWanted() {
                 pane.view.stickers.close();
                 pane.home.openPage(Home.Stickers);
             }
         }
-        onLoaded: item.takeFocus()
     }
     Loader {
-        active: pane.view.stickers.card !== null
+        id: stickerSet
+        readonly property SetCard card: pane.view.stickers.card
+
         anchors.fill: parent
-        focus: active
-        sourceComponent: SetCardView {
-            card: pane.view.stickers.card
-            onChosen: tile => pane.view.stickers.send(tile.set, tile.sha)
-            onClosed: pane.view.stickers.close()
+        focus: card !== null
+        onCardChanged: card ? setSource("SetCardView.qml", { card: card }) : setSource("")
+        Connections {
+            target: stickerSet.item
+            function onChosen(tile) { pane.view.stickers.send(tile.set, tile.sha); }
+            function onClosed() { pane.view.stickers.close(); }
         }
     }
     Rectangle {

@@ -175,9 +175,6 @@ FocusScope {
                     }
                     Keys.onDownPressed: event => event.accepted = bar.composer.mentions.step(1)
                     Keys.onTabPressed: event => event.accepted = bar.composer.pickMention()
-                    Keys.onPressed: event => {
-                        event.accepted = event.matches(StandardKey.Paste) && bar.view.attachments.paste();
-                    }
                 }
             }
             IconButton {

@@ -72,6 +72,7 @@ Flickable {
         onTextChanged: box.edited(text)
         Accessible.name: box.placeholderText
         Keys.forwardTo: [box]
+        Keys.onPressed: event => event.accepted = event.matches(StandardKey.Paste) && menu.pasteFiles()
         Keys.onReturnPressed: event => enter(event)
         Keys.onEnterPressed: event => enter(event)
         Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)

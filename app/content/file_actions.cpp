@@ -2,12 +2,12 @@
 
 #include "app/model/window_thread.h"
 #include "core/file_names.h"
+#include "core/log.h"
 #include "messenger/files.h"
 #include "platform/desktop/opening.h"
 #include "platform/desktop/pictures.h"
 
 #include <QClipboard>
-#include <QDir>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QMimeData>
@@ -80,9 +80,18 @@ void FileActions::when_on_disk(const std::string& id, std::function<void(const P
 void FileActions::saveAs(const ChatFile& file) {
     m_kept = file.view().id;
     const auto folder = views::downloads_folder(m_app->messenger());
-    QDir().mkpath(text_of_path(folder)); // a dialog shows another one in the place of one that is missing
     const auto name = numbered_name(sanitize_file_name(file.name().toStdString()));
-    Q_EMIT placeWanted(QUrl::fromLocalFile(text_of_path(folder / name)));
+    off_window_thread([self = QPointer(this), id = m_kept, folder, name] {
+        // A dialog shows another one in the place of one that is missing.
+        std::error_code error;
+        fs::create_directories(folder, error);
+        if (error)
+            log::warn("velmo::files", "can't make the folder for downloads: {}", error.message());
+        on_window_thread([self, id, place = QUrl::fromLocalFile(text_of_path(folder / name))] {
+            if (self && self->m_kept == id)
+                Q_EMIT self->placeWanted(place);
+        });
+    });
 }
 
 void FileActions::saveTo(const QUrl& place) {

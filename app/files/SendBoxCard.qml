@@ -100,7 +100,6 @@ FocusScope {
                     focus: true
                     placeholderText: "Caption"
                     paster: overlay.paster
-                    Keys.onPressed: event => event.accepted = event.matches(StandardKey.Paste) && overlay.paster.paste()
                     text: overlay.box.caption
                     onTextEdited: overlay.box.caption = text
                     onAccepted: overlay.box.send()

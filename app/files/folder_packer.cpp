@@ -8,6 +8,8 @@
 #include <QPromise>
 #include <QString>
 
+#include <cerrno>
+#include <cstring>
 #include <optional>
 
 namespace velmo {
@@ -25,7 +27,11 @@ std::optional<fs::path> make_folder_in(const fs::path& place) {
         return {};
     }
     auto name = (place / "XXXXXX").native();
-    return ::mkdtemp(name.data()) ? std::optional<fs::path>(name) : std::nullopt;
+    if (!::mkdtemp(name.data())) {
+        log::warn(component, "can't make a folder for an archive: {}", std::strerror(errno));
+        return {};
+    }
+    return name;
 }
 
 std::optional<fs::path> pack_into(const fs::path& place, const fs::path& folder, const std::stop_token& end) {
@@ -44,7 +50,11 @@ std::optional<fs::path> pack_into(const fs::path& place, const fs::path& folder,
     const auto archive = *free / numbered_name(name + ".zip");
     std::error_code error;
     fs::rename(unfinished, archive, error);
-    return error ? std::nullopt : std::optional(archive);
+    if (error) {
+        log::warn(component, "can't name an archive: {}", error.message());
+        return {};
+    }
+    return archive;
 }
 
 } // namespace

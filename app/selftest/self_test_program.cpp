@@ -5,7 +5,6 @@
 #include "app/selftest/self_test_steps.h"
 #include "app/settings/prefs.h"
 #include "app/settings/server_host.h"
-#include "app/shell/window_place.h"
 #include "app/start/appearance.h"
 #include "app/start/crash.h"
 #include "app/start/log_file.h"
@@ -58,7 +57,7 @@ std::unique_ptr<QQuickWindow> open(QQmlEngine& engine, SelfTest& test, bool scri
     (*window)->setProperty("_q_showWithoutActivating", scripted);
     show_in_the_middle(**window);
     if (!scripted)
-        bring_forward(**window, {});
+        (*window)->requestActivate();
     return std::move(*window);
 }
 

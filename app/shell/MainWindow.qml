@@ -46,7 +46,7 @@ T.ApplicationWindow {
                 setSource("LockView.qml", { screen: shell.lockScreen });
             else if (shell.home)
                 setSource("HomeView.qml", { home: shell.home });
-            // One of them may have had the keyboard.
+            // A menu or dialog may have had the keyboard.
             forceActiveFocus();
         }
         Component.onCompleted: show(window.shell)

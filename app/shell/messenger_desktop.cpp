@@ -16,13 +16,9 @@ Bytes MessengerDesktop::small_picture(ByteView picture, int side, int quality) {
     return pictures::small_jpeg(picture, side, quality);
 }
 
-Bytes MessengerDesktop::still_picture(ByteView picture, int side) {
-    return pictures::as_png(picture, side);
-}
+Bytes MessengerDesktop::still_picture(ByteView picture, int side) { return pictures::as_png(picture, side); }
 
-Bytes MessengerDesktop::moving_picture(ByteView picture, int side) {
-    return pictures::as_gif(picture, side);
-}
+Bytes MessengerDesktop::moving_picture(ByteView picture, int side) { return pictures::as_gif(picture, side); }
 
 void MessengerDesktop::stay_awake(bool on) {
     on_window_thread([sleep = m_sleep, on] { sleep->set(on); });

@@ -2,6 +2,7 @@
 
 #include "app/ui/window.h"
 
+#include <QEvent>
 #include <QGuiApplication>
 #include <QScreen>
 #include <QWindow>
@@ -61,6 +62,7 @@ QRect place_for(const std::optional<SavedWindow>& saved, const std::vector<Displ
 
 WindowPlace::WindowPlace(QWindow& window, Settings& settings)
     : m_window(window), m_settings(settings), m_area(place_for(settings.prefs().window, all_displays())) {
+    window.installEventFilter(this);
     window.setGeometry(m_area);
     if (const auto& saved = settings.prefs().window; saved && saved->maximized)
         window.setWindowStates(Qt::WindowMaximized);
@@ -82,6 +84,20 @@ WindowPlace::WindowPlace(QWindow& window, Settings& settings)
         if (!visible && m_rest.isActive())
             remember();
     });
+}
+
+/// On Wayland a window takes the size in which it opens for its normal one, also when it is maximised.
+void WindowPlace::prepare_to_open_again() {
+    const auto states = m_window.windowStates();
+    m_window.setWindowStates(Qt::WindowNoState);
+    m_window.resize(m_area.size());
+    m_window.setWindowStates(states);
+}
+
+bool WindowPlace::eventFilter(QObject* receiver, QEvent* event) {
+    if (event->type() == QEvent::Hide && is_on_wayland())
+        prepare_to_open_again();
+    return QObject::eventFilter(receiver, event);
 }
 
 void WindowPlace::remember() {

@@ -30,8 +30,12 @@ public:
     /// state.
     WindowPlace(QWindow& window, Settings& settings);
 
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+
 private:
     void remember();
+    void prepare_to_open_again();
 
     QWindow& m_window;
     Settings& m_settings;

@@ -3,7 +3,7 @@ import QtQuick.Layouts
 import velmo
 
 // A whole sticker set, over the chat where somebody met it.
-FocusScope {
+StickerOverlay {
     id: overlay
 
     required property SetCard card
@@ -14,12 +14,10 @@ FocusScope {
     signal closed()
 
     function takeFocus() {
-        // Whoever came by the keyboard sees where it is.
-        const reason = Window.activeFocusItem?.visualFocus ? Qt.TabFocusReason : Qt.OtherFocusReason;
         if (here)
-            grid.takeFocus(reason);
+            grid.takeFocus(focusReason());
         else
-            closeButton.forceActiveFocus(reason);
+            closeButton.forceActiveFocus(focusReason());
     }
 
     objectName: "set-card-dim"
@@ -99,7 +97,7 @@ FocusScope {
             bottomMargin: 10
             tileSize: 80
             collection: overlay.card.collection
-            columns: Math.max(1, Math.floor((width - 8) / 84))
+            columns: Math.max(1, Math.floor((width - 8) / step))
             onColumnsChanged: overlay.card.columns = columns
             model: overlay.card.stickers
             onChosen: tile => overlay.chosen(tile)

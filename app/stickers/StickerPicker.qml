@@ -2,7 +2,7 @@ import QtQuick
 import velmo
 
 // Lies over the composer while the user looks for a sticker or a GIF.
-FocusScope {
+StickerOverlay {
     id: picker
     objectName: "sticker-picker"
 
@@ -18,8 +18,7 @@ FocusScope {
     signal manageWanted()
 
     function takeFocus() {
-        // Whoever came by the keyboard sees where it is.
-        place.takeFocus(Window.activeFocusItem?.visualFocus ? Qt.TabFocusReason : Qt.OtherFocusReason);
+        place.takeFocus(focusReason());
     }
     function showGifs(on) {
         panel.tab = on ? StickerPanel.Gifs : StickerPanel.Stickers;
@@ -31,16 +30,19 @@ FocusScope {
     readonly property StickerPanel panel: StickerPanel {
         id: panel
         collection: picker.collection
-        stickerColumns: Math.max(1, Math.floor((stickers.width - 8) / (stickers.tileSize + 4)))
-        gifColumns: Math.max(1, Math.floor((gifs.width - 4) / (gifs.tileSize + 4)))
+        stickerColumns: Math.max(1, Math.floor((stickers.width - 8) / stickers.step))
+        gifColumns: Math.max(1, Math.floor((gifs.width - 4) / gifs.step))
         // What had the keyboard may have gone.
         onChanged: Qt.callLater(picker.keepFocus)
     }
     function keepFocus() {
         stickers.startAt(stickers.currentIndex);
-        if (Window.activeFocusItem === picker)
-            takeFocus();
+        // Enter would send the tile after a removed one: it must be seen to have the keyboard.
+        if (removing || Window.activeFocusItem === picker)
+            place.takeFocus(removing ? Qt.TabFocusReason : Qt.OtherFocusReason);
+        removing = false;
     }
+    property bool removing: false
 
     readonly property StickerWork work: StickerWork {
         id: work
@@ -182,7 +184,10 @@ FocusScope {
             objectName: "sticker-remove"
             text: "Remove from Set"
             symbol: "circle-minus"
-            onTriggered: picker.collection.removeSticker(stickerMenu.tile.set, stickerMenu.tile.sha)
+            onTriggered: {
+                picker.removing = true;
+                picker.collection.removeSticker(stickerMenu.tile.set, stickerMenu.tile.sha);
+            }
         }
     }
     TileMenu {
@@ -191,7 +196,10 @@ FocusScope {
             objectName: "gif-remove"
             text: "Remove from My GIFs"
             symbol: "circle-minus"
-            onTriggered: picker.collection.removeGif(gifMenu.tile.sha)
+            onTriggered: {
+                picker.removing = true;
+                picker.collection.removeGif(gifMenu.tile.sha);
+            }
         }
     }
     FilePicker {

@@ -22,9 +22,9 @@ ListView {
         return row >= 0 && row < count ? model.data(model.index(row, 0), Qt.UserRole).count : 0;
     }
     // The next row that has tiles, in that direction; -1 behind the last one.
-    function nextRow(row, step) {
+    function nextRow(row, way) {
         do {
-            row += step;
+            row += way;
         } while (row >= 0 && row < count && tilesIn(row) === 0);
         return row < count ? row : -1;
     }
@@ -57,7 +57,9 @@ ListView {
         forceLayout();
         currentIndex = row;
         place = Math.min(place, tilesIn(row) - 1);
-        currentItem.tileAt(place).forceActiveFocus(reason);
+        const tile = currentItem.tileAt(place);
+        tile.forceActiveFocus(reason);
+        tile.focusReason = reason; // also of one that had the keyboard already
     }
 
     // Hidden, it gives the keyboard back: otherwise Enter would send what nobody sees.

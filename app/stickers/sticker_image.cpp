@@ -5,6 +5,12 @@
 
 namespace velmo {
 
+namespace {
+
+constexpr qreal placeholder_corners = 8;
+
+} // namespace
+
 void StickerImage::set_tile(const QVariant& tile) {
     const auto before = std::exchange(m_tile, tile.value<StickerTile>());
     if (before.set == m_tile.set && before.sha == m_tile.sha)
@@ -42,7 +48,7 @@ QImage StickerImage::picture(QSize pixels, qreal pixel_ratio) const {
         painter.drawImage(inside.topLeft(),
                           StoredImage::picture((inside.size() * pixel_ratio).toSize(), pixel_ratio));
     else if (m_gap > 0)
-        painter.drawRoundedRect(inside, 8, 8);
+        painter.drawRoundedRect(inside, placeholder_corners, placeholder_corners);
     return tile;
 }
 

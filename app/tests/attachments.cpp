@@ -92,6 +92,7 @@ TEST_F(AttachmentTest, LookRight) {
         theme().set_dark(dark);
         stage().picture(dark ? "files-dark" : "files-light");
     }
+    theme().set_dark(false);
     stage().expect_accessible();
 }
 
@@ -207,6 +208,7 @@ TEST_F(AttachmentTest, AreForwarded) {
         theme().set_dark(dark);
         stage().picture(dark ? "forward-dark" : "forward-light");
     }
+    theme().set_dark(false);
     stage().expect_accessible();
     stage().click("fw-send");
     stage().wait_until([&] { return view().notice() == "Forwarded to Ben"; });

@@ -217,6 +217,7 @@ TEST_F(SendBoxTest, LooksRight) {
             theme().set_dark(dark);
             stage().picture(name + (dark ? "-dark" : "-light"));
         }
+        theme().set_dark(false);
         stage().expect_accessible();
     };
     drop({photo("photo.jpg")});

@@ -141,6 +141,19 @@ TEST_F(StickerTest, TheKeyboardGoesToTheTabInView) {
     EXPECT_EQ(stage().focus(), "composer");
 }
 
+/// Enter would send it.
+TEST_F(StickerTest, TheOneAfterARemovedOneShowsThatItHasTheKeyboard) {
+    const auto cats = make_set(ada(), "Cats", 3);
+    const auto cat = [&](std::size_t place) { return tile(QString::fromStdString(cats.id), cats.id, place); };
+    const auto next = cat(2);
+    stage().click("stickers-button");
+    wait_for("sticker-grid");
+    press({Qt::Key_Right, Qt::Key_Menu, Qt::Key_Down, Qt::Key_Return});
+    stage().wait_until(
+        [&] { return stage().focus() == next && stage().value(next, "visualFocus").toBool(); });
+    EXPECT_EQ(views::stickers_of(ada(), cats.id)->size(), 2);
+}
+
 TEST_F(StickerTest, GifsAreSavedSentAndRemoved) {
     stage().click("stickers-button");
     wait_for("stickers-import");

@@ -7,9 +7,12 @@ Loader {
 
     // A TextField or a TextArea.
     required property Item field
-    // Who takes what is no text to write with, if anybody: by canPaste(), and by paste(), which says whether it was that.
+    // Takes files and pictures from the clipboard. `paste()` is false when there is only text.
     property var paster: null
 
+    function pasteFiles() {
+        return paster?.paste() ?? false;
+    }
     function popup(x, y) {
         active = true;
         field.forceActiveFocus(Qt.MouseFocusReason);
@@ -60,7 +63,7 @@ Loader {
             text: "Paste"
             enabled: menu.canPaste
             onTriggered: {
-                if (!loader.paster?.paste())
+                if (!loader.pasteFiles())
                     loader.field.paste();
             }
         }

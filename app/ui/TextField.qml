@@ -28,6 +28,7 @@ T.TextField {
     Accessible.name: placeholderText
     HoverHandler { cursorShape: Qt.IBeamCursor }
     FieldEmoji { field: control }
+    Keys.onPressed: event => event.accepted = event.matches(StandardKey.Paste) && menu.pasteFiles()
     onReleased: event => {
         if (event.button === Qt.RightButton)
             menu.popup(event.x, event.y);

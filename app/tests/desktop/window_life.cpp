@@ -124,4 +124,20 @@ TEST_F(WindowLifeTest, ComesBackForACallWhileTheUserWritesElsewhere) {
     FakeDesktop::wait_until([&] { return window.isActive(); });
 }
 
+TEST_F(WindowLifeTest, ComesBackForACallAlsoWhenItWasMinimised) {
+    const Panel panel(true);
+    begin(false);
+    FakeDesktop::wait_until([&] { return window.isActive(); });
+    QRasterWindow other;
+    other.show();
+    FakeDesktop::wait_until([&] { return other.isActive(); });
+    window.showMinimized();
+    FakeDesktop::wait_until([&] { return !window.isExposed(); });
+    window.close();
+    EXPECT_FALSE(window.isVisible());
+    life->come_back();
+    FakeDesktop::wait_until([&] { return window.isExposed(); });
+    EXPECT_FALSE(is_minimised());
+}
+
 } // namespace velmo
