@@ -48,6 +48,9 @@ private:
     UText m_text = UTEXT_INITIALIZER;
 };
 
+/// How many clusters one of that size counts as.
+std::size_t worth_of(std::int32_t size) { return 1 + (static_cast<std::size_t>(size) - 1) / longest_cluster; }
+
 } // namespace
 
 std::size_t end_of_clusters(std::string_view text, std::size_t count) {
@@ -72,14 +75,29 @@ std::size_t end_of_clusters(std::string_view text, std::size_t count) {
         const auto next = ubrk_next(breaks);
         if (next == UBRK_DONE)
             break;
-        const auto size = static_cast<std::size_t>(next - last);
-        const auto worth = 1 + (size - 1) / longest_cluster;
+        const auto worth = worth_of(next - last);
         if (worth > count)
             break;
         count -= worth;
         last = next;
     }
     return end + static_cast<std::size_t>(last);
+}
+
+std::size_t start_of_last_clusters(std::string_view text, std::size_t count) {
+    if (text.size() <= count)
+        return 0;
+    auto* breaks = Breaks::over(text);
+    auto start = ubrk_last(breaks);
+    while (start > 0) {
+        const auto before = ubrk_previous(breaks);
+        const auto worth = worth_of(start - before);
+        if (worth > count)
+            break;
+        count -= worth;
+        start = before;
+    }
+    return static_cast<std::size_t>(start);
 }
 
 std::size_t boundary_from(std::string_view text, std::size_t offset) {

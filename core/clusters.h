@@ -10,6 +10,9 @@ namespace velmo::text {
 /// bytes too.
 std::size_t end_of_clusters(std::string_view text, std::size_t count);
 
+/// Where the last clusters begin, at most count of them, counted in the same way.
+std::size_t start_of_last_clusters(std::string_view text, std::size_t count);
+
 /// The first place from offset on that lies between two clusters or at the end of the text.
 std::size_t boundary_from(std::string_view text, std::size_t offset);
 

@@ -62,16 +62,9 @@ void replace_each(std::string& text, std::string_view characters) {
         text[at] = '-';
 }
 
+/// It would be hidden. Blanks between the dots go too: others leave out those in front.
 std::string_view without_leading_dots(std::string_view name) {
-    return name.substr(std::min(name.find_first_not_of('.'), name.size()));
-}
-
-/// The last clusters of a text, at most count.
-std::string_view last_clusters(std::string_view text, std::size_t count) {
-    std::size_t all = 0;
-    for (auto rest = text; !rest.empty(); ++all)
-        rest.remove_prefix(text::end_of_clusters(rest, 1));
-    return all <= count ? text : text.substr(text::end_of_clusters(text, all - count));
+    return name.substr(std::min(name.find_first_not_of(". "), name.size()));
 }
 
 /// The end of the name, where its extension stands, cut between two clusters.
@@ -82,7 +75,7 @@ std::string_view last_part(std::string_view name) {
     std::size_t start = 0;
     for (std::size_t dropped = 0; dropped < units - longest_name;)
         dropped += utf8::utf16_units(utf8::take(name, start));
-    return name.substr(text::boundary_from(name, start));
+    return without_leading_dots(name.substr(text::boundary_from(name, start)));
 }
 
 bool is_reserved(std::string stem) {
@@ -112,7 +105,9 @@ std::string received_file_name(std::string_view name) {
     name.remove_prefix(name.find_last_of("/\\") + 1); // npos + 1 is 0
     std::string bare(name);
     replace_each(bare, ":");
-    const auto kept = last_clusters(without_leading_dots(text::trim(bare)), longest_received_name);
+    auto kept = text::trim(bare);
+    kept.remove_prefix(text::start_of_last_clusters(kept, longest_received_name));
+    kept = without_leading_dots(kept);
     return std::string(kept.empty() ? "file" : kept);
 }
 
@@ -130,14 +125,11 @@ std::string numbered_name(const std::string& name, int number) {
     const bool has_extension = dot != name.npos && dot > 0 && name.size() - dot <= longest_extension;
     const auto stem = std::string_view(name).substr(0, has_extension ? dot : name.npos);
     const auto ending = (number > 0 ? fmt::format(" {}", number) : std::string()) + name.substr(stem.size());
-    std::size_t length = 0;
-    for (auto next = length; next + ending.size() <= longest_name_on_disk;
-         next += text::end_of_clusters(stem.substr(next), 1)) {
+    const auto room = longest_name_on_disk - ending.size();
+    std::size_t length = stem.size() <= room ? stem.size() : 0;
+    for (auto next = length; length < stem.size() && next <= room; next = text::boundary_from(stem, next + 1))
         length = next;
-        if (next == stem.size())
-            break;
-    }
-    return std::string(stem.substr(0, length)) + ending;
+    return std::string(length > 0 ? stem.substr(0, length) : "file") + ending;
 }
 
 std::string shown_file_name(std::string_view name) {

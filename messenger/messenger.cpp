@@ -5,12 +5,10 @@
 #include "messenger/calls/session.h"
 #include "messenger/engine/account.h"
 #include "messenger/engine/state.h"
-#include "messenger/transfers/sending.h"
 #include "messenger/voice.h"
 
-#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/post.hpp>
 #include <boost/asio/thread_pool.hpp>
-#include <boost/asio/use_future.hpp>
 
 #include <algorithm>
 #include <future>
@@ -25,10 +23,13 @@ constexpr auto closing_waits = std::chrono::seconds(5);
 /// How long those with whom the user is in a call may take to learn that it is over.
 constexpr auto others_hear = std::chrono::seconds(1);
 
-/// What the user did last may still wait for its turn, and files for being opened.
-void finish_turns(const std::shared_ptr<MessengerState>& state) {
-    asio::co_spawn(state->turns(), sending::all_stand_in_chats(state), asio::use_future)
-        .wait_for(closing_waits);
+/// What the user did last may still wait for its turn.
+void finish_operations(MessengerState& state) {
+    const auto latest = std::chrono::steady_clock::now() + closing_waits;
+    const auto last_turn = std::make_shared<std::promise<void>>();
+    asio::post(state.turns(), [last_turn] { last_turn->set_value(); });
+    last_turn->get_future().wait_until(latest);
+    state.unfinished.wait_until(latest);
 }
 
 } // namespace
@@ -66,7 +67,7 @@ Messenger::~Messenger() {
     stop();
     operations::discard_voice_note(*this);
     if (!on_own_thread)
-        finish_turns(m_state);
+        finish_operations(*m_state);
     std::promise<void> closed;
     auto done = closed.get_future();
     // Coroutines that are still suspended go with the pool, and the state with the last of them.

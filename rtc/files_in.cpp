@@ -35,18 +35,6 @@ bool has_room(const fs::path& folder, std::int64_t size) {
     return !error && std::cmp_less(size, space.available);
 }
 
-/// The last part of whatever its sender calls it.
-std::string plain_name(std::string name) {
-    std::ranges::replace(name, '\\', '/');
-    name.erase(0, name.rfind('/') + 1);
-    std::ranges::replace(name, ':', '-');
-    auto rest = text::trim(name);
-    rest.remove_prefix(std::min(rest.find_first_not_of('.'), rest.size()));
-    auto safe = sanitize_file_name(rest);
-    constexpr std::size_t longest = 255;
-    return safe.size() <= longest ? safe : "file";
-}
-
 File create(const fs::path& path) {
     const int descriptor = ::open(path.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
     return File(descriptor < 0 ? nullptr : ::fdopen(descriptor, "wb"));
@@ -137,7 +125,7 @@ bool FilesIn::open(Incoming& incoming, const call_message::FileMeta& meta) {
     std::error_code error;
     fs::create_directories(folder, error);
     fs::permissions(m_folder, fs::perms::owner_all, error);
-    const auto path = folder / plain_name(meta.name);
+    const auto path = folder / numbered_name(sanitize_file_name(received_file_name(meta.name)));
     if (has_room(folder, meta.size))
         incoming.target = create(path);
     if (!incoming.target) {

@@ -39,10 +39,12 @@ class GivingUp {
 public:
     explicit GivingUp(std::function<void()> hear)
         : m_hear(std::move(hear)), m_bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)) {
-        if (m_bus)
-            m_subscription = g_dbus_connection_signal_subscribe(
-                m_bus, "org.freedesktop.portal.Desktop", "org.freedesktop.portal.Request", "Response",
-                nullptr, nullptr, G_DBUS_SIGNAL_FLAGS_NONE, take, this, nullptr);
+        if (!m_bus)
+            return;
+        g_dbus_connection_set_exit_on_close(m_bus, FALSE); // velmo outlives it
+        m_subscription = g_dbus_connection_signal_subscribe(
+            m_bus, "org.freedesktop.portal.Desktop", "org.freedesktop.portal.Request", "Response", nullptr,
+            nullptr, G_DBUS_SIGNAL_FLAGS_NONE, take, this, nullptr);
     }
     ~GivingUp() {
         if (!m_bus)

@@ -28,6 +28,8 @@ std::string_view format_of(const std::filesystem::path& picture) {
 /// A set is the same in any case, as at Telegram: who has met it by a sticker knows only its id.
 std::filesystem::path folder_of(const std::filesystem::path& sets, std::string_view name) {
     std::error_code error;
+    if (std::filesystem::exists(sets / name, error))
+        return sets / name;
     for (const auto& entry : std::filesystem::directory_iterator(sets, error))
         if (text::lower(entry.path().filename().string()) == text::lower(name))
             return entry.path();

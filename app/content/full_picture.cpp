@@ -70,7 +70,9 @@ void FullPicture::take(const FilePicture& picture) {
         return;
     m_movement = std::make_unique<MovingPicture>(picture.moving, picture.still.size());
     connect(m_movement.get(), &MovingPicture::moved, this, &FullPicture::show);
-    m_movement->set_playing(true);
+    const auto play_or_rest = [this] { m_movement->set_playing(window()->isActive()); };
+    connect(window(), &QWindow::activeChanged, m_movement.get(), play_or_rest);
+    play_or_rest();
 }
 
 void FullPicture::show(const QImage& image) {

@@ -1,6 +1,7 @@
 #include "app/settings/limit_rows.h"
 #include "app/tests/meeting.h"
 #include "app/ui/theme.h"
+#include "messenger/files.h"
 #include "messenger/own_account.h"
 
 #include <QClipboard>
@@ -63,6 +64,9 @@ TEST_F(SettingsPageTest, ChangesWhatItShows) {
     stage.wait_until([&] { return ada.app().my_state() == PresenceDot::DoNotDisturb; });
     stage.click("notify-preview-1");
     stage.wait_until([&] { return views::notify_preview(ada.app().messenger()) == NotifyPreview::Name; });
+    stage.click("save-received");
+    stage.wait_until([&] { return !stage.value("save-received", "on").toBool(); });
+    EXPECT_FALSE(views::saves_files(ada.app().messenger()));
     stage.click("copy-id");
     EXPECT_EQ(QGuiApplication::clipboard()->text(), ada.app().account());
 

@@ -30,6 +30,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     VERIFY(text::byte_to_utf16_offset(name, name.size()) <= 201); // 200 and the "_" in front of a device
     VERIFY(name != "." && name != "..");
 
+    const auto received = received_file_name(input);
+    VERIFY(!received.empty() && received.front() != '.' && received.find('/') == std::string::npos);
+    const auto numbered = numbered_name(sanitize_file_name(received), 12);
+    VERIFY(numbered.size() <= 255 && numbered.front() != '.' && numbered.front() != ' ');
+
     text::lower(input);
     text::clean_title(input);
     text::emoji_only(input);

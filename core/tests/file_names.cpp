@@ -57,6 +57,20 @@ TEST(FileNames, OnlyTheNameOfAReceivedFileCounts) {
         EXPECT_EQ(received_file_name(sent), kept) << sent;
 }
 
+/// One letter may carry more marks than a name has room for.
+TEST(FileNames, TakeLettersWithAnyNumberOfMarks) {
+    const auto marked = [](int marks) {
+        std::string letter = "a";
+        for (int mark = 0; mark < marks; ++mark)
+            letter += "\u0301";
+        return letter;
+    };
+    EXPECT_EQ(received_file_name(marked(40) + ".txt"), marked(40) + ".txt");
+    EXPECT_EQ(received_file_name(marked(10'000) + ".txt"), "txt");
+    EXPECT_EQ(numbered_name(marked(40) + ".txt", 2), marked(40) + " 2.txt");
+    EXPECT_EQ(numbered_name(marked(200) + ".txt", 2), "file 2.txt");
+}
+
 TEST(FileNames, FoldersAreNamedAfterPeople) {
     struct Case {
         std::string person, folder;

@@ -33,6 +33,21 @@ awaitable<bool> Bell::wait_until(std::chrono::steady_clock::time_point time) {
     co_return !not_rung;
 }
 
+std::shared_ptr<void> Unfinished::begin() {
+    std::lock_guard lock(m_count->lock);
+    ++m_count->things;
+    return {nullptr, [count = m_count](std::nullptr_t) {
+                std::lock_guard lock(count->lock);
+                --count->things;
+                count->changed.notify_all();
+            }};
+}
+
+void Unfinished::wait_until(std::chrono::steady_clock::time_point latest) {
+    std::unique_lock lock(m_count->lock);
+    m_count->changed.wait_until(lock, latest, [this] { return m_count->things == 0; });
+}
+
 void TaskGroup::spawn(awaitable<void> work) {
     const auto task = std::make_shared<Task>(asio::make_strand(m_executor));
     {

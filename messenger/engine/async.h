@@ -10,6 +10,8 @@
 #include <boost/asio/use_awaitable.hpp>
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -83,6 +85,23 @@ public:
 
 private:
     asio::experimental::concurrent_channel<void(boost::system::error_code)> m_rung;
+};
+
+/// Things that somebody may have to wait for at the end.
+class Unfinished {
+public:
+    /// One more, until what is given goes.
+    std::shared_ptr<void> begin();
+    /// Until there are none, or it takes too long.
+    void wait_until(std::chrono::steady_clock::time_point latest);
+
+private:
+    struct Count {
+        std::mutex lock;
+        std::condition_variable changed;
+        int things = 0;
+    };
+    std::shared_ptr<Count> m_count = std::make_shared<Count>(); ///< what has begun may outlive this
 };
 
 /// Coroutines that run until they end or all are ended together.

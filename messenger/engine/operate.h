@@ -76,4 +76,17 @@ auto in_own_time(MessengerState& state, Body body, Arguments... arguments) {
     return in_own_time_on(state, state.executor, std::move(body), std::move(arguments)...);
 }
 
+/// The same for what the user gives away: it is stored before the account closes, if that doesn't take long.
+template <class Body, class... Arguments>
+auto before_the_end(MessengerState& state, Body body, Arguments... arguments) {
+    using Work = std::invoke_result_t<Body&, std::shared_ptr<MessengerState>, Arguments...>;
+    static constexpr auto run = [](std::shared_ptr<MessengerState> state, std::shared_ptr<void> unfinished,
+                                   Body body, Arguments... arguments) -> Work {
+        auto result = co_await body(std::move(state), std::move(arguments)...);
+        unfinished.reset();
+        co_return result;
+    };
+    return in_own_time(state, run, state.unfinished.begin(), std::move(body), std::move(arguments)...);
+}
+
 } // namespace velmo

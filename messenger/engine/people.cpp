@@ -1,5 +1,6 @@
 #include "messenger/engine/people.h"
 
+#include "messenger/calls/channels.h"
 #include "messenger/engine/state.h"
 
 namespace velmo {
@@ -28,6 +29,7 @@ void forget_presence(MessengerState& state, const AccountId& account) {
     if (had_status)
         state.emit(events::ContactStatus{account, std::nullopt});
     state.history.pass_over(state, account);
+    calls::channels::forget(state, account);
 }
 
 void forget_presence(MessengerState& state) {

@@ -34,15 +34,13 @@ std::vector<AccountId> Presence::watch(const std::vector<AccountId>& accounts) {
     return gone;
 }
 
-bool Presence::is_watched(std::string_view account) const {
-    std::lock_guard lock(m_lock);
-    return m_watched.contains(account);
-}
-
 bool Presence::come(const AccountId& account) {
     std::lock_guard lock(m_lock);
+    if (!m_watched.contains(account))
+        return false;
     m_online.insert(account);
-    return m_held_back.erase(account) > 0;
+    m_held_back.erase(account);
+    return true;
 }
 
 bool Presence::go(std::string_view account) {

@@ -23,10 +23,9 @@ public:
     void publish(const AccountId& account, PeerStatus status);
     /// Whom the server tells about from now on. Gives those of the others who counted as online.
     std::vector<AccountId> watch(const std::vector<AccountId>& accounts);
-    /// Nobody else does, whatever was on its way when they went out of the user's groups and contacts.
-    bool is_watched(std::string_view account) const;
 
-    /// Whether envelopes were held back for the account: they may go now.
+    /// False for somebody who isn't watched: that was on its way when they went out of the user's groups and
+    /// contacts.
     bool come(const AccountId& account);
     /// Whether the account had published a status, which is gone with it.
     bool go(std::string_view account);

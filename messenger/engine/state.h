@@ -68,6 +68,7 @@ public:
     profile::Questions photo_questions;
     TypingTable typing;
     Receipts receipts;
+    Unfinished unfinished; ///< what the user gives away, until it is stored
     Departures departures;
     History history;
     notes::LiveNotes notes;

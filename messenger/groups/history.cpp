@@ -20,26 +20,23 @@ using Stage = SyncProgressChanged::Stage;
 constexpr auto patience = std::chrono::seconds(15);
 constexpr auto breath = std::chrono::milliseconds(250); ///< between pages, for whoever is asked
 constexpr int pages_at_once = 3;
+constexpr auto time_for_others = std::chrono::minutes(1); ///< to come, when nobody who is there knows it all
 /// The state of a page from somebody who doesn't have the whole history yet.
 constexpr auto still_catching_up = "partial";
 
 /// Who may be asked about a group: nobody unless the user is in it. Those who came first know most of it.
-std::vector<AccountId> members(MessengerState& state, const std::string& group) {
-    return state.store
-        ->read([&](sqlite::Connection& db) {
-            return db.all<std::string>(
-                "SELECT account FROM member m JOIN conversation c ON c.id = m.conv "
-                "WHERE c.id = ? AND c.kind = 'group' AND NOT c.\"left\" AND NOT c.invite "
-                "AND account NOT IN (SELECT account FROM contact WHERE state = 'blocked') "
-                "ORDER BY m.addedAt, account",
-                group);
-        })
-        .value_or(std::vector<AccountId>());
-}
 std::vector<AccountId> members_online(MessengerState& state, const std::string& group) {
-    auto online = members(state, group);
-    std::erase_if(online, [&](const auto& account) { return !state.presence.is_online(account); });
-    return online;
+    auto members = state.store->read([&](sqlite::Connection& db) {
+        return db.all<std::string>("SELECT account FROM member m JOIN conversation c ON c.id = m.conv "
+                                   "WHERE c.id = ? AND c.kind = 'group' AND NOT c.\"left\" AND NOT c.invite "
+                                   "AND account NOT IN (SELECT account FROM contact WHERE state = 'blocked') "
+                                   "ORDER BY m.addedAt, account",
+                                   group);
+    });
+    if (!members)
+        return {};
+    std::erase_if(*members, [&](const auto& account) { return !state.presence.is_online(account); });
+    return std::move(*members);
 }
 
 std::optional<ConversationRow> conversation(MessengerState& state, const std::string& group) {
@@ -240,7 +237,8 @@ void History::answer(MessengerState& state, const AccountId& sender, const Envel
     page.target = request.target;
     page.recs = std::move((*found)->records);
     page.next = std::move((*found)->next);
-    if (const auto group = conversation(state, *request.conv); group && !group->hist_done)
+    if (const auto group = conversation(state, *request.conv);
+        group && (!group->hist_done || group->sync_cursor))
         page.state = still_catching_up;
     send_now(state, sender, page, "sync");
 }
@@ -271,18 +269,18 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
         co_await ask_later(state, group, *page.target, run->pages < pages_at_once);
         co_return;
     }
-    if (run->gaps)
-        self.settle_for_parts(*state, group);
     report(*state, group, sender, run->news, Stage::Received);
     fetching::go_on(*state);
     report(*state, group, sender, run->news, Stage::Done);
+    if (run->gaps) {
+        co_await wait(state, time_for_others);
+        self.settle_for_parts(*state, group);
+    }
 }
 
 std::optional<History::Run> History::go_on(MessengerState& state, const Envelope& page,
                                            const groups::AppliedPage& applied) {
     const auto& group = *page.conv;
-    const bool has_more = page.next && (applied.news > 0 || !applied.complete);
-    const auto row = conversation(state, group);
     const auto others = members_online(state, group);
     std::lock_guard lock(m_lock);
     const auto found = m_runs.find(group);
@@ -290,13 +288,9 @@ std::optional<History::Run> History::go_on(MessengerState& state, const Envelope
         return std::nullopt;
     auto& run = found->second;
     run.news += applied.news;
-    ++run.pages;
-    run.place = page.next;
-    // What follows is here already, down to where an earlier run stopped.
-    if (applied.news == 0 && !std::exchange(run.earlier, true) && row && row->sync_cursor &&
-        groups::HistoryPlace::from(row->sync_cursor).ts < groups::HistoryPlace::from(page.next).ts)
-        run.place = row->sync_cursor;
-    run.earlier |= run.pages >= pages_at_once;
+    run.earlier |= ++run.pages >= pages_at_once || applied.news == 0;
+    const bool has_more = applied.next && applied.next != run.place; // or they give the same page for ever
+    run.place = applied.next;
     if (!has_more && run.gaps)
         m_learners[group].insert(run.peer);
     run.over = !has_more && !(run.gaps && turn_to_another(run, others));
@@ -310,11 +304,9 @@ std::optional<History::Run> History::go_on(MessengerState& state, const Envelope
 }
 
 void History::settle_for_parts(MessengerState& state, const std::string& group) {
-    const auto everybody = members(state, group);
     {
         std::lock_guard lock(m_lock);
-        const auto& learners = m_learners[group];
-        if (!std::ranges::all_of(everybody, [&](const auto& member) { return learners.contains(member); }))
+        if (m_runs.contains(group) || m_done.contains(group))
             return;
     }
     std::ignore = state.store->write([&](sqlite::Connection& db) {

@@ -64,7 +64,7 @@ private:
     bool has_gaps(const Envelope& page);
     /// How the run stands behind a page that was taken in; none when it has ended meanwhile.
     std::optional<Run> go_on(MessengerState& state, const Envelope& page, const groups::AppliedPage& applied);
-    /// When nobody in the group knows all of its history, what they all have told is all there is.
+    /// Nobody who knows it all has come: what the others have told together must do.
     void settle_for_parts(MessengerState& state, const std::string& group);
     void ask_another(MessengerState& state, const std::string& group, const std::string& question);
     static awaitable<void> give_up_later(std::shared_ptr<MessengerState> state, std::string group,

@@ -9,8 +9,11 @@
 #include "messenger/records/files.h"
 #include "messenger/records/messages.h"
 
+#include <fmt/ranges.h>
+
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 namespace velmo::groups {
 namespace {
@@ -157,13 +160,30 @@ sqlite::Result<bool> apply(Page& page, const HistoryRecord& item) {
     return handler->second(page, item);
 }
 
-void note_place(ConversationRow& group, const std::optional<std::string>& next) {
-    if (!next) {
-        group.hist_done = true;
-        group.sync_cursor.reset();
-    } else if (HistoryPlace::from(next).ts < HistoryPlace::from(group.sync_cursor).ts) {
-        group.sync_cursor = next;
-    }
+/// Where something is missing: the places at which these gaps begin, the newest first. A run that breaks off
+/// leaves one.
+std::vector<HistoryPlace> gaps_of(const ConversationRow& group) {
+    std::vector<HistoryPlace> gaps;
+    for (const auto line : std::views::split(group.sync_cursor.value_or(std::string()), '\n'))
+        if (!line.empty())
+            gaps.push_back(HistoryPlace::from(std::string(line.begin(), line.end())));
+    return gaps;
+}
+
+/// A gap ends where a page brings nothing new. Only the last one of a history that was never here as a whole
+/// goes on to its beginning.
+void note_page(ConversationRow& group, const std::optional<std::string>& next, bool news) {
+    group.hist_done |= !next;
+    auto gaps = next ? gaps_of(group) : std::vector<HistoryPlace>();
+    const auto end = HistoryPlace::from(next);
+    std::erase_if(gaps, [&](const auto& gap) { return gap > end; });
+    const bool begins_gap = next && (news || (!group.hist_done && gaps.empty()));
+    if (begins_gap && (gaps.empty() || gaps.front() != end))
+        gaps.insert(gaps.begin(), end);
+    group.sync_cursor.reset();
+    if (!gaps.empty())
+        group.sync_cursor =
+            fmt::format("{}", fmt::join(gaps | std::views::transform(&HistoryPlace::text), "\n"));
 }
 
 } // namespace
@@ -190,19 +210,23 @@ sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& 
                                        const std::optional<std::string>& next, Teller teller) {
     auto group = TRY(ConversationRow::get(db, id));
     if (!group || group->left)
-        return AppliedPage{.complete = true, .changed = {}};
+        return AppliedPage{.changed = {}};
     Page page{.db = db, .own = own, .group = *group, .result = {}};
     for (const auto& record : records)
         page.result.news += TRY(apply(page, record));
     if (teller == Teller::KnowsAll)
-        note_place(*group, next);
+        note_page(*group, next, page.result.news > 0);
     TRY(db.run("UPDATE conversation SET lastTs = ?, histDone = ?, syncCursor = ? WHERE id = ?",
                group->last_ts, group->hist_done, group->sync_cursor, id));
     if (page.result.news > 0) {
         TRY(conversations::update_preview(db, id));
         page.result.changed.insert(id);
     }
-    page.result.complete = group->hist_done;
+    const auto gaps = gaps_of(*group);
+    if (teller == Teller::KnowsAll && !gaps.empty())
+        page.result.next = gaps.front().text();
+    if (teller == Teller::CatchesUp && (page.result.news > 0 || !group->hist_done || !gaps.empty()))
+        page.result.next = next;
     return std::move(page.result);
 }
 

@@ -20,12 +20,12 @@ std::vector<HistoryRecord> genuine_records(std::string_view group, const std::ve
 enum class Teller { KnowsAll, CatchesUp };
 
 struct AppliedPage {
-    std::uint64_t news = 0;        ///< records that changed something
-    bool complete = false;         ///< the whole history is here
-    std::set<std::string> changed; ///< chats
+    std::uint64_t news = 0;            ///< records that changed something
+    std::optional<std::string> next{}; ///< where the next page begins; none when nothing is missing
+    std::set<std::string> changed;     ///< chats
 };
 /// Does to a group what its records did when they were new, whatever their order and however often they come,
-/// and notes where the next page begins. Runs in the caller's write transaction.
+/// and notes what is still missing. Runs in the caller's write transaction.
 sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& own, const std::string& group,
                                        const std::vector<HistoryRecord>& records,
                                        const std::optional<std::string>& next,

@@ -23,6 +23,7 @@ struct HistoryPlace {
     /// "TIME|ID"; the newest when it is missing or nothing of that kind.
     static HistoryPlace from(const std::optional<std::string>& text);
     std::string text() const;
+    auto operator<=>(const HistoryPlace&) const = default;
 };
 
 struct HistoryPage {

@@ -58,13 +58,10 @@ void take(MessengerState& state, const link_event::Limits& report) {
 }
 
 void take(MessengerState& state, const link_event::Presence& presence) {
-    if (!presence.online) {
-        forget_presence(state, presence.account);
-        return calls::channels::forget(state, presence.account);
-    }
-    if (!state.presence.is_watched(presence.account))
+    if (!presence.online)
+        return forget_presence(state, presence.account);
+    if (!state.presence.come(presence.account))
         return;
-    state.presence.come(presence.account);
     state.emit(events::Presence{presence.account, true});
     calls::channels::announce_to(state, presence.account);
     state.wake_outbox(); // something may have waited for them

@@ -107,8 +107,8 @@ awaitable<Result<operations::Forwarded>> forward(std::shared_ptr<MessengerState>
 Operation<operations::Forwarded> operations::forward(Messenger& messenger, std::vector<std::string> messages,
                                                      std::vector<std::string> conversations,
                                                      std::string comment) {
-    return in_own_time(messenger.state(), velmo::forward, std::move(messages), std::move(conversations),
-                       std::move(comment));
+    return before_the_end(messenger.state(), velmo::forward, std::move(messages), std::move(conversations),
+                          std::move(comment));
 }
 
 } // namespace velmo

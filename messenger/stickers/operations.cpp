@@ -171,13 +171,13 @@ Operation<> remove_all_gifs(Messenger& messenger) {
 }
 Operation<std::string> send_sticker(Messenger& messenger, std::string conversation,
                                     std::optional<std::string> reply, std::string set, std::string sha) {
-    return in_own_time(messenger.state(), velmo::send_sticker, std::move(conversation), std::move(reply),
-                       std::move(set), std::move(sha));
+    return before_the_end(messenger.state(), velmo::send_sticker, std::move(conversation), std::move(reply),
+                          std::move(set), std::move(sha));
 }
 Operation<std::string> send_gif(Messenger& messenger, std::string conversation,
                                 std::optional<std::string> reply, std::string sha) {
-    return in_own_time(messenger.state(), velmo::send_gif, std::move(conversation), std::move(reply),
-                       std::move(sha));
+    return before_the_end(messenger.state(), velmo::send_gif, std::move(conversation), std::move(reply),
+                          std::move(sha));
 }
 
 } // namespace operations

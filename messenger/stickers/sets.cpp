@@ -157,8 +157,10 @@ Result<StickerSet> store(MessengerState& state, const std::string& id, std::stri
     if (shown.empty())
         shown = "Stickers";
 
+    bool replaces = false;
     const auto known =
         TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<std::optional<StickerSet>> {
+            replaces = TRY(find(db, id)).has_value();
             if (!TRY(has_the_same(db, id, stickers)))
                 return std::nullopt;
             return TRY(finish(db, id, shown, origin));
@@ -166,12 +168,19 @@ Result<StickerSet> store(MessengerState& state, const std::string& id, std::stri
     if (known)
         return *known;
     const auto version = TRY(write_version(state, id, stickers));
-    auto set = TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<StickerSet> {
-        TRY(take_over(db, id, version));
-        return finish(db, id, shown, origin);
-    }));
+    auto set =
+        TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<std::optional<StickerSet>> {
+            if (replaces && !TRY(find(db, id))) {
+                TRY(db.run("UPDATE stickerSet SET updatedAt = 0 WHERE id = ?", version));
+                return std::nullopt;
+            }
+            TRY(take_over(db, id, version));
+            return TRY(finish(db, id, shown, origin));
+        }));
     TRY(tidy(state));
-    return set;
+    if (!set)
+        return std::unexpected(MessengerError(MessengerError::Failed, "the set was removed meanwhile"));
+    return std::move(*set);
 }
 
 Result<> remove(MessengerState& state, const std::string& id) {

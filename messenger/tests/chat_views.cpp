@@ -73,6 +73,7 @@ TEST_F(ChatViewsTest, CountsUnreadMentions) {
 
 TEST_F(ChatViewsTest, ShowsWhoIsOnline) {
     EXPECT_FALSE(entry(chat).online);
+    ada->state().presence.watch({"ben"});
     ada->state().presence.come("ben");
     EXPECT_TRUE(entry(chat).online);
 }

@@ -48,6 +48,7 @@ TEST_F(ContactViewsTest, HaveAnOrderForEachState) {
 TEST_F(ContactViewsTest, TellWhatIsKnownOfAPerson) {
     add("ben", "Ben", ContactState::Blocked, 7, "  ");
     run("INSERT INTO profilePhoto VALUES ('ben', 'photo', x'00', 1)");
+    ada->state().presence.watch({"ben"});
     ada->state().presence.come("ben");
     ada->state().presence.publish("ben",
                                   {.state = StatusState::Dnd, .text = {}, .emoji = {}, .text_until = {}});

@@ -44,6 +44,16 @@ TEST_F(ForwardingTest, MessagesKeepTheirOrderAndTheirAuthor) {
         "Ada");
 }
 
+TEST_F(ForwardingTest, AreThereWhenTheAccountClosesAtOnce) {
+    constexpr int count = 200;
+    std::vector<std::string> messages;
+    for (int number = 0; number < count; ++number)
+        messages.push_back(send(ben, std::to_string(number)));
+    std::ignore = operations::forward(ben, messages, {cleos_chat}, {});
+    ben.open();
+    EXPECT_EQ(forwarded().size(), count);
+}
+
 TEST_F(ForwardingTest, FilesGoOnFromWhereTheyAre) {
     start_both();
     start(cleo);

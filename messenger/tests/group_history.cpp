@@ -34,6 +34,13 @@ struct HistoryTest : GroupTest {
         EXPECT_TRUE(operations::end_poll(ada, poll).wait());
         EXPECT_TRUE(eventually([&] { return said(ada) == said(ben); }));
     }
+    /// The newest page that Ada has for Ben.
+    groups::HistoryPage newest_page() const {
+        const auto read = [&](sqlite::Connection& db) {
+            return groups::history_page(db, group, ben.account(), HistoryPlace::newest());
+        };
+        return ada->state().store->read(read).value().value();
+    }
     /// All that was said, with who voted and whether a poll is closed.
     std::vector<std::string> said(const User& user) const {
         return user.find<std::string>(R"(
@@ -197,21 +204,34 @@ TEST_F(HistoryTest, APlaceIsReadWithCare) {
         EXPECT_EQ(HistoryPlace::from(text).text(), place) << text.value_or("none");
 }
 
+TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {
+    start_all();
+    group = form_group({&ben});
+    talk(200);
+    run(ben, "DELETE FROM message WHERE ts < (SELECT max(ts) FROM message)"); // as after a long absence
+    const auto page = newest_page();
+    const auto applied = ben->state().store->write([&](sqlite::Connection& db) {
+        return groups::apply_page(db, ben.account(), group, groups::genuine_records(group, page.records),
+                                  page.next);
+    });
+    ASSERT_TRUE(page.next && applied.value().next == page.next);
+    ASSERT_NE(said(ben), said(ada));
+    ASSERT_TRUE(operations::catch_up(ben, group).wait());
+    EXPECT_TRUE(eventually([&] { return said(ben) == said(ada); }));
+    EXPECT_TRUE(eventually(
+        [&] { return ben.find<int>("SELECT 1 FROM conversation WHERE syncCursor <> ''").empty(); }));
+}
+
 /// Records come in any order, and again and again.
 TEST_F(HistoryTest, ItsOrderDoesntMatter) {
     start(ada);
     start(ben);
     group = form_group({&ben});
     talk(20);
-    const auto page = ada->state()
-                          .store
-                          ->read([&](sqlite::Connection& db) {
-                              return groups::history_page(db, group, ben.account(), HistoryPlace::newest());
-                          })
-                          .value();
-    auto records = groups::genuine_records(group, page->records);
+    const auto page = newest_page();
+    auto records = groups::genuine_records(group, page.records);
     ASSERT_EQ(records.size(), 27);
-    EXPECT_THAT(groups::genuine_records("g:other", page->records), IsEmpty());
+    EXPECT_THAT(groups::genuine_records("g:other", page.records), IsEmpty());
     std::mt19937 random(7);
     for (int round = 0; round < 5; ++round) {
         std::ranges::shuffle(records, random);

@@ -137,6 +137,7 @@ TEST_F(MeetingTest, RequestsCanBeDeclinedAndWithdrawn) {
 
 TEST_F(MeetingTest, SomebodyWhoIsBlockedIsNotHeard) {
     introduce(ada, ben);
+    ada->state().presence.watch({ben.account()});
     ada->state().presence.come(ben.account());
     ASSERT_TRUE(operations::block(ada, ben.account()).wait());
     EXPECT_FALSE(views::person(ada.messenger(), ben.account())->online);

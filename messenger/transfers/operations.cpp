@@ -105,7 +105,7 @@ namespace operations {
 Operation<std::string> send_file(Messenger& messenger, std::string conversation, OutgoingFile file) {
     auto& state = messenger.state();
     // Whatever is written next stands behind it, even when the file takes a while to open.
-    return in_own_time_on(state, state.turns(), sending::send, std::move(conversation), std::move(file),
+    return before_the_end(state, sending::send, std::move(conversation), std::move(file),
                           state.timestamp(now_ms()));
 }
 Operation<> fetch_file(Messenger& messenger, std::string id) {

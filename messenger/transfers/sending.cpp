@@ -92,6 +92,12 @@ Result<NewFile> prepare(MessengerState& state, OutgoingFile file) {
     return prepared;
 }
 
+/// One after the other, as their small pictures are made: many at once would keep every worker waiting.
+awaitable<Result<NewFile>> prepare_in_turn(std::shared_ptr<MessengerState> state, OutgoingFile file) {
+    const auto turn = co_await state->transfers.opening.lock();
+    co_return co_await on(state->workers, [&] { return prepare(*state, std::move(file)); });
+}
+
 /// Stores the file and its message, and gives the message's id.
 Result<std::string> keep(MessengerState& state, const std::string& conversation, NewFile& file) {
     auto envelope = Envelope::make(EnvelopeType::File);
@@ -355,17 +361,11 @@ awaitable<Result<std::string>> begin(std::shared_ptr<MessengerState> state, std:
 
 awaitable<Result<std::string>> send(std::shared_ptr<MessengerState> state, std::string conversation,
                                     OutgoingFile file, std::int64_t ts) {
-    // One after the other, as their small pictures are made: many at once would keep every worker waiting.
-    const auto turn = co_await state->transfers.opening.lock();
-    auto prepared = co_await on(state->workers, [&] { return prepare(*state, std::move(file)); });
+    auto prepared = co_await prepare_in_turn(state, std::move(file));
     if (!prepared)
         co_return std::unexpected(prepared.error());
     prepared->ts = ts;
     co_return co_await begin(std::move(state), std::move(conversation), std::move(*prepared));
-}
-
-awaitable<void> all_stand_in_chats(std::shared_ptr<MessengerState> state) {
-    const auto last_turn = co_await state->transfers.opening.lock();
 }
 
 awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, std::string conversation,

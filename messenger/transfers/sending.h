@@ -25,9 +25,6 @@ awaitable<Result<std::string>> send(std::shared_ptr<MessengerState> state, std::
 awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, std::string conversation,
                                        FileRow file, std::string author, std::int64_t ts);
 
-/// Waits until everything that the user has sent so far stands in its chat.
-awaitable<void> all_stand_in_chats(std::shared_ptr<MessengerState> state);
-
 /// Goes on with the files that waited for the server, or that an interruption left.
 void go_on(MessengerState& state);
 /// Files whose reading-in ended with an earlier run are lost: nobody knows where they were.
