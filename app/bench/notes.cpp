@@ -47,10 +47,8 @@ sqlite::Result<void> write_person(sqlite::Connection& db, const char* own_name, 
     return {};
 }
 
-/// Two who know each other, with the same note.
+/// Two who know each other, with the same note. Anew each time: what is measured makes it longer.
 void make_accounts() {
-    if (fs::exists(folder(people.back()) / "desktop.json")) // written last
-        return;
     const auto keys = desktop_key_wrapper();
     std::vector<std::unique_ptr<Store>> stores;
     std::vector<Identity> identities;
