@@ -12,7 +12,7 @@ namespace velmo::forwarding {
 /// Opens or closes the packets that go one way (RFC 3711). This is the cover around each packet between a
 /// member and the server; what members keep from the server is encrypted once more, within.
 ///
-/// It stands here, and not in libsrtp, because that takes six times as long: half of a server's time.
+/// It stands here, and not in libsrtp, because that takes six times as long: a third of a server's time.
 class Srtp {
 public:
     /// Of the connection: key and salt.
