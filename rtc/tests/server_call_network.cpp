@@ -3,6 +3,9 @@
 
 #include <fmt/format.h>
 
+#include <fstream>
+#include <thread>
+
 /// Calls over the server when the network between is bad, or changes.
 namespace velmo::rtc {
 namespace {
@@ -58,8 +61,16 @@ TEST_F(BadNetworkTest, SoundAndPicturesGoOnWhenPacketsGetLost) {
 
 /// Where programs wait for the processor, every line seems to be slow, and nobody gets large pictures.
 bool is_overloaded() {
-    double load = 0;
-    return ::getloadavg(&load, 1) == 1 && load > std::thread::hardware_concurrency();
+    constexpr int looks = 20;
+    int at_work = 0;
+    for (int look = 0; look < looks; ++look) {
+        std::string average;
+        int now = 0;
+        std::ifstream("/proc/loadavg") >> average >> average >> average >> now; // "0.52 0.58 0.59 3/467 1234"
+        at_work += now;
+        std::this_thread::sleep_for(50ms);
+    }
+    return std::cmp_greater(at_work / looks, std::thread::hardware_concurrency());
 }
 
 TEST_F(BadNetworkTest, ANarrowLineGetsSmallerPicturesAndWholeSound) {
