@@ -27,13 +27,14 @@ constexpr auto time_for_others = std::chrono::minutes(1); ///< to come, when nob
 /// The state of a page from somebody who doesn't have the whole history yet.
 constexpr auto still_catching_up = "partial";
 
-/// Who may be asked about a group: nobody unless the user is in it. Those who came first know most of it.
+/// Who may be asked about a group: nobody unless the user is in it. Those who came first know most of it, but
+/// whoever was taken out and in again may miss something without knowing. That can't happen to the owner.
 std::vector<AccountId> members_online(MessengerState& state, const std::string& group) {
     auto members = state.store->read([&](sqlite::Connection& db) {
         return db.all<std::string>("SELECT account FROM member m JOIN conversation c ON c.id = m.conv "
                                    "WHERE c.id = ? AND c.kind = 'group' AND NOT c.\"left\" AND NOT c.invite "
                                    "AND account NOT IN (SELECT account FROM contact WHERE state = 'blocked') "
-                                   "ORDER BY m.addedAt, account",
+                                   "ORDER BY m.role IS NOT 'owner', m.addedAt, account",
                                    group);
     });
     if (!members)

@@ -101,9 +101,27 @@ TEST_F(HistoryTest, WhoeverIsStillCatchingUpIsNotTheOnlyOneAsked) {
 
     run(dan, "DELETE FROM message");
     run(dan, "UPDATE conversation SET histDone = 0");
-    run(dan, "UPDATE member SET addedAt = 1 WHERE account = ?", cleo.account()); // who is asked first
+    // She is asked first.
+    run(dan, "UPDATE member SET role = 'owner', addedAt = 1 WHERE account = ?", cleo.account());
     ASSERT_TRUE(eventually([&] { return dan->state().presence.is_online(cleo.account()); }));
     ASSERT_TRUE(operations::catch_up(dan, group).wait());
+    EXPECT_TRUE(eventually([&] { return said(dan) == said(ada); }));
+}
+
+/// Who was out of the group for a while may miss what was said then, and is still listed as one of the first.
+TEST_F(HistoryTest, TheOwnerIsAskedBeforeThoseWhoMayHaveBeenAway) {
+    introduce(cleo, dan);
+    start_all();
+    group = form_group({&ben, &cleo});
+    talk(10);
+    ASSERT_TRUE(eventually([&] { return said(cleo) == said(ada); }));
+    run(cleo, "DELETE FROM message WHERE text = 'right'");
+    run(cleo, "CREATE TRIGGER deaf BEFORE INSERT ON message WHEN new.status = 'history' "
+              "BEGIN SELECT raise(IGNORE); END");
+    run(ada, "UPDATE member SET addedAt = 1 WHERE account = ?", cleo.account());
+    for (const auto* user : {&ada, &cleo})
+        ASSERT_TRUE(eventually([&] { return dan->state().presence.is_online(user->account()); }));
+    ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
     EXPECT_TRUE(eventually([&] { return said(dan) == said(ada); }));
 }
 
