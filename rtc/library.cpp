@@ -1,5 +1,6 @@
 #include "rtc/library.h"
 
+#include "rtc/one_thread_encoder.h"
 #include "rtc/playout.h"
 
 #include <openssl/crypto.h>
@@ -22,9 +23,15 @@
 namespace velmo::rtc {
 namespace {
 
+struct Vp8Encoder : webrtc::LibvpxVp8EncoderTemplateAdapter {
+    static std::unique_ptr<webrtc::VideoEncoder> CreateEncoder(const webrtc::SdpVideoFormat& format) {
+        return on_one_thread(LibvpxVp8EncoderTemplateAdapter::CreateEncoder(format));
+    }
+};
+
 // By name: the library's own sets bring dozens of other libraries to the program's start, and yet no Opus.
-using VideoEncoders = webrtc::VideoEncoderFactoryTemplate<webrtc::LibvpxVp8EncoderTemplateAdapter,
-                                                          webrtc::LibvpxVp9EncoderTemplateAdapter>;
+using VideoEncoders =
+    webrtc::VideoEncoderFactoryTemplate<Vp8Encoder, webrtc::LibvpxVp9EncoderTemplateAdapter>;
 using VideoDecoders = webrtc::VideoDecoderFactoryTemplate<webrtc::LibvpxVp8DecoderTemplateAdapter,
                                                           webrtc::LibvpxVp9DecoderTemplateAdapter>;
 
