@@ -32,21 +32,28 @@ void use_folder_of_its_own() {
     ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
 }
 
-void make_account() {
-    const auto folder = account_folder();
+void make_account_once(const fs::path& folder, std::string_view title, const samples::AccountSize& size,
+                       const std::function<void(Store& store, const std::string& chat)>& add_more) {
     if (fs::exists(folder / "desktop.json")) // written last
         return;
-    fmt::print("Making an account with 100,000 messages; this happens once.\n");
+    fmt::print("{}; this happens once.\n", title);
     std::fflush(stdout);
-    fs::remove_all(home());
+    fs::remove_all(folder);
     fs::create_directories(folder);
     const auto keys = desktop_key_wrapper();
     const auto store = Vault(folder, *keys).open_account().value();
-    samples::fill_account(*store).value();
-    samples::add_group(*store, {.messages = 5000, .changes = 2000}).value();
+    samples::fill_account(*store, size).value();
     const auto own = open_identity(*store).value();
-    prefs::save({.last_chat = direct_conversation_id(own.account(), samples::contact(0).account())}, folder)
-        .value();
+    const auto chat = direct_conversation_id(own.account(), samples::contact(0).account());
+    add_more(*store, chat);
+    prefs::save({.last_chat = chat}, folder).value();
+}
+
+void make_account() {
+    make_account_once(account_folder(), "Making an account with 100,000 messages", {},
+                      [](Store& store, const std::string&) {
+                          samples::add_group(store, {.messages = 5000, .changes = 2000}).value();
+                      });
 }
 
 } // namespace velmo::bench

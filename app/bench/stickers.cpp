@@ -7,11 +7,7 @@
 #include "app/start/program.h"
 #include "app/stickers/sticker_image.h"
 #include "app/ui/window.h"
-#include "core/ids.h"
-#include "messenger/engine/account.h"
-#include "messenger/samples/account.h"
 #include "platform/desktop/gif_writer.h"
-#include "store/vault.h"
 
 #include <QBuffer>
 #include <QGuiApplication>
@@ -101,19 +97,11 @@ Result<> write_gifs(Store& store) {
 }
 
 void make_account_with_stickers() {
-    if (fs::exists(folder() / "desktop.json")) // written last
-        return;
-    fmt::print("Drawing stickers and GIFs; this happens once.\n");
-    std::fflush(stdout);
-    fs::remove_all(folder());
-    fs::create_directories(folder());
-    const auto keys = desktop_key_wrapper();
-    const auto store = Vault(folder(), *keys).open_account().value();
-    samples::fill_account(*store, {.chats = 2, .messages = 2000}).value();
-    write_sets(*store).value();
-    write_gifs(*store).value();
-    const auto own = open_identity(*store).value().account();
-    prefs::save({.last_chat = direct_conversation_id(own, samples::contact(0).account())}, folder()).value();
+    make_account_once(folder(), "Drawing stickers and GIFs", {.chats = 2, .messages = 2000},
+                      [](Store& store, const std::string&) {
+                          write_sets(store).value();
+                          write_gifs(store).value();
+                      });
 }
 
 /// Whether each picture that can be seen in a grid is there.

@@ -7,7 +7,6 @@
 #include "app/start/program.h"
 #include "app/ui/window.h"
 #include "core/ids.h"
-#include "messenger/engine/account.h"
 #include "messenger/records/conversations.h"
 #include "messenger/samples/account.h"
 #include "messenger/voice.h"
@@ -17,7 +16,6 @@
 #include "platform/sound/tests/test_sound_server.h"
 #include "platform/tests/desktop_session.h"
 #include "store/blocks.h"
-#include "store/vault.h"
 
 #include <QDeadlineTimer>
 #include <QGuiApplication>
@@ -91,24 +89,13 @@ sqlite::Result<void> write_note(sqlite::Connection& db, const std::string& chat,
     return blocks::insert(db, id, content);
 }
 
-void make_account_with_voice_notes() {
-    if (fs::exists(folder() / "desktop.json")) // written last
-        return;
-    fmt::print("Recording voice notes; this happens once.\n");
-    std::fflush(stdout);
-    fs::remove_all(folder());
-    fs::create_directories(folder());
-    const auto keys = desktop_key_wrapper();
-    const auto store = Vault(folder(), *keys).open_account().value();
-    samples::fill_account(*store, {.chats = 2, .messages = 2000}).value();
-    const auto chat =
-        direct_conversation_id(open_identity(*store).value().account(), samples::contact(0).account());
+void write_notes(Store& store, const std::string& chat) {
     const auto frames = record_minute();
     std::vector<Bytes> of_an_hour;
     for (int i = 0; i < 60; ++i)
         of_an_hour.insert(of_an_hour.end(), frames.begin(), frames.end());
     store
-        ->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        .write([&](sqlite::Connection& db) -> sqlite::Result<void> {
             TRY(write_note(db, chat, trap, make_trap(), 3));
             TRY(write_note(db, chat, hour, write_m4a(of_an_hour), 3600));
             for (int number = 0; number < notes_of_a_minute; ++number)
@@ -116,7 +103,6 @@ void make_account_with_voice_notes() {
             return conversations::update_preview(db, chat);
         })
         .value();
-    prefs::save({.last_chat = chat}, folder()).value();
 }
 
 /// Milliseconds from that until something is true, which is looked for all the time.
@@ -190,7 +176,7 @@ void measure_recording(Used& window, TestSoundServer& sound) {
 } // namespace
 
 void run_with_voice(const std::string& server) {
-    make_account_with_voice_notes();
+    make_account_once(folder(), "Recording voice notes", {.chats = 2, .messages = 2000}, write_notes);
     run_again({"voice", QString::fromStdString(server)});
 }
 
