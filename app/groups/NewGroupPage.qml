@@ -30,6 +30,7 @@ ListPage {
         id: create
         objectName: "group-create"
         text: "Create"
+        font.weight: Font.DemiBold
         enabled: group.canCreate
         onClicked: group.create()
     }
