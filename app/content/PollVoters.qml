@@ -12,7 +12,7 @@ ColumnLayout {
     spacing: 4
 
     Label {
-        text: voters.modelData.text + " · " + voters.modelData.voters.length
+        text: Texts.inSentence(voters.modelData.text) + " · " + voters.modelData.voters.length
         font.pixelSize: Theme.Small
         font.weight: Font.DemiBold
         wrap: true
