@@ -27,7 +27,7 @@ void RoomPeer::receive(const json::Object& frame) {
 void RoomPeer::signal(const json::Object& frame) {
     auto data = frame.text("data");
     auto to = m_room->peers.find(frame.text("to").value_or(""));
-    if (data && to != m_room->peers.end())
+    if (data && to != m_room->peers.end() && to->second->connection().backlog() <= most_behind)
         to->second->connection().send({{"t", "signal"}, {"from", id()}, {"data", *data}});
 }
 
