@@ -72,15 +72,19 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         TRY(gone_chats::note_absence(in.db, id, record.ts));
         return false;
     }
-    if (!groups::may_manage(members, *groups::find(members, in.sender)))
+    const auto& author = *groups::find(members, in.sender);
+    const bool asks = record.state == groups::question_state;
+    if (!asks && !groups::may_manage(members, author))
         return false;
     // Also to those of an older record: the user left without having heard of them.
     if (groups::role_of(*self) != GroupRole::Member &&
-        TRY(gone_chats::say_goodbye_again(in.state, in.db, record))) {
+        TRY(gone_chats::say_goodbye_again(in.state, in.db, id, asks ? Roster{author} : members))) {
         in.after.refresh_watch();
         in.after.then([](MessengerState& state) { state.wake_answers(); });
         return false;
     }
+    if (asks)
+        return false;
     const auto gone = TRY(gone_chats::find(in.db, id));
     if (record.ts <= std::max(gone ? gone->ts : 0, known ? known->roster_ts : 0))
         return false;
@@ -160,6 +164,11 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     const auto* author = groups::find(before, in.sender);
     if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
         return {};
+    if (author && record.state == groups::question_state) {
+        in.after.wake_outbox();
+        in.after.then([](MessengerState& state) { state.wake_answers(); });
+        return groups::answer_question(in.state, in.db, group, *author, record);
+    }
     const bool allowed = author && groups::may_change(before, *record.members, *author);
     const bool counts = allowed && record.ts > group.roster_ts;
     const bool names_new_photo = record.photo_id && record.photo_id != group.photo_id;
@@ -182,7 +191,11 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
         return early::take(in);
     const bool claims_ownership =
         author && groups::role_of(*groups::find(*record.members, in.sender)) == GroupRole::Owner;
-    return claims_ownership && !allowed ? early::keep_claim(in) : sqlite::Result<void>();
+    if (claims_ownership && !allowed && record.ts > group.roster_ts && TRY(early::keep_claim(in))) {
+        TRY(groups::ask_owner(in.state, in.db, group));
+        in.after.wake_outbox();
+    }
+    return {};
 }
 
 /// The others, after the sender has left. Who follows an owner depends on who else is in the group, and not
@@ -193,10 +206,14 @@ Roster without_sender(const Incoming& in, const Envelope& goodbye, const Roster&
     if (!groups::has_roles(before))
         return others;
     const auto* heir = goodbye.members ? groups::owner_of(*goodbye.members) : nullptr;
-    if (heir && groups::role_of(*groups::find(before, in.sender)) == GroupRole::Owner)
-        for (auto& member : others)
-            if (member.account == heir->account)
-                member.role = heir->role;
+    if (heir && groups::role_of(*groups::find(before, in.sender)) == GroupRole::Owner) {
+        auto known = std::ranges::find(others, heir->account, &Member::account);
+        // Who wasn't in the group any more, as the owner saw it, doesn't follow them.
+        if (known == others.end() && heir->account != in.sender && !groups::find(*goodbye.members, in.own()))
+            known = others.insert(known, *heir);
+        if (known != others.end())
+            known->role = heir->role;
+    }
     groups::appoint_owner(others);
     return others;
 }
