@@ -86,6 +86,7 @@ TEST_F(AgreementTest, AnOwnerWhoLeavesSaysWhoFollows) {
 TEST_F(AgreementTest, AnOwnerWhoLeavesAnswersBefore) {
     ben->stop();
     ASSERT_TRUE(operations::remove_member(ada, group, ben.account()).wait());
+    ASSERT_TRUE(eventually([&] { return agree({&ada, &cleo}, group); }));
     ASSERT_TRUE(operations::add_members(ben, group, {dan.account()}).wait());
     start(ben);
     ASSERT_TRUE(eventually([&] {
@@ -104,6 +105,7 @@ TEST_F(AgreementTest, WhoHasMissedThatTheOwnerLeftAsksThem) {
         // Dan still takes her for the owner.
         EXPECT_TRUE(dan->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
             TRY(db.run("UPDATE member SET role = 'admin' WHERE conv = ? AND role = 'owner'", group));
+            TRY(db.run("UPDATE conversation SET rosterTs = rosterTs - 1 WHERE id = ?", group));
             TRY(db.run("INSERT INTO member(conv, account, ik, role) SELECT conv, account, ik, 'owner' "
                        "FROM groupPerson WHERE account = ? ON CONFLICT DO UPDATE SET role = 'owner'",
                        ada.account()));
