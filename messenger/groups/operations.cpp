@@ -182,6 +182,10 @@ Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow gr
     group.left = true;
     group.my_role.reset();
     group.answer_at.reset();
+    // A declined invitation stays hidden, unless the user has messages of an earlier time in that group.
+    if (group.invite)
+        group.invite = !TRY(db.one<bool>(
+            "SELECT EXISTS (SELECT 1 FROM message WHERE conv = ? AND type <> 'system')", group.id));
     TRY(group.upsert(db));
     TRY(db.run("DELETE FROM groupNews WHERE conv = ?", group.id));
     TRY(gone_chats::note_leaving(db, group.id, goodbye.ts));
