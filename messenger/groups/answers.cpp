@@ -229,6 +229,14 @@ sqlite::Result<void> remember(sqlite::Connection& db, const MemberRow& member) {
     return {};
 }
 
+sqlite::Result<void> remember_named(sqlite::Connection& db, std::string_view group, const Roster& named) {
+    for (const auto& member : named)
+        if (const auto key = b64url_decode(member.ik))
+            TRY(db.run("INSERT OR IGNORE INTO groupPerson(conv, account, ik) VALUES (?, ?, ?)", group,
+                       member.account, *key));
+    return {};
+}
+
 sqlite::Result<std::optional<Bytes>> known_key(sqlite::Connection& db, std::string_view group,
                                                std::string_view account) {
     return db.first<Bytes>("SELECT ik FROM groupPerson" + std::string(of_person), group, account);
@@ -306,16 +314,19 @@ sqlite::Result<void> ask_owner(MessengerState& state, sqlite::Connection& db, co
     auto question = TRY(record_of(state, db, group));
     question.state = question_state;
     const auto* owner = owner_of(*question.members);
-    return owner && owner->account != state.account()
-               ? queue_envelope(db, owner->account, b64url_decode(owner->ik), question)
-               : sqlite::Result<void>();
+    // Once about each state of the group, however often somebody claims it.
+    if (!owner || owner->account == state.account() ||
+        !state.photo_questions.may_ask(group.id + owner->account, std::to_string(group.roster_ts)))
+        return {};
+    return queue_envelope(db, owner->account, b64url_decode(owner->ik), question);
 }
 
 sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& db,
                                      const ConversationRow& group, const Member& asker,
                                      const Envelope& question) {
     const auto key = b64url_decode(asker.ik);
-    if (!key)
+    const auto* self = find(*question.members, state.account());
+    if (!key || group.invite || !self || role_of(*self) != GroupRole::Owner)
         return {};
     if (group.my_role == GroupRole::Owner)
         return tell_later(db, group, asker.account, *key);

@@ -18,6 +18,10 @@ inline constexpr auto question_state = "ask";
 /// gone, their changes are answered.
 sqlite::Result<void> remember(sqlite::Connection& db, const MemberRow& member);
 
+/// The same for those whom a change names that came too late. They believe to be in the group, and whoever
+/// owns it next tells them.
+sqlite::Result<void> remember_named(sqlite::Connection& db, std::string_view group, const Roster& named);
+
 /// The key of somebody who is in a group or was.
 sqlite::Result<std::optional<Bytes>> known_key(sqlite::Connection& db, std::string_view group,
                                                std::string_view account);

@@ -5,8 +5,6 @@
 #include "messenger/intake/kept.h"
 #include "messenger/intake/message_intake.h"
 
-#include <fmt/format.h>
-
 namespace velmo::early {
 namespace {
 
@@ -14,7 +12,6 @@ namespace {
 constexpr std::size_t largest = 16'384;
 constexpr std::int64_t most_of_a_sender = 20;
 constexpr std::int64_t most = 500;
-constexpr std::int64_t time_to_answer = 10LL * 60 * 1000;
 
 sqlite::Result<bool> has_room(sqlite::Connection& db, const Arrival& arrival) {
     const auto [all, of_sender] = TRY((db.one<std::tuple<std::int64_t, std::int64_t>>(
@@ -39,22 +36,16 @@ sqlite::Result<void> keep(sqlite::Connection& db, const Arrival& arrival) {
     return kept::add(db, arrival);
 }
 
-sqlite::Result<bool> keep_claim(const Incoming& record) {
-    constexpr std::string_view of_sender = " FROM deferred WHERE conv = ? AND \"from\" = ? AND type = ?";
-    const auto claims = [&](std::string_view what) { return fmt::format("{}{}", what, of_sender); };
-    const auto& group = record.envelope.conv;
-    const auto type = tag_of(EnvelopeType::Conv);
-    const auto last = TRY(record.db.one<std::optional<std::int64_t>>(claims("SELECT max(receivedAt)"), group,
-                                                                     record.sender, type));
-    TRY(record.db.run(claims("DELETE"), group, record.sender, type));
+sqlite::Result<void> keep_claim(const Incoming& record) {
+    TRY(record.db.run("DELETE FROM deferred WHERE conv = ? AND \"from\" = ? AND type = ?",
+                      record.envelope.conv, record.sender, tag_of(EnvelopeType::Conv)));
     const auto content = record.envelope.to_json();
-    TRY(keep(record.db, {.sender = record.sender,
-                         .key = record.key,
-                         .kind = "msg",
-                         .ts = record.envelope.ts,
-                         .content = {content.begin(), content.end()},
-                         .envelope = record.envelope}));
-    return !last || *last < now_ms() - time_to_answer;
+    return keep(record.db, {.sender = record.sender,
+                            .key = record.key,
+                            .kind = "msg",
+                            .ts = record.envelope.ts,
+                            .content = {content.begin(), content.end()},
+                            .envelope = record.envelope});
 }
 
 sqlite::Result<void> take(const Incoming& record) {

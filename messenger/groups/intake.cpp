@@ -175,6 +175,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     group.heard_ts = std::max(group.heard_ts, record.ts);
     const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
                                   : TRY(fill_in(in, group, before, record));
+    if (allowed && !counts)
+        TRY(groups::remember_named(in.db, group.id, *record.members));
     if (counts && !group.left && !group.invite)
         greet_newcomers(in, before, *record.members);
     if (allowed && !counts && !groups::find(*record.members, in.own()))
@@ -191,7 +193,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
         return early::take(in);
     const bool claims_ownership =
         author && groups::role_of(*groups::find(*record.members, in.sender)) == GroupRole::Owner;
-    if (claims_ownership && !allowed && record.ts > group.roster_ts && TRY(early::keep_claim(in))) {
+    if (claims_ownership && !allowed && record.ts > group.roster_ts) {
+        TRY(early::keep_claim(in));
         TRY(groups::ask_owner(in.state, in.db, group));
         in.after.wake_outbox();
     }
@@ -206,14 +209,10 @@ Roster without_sender(const Incoming& in, const Envelope& goodbye, const Roster&
     if (!groups::has_roles(before))
         return others;
     const auto* heir = goodbye.members ? groups::owner_of(*goodbye.members) : nullptr;
-    if (heir && groups::role_of(*groups::find(before, in.sender)) == GroupRole::Owner) {
-        auto known = std::ranges::find(others, heir->account, &Member::account);
-        // Who wasn't in the group any more, as the owner saw it, doesn't follow them.
-        if (known == others.end() && heir->account != in.sender && !groups::find(*goodbye.members, in.own()))
-            known = others.insert(known, *heir);
-        if (known != others.end())
-            known->role = heir->role;
-    }
+    if (heir && groups::role_of(*groups::find(before, in.sender)) == GroupRole::Owner)
+        for (auto& member : others)
+            if (member.account == heir->account)
+                member.role = heir->role;
     groups::appoint_owner(others);
     return others;
 }
