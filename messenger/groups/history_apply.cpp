@@ -29,24 +29,6 @@ struct Page {
     std::string stored(const AccountId& author) const { return author == own ? std::string() : author; }
 };
 
-/// What carried the record when it was new.
-Envelope envelope_of(const GroupRecord& record) {
-    Envelope envelope;
-    envelope.id = record.id;
-    envelope.ts = record.ts;
-    envelope.conv = record.conv;
-    envelope.text = record.text;
-    envelope.reply = record.reply;
-    envelope.fwd = record.fwd;
-    envelope.mentions = record.mentions;
-    envelope.everyone = record.everyone;
-    if (record.file) {
-        envelope.type = EnvelopeType::File;
-        envelope.file = FileRef::from_core(*record.file);
-    }
-    return envelope;
-}
-
 /// Stores the file of a message, which only members of the group still have. False when that can't be.
 sqlite::Result<bool> take_file(sqlite::Connection& db, const FileCore& file, const MessageRow& message) {
     const auto reference = FileRef::from_core(file);
@@ -77,7 +59,7 @@ sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
     const auto poll = record.poll ? record.poll->normalize() : std::nullopt;
     auto message =
         TRY(messages::written(page.db, page.own, page.stored(record.author), envelope_of(record), poll));
-    if (record.file && !TRY(take_file(page.db, *record.file, message)))
+    if (message.file_id && !TRY(take_file(page.db, *record.file, message)))
         return false;
     message.ts = ts;
     // Seen, and from then on different in one thing: its file isn't saved into a folder.
@@ -167,26 +149,80 @@ std::vector<HistoryPlace> gaps_of(const ConversationRow& group) {
     for (const auto line : std::views::split(group.sync_cursor.value_or(std::string()), '\n'))
         if (!line.empty())
             gaps.push_back(HistoryPlace::from(std::string(line.begin(), line.end())));
+    std::ranges::sort(gaps, std::greater());
     return gaps;
 }
 
-/// A gap ends where a page brings nothing new. Only the last one of a history that was never here as a whole
-/// goes on to its beginning.
-void note_page(ConversationRow& group, const std::optional<std::string>& next, bool news) {
-    group.hist_done |= !next;
-    auto gaps = next ? gaps_of(group) : std::vector<HistoryPlace>();
-    const auto end = HistoryPlace::from(next);
-    std::erase_if(gaps, [&](const auto& gap) { return gap > end; });
-    const bool begins_gap = next && (news || (!group.hist_done && gaps.empty()));
-    if (begins_gap && (gaps.empty() || gaps.front() != end))
-        gaps.insert(gaps.begin(), end);
+void set_gaps(ConversationRow& group, const std::vector<HistoryPlace>& gaps) {
     group.sync_cursor.reset();
     if (!gaps.empty())
         group.sync_cursor =
             fmt::format("{}", fmt::join(gaps | std::views::transform(&HistoryPlace::text), "\n"));
 }
 
+/// The place at which the user came in. Others are those of records, which have an id.
+auto find_arrival(std::vector<HistoryPlace>& gaps) {
+    return std::ranges::find(gaps, std::string(), &HistoryPlace::id);
+}
+
+/// Takes that place out while it is too early to ask once more from there on.
+std::optional<HistoryPlace> take_out_arrival(const ConversationRow& group, std::vector<HistoryPlace>& gaps) {
+    const auto found = find_arrival(gaps);
+    const auto now = now_ms();
+    const bool waits = found != gaps.end() &&
+                       (!group.hist_done || (found->ts <= now && now < found->ts + time_to_settle.count()));
+    if (!waits)
+        return std::nullopt;
+    auto arrival = std::move(*found);
+    gaps.erase(found);
+    return arrival;
+}
+
+/// A gap ends where a page brings nothing new. Only the last one of a history that was never here as a whole
+/// goes on to its beginning. Gives the place from which to go on.
+std::optional<std::string> note_page(ConversationRow& group, const std::optional<std::string>& next,
+                                     bool news) {
+    auto gaps = gaps_of(group);
+    const auto arrival = take_out_arrival(group, gaps);
+    group.hist_done |= !next;
+    if (!next)
+        gaps.clear();
+    const auto end = HistoryPlace::from(next);
+    std::erase_if(gaps, [&](const auto& gap) { return gap > end; });
+    const bool begins_gap = next && (news || (!group.hist_done && gaps.empty()));
+    if (begins_gap && (gaps.empty() || gaps.front() != end))
+        gaps.insert(gaps.begin(), end);
+    const auto first = gaps.empty() ? std::nullopt : std::optional(gaps.front().text());
+    if (arrival)
+        gaps.push_back(*arrival);
+    set_gaps(group, gaps);
+    return first;
+}
+
+/// Whether a gap lies behind that place.
+bool begins_before(const ConversationRow& group, const HistoryPlace& place) {
+    return std::ranges::any_of(gaps_of(group), [&](const auto& gap) { return gap <= place; });
+}
+
 } // namespace
+
+std::string place_of_arrival() { return HistoryPlace{.ts = now_ms(), .id = {}}.text(); }
+
+bool has_to_ask_again(const ConversationRow& group) {
+    auto gaps = gaps_of(group);
+    return find_arrival(gaps) != gaps.end();
+}
+
+void settle_for_parts(ConversationRow& group) {
+    auto gaps = gaps_of(group);
+    if (const auto arrival = find_arrival(gaps); arrival != gaps.end()) {
+        gaps.erase(arrival);
+    } else {
+        group.hist_done = true;
+        gaps.clear();
+    }
+    set_gaps(group, gaps);
+}
 
 std::vector<HistoryRecord> genuine_records(std::string_view group, const std::vector<SignedRecord>& records) {
     std::vector<HistoryRecord> genuine;
@@ -215,18 +251,15 @@ sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& 
     for (const auto& record : records)
         page.result.news += TRY(apply(page, record));
     if (teller == Teller::KnowsAll)
-        note_page(*group, next, page.result.news > 0);
+        page.result.next = note_page(*group, next, page.result.news > 0);
+    else if (page.result.news > 0 || !group->hist_done || begins_before(*group, HistoryPlace::from(next)))
+        page.result.next = next;
     TRY(db.run("UPDATE conversation SET lastTs = ?, histDone = ?, syncCursor = ? WHERE id = ?",
                group->last_ts, group->hist_done, group->sync_cursor, id));
     if (page.result.news > 0) {
         TRY(conversations::update_preview(db, id));
         page.result.changed.insert(id);
     }
-    const auto gaps = gaps_of(*group);
-    if (teller == Teller::KnowsAll && !gaps.empty())
-        page.result.next = gaps.front().text();
-    if (teller == Teller::CatchesUp && (page.result.news > 0 || !group->hist_done || !gaps.empty()))
-        page.result.next = next;
     return std::move(page.result);
 }
 

@@ -6,6 +6,7 @@
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/early.h"
+#include "messenger/groups/newcomers.h"
 #include "messenger/groups/texts.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
@@ -57,6 +58,7 @@ void tell(const Incoming& in, const std::string& group, bool new_photo) {
     in.after.tell_chat_changed(group);
     if (new_photo)
         in.after.tell(events::PhotoChanged{group});
+    in.after.wake_outbox();
     in.after.then([](MessengerState& state) { state.wake_answers(); });
 }
 
@@ -85,6 +87,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     if (invites && !(known && known->invite) && !TRY(invitation_fits(in)))
         return false;
 
+    const auto before = known ? TRY(groups::load(in.state, in.db, *known)) : Roster();
     auto group = known.value_or(ConversationRow::make(id, ChatKind::Group, std::nullopt, now_ms()));
     TRY(gone_chats::restore(in.db, group));
     group.left = false;
@@ -106,6 +109,8 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     TRY(conversations::add_system_message(in.db, id, fmt::format("{} added you", TRY(name_of(in, members)))));
     if (!invites)
         TRY(profile::introduce(in.state, in.db, TRY(recipients(in.db, group))));
+    if (!invites && known) // others may have come in while the user was out
+        TRY(groups::tell_newcomers(in.state, in.db, group, before));
     tell(in, id, new_photo);
     if (!invites)
         in.after.then([id](MessengerState& state) { state.history.catch_up(state, id); });
@@ -154,6 +159,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     if (allowed && !counts && !groups::find(*record.members, in.own()))
         catch_up_on_absence(in, group);
     TRY(group.upsert(in.db));
+    if (counts && !group.left)
+        TRY(groups::tell_newcomers(in.state, in.db, group, before));
     TRY(groups::answer_later(in.state, in.db, group,
                              {.author = in.sender,
                               .record = record,
