@@ -6,6 +6,7 @@
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/early.h"
+#include "messenger/groups/history_apply.h"
 #include "messenger/groups/newcomers.h"
 #include "messenger/groups/texts.h"
 #include "messenger/intake/access.h"
@@ -102,7 +103,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     group.roster_ts = record.ts;
     group.heard_ts = std::max(group.heard_ts, record.ts);
     group.hist_done = false;
-    group.sync_cursor.reset();
+    group.sync_cursor = groups::place_of_arrival();
     const bool new_photo = TRY(groups::take_photo(in.db, group, record));
     TRY(group.upsert(in.db));
     TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsTold));
@@ -137,11 +138,17 @@ sqlite::Result<bool> fill_in(const Incoming& in, ConversationRow& group, const R
     return record.photo && record.photo_id == group.photo_id && TRY(groups::take_photo(in.db, group, record));
 }
 
-/// Somebody took the user out, and somebody else who hadn't heard that took them in again: in between, not
-/// all that was said has reached them.
+/// Whether a record shows that the user was out of the group for a while without having heard of it: it takes
+/// them out, but came too late, or it says that they came in later than they know.
+bool tells_of_absence(const Incoming& in, const ConversationRow& group, const Envelope& record, bool counts) {
+    const auto* self = groups::find(*record.members, in.own());
+    return counts ? self && self->added_at > group.joined_at : !self;
+}
+
+/// In between, not all that was said has reached them.
 void catch_up_on_absence(const Incoming& in, ConversationRow& group) {
     group.hist_done = false;
-    group.sync_cursor.reset();
+    group.sync_cursor = groups::place_of_arrival();
     in.after.then([id = group.id](MessengerState& state) { state.history.catch_up(state, id); });
 }
 
@@ -152,11 +159,12 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
         return {};
     const bool allowed = author && groups::may_change(before, *record.members, *author);
     const bool counts = allowed && record.ts > group.roster_ts;
+    const bool was_absent = allowed && tells_of_absence(in, group, record, counts);
     const bool names_new_photo = record.photo_id && record.photo_id != group.photo_id;
     group.heard_ts = std::max(group.heard_ts, record.ts);
     const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
                                   : TRY(fill_in(in, group, before, record));
-    if (allowed && !counts && !groups::find(*record.members, in.own()))
+    if (was_absent)
         catch_up_on_absence(in, group);
     TRY(group.upsert(in.db));
     if (counts && !group.left)
