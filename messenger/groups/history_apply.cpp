@@ -178,6 +178,9 @@ std::optional<HistoryPlace> take_out_arrival(const ConversationRow& group, std::
     return arrival;
 }
 
+/// Nobody is away so often. Whoever says so only makes this side ask for everything anew.
+constexpr std::size_t most_gaps = 100;
+
 /// A gap ends where a page brings nothing new. Only the last one of a history that was never here as a whole
 /// goes on to its beginning. Gives the place from which to go on.
 std::optional<std::string> note_page(ConversationRow& group, const std::optional<std::string>& next,
@@ -192,6 +195,10 @@ std::optional<std::string> note_page(ConversationRow& group, const std::optional
     const bool begins_gap = next && (news || (!group.hist_done && gaps.empty()));
     if (begins_gap && (gaps.empty() || gaps.front() != end))
         gaps.insert(gaps.begin(), end);
+    if (gaps.size() > most_gaps) {
+        gaps.resize(1);
+        group.hist_done = false;
+    }
     const auto first = gaps.empty() ? std::nullopt : std::optional(gaps.front().text());
     if (arrival)
         gaps.push_back(*arrival);
