@@ -277,7 +277,7 @@ TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {
     start_all();
     group = form_group({&ben});
     talk(200);
-    run(ben, "UPDATE conversation SET histDone = 1, syncCursor = NULL"); // he isn't new any more
+    run(ben, "UPDATE conversation SET histDone = 1, syncCursor = NULL");      // he isn't new any more
     run(ben, "DELETE FROM message WHERE ts < (SELECT max(ts) FROM message)"); // as after a long absence
     const auto page = newest_page();
     const auto applied = ben->state().store->write([&](sqlite::Connection& db) {
