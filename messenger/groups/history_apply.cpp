@@ -12,6 +12,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <charconv>
 #include <map>
 #include <ranges>
 
@@ -160,22 +161,29 @@ void set_gaps(ConversationRow& group, const std::vector<HistoryPlace>& gaps) {
             fmt::format("{}", fmt::join(gaps | std::views::transform(&HistoryPlace::text), "\n"));
 }
 
-/// The place at which the user came in. Others are those of records, which have an id.
-auto find_arrival(std::vector<HistoryPlace>& gaps) {
-    return std::ranges::find(gaps, std::string(), &HistoryPlace::id);
-}
+/// Among these places is the one at which the user came in. In place of a record's id it has the time at
+/// which they heard of that.
+constexpr char arrival_mark = '@';
+/// Behind every record of the same time.
+constexpr std::string_view last_id = "~";
 
-/// Takes that place out while it is too early to ask once more from there on.
-std::optional<HistoryPlace> take_out_arrival(const ConversationRow& group, std::vector<HistoryPlace>& gaps) {
-    const auto found = find_arrival(gaps);
-    const auto now = now_ms();
-    const bool waits = found != gaps.end() &&
-                       (!group.hist_done || (found->ts <= now && now < found->ts + time_to_settle.count()));
-    if (!waits)
+std::optional<HistoryPlace> take_out_arrival(std::vector<HistoryPlace>& gaps) {
+    const auto found =
+        std::ranges::find_if(gaps, [](const auto& gap) { return gap.id.starts_with(arrival_mark); });
+    if (found == gaps.end())
         return std::nullopt;
     auto arrival = std::move(*found);
     gaps.erase(found);
     return arrival;
+}
+
+/// Whether it is too early to ask once more.
+bool waits(const HistoryPlace& arrival) {
+    std::int64_t heard_at = 0;
+    const auto id = std::string_view(arrival.id).substr(1);
+    std::from_chars(id.data(), id.data() + id.size(), heard_at);
+    const auto now = now_ms();
+    return heard_at <= now && now < heard_at + time_to_settle.count();
 }
 
 /// Nobody is away so often. Whoever says so only makes this side ask for everything anew.
@@ -186,7 +194,8 @@ constexpr std::size_t most_gaps = 100;
 std::optional<std::string> note_page(ConversationRow& group, const std::optional<std::string>& next,
                                      bool news) {
     auto gaps = gaps_of(group);
-    const auto arrival = take_out_arrival(group, gaps);
+    auto arrival = take_out_arrival(gaps);
+    const bool asks_again = arrival && group.hist_done && !waits(*arrival);
     group.hist_done |= !next;
     if (!next)
         gaps.clear();
@@ -199,8 +208,14 @@ std::optional<std::string> note_page(ConversationRow& group, const std::optional
         gaps.resize(1);
         group.hist_done = false;
     }
+    // What came since has come from its authors. So there may be nothing new in whole pages before this
+    // place.
+    if (asks_again && next) {
+        gaps.push_back({.ts = arrival->ts, .id = std::string(last_id)});
+        std::ranges::sort(gaps, std::greater());
+    }
     const auto first = gaps.empty() ? std::nullopt : std::optional(gaps.front().text());
-    if (arrival)
+    if (arrival && !asks_again)
         gaps.push_back(*arrival);
     set_gaps(group, gaps);
     return first;
@@ -213,18 +228,18 @@ bool begins_before(const ConversationRow& group, const HistoryPlace& place) {
 
 } // namespace
 
-std::string place_of_arrival() { return HistoryPlace{.ts = now_ms(), .id = {}}.text(); }
+std::string place_of_arrival(std::int64_t since) {
+    return HistoryPlace{.ts = since, .id = fmt::format("{}{}", arrival_mark, now_ms())}.text();
+}
 
 bool has_to_ask_again(const ConversationRow& group) {
     auto gaps = gaps_of(group);
-    return find_arrival(gaps) != gaps.end();
+    return take_out_arrival(gaps).has_value();
 }
 
 void settle_for_parts(ConversationRow& group) {
     auto gaps = gaps_of(group);
-    if (const auto arrival = find_arrival(gaps); arrival != gaps.end()) {
-        gaps.erase(arrival);
-    } else {
+    if (!take_out_arrival(gaps)) {
         group.hist_done = true;
         gaps.clear();
     }

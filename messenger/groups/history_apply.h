@@ -19,8 +19,8 @@ std::vector<HistoryRecord> genuine_records(std::string_view group, const std::ve
 /// Whom a newcomer asks may only just have come online, and not have taken in yet what waited for them. So a
 /// newcomer asks once more from there on, after this time.
 constexpr std::chrono::milliseconds time_to_settle{10'000};
-/// The place at which the user comes in now, or notices that they were out for a while: a gap begins there.
-std::string place_of_arrival();
+/// The user hears now that they are in a group since that time: a gap begins there.
+std::string place_of_arrival(std::int64_t since);
 bool has_to_ask_again(const ConversationRow& group);
 /// Nobody who knows it all has come. They are waited for once more, and then what the others have told
 /// together must do.

@@ -107,7 +107,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     group.roster_ts = record.ts;
     group.heard_ts = std::max(group.heard_ts, record.ts);
     group.hist_done = false;
-    group.sync_cursor = groups::place_of_arrival();
+    group.sync_cursor = groups::place_of_arrival(*group.joined_at);
     const bool new_photo = TRY(groups::take_photo(in.db, group, record));
     TRY(group.upsert(in.db));
     TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsTold));
@@ -150,9 +150,9 @@ bool tells_of_absence(const Incoming& in, const ConversationRow& group, const En
 }
 
 /// In between, not all that was said has reached them.
-void catch_up_on_absence(const Incoming& in, ConversationRow& group) {
+void catch_up_on_absence(const Incoming& in, ConversationRow& group, std::int64_t back_since) {
     group.hist_done = false;
-    group.sync_cursor = groups::place_of_arrival();
+    group.sync_cursor = groups::place_of_arrival(back_since);
     in.after.then([id = group.id](MessengerState& state) { state.history.catch_up(state, id); });
 }
 
@@ -180,7 +180,7 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
                                   : TRY(fill_in(in, group, before, record));
     if (was_absent)
-        catch_up_on_absence(in, group);
+        catch_up_on_absence(in, group, counts ? *group.joined_at : now_ms());
     TRY(group.upsert(in.db));
     if (counts && !group.left && !group.invite) {
         TRY(groups::tell_newcomers(in.state, in.db, group, before));

@@ -273,6 +273,32 @@ TEST_F(HistoryTest, NobodyMakesItsGapsGrowForEver) {
                 ElementsAre(testing::StartsWith("300|300")));
 }
 
+/// What was said since somebody came has reached them, but whoever they asked then may have lacked what was
+/// said just before.
+TEST_F(HistoryTest, NewcomersAskOnceMoreFromTheTimeWhenTheyCame) {
+    group = "g:club";
+    run(ben, "INSERT INTO conversation(id, kind, createdAt) VALUES ('g:club', 'group', 1)");
+    const auto take_page = [&](const std::optional<std::string>& next) {
+        return ben->state()
+            .store
+            ->write([&](sqlite::Connection& db) {
+                return groups::apply_page(db, ben.account(), group, {}, next);
+            })
+            .value()
+            .next;
+    };
+    run(ben, "UPDATE conversation SET syncCursor = ?", groups::place_of_arrival(1000));
+    EXPECT_EQ(take_page("5000|a"), "5000|a");
+    EXPECT_EQ(take_page({}), std::nullopt);
+    EXPECT_EQ(take_page("5000|a"), std::nullopt) << "too early";
+    run(ben, "UPDATE conversation SET syncCursor = '1000|@1'");
+    EXPECT_EQ(take_page("5000|a"), "1000|~");
+    EXPECT_EQ(take_page("900|a"), std::nullopt);
+    EXPECT_THAT(
+        ben.find<std::string>("SELECT syncCursor FROM conversation WHERE id = ? AND syncCursor <> ''", group),
+        IsEmpty());
+}
+
 TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {
     start_all();
     group = form_group({&ben});
