@@ -24,11 +24,12 @@ using groups::Roster;
 constexpr std::size_t most_members = 100;
 constexpr std::int64_t most_invitations = 100;
 
-/// The envelope with everybody listed once.
+/// The envelope with everybody listed once, who can be somebody.
 Envelope cleaned(Envelope record) {
     Roster members;
     for (auto& member : *record.members)
-        if (members.size() < most_members && !groups::find(members, member.account))
+        if (members.size() < most_members && is_plain_id(member.account) &&
+            !groups::find(members, member.account))
             members.push_back(std::move(member));
     record.members = std::move(members);
     if (record.title)
