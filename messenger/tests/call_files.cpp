@@ -85,8 +85,6 @@ TEST_F(CallFilesTest, AreSafeFromOthersInTheCall) {
         asio::post(ben->state().calls->reports,
                    asio::use_future([&] { calls::take_report(ben->state(), serial, report); }))
             .get();
-    for (auto& f : views::call_files(ben))
-        std::printf("FILE %s %s %d %d\n", f.peer.c_str(), f.name.c_str(), f.complete, f.failed);
     EXPECT_TRUE(is_complete());
     EXPECT_EQ(views::call_files(ben).at(0).name, "notes.txt");
     EXPECT_TRUE(operations::save_call_file(ben, id).wait());
