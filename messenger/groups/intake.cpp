@@ -29,10 +29,14 @@ Envelope cleaned(Envelope record) {
     if (!record.members)
         return record;
     Roster members;
-    for (auto& member : *record.members)
-        if (members.size() < most_members && is_plain_id(member.account) &&
-            !groups::find(members, member.account))
-            members.push_back(std::move(member));
+    for (auto& member : *record.members) {
+        if (members.size() >= most_members || !is_plain_id(member.account) ||
+            groups::find(members, member.account))
+            continue;
+        if (member.name)
+            member.name = text::clip(*member.name, longest_name);
+        members.push_back(std::move(member));
+    }
     record.members = std::move(members);
     if (record.title)
         record.title = text::clip(*record.title, longest_title);

@@ -47,6 +47,19 @@ private:
     mutable int m_records = 0;
 };
 
+/// A line for each change names who made it.
+TEST_F(GroupIntakeTest, NamesAreShortWhateverARecordSays) {
+    write([](sqlite::Connection& db) {
+        return db.execute("DELETE FROM contact; DELETE FROM knownPeer; UPDATE member SET name = NULL");
+    });
+    auto longer = record({&ben, &eve});
+    for (auto& member : *longer.members)
+        member.name = std::string(10'000, 'x');
+    take(ben, longer);
+    EXPECT_THAT(ada.find<int>("SELECT max(length(text)) < 200 FROM message WHERE text LIKE '%added%'"),
+                ElementsAre(1));
+}
+
 TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
     Person stranger;
     take(eve, text(group, "Hello"));
