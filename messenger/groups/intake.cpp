@@ -26,14 +26,19 @@ using groups::Roster;
 constexpr std::size_t most_members = 100;
 constexpr std::int64_t most_invitations = 100;
 
-/// The envelope with everybody listed once, if it lists anybody.
+/// The envelope with everybody listed once who can be somebody, if it lists anybody.
 Envelope cleaned(Envelope record) {
     if (!record.members)
         return record;
     Roster members;
-    for (auto& member : *record.members)
-        if (members.size() < most_members && !groups::find(members, member.account))
-            members.push_back(std::move(member));
+    for (auto& member : *record.members) {
+        if (members.size() >= most_members || !is_plain_id(member.account) ||
+            groups::find(members, member.account))
+            continue;
+        if (member.name)
+            member.name = text::clip(*member.name, longest_name);
+        members.push_back(std::move(member));
+    }
     record.members = std::move(members);
     if (record.title)
         record.title = text::clip(*record.title, longest_title);

@@ -1,5 +1,6 @@
 #include "messenger/notes.h"
 
+#include "messenger/notes/live_note.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/session.h"
 #include "messenger/tests/chat_test.h"
@@ -242,6 +243,21 @@ TEST_F(NoteSession, WaitsUntilATextThatIsTooLongIsShorter) {
     connect(); // which the note does once the user has shortened it
     EXPECT_FALSE(session.too_long());
     EXPECT_TRUE(session.connected());
+}
+
+/// The server lets go of whoever reads too slowly.
+TEST_F(NoteTest, ComesBackAfterItFellBehind) {
+    start(ada);
+    start(ben);
+    Field adas(ada, chat), bens(ben, chat);
+    ASSERT_TRUE(
+        eventually([&] { return adas.note().people().size() == 1 && !bens.note().people().empty(); }));
+    const auto note = ben->state().notes.of(chat);
+    ben->state().net.send({{"t", "pad-leave"}, {"pad", note->pad}});
+    note->take({{"t", "error"}, {"pad", note->pad}, {"code", "behind"}});
+    EXPECT_FALSE(bens.note().connected());
+    adas.write(u"news");
+    EXPECT_TRUE(bens.shows(u"news"));
 }
 
 TEST_F(NoteTest, SecretChatsAndLeftGroupsHaveNone) {
