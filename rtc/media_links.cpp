@@ -86,7 +86,8 @@ media::AddTrack announcement(const Publication& publication, std::string id) {
 } // namespace
 
 MediaLink::MediaLink(media::Target side, std::shared_ptr<FrameCipher> cipher, Listener listener)
-    : Connection(log_target), m_side(side), m_cipher(std::move(cipher)), m_listener(std::move(listener)) {}
+    : Connection(log_target, {.tcp = true}), m_side(side), m_cipher(std::move(cipher)),
+      m_listener(std::move(listener)) {}
 
 std::unique_ptr<Channel> MediaLink::channel(::rtc::scoped_refptr<webrtc::DataChannelInterface> channel) {
     const auto listener = [this](PeerEvent event) {
