@@ -8,8 +8,9 @@
 namespace velmo {
 
 void fill_until_drawn(QWindow& window, const QColor& colour) {
+    // The invisible screen of tests and scripts has the interface too, and nothing behind it.
     const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
+    if (!x11 || !x11->connection())
         return;
     const std::uint32_t pixel = colour.rgba();
     xcb_change_window_attributes(x11->connection(), static_cast<xcb_window_t>(window.winId()),
