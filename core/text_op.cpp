@@ -275,7 +275,7 @@ std::optional<json::Value> TextOp::to_json() const {
 
 namespace textop {
 
-TextOp diff(std::u16string_view before, std::u16string_view after) {
+CommonEnds common_ends(std::u16string_view before, std::u16string_view after) {
     auto shorter = std::min(before.size(), after.size());
     auto start = std::ranges::mismatch(before, after).in1 - before.begin();
     if (start > 0 && U16_IS_LEAD(before[start - 1]))
@@ -285,7 +285,11 @@ TextOp diff(std::u16string_view before, std::u16string_view after) {
     auto end = std::mismatch(before.rbegin(), before.rbegin() + room, after.rbegin()).first - before.rbegin();
     if (end > 0 && U16_IS_TRAIL(before[before.size() - end]))
         --end;
+    return {std::size_t(start), std::size_t(end)};
+}
 
+TextOp diff(std::u16string_view before, std::u16string_view after) {
+    const auto [start, end] = common_ends(before, after);
     TextOp op;
     op.retain(start);
     op.remove(before.size() - start - end);

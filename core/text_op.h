@@ -61,7 +61,13 @@ private:
 };
 
 namespace textop {
-/// The edit that turns one text into the other: one changed region, never cutting a surrogate pair.
+/// With how many units both texts begin and end, without cutting a surrogate pair. What lies between differs.
+struct CommonEnds {
+    std::size_t start;
+    std::size_t end;
+};
+CommonEnds common_ends(std::u16string_view before, std::u16string_view after);
+/// The edit that turns one text into the other: one changed region.
 TextOp diff(std::u16string_view before, std::u16string_view after);
 /// Unpaired surrogates become U+FFFD.
 std::string utf16_to_string(std::u16string_view units);

@@ -20,8 +20,11 @@ QString for_editor(std::u16string_view text) {
 }
 
 /// toPlainText() would turn no-break spaces into spaces.
-std::u16string text_of(const QTextDocument& document) {
-    auto text = document.toRawText().toStdU16String();
+std::u16string text_of(QTextDocument& document, int start, int end) {
+    QTextCursor piece(&document);
+    piece.setPosition(start);
+    piece.setPosition(end, QTextCursor::KeepAnchor);
+    auto text = piece.selectedText().toStdU16String();
     std::ranges::replace_if(text, [](char16_t c) { return c == u'\u2029' || c == u'\u2028'; }, u'\n');
     return text;
 }
@@ -49,6 +52,8 @@ TextOp inverse(const TextOp& op, std::u16string_view before) {
 
 NoteText::NoteText(QTextDocument* document, Typed typed) : m_document(document), m_typed(std::move(typed)) {
     m_document->setUndoRedoEnabled(false); // It would take back what others wrote.
+    connect(m_document, &QTextDocument::contentsChange, this,
+            [this](int place, int, int length) { m_change = {place, length}; });
     connect(m_document, &QTextDocument::contentsChanged, this, &NoteText::changed);
 }
 
@@ -86,19 +91,18 @@ void NoteText::edit(const TextOp& op) {
         }
     }
     cursor.endEditBlock();
-    m_text = text_of(*m_document);
+    m_text = text_of(*m_document, 0, m_document->characterCount() - 1);
     m_editing = false;
 }
 
 void NoteText::changed() {
     if (m_editing)
         return;
-    auto text = text_of(*m_document);
-    auto op = textop::diff(m_text, text);
+    auto op = read_edit();
     if (op.is_noop())
         return;
     auto back = inverse(op, m_text);
-    m_text = std::move(text);
+    m_text = op.apply(m_text).value();
     if (!m_typed(op))
         return edit(back);
     if (goes_on(op) && !m_undo.empty())
@@ -106,6 +110,24 @@ void NoteText::changed() {
     else
         m_undo.push_back(std::move(back));
     m_redo.clear();
+}
+
+/// Looks only at the place that has changed: the text may be long.
+TextOp NoteText::read_edit() const {
+    const int length = m_document->characterCount() - 1;
+    const int end = std::min(m_change.place + m_change.length, length); // Qt may count the end as a character
+    const auto place = std::size_t(m_change.place);
+    const auto rest = std::size_t(length - end);
+    const auto before = std::u16string_view(m_text).substr(place, m_text.size() - rest - place);
+    const auto now = text_of(*m_document, m_change.place, end);
+    const auto [same, same_at_end] = textop::common_ends(before, now);
+
+    TextOp op;
+    op.retain(place + same);
+    op.remove(before.size() - same - same_at_end);
+    op.insert(std::u16string_view(now).substr(same, now.size() - same - same_at_end));
+    op.retain(rest + same_at_end);
+    return op;
 }
 
 bool NoteText::goes_on(const TextOp& op) {

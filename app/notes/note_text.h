@@ -27,6 +27,8 @@ public:
 
 private:
     void changed();
+    /// What the user did since `m_text` was read.
+    TextOp read_edit() const;
     /// Whether an edit goes on with what the user was typing or deleting.
     bool goes_on(const TextOp& op);
     void edit(const TextOp& op);
@@ -35,6 +37,11 @@ private:
     QTextDocument* m_document;
     Typed m_typed;
     std::u16string m_text; ///< as the field shows it, and as long as the note
+    /// Where the field has changed, and how long that piece is now.
+    struct Change {
+        int place = 0;
+        int length = 0;
+    } m_change;
     /// The last one applies to m_text, the one before to what that leaves.
     std::vector<TextOp> m_undo;
     std::vector<TextOp> m_redo;

@@ -250,10 +250,11 @@ TEST(Gallery, ShowsEveryBuildingBlockInLightAndDark) {
     theme().set_dark(false);
 }
 
-TEST(Ui, ALongTextLooksTheSameAfterASelection) {
+TEST(Ui, ALongTextLooksTheSameHoweverItCameAbout) {
     Stage stage(R"(
         Flickable {
             id: view
+            objectName: "view"
             anchors.fill: parent
             T.TextArea.flickable: LongTextArea {
                 objectName: "text"
@@ -275,6 +276,17 @@ TEST(Ui, ALongTextLooksTheSameAfterASelection) {
     EXPECT_NE(stage.picture(), before);
     select(place, place);
     EXPECT_EQ(stage.picture(), before);
+
+    auto& text = stage.element("text");
+    QMetaObject::invokeMethod(&text, "insert", Q_ARG(int, place), Q_ARG(QString, "another\nline, "));
+    QMetaObject::invokeMethod(&text, "remove", Q_ARG(int, place + 40), Q_ARG(int, place + 60));
+    const auto edited = stage.picture("long-text-edited");
+    EXPECT_NE(edited, before);
+    const auto all = text.property("text").toString();
+    text.setProperty("text", "");
+    text.setProperty("text", all);
+    stage.element("view").setProperty("contentY", 10000);
+    EXPECT_EQ(stage.picture("long-text-set"), edited);
 }
 
 } // namespace velmo

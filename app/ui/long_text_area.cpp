@@ -1,16 +1,180 @@
 #include "app/ui/long_text_area.h"
 
+#include <QAbstractTextDocumentLayout>
+#include <QTextLayout>
+
+#include <algorithm>
+#include <private/qquicktextcontrol_p.h>
+#include <private/qquicktextcontrol_p_p.h>
+#include <private/qquicktextdocument_p.h>
 #include <private/qquicktextedit_p_p.h>
+#include <private/qquicktextnode_p.h>
+#include <private/qtextengine_p.h>
+#include <ranges>
 
 namespace velmo {
+namespace {
+
+/// All that decides how a paragraph is drawn, beside its place.
+struct Look {
+    struct Line {
+        int start;
+        QPointF place;
+        bool operator==(const Line&) const = default;
+    };
+
+    QString text;
+    QString composed; ///< by an input method, which hasn't put it into the text yet
+    int composed_at = 0;
+    QList<QTextLayout::FormatRange> formats;
+    int selection_start = -1;
+    int selection_end = -1; ///< the last character, as Qt wants it here
+    int first_line = 0;
+    std::vector<Line> lines = {}; ///< those in view
+
+    bool operator==(const Look&) const = default;
+};
+
+Look look_of(const QTextBlock& paragraph, const QRectF& view, int selection_start, int selection_end) {
+    const auto& layout = *paragraph.layout();
+    Look look{.text = paragraph.text(),
+              .composed = layout.preeditAreaText(),
+              .composed_at = layout.preeditAreaPosition(),
+              .formats = layout.formats()};
+    for (int i = 0; i < layout.lineCount(); ++i) {
+        const auto line = layout.lineAt(i);
+        const auto top = layout.position().y() + line.y();
+        if (top >= view.bottom())
+            break;
+        if (top + line.height() <= view.top())
+            look.first_line = i + 1;
+        else
+            look.lines.push_back({line.textStart(), line.position()});
+    }
+    const int start = std::max(selection_start - paragraph.position(), 0);
+    const int end = std::min(selection_end - paragraph.position(), paragraph.length());
+    if (start < end) {
+        look.selection_start = start;
+        look.selection_end = end - 1;
+    }
+    return look;
+}
+
+struct Style {
+    QFont font;
+    QColor color;
+    QColor selected_color;
+    QColor selection_color;
+    bool operator==(const Style&) const = default;
+};
+
+/// What is drawn of a text.
+class DrawnText : public QSGTransformNode {
+public:
+    /// The owner gives them the window.
+    explicit DrawnText(QQuickItem& owner) : m_owner(&owner), m_caret(new QQuickTextNode(&owner)) {
+        appendChildNode(m_caret);
+    }
+
+    /// Each paragraph that was drawn before, and isn't drawn again until `end`, goes.
+    void begin(const Style& style, QPointF place) {
+        m_before = std::exchange(m_paragraphs, {});
+        if (m_style != style)
+            forget_others();
+        m_style = style;
+        move(*this, place);
+    }
+    void draw(const QTextBlock& block, Look look) {
+        auto same = std::ranges::find(m_before, look, &Paragraph::look);
+        if (same == m_before.end()) {
+            auto* node = new QQuickTextNode(m_owner);
+            node->setUseNativeRenderer(true);
+            node->addTextLayout({}, block.layout(), m_style.color, QQuickText::Normal, {}, {},
+                                m_style.selection_color, m_style.selected_color, look.selection_start,
+                                look.selection_end, look.first_line, int(look.lines.size()));
+            prependChildNode(node);
+            m_paragraphs.push_back({std::move(look), node});
+        } else {
+            m_paragraphs.push_back(std::move(*same));
+            m_before.erase(same);
+        }
+        move(*m_paragraphs.back().node, block.layout()->position());
+    }
+    void end(const QRectF& caret) {
+        forget_others();
+        m_caret->clearCursor();
+        if (!caret.isEmpty())
+            m_caret->setCursor(caret, m_style.color);
+    }
+
+private:
+    struct Paragraph {
+        Look look;
+        QQuickTextNode* node;
+    };
+
+    static void move(QSGTransformNode& node, QPointF place) {
+        QMatrix4x4 matrix;
+        matrix.translate(float(place.x()), float(place.y()));
+        if (node.matrix() != matrix)
+            node.setMatrix(matrix);
+    }
+    void forget_others() {
+        for (const auto& paragraph : m_before)
+            delete paragraph.node;
+        m_before.clear();
+    }
+
+    QQuickItem* m_owner;
+    QQuickTextNode* m_caret;
+    Style m_style;
+    std::vector<Paragraph> m_paragraphs;
+    std::vector<Paragraph> m_before;
+};
+
+/// Each thread has its own: the one that draws mustn't use those of the window's thread, nor leave its own.
+void forget_fonts(const std::vector<QTextBlock>& paragraphs) {
+    for (const auto& paragraph : paragraphs)
+        paragraph.layout()->engine()->resetFontEngineCache();
+}
+
+} // namespace
 
 LongTextArea::LongTextArea(QQuickItem* parent) : QQuickTextArea(parent) { setFlag(ItemObservesViewport); }
 
-QSGNode* LongTextArea::updatePaintNode(QSGNode* old, UpdatePaintNodeData* data) {
-    // Qt would keep the lines that haven't changed, and draw some of them twice.
-    delete old;
-    QQuickTextEditPrivate::get(this)->textNodeMap.clear();
-    return QQuickTextArea::updatePaintNode(nullptr, data);
+std::vector<QTextBlock> LongTextArea::paragraphs_in_view() const {
+    const auto& inside = *QQuickTextEditPrivate::get(const_cast<LongTextArea*>(this));
+    const auto view = clipRect().translated(-inside.xoff, -inside.yoff);
+    const auto& layout = *inside.document->documentLayout();
+    std::vector<QTextBlock> paragraphs;
+    for (auto paragraph = inside.document->findBlock(layout.hitTest({0, view.top()}, Qt::FuzzyHit));
+         paragraph.isValid() && paragraph.layout()->position().y() < view.bottom();
+         paragraph = paragraph.next())
+        paragraphs.push_back(paragraph);
+    return paragraphs;
+}
+
+void LongTextArea::updatePolish() { forget_fonts(paragraphs_in_view()); }
+
+QSGNode* LongTextArea::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
+    auto& inside = *QQuickTextEditPrivate::get(this);
+    // Qt would leave out lines by their places, which are those in their paragraphs.
+    auto* drawn = old ? static_cast<DrawnText*>(old) : new DrawnText(*parentItem());
+    const auto view = clipRect().translated(-inside.xoff, -inside.yoff);
+    const auto paragraphs = paragraphs_in_view();
+    bool has_caret = false;
+    drawn->begin({font(), color(), selectedTextColor(), selectionColor()}, {inside.xoff, inside.yoff});
+    for (const auto& paragraph : paragraphs) {
+        drawn->draw(paragraph, look_of(paragraph, view, selectionStart(), selectionEnd()));
+        has_caret |= paragraph.contains(cursorPosition());
+    }
+    const auto& control = *static_cast<QQuickTextControlPrivate*>(QObjectPrivate::get(inside.control));
+    has_caret &= inside.cursorVisible && control.cursorOn && !isReadOnly();
+    drawn->end(has_caret ? cursorRectangle().translated(-inside.xoff, -inside.yoff) : QRectF());
+    forget_fonts(paragraphs);
+    inside.renderedRegion = clipRect();
+    inside.updateType = QQuickTextEditPrivate::UpdateNone;
+    return drawn;
 }
 
 } // namespace velmo

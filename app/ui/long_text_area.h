@@ -1,12 +1,14 @@
 #pragma once
+#include <QTextBlock>
 #include <QtQml/qqmlregistration.h>
 
 #include <private/qquicktextarea_p.h>
+#include <vector>
 
 namespace velmo {
 
-/// Qt's TextArea for texts of thousands of lines: each key draws only those in view. (Qt does so for a text
-/// that is set as a whole, but not for one that is written.)
+/// Qt's TextArea for texts of thousands of lines. Qt's own looks at all of them with each key; this one draws
+/// the paragraphs in view, and only those that aren't drawn yet.
 class LongTextArea : public QQuickTextArea {
     Q_OBJECT
     QML_ELEMENT
@@ -15,7 +17,11 @@ public:
     explicit LongTextArea(QQuickItem* parent = nullptr);
 
 protected:
+    void updatePolish() override;
     QSGNode* updatePaintNode(QSGNode* old, UpdatePaintNodeData* data) override;
+
+private:
+    std::vector<QTextBlock> paragraphs_in_view() const;
 };
 
 } // namespace velmo
