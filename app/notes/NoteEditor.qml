@@ -12,7 +12,7 @@ Item {
     readonly property SharedNote note: SharedNote {
         home: editor.home
         chat: editor.chat
-        text: area.textDocument
+        field: area
     }
 
     Flow {
@@ -87,6 +87,7 @@ Item {
                 topPadding: 16
                 bottomPadding: 4
                 Accessible.name: "Shared note"
+                onTextChanged: Qt.callLater(tellSelection)
                 onSelectionStartChanged: Qt.callLater(tellSelection)
                 onSelectionEndChanged: Qt.callLater(tellSelection)
                 Keys.onShortcutOverride: event => event.accepted = event.matches(StandardKey.Undo) || event.matches(StandardKey.Redo)

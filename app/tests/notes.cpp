@@ -6,6 +6,8 @@
 #include "messenger/files.h"
 #include "messenger/todos.h"
 
+#include <QInputMethodEvent>
+
 namespace velmo {
 namespace {
 
@@ -42,12 +44,12 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     stage().wait_until([&] { return text() == "Our Plans" && bens_text() == u"Our Plans"; });
 
     // Undoing takes back what Ada wrote, and nothing of Ben's.
-    for (const char* left : {"Our Plan", "Our ", "Our "}) {
+    for (int press = 0; press < 2; ++press) {
         hand().press_key(Qt::Key_Z, Qt::ControlModifier);
-        EXPECT_EQ(text(), left);
+        EXPECT_EQ(text(), "Our ");
     }
     hand().press_key(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
-    EXPECT_EQ(text(), "Our Plan");
+    EXPECT_EQ(text(), "Our Plans");
 
     bens->select(0, 3);
     stage().wait_until([&] { return stage().shows("note-mark"); });
@@ -57,6 +59,52 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     }
     theme().set_dark(false);
     stage().expect_accessible();
+}
+
+TEST_F(NotesTest, OthersTearNothingApartThatIsBeingWritten) {
+    stage().click("chat-notes");
+    stage().click("note-editor");
+    auto bens = OpenNote::open(ben(), chat()).value();
+    std::u16string seen;
+    const auto see = [&](const QString& whole) {
+        stage().wait_until([&] {
+            if (const auto op = bens->take_edit())
+                seen = op->apply(seen).value();
+            return bens->connected() && seen == whole.toStdU16String() && text() == whole;
+        });
+    };
+    const auto write = [&](const QString& whole) {
+        ASSERT_TRUE(bens->edit(textop::diff(seen, whole.toStdU16String())));
+        seen = whole.toStdU16String();
+        stage().wait_until([&] { return text() == whole; });
+    };
+
+    // Both write at one place.
+    hand().type("an");
+    see("an");
+    write("an bob");
+    hand().type("n");
+    see("ann bob");
+    EXPECT_EQ(stage().value("note-editor", "cursorPosition"), 3);
+
+    // What an input method composes goes along with the caret, and to nobody.
+    auto& field = stage().element("note-editor");
+    const auto compose = [&](const QString& shown, const QString& done = {}) {
+        QInputMethodEvent event(shown, {{QInputMethodEvent::Cursor, int(shown.size()), 1, {}}});
+        event.setCommitString(done);
+        QCoreApplication::sendEvent(&field, &event);
+    };
+    const auto place = [&] { return field.property("cursorRectangle").toRectF(); };
+    const qreal before = place().left();
+    compose("にほ");
+    const qreal width = place().left() - before;
+    EXPECT_GT(width, 0);
+    write("x\nann bob");
+    EXPECT_EQ(field.property("preeditText"), "にほ");
+    EXPECT_EQ(place().left(), before + width);
+    stage().picture("note-composing");
+    compose("", "日本");
+    see("x\nann日本 bob");
 }
 
 TEST_F(NotesTest, ThePanelLeavesTheChatRoomInTheSmallestWindow) {

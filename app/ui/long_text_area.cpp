@@ -138,9 +138,16 @@ void forget_fonts(const std::vector<QTextBlock>& paragraphs) {
         paragraph.layout()->engine()->resetFontEngineCache();
 }
 
+QQuickTextControlPrivate& control_of(QQuickTextEdit& field) {
+    return *static_cast<QQuickTextControlPrivate*>(
+        QObjectPrivate::get(QQuickTextEditPrivate::get(&field)->control));
+}
+
 } // namespace
 
 LongTextArea::LongTextArea(QQuickItem* parent) : QQuickTextArea(parent) { setFlag(ItemObservesViewport); }
+
+QTextCursor& LongTextArea::caret() { return control_of(*this).cursor; }
 
 std::vector<QTextBlock> LongTextArea::paragraphs_in_view() const {
     const auto& inside = *QQuickTextEditPrivate::get(const_cast<LongTextArea*>(this));
@@ -168,8 +175,7 @@ QSGNode* LongTextArea::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
         drawn->draw(paragraph, look_of(paragraph, view, selectionStart(), selectionEnd()));
         has_caret |= paragraph.contains(cursorPosition());
     }
-    const auto& control = *static_cast<QQuickTextControlPrivate*>(QObjectPrivate::get(inside.control));
-    has_caret &= inside.cursorVisible && control.cursorOn && !isReadOnly();
+    has_caret &= inside.cursorVisible && control_of(*this).cursorOn && !isReadOnly();
     drawn->end(has_caret ? cursorRectangle().translated(-inside.xoff, -inside.yoff) : QRectF());
     forget_fonts(paragraphs);
     inside.renderedRegion = clipRect();

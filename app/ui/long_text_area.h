@@ -1,5 +1,6 @@
 #pragma once
 #include <QTextBlock>
+#include <QTextCursor>
 #include <QtQml/qqmlregistration.h>
 
 #include <private/qquicktextarea_p.h>
@@ -15,6 +16,9 @@ class LongTextArea : public QQuickTextArea {
 
 public:
     explicit LongTextArea(QQuickItem* parent = nullptr);
+
+    /// Where the user writes. Moving it while the text is edited is a part of that edit.
+    QTextCursor& caret();
 
 protected:
     void updatePolish() override;
