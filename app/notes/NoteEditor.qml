@@ -109,6 +109,10 @@ Item {
 
                 function tellSelection() { editor.note.select(selectionStart, selectionEnd); }
 
+                WritingStyle {
+                    text: area.textDocument
+                    lineHeight: 18
+                }
                 HoverHandler { cursorShape: Qt.IBeamCursor }
                 EditMenu {
                     id: menu

@@ -26,9 +26,9 @@ Item {
 
     Rectangle {
         visible: mark.writer.from < mark.writer.to
-        x: mark.from.x
+        x: mark.oneLine ? Math.min(mark.from.x, mark.to.x) : mark.from.x
         y: mark.from.y
-        width: mark.oneLine ? mark.to.x - mark.from.x : mark.field.width - mark.field.rightPadding - mark.from.x
+        width: mark.oneLine ? Math.abs(mark.to.x - mark.from.x) : mark.field.width - mark.field.rightPadding - mark.from.x
         height: mark.from.height
         color: mark.tint
     }

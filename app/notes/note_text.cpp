@@ -84,9 +84,11 @@ public:
         m_text = layout.preeditAreaText();
         if (m_text.isEmpty())
             return;
-        m_formats = layout.formats();
-        for (auto& format : m_formats)
+        for (auto format : layout.formats()) {
             format.start -= layout.preeditAreaPosition();
+            if (format.start >= 0 && format.start + format.length <= m_text.size())
+                m_formats.push_back(format);
+        }
         layout.setPreeditArea(-1, {});
         layout.clearFormats();
     }
@@ -113,7 +115,7 @@ NoteText::NoteText(LongTextArea& field, Typed typed)
     : m_document(field.textDocument()->textDocument()), m_caret(field.caret()), m_typed(std::move(typed)) {
     m_document->setUndoRedoEnabled(false); // It would take back what others wrote.
     connect(m_document, &QTextDocument::contentsChange, this,
-            [this](int place, int, int length) { m_change = {place, length}; });
+            [this](int place, int removed, int added) { m_change.add(place, removed, added); });
     connect(m_document, &QTextDocument::contentsChanged, this, &NoteText::changed);
 }
 
@@ -163,6 +165,7 @@ void NoteText::edit(const TextOp& op, std::optional<std::size_t> caret) {
     composition.reset();
     cursor.endEditBlock();
     m_text = text_of(*m_document, 0, m_document->characterCount() - 1);
+    m_change = {};
     m_editing = false;
 }
 
@@ -183,14 +186,15 @@ void NoteText::changed() {
     m_redo.clear();
 }
 
-/// Looks only at the place that has changed: the text may be long.
-TextOp NoteText::read_edit() const {
-    const int length = m_document->characterCount() - 1;
-    const int end = std::min(m_change.place + m_change.length, length); // Qt may count the end as a character
-    const auto place = std::size_t(m_change.place);
-    const auto rest = std::size_t(length - end);
+TextOp NoteText::read_edit() {
+    const auto changed = m_change.take(*m_document);
+    if (!changed)
+        return {};
+    const auto [start, end] = *changed;
+    const auto place = std::size_t(start);
+    const auto rest = std::size_t(m_document->characterCount() - 1 - end);
     const auto before = std::u16string_view(m_text).substr(place, m_text.size() - rest - place);
-    const auto now = text_of(*m_document, m_change.place, end);
+    const auto now = text_of(*m_document, start, end);
     const auto [same, same_at_end] = textop::common_ends(before, now);
 
     TextOp op;

@@ -1,5 +1,6 @@
 #pragma once
 #include "app/ui/long_text_area.h"
+#include "app/ui/text_change.h"
 #include "core/text_op.h"
 
 #include <QElapsedTimer>
@@ -29,7 +30,7 @@ public:
 private:
     void changed();
     /// What the user did since `m_text` was read.
-    TextOp read_edit() const;
+    TextOp read_edit();
     /// Whether an edit goes on with what the user was typing or deleting.
     bool goes_on(const TextOp& op);
     bool is_typing() const;
@@ -41,11 +42,7 @@ private:
     QTextCursor& m_caret;
     Typed m_typed;
     std::u16string m_text; ///< as the field shows it, and as long as the note
-    /// Where the field has changed, and how long that piece is now.
-    struct Change {
-        int place = 0;
-        int length = 0;
-    } m_change;
+    TextChange m_change;   ///< since it was read
     /// The last one applies to m_text, the one before to what that leaves.
     std::vector<TextOp> m_undo;
     std::vector<TextOp> m_redo;

@@ -105,6 +105,13 @@ TEST_F(NotesTest, OthersTearNothingApartThatIsBeingWritten) {
     stage().picture("note-composing");
     compose("", "日本");
     see("x\nann日本 bob");
+
+    // A paragraph that turns round with its first letter.
+    hand().press_key(Qt::Key_End);
+    hand().press_key(Qt::Key_Return);
+    hand().type("שלום a");
+    see("x\nann日本 bob\nשלום a");
+    EXPECT_GT(place().left(), field.width() / 2);
 }
 
 TEST_F(NotesTest, ThePanelLeavesTheChatRoomInTheSmallestWindow) {

@@ -19,7 +19,7 @@ namespace {
 struct Look {
     struct Line {
         int start;
-        QPointF place;
+        QRectF place;
         bool operator==(const Line&) const = default;
     };
 
@@ -49,7 +49,7 @@ Look look_of(const QTextBlock& paragraph, const QRectF& view, int selection_star
         if (top + line.height() <= view.top())
             look.first_line = i + 1;
         else
-            look.lines.push_back({line.textStart(), line.position()});
+            look.lines.push_back({line.textStart(), line.naturalTextRect()});
     }
     const int start = std::max(selection_start - paragraph.position(), 0);
     const int end = std::min(selection_end - paragraph.position(), paragraph.length());
