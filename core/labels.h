@@ -10,6 +10,7 @@ inline constexpr std::string_view signal = "velmo/signal/v1";        ///< sealin
 inline constexpr std::string_view who = "velmo/who/v1";              ///< proving one's presence in a call
 inline constexpr std::string_view auth = "velmo/auth/v1";            ///< proving one's account to the server
 inline constexpr std::string_view join = "velmo/join/v1";            ///< joining a room
+inline constexpr std::string_view place = "velmo/place/v1";          ///< coming back to one's place in a room
 inline constexpr std::string_view host = "velmo/host/v2";            ///< hosting a room
 inline constexpr std::string_view relay = "velmo/relay/v2";          ///< vouching for a relay
 inline constexpr std::string_view room = "velmo/room/v1";            ///< deriving a room's keys

@@ -42,6 +42,10 @@ std::string join_statement(std::string_view room_id, std::string_view nonce) {
     return statement_of(labels::join, {room_id, nonce});
 }
 
+std::string place_statement(std::string_view room_id, std::string_view nonce) {
+    return statement_of(labels::place, {room_id, nonce});
+}
+
 std::string host_statement(std::string_view room_id, std::string_view nonce) {
     return statement_of(labels::host, {room_id, nonce});
 }

@@ -24,6 +24,7 @@ std::optional<PublicKey> verify_statement(const StatementProof& proof, std::stri
 /// What each proof signs. Signer and verifier build the same text.
 std::string auth_statement(std::string_view nonce);
 std::string join_statement(std::string_view room_id, std::string_view nonce);
+std::string place_statement(std::string_view room_id, std::string_view nonce);
 std::string host_statement(std::string_view room_id, std::string_view nonce);
 std::string relay_statement(std::string_view room_id, std::string_view nonce);
 std::string presence_statement(std::string_view call_id, std::string_view prover, std::string_view recipient,

@@ -14,8 +14,9 @@ void CallTask::connect() {
                 task.take(number, std::move(event));
             });
     };
-    m_signaling.emplace(m_strand.get_inner_executor(), m_setup.server, m_setup.room, m_own_id,
-                        std::move(listener), JoinOptions{.sponsor = m_setup.sponsor}, m_setup.link);
+    m_signaling.emplace(
+        m_strand.get_inner_executor(), m_setup.server, m_setup.room, m_own_id, std::move(listener),
+        JoinOptions{.sponsor = m_setup.sponsor, .place_key = Secret<32>::random()}, m_setup.link);
     report(call_report::OwnId{m_own_id});
 }
 

@@ -29,14 +29,20 @@ bool is_sound(const call_message::FileMeta& meta) {
     return size <= largest_file && (meta.chunks == pieces || (size == 0 && meta.chunks == 1));
 }
 
+/// Some room is left: texts must be stored too.
 bool has_room(const fs::path& folder, std::int64_t size) {
+    constexpr std::int64_t left_for_others = 64 << 20;
     std::error_code error;
     const auto space = fs::space(folder, error);
-    return !error && std::cmp_less(size, space.available);
+    return !error && std::cmp_less(size + left_for_others, space.available);
 }
 
-File create(const fs::path& path) {
+/// With its room on the drive, where that can be had beforehand: others may come while this one is on its
+/// way.
+File create(const fs::path& path, std::int64_t size) {
     const int descriptor = ::open(path.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
+    if (descriptor >= 0 && size > 0)
+        std::ignore = ::fallocate(descriptor, FALLOC_FL_KEEP_SIZE, 0, size);
     return File(descriptor < 0 ? nullptr : ::fdopen(descriptor, "wb"));
 }
 
@@ -127,7 +133,7 @@ bool FilesIn::open(Incoming& incoming, const call_message::FileMeta& meta) {
     fs::permissions(m_folder, fs::perms::owner_all, error);
     const auto path = folder / numbered_name(sanitize_file_name(received_file_name(meta.name)));
     if (has_room(folder, meta.size))
-        incoming.target = create(path);
+        incoming.target = create(path, meta.size);
     if (!incoming.target) {
         log::warn(log_target, "call: a file from {}: it can't be stored", m_peer.substr(0, 4));
         fs::remove(folder, error);

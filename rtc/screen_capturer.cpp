@@ -11,6 +11,7 @@
 #include <modules/desktop_capture/desktop_and_cursor_composer.h>
 #include <modules/desktop_capture/desktop_capture_options.h>
 #include <modules/desktop_capture/linux/wayland/base_capturer_pipewire.h>
+#include <modules/desktop_capture/linux/wayland/xdg_desktop_portal_utils.h>
 #include <rtc_base/logging.h>
 
 // Last: these define words that everybody uses.
@@ -42,6 +43,7 @@ public:
         if (!m_bus)
             return;
         g_dbus_connection_set_exit_on_close(m_bus, FALSE); // velmo outlives it
+        m_requests = webrtc::xdg_portal::PrepareSignalHandle("", m_bus);
         m_subscription = g_dbus_connection_signal_subscribe(
             m_bus, "org.freedesktop.portal.Desktop", "org.freedesktop.portal.Request", "Response", nullptr,
             nullptr, G_DBUS_SIGNAL_FLAGS_NONE, take, this, nullptr);
@@ -56,18 +58,22 @@ public:
     GivingUp& operator=(const GivingUp&) = delete;
 
 private:
-    static void take(GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* response,
-                     void* self) {
+    static void take(GDBusConnection*, const char*, const char* request, const char*, const char*,
+                     GVariant* response, void* self_pointer) {
         constexpr std::uint32_t given_up = 1;
+        auto& self = *static_cast<GivingUp*>(self_pointer);
+        if (!std::string_view(request).starts_with(self.m_requests))
+            return;
         std::uint32_t code = 0;
         if (g_variant_is_of_type(response, G_VARIANT_TYPE("(ua{sv})")) != FALSE)
             g_variant_get_child(response, 0, "u", &code);
         if (code == given_up)
-            static_cast<GivingUp*>(self)->m_hear();
+            self.m_hear();
     }
 
     const std::function<void()> m_hear;
     GDBusConnection* const m_bus;
+    std::string m_requests; ///< how the names of ours begin: the answers to other programs are heard as well
     unsigned m_subscription = 0;
 };
 

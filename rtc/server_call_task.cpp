@@ -161,7 +161,7 @@ void ServerCallTask::connect() {
                     std::visit([&](const auto& content) { task.take(content); }, event);
             });
     };
-    JoinOptions options{.host = m_setup.host, .media_server = true};
+    JoinOptions options{.host = m_setup.host, .media_server = true, .place_key = m_place_key};
     if (!m_setup.name.empty())
         options.name = m_setup.name;
     m_signaling.emplace(m_strand.get_inner_executor(), m_setup.server, m_setup.room, m_peer,

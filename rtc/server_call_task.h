@@ -81,7 +81,8 @@ private:
     bool m_ended = false;
 
     const std::string m_peer = random_id(); ///< ours, also when we come back
-    std::string m_own_id;                   ///< as the media server calls us
+    const Secret<32> m_place_key = Secret<32>::random();
+    std::string m_own_id; ///< as the media server calls us
     std::optional<Signaling> m_signaling;
     std::uint64_t m_connection = 0; ///< its number
     enum class Relation : std::uint8_t { Joining, Joined, Rejoining, GivenUp };

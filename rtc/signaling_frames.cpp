@@ -128,6 +128,9 @@ json::Object join_frame(std::string_view nonce, const Room& room, std::string_vi
         frame.set("host", proof_object(options.host(nonce)));
     if (options.sponsor)
         frame.set("sponsor", proof_object(options.sponsor(nonce)));
+    if (const auto& key = options.place_key)
+        frame.set("place", proof_object(sign_statement(*key, signing_public_key(*key),
+                                                       place_statement(room.id, nonce))));
     return frame;
 }
 

@@ -95,6 +95,8 @@ struct JoinOptions {
     JoinProof host{};                  ///< that we host the call
     JoinProof sponsor{};               ///< that we pay for a relay
     bool media_server = false;         ///< a call on the media server
+    /// Ours alone. Everybody in the room knows our id there: with this, nobody else can take our place.
+    std::optional<Secret<32>> place_key{};
 };
 
 /// The events in a frame of the server, in their order. PEER is our own id in the room.

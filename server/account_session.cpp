@@ -14,8 +14,6 @@ constexpr std::size_t frame_around_body = 256;
 constexpr std::size_t largest_sync = 40'960;
 constexpr std::size_t smallest_sealed = 82;
 constexpr std::size_t most_mids = 1000;
-/// Above this, what isn't stored is no longer queued for a client.
-constexpr std::size_t most_behind = 1'000'000;
 
 /// A request's own mark, to be repeated in its answer. Clients make them 16 characters long.
 std::string_view rid_of(const json::Object& frame) {

@@ -8,6 +8,8 @@ namespace velmo::server {
 
 /// Bytes of the largest frame, both ways.
 inline constexpr std::size_t largest_frame = 1'048'576;
+/// Of a backlog above which a client gets nothing more from others that isn't stored: they could push it out.
+inline constexpr std::size_t most_behind = 1'000'000;
 
 /// One client's connection, as the protocol sees it: frames in order, each of them one JSON object.
 class Connection {

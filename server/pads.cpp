@@ -125,6 +125,7 @@ void Pads::edit(Connection& connection, const std::string& id, const json::Objec
             selection = {op->transform_position(selection->first), op->transform_position(selection->second)};
     connection.send({{"t", "pad-ack"}, {"pad", id}, {"rev", pad.revision}});
     pad.tell_others(connection, {{"t", "pad-op"}, {"pad", id}, {"op", *edit}, {"rev", pad.revision}});
+    drop_slow_editors(id);
 }
 
 void Pads::select(Connection& connection, const std::string& id, const json::Object& frame) {
@@ -154,6 +155,17 @@ void Pads::leave(Connection& connection, const std::string& id) {
 void Pads::leave_all(Connection& connection) {
     for (const auto& id : open_in(connection))
         leave(connection, id);
+}
+
+void Pads::drop_slow_editors(const std::string& id) {
+    std::vector<Connection*> slow;
+    for (const auto& editor : m_pads.at(id).editors)
+        if (editor.connection->backlog() > most_behind)
+            slow.push_back(editor.connection);
+    for (auto* connection : slow) {
+        leave(*connection, id);
+        refuse(*connection, id, "behind");
+    }
 }
 
 std::vector<std::string> Pads::open_in(const Connection& connection) {

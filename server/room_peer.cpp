@@ -27,13 +27,13 @@ void RoomPeer::receive(const json::Object& frame) {
 void RoomPeer::signal(const json::Object& frame) {
     auto data = frame.text("data");
     auto to = m_room->peers.find(frame.text("to").value_or(""));
-    if (data && to != m_room->peers.end())
-        to->second->connection().send({{"t", "signal"}, {"from", m_id}, {"data", *data}});
+    if (data && to != m_room->peers.end() && to->second->connection().backlog() <= most_behind)
+        to->second->connection().send({{"t", "signal"}, {"from", id()}, {"data", *data}});
 }
 
 void RoomPeer::control_call(std::string_view type, const json::Object& frame) {
     auto rid = frame.text("rid");
-    if (!m_is_host)
+    if (!is_host())
         return m_connection.send({{"t", "error"}, {"rid", rid}, {"code", "not_allowed"}});
     m_connection.send({{"t", "call-ack"}, {"rid", rid}});
     if (type == "call-lock")

@@ -26,8 +26,19 @@ std::shared_ptr<Role> refuse(Connection& connection, std::string_view code) {
     return nullptr;
 }
 
-bool is_full(const OpenRoom& room, const std::string& newcomer, std::int64_t most) {
-    return std::cmp_greater_equal(room.peers.size(), most) && !room.peers.contains(newcomer);
+bool is_full(const OpenRoom& room, const Newcomer& who, std::int64_t most) {
+    return std::cmp_greater_equal(room.peers.size(), most) && !room.peers.contains(who.id);
+}
+
+/// The id alone proves nothing: everybody in the room knows it.
+bool comes_back(const OpenRoom& room, const Newcomer& who) {
+    auto place = room.peers.find(who.id);
+    return place != room.peers.end() && who.key && place->second->key() == who.key;
+}
+
+bool wants_place_of_another(const OpenRoom& room, const Newcomer& who) {
+    auto place = room.peers.find(who.id);
+    return place != room.peers.end() && place->second->key() && place->second->key() != who.key;
 }
 
 bool has_host(const OpenRoom& room) {
@@ -61,42 +72,47 @@ std::shared_ptr<Role> Rooms::join(Connection& connection, const json::Object& fr
     std::string peer(frame.text("peer").value_or(""));
     if (peer.empty() || peer.size() > longest_peer_id || !proves_room(frame, room, nonce))
         return refuse(connection, "auth");
+    Newcomer who{.id = std::move(peer),
+                 .key = signer_of(frame.object("place"), place_statement(room, nonce))};
     if (frame.text("kind") == "server")
-        return join_call(connection, room, peer, frame, nonce);
-    return join_direct(connection, room, peer);
+        return join_call(connection, room, std::move(who), frame, nonce);
+    return join_direct(connection, room, std::move(who));
 }
 
-std::shared_ptr<Role> Rooms::join_direct(Connection& connection, const std::string& id,
-                                         const std::string& peer) {
+std::shared_ptr<Role> Rooms::join_direct(Connection& connection, const std::string& id, Newcomer who) {
     auto& room = m_direct.try_emplace(id, OpenRoom{.id = id}).first->second;
-    if (is_full(room, peer, m_limits.direct_room_people)) {
+    if (is_full(room, who, m_limits.direct_room_people)) {
         connection.send({{"t", "full"}});
-        return std::make_shared<RoomPeer>(*this, nullptr, connection, peer, false);
+        return std::make_shared<RoomPeer>(*this, nullptr, connection, std::move(who));
     }
-    return welcome(connection, room, peer, false);
+    if (wants_place_of_another(room, who))
+        return refuse(connection, "auth");
+    return welcome(connection, room, std::move(who));
 }
 
-std::shared_ptr<Role> Rooms::join_call(Connection& connection, const std::string& id, const std::string& peer,
+std::shared_ptr<Role> Rooms::join_call(Connection& connection, const std::string& id, Newcomer who,
                                        const json::Object& frame, std::string_view nonce) {
     auto entry = m_calls.find(id);
     if (entry == m_calls.end())
         return refuse(connection, "not_found");
     auto& room = entry->second;
-    bool is_host = signer_of(frame.object("host"), host_statement(id, nonce)) == room.call->host;
-    if (room.call->locked && !is_host && !room.peers.contains(peer))
+    who.is_host = signer_of(frame.object("host"), host_statement(id, nonce)) == room.call->host;
+    if (room.call->locked && !who.is_host && !comes_back(room, who))
         return refuse(connection, "locked");
-    if (is_full(room, peer, m_limits.call_people))
+    if (is_full(room, who, m_limits.call_people))
         return refuse(connection, "full");
+    if (wants_place_of_another(room, who))
+        return refuse(connection, "auth");
 
     bool had_host = has_host(room);
-    auto place = welcome(connection, room, peer, is_host);
-    if (is_host)
+    auto place = welcome(connection, room, std::move(who));
+    if (place->is_host())
         room.call->host_missing.cancel();
     else if (had_host && !has_host(room)) // It took the host's place.
         wait_for_host(room);
     auto name = text::clip(frame.text("name").value_or(""), longest_name);
-    auto way = m_media.admit(id, peer, name, connection.own_address());
-    connection.send({{"t", "lk"}, {"url", way.url}, {"token", way.token}, {"host", is_host}});
+    auto way = m_media.admit(id, place->id(), name, connection.own_address());
+    connection.send({{"t", "lk"}, {"url", way.url}, {"token", way.token}, {"host", place->is_host()}});
     return place;
 }
 
@@ -108,9 +124,9 @@ Connection* Rooms::connection_of(std::string_view peer) const {
     return nullptr;
 }
 
-std::shared_ptr<RoomPeer> Rooms::welcome(Connection& connection, OpenRoom& room, const std::string& peer,
-                                         bool is_host) {
-    auto place = std::make_shared<RoomPeer>(*this, &room, connection, peer, is_host);
+std::shared_ptr<RoomPeer> Rooms::welcome(Connection& connection, OpenRoom& room, Newcomer who) {
+    auto place = std::make_shared<RoomPeer>(*this, &room, connection, std::move(who));
+    const auto& peer = place->id();
     auto* before = std::exchange(room.peers[peer], place.get());
     json::Array others;
     for (const auto& [id, other] : room.peers)

@@ -15,6 +15,13 @@ namespace velmo::server {
 
 class RoomPeer;
 
+/// Somebody who joins a room, under an id of their own choice.
+struct Newcomer {
+    std::string id;
+    std::optional<std::string> key{}; ///< whoever shows it gets this place back; older clients have none
+    bool is_host = false;
+};
+
 /// People who exchange signals, by the ids that they have chosen.
 struct OpenRoom {
     std::string id;
@@ -54,12 +61,10 @@ public:
 
 private:
     friend RoomPeer;
-    std::shared_ptr<Role> join_direct(Connection& connection, const std::string& room,
-                                      const std::string& peer);
-    std::shared_ptr<Role> join_call(Connection& connection, const std::string& room, const std::string& peer,
+    std::shared_ptr<Role> join_direct(Connection& connection, const std::string& room, Newcomer who);
+    std::shared_ptr<Role> join_call(Connection& connection, const std::string& room, Newcomer who,
                                     const json::Object& frame, std::string_view nonce);
-    std::shared_ptr<RoomPeer> welcome(Connection& connection, OpenRoom& room, const std::string& peer,
-                                      bool is_host);
+    std::shared_ptr<RoomPeer> welcome(Connection& connection, OpenRoom& room, Newcomer who);
     void leave(OpenRoom& room, const RoomPeer& peer);
     void remove(OpenRoom& room, std::string_view peer);
     void wait_for_host(OpenRoom& room);

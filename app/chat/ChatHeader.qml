@@ -41,6 +41,7 @@ Rectangle {
                 anchors.verticalCenter: caption.verticalCenter
                 name: "lock"
                 size: 11
+                color: Theme.text
             }
             Label {
                 id: caption

@@ -23,6 +23,13 @@ FocusScope {
     readonly property bool packing: view.attachments.box !== null
     readonly property bool covered: packing || view.stickers.card !== null
 
+    // Unless something lies over the text. Who has left a group can read.
+    function goOnWriting() {
+        if (view.group.left)
+            messages.list.forceActiveFocus();
+        else if (!selecting && !covered && !stickers.open && poll.form === null)
+            composer.takeFocus();
+    }
     function findNext(older) {
         view.find.open();
         view.find.step(older);

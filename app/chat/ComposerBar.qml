@@ -39,6 +39,13 @@ FocusScope {
     }
 
     implicitHeight: view.group.left ? 48 : column.height + 20
+    // The keyboard is mostly here, also of those who read.
+    Keys.onPressed: event => {
+        const pages = event.key === Qt.Key_PageUp ? -1 : event.key === Qt.Key_PageDown ? 1 : 0;
+        if (pages !== 0)
+            view.list.turnPage(pages);
+        event.accepted = pages !== 0;
+    }
 
     FilePicker {
         id: picker

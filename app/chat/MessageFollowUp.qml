@@ -1,4 +1,5 @@
 import QtQuick
+import QtQuick.Layouts
 import velmo
 
 // Under a message: the reactions to it, why it wasn't sent, and who has read it.
@@ -61,12 +62,28 @@ Column {
         }
     }
     Repeater {
-        model: followUp.row.showsReaders ? followUp.row.item.readers?.lines ?? [] : []
-        delegate: Hint {
-            required property string modelData
+        model: followUp.row.showsReaders ? followUp.row.item.readers?.groups ?? [] : []
+        delegate: RowLayout {
+            id: readers
+
+            required property var modelData
 
             width: Math.min(followUp.width, 420)
-            text: modelData
+            spacing: 4
+
+            Hint {
+                text: readers.modelData.label
+                font.weight: Font.Bold
+                Layout.alignment: Qt.AlignTop
+            }
+            Hint {
+                text: "·"
+                Layout.alignment: Qt.AlignTop
+            }
+            Hint {
+                text: readers.modelData.names
+                Layout.fillWidth: true
+            }
         }
     }
 }

@@ -11,7 +11,7 @@ Clickable {
     readonly property var faces: readers.faces
 
     objectName: "faces-" + row.item.id
-    text: readers.lines.join("; ")
+    text: readers.groups.map(group => `${group.label}: ${group.names}`).join("; ")
     tip: text
     implicitHeight: 20
     radius: 10

@@ -16,6 +16,7 @@
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 #include "messenger/chats.h"
+#include "messenger/contacts.h"
 
 #include <ranges>
 
@@ -283,6 +284,9 @@ QString ChatView::failureText(const QString& reason) const {
         return name + " is offline, and no more messages can wait for today.";
     if (reason == "too_big")
         return name + " is offline, and it's too long to wait.";
+    if (const auto person = chat && chat->peer ? views::person(messenger(), *chat->peer) : std::nullopt;
+        person && person->state == ContactState::Blocked)
+        return "You blocked them. Unblock them in their Info first.";
     return "Couldn't send (" + (reason.isEmpty() ? "failed" : reason) + ").";
 }
 

@@ -331,7 +331,7 @@ void MessageList::step(int direction) {
         goTo(m_current + direction);
 }
 
-void MessageList::turn_page(int direction) {
+void MessageList::turnPage(int direction) {
     scrollBy(-direction * most_at_once * height());
     ensurePolished();
     m_current = direction < 0 ? m_first_visible : m_last_visible;
@@ -370,9 +370,9 @@ void MessageList::keyPressEvent(QKeyEvent* event) {
     case Qt::Key_Down:
         return step(1);
     case Qt::Key_PageUp:
-        return turn_page(-1);
+        return turnPage(-1);
     case Qt::Key_PageDown:
-        return turn_page(1);
+        return turnPage(1);
     case Qt::Key_Home:
         return goTo(0);
     default:

@@ -62,6 +62,8 @@ public:
 
     /// Takes the keyboard to a row, and brings it into view.
     Q_INVOKABLE void goTo(int row);
+    /// Scrolls by a page: -1 towards older rows, 1 towards newer ones.
+    Q_INVOKABLE void turnPage(int direction);
 
     /// The row's item, or null when it isn't in view.
     QQuickItem* item_of(int row) const;
@@ -132,7 +134,6 @@ private:
 
     void load_newest();
     void step(int direction);
-    void turn_page(int direction);
 
     QPointer<QAbstractItemModel> m_model;
     QPointer<QQmlComponent> m_delegate;

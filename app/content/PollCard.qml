@@ -61,23 +61,33 @@ Rectangle {
                 }
             }
         }
-        Repeater {
-            // By their number: the keyboard stays where it is when votes come in, and so does a pressed button.
-            model: card.options.length
-            delegate: PollOption {
-                required property int index
+        ColumnLayout {
+            spacing: 0
+            // What they show is in line with the question, and their faces reach further.
+            Layout.leftMargin: -6
+            Layout.rightMargin: -6
+            Layout.topMargin: -4
+            Layout.bottomMargin: -4
 
-                answer: card.options[Math.min(index, card.options.length - 1)]
-                objectName: "opt-" + card.item.id + "-" + index
-                poll: card.poll
-                enabled: card.open
-                focusPolicy: card.row.buttonFocus
-                onClicked: card.row.view.actions.vote(card.item, index)
-                Layout.fillWidth: true
+            Repeater {
+                // By their number: the keyboard stays where it is when votes come in, and so does a pressed button.
+                model: card.options.length
+                delegate: PollOption {
+                    required property int index
+
+                    answer: card.options[Math.min(index, card.options.length - 1)]
+                    objectName: "opt-" + card.item.id + "-" + index
+                    poll: card.poll
+                    enabled: card.open
+                    focusPolicy: card.row.buttonFocus
+                    onClicked: card.row.view.actions.vote(card.item, index)
+                    Layout.fillWidth: true
+                }
             }
         }
         RowLayout {
             spacing: 2
+            Layout.rightMargin: -5
 
             Hint {
                 text: card.poll.voters === 0 ? "No votes yet" : card.poll.voters === 1 ? "1 vote" : card.poll.voters + " votes"

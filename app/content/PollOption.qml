@@ -10,7 +10,8 @@ Clickable {
     required property var poll
 
     text: answer.text
-    padding: 2
+    horizontalPadding: 6
+    verticalPadding: 4
     Accessible.role: poll.several ? Accessible.CheckBox : Accessible.RadioButton
     Accessible.checkable: true
     Accessible.checked: answer.chosen

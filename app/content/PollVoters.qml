@@ -15,6 +15,7 @@ ColumnLayout {
         text: voters.modelData.text + " · " + voters.modelData.voters.length
         font.pixelSize: Theme.Small
         font.weight: Font.DemiBold
+        wrap: true
         Accessible.role: Accessible.StaticText
         Layout.fillWidth: true
     }

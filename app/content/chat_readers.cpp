@@ -2,6 +2,8 @@
 
 #include "app/locale/texts.h"
 
+#include <QStringList>
+
 #include <algorithm>
 
 namespace velmo {
@@ -33,18 +35,18 @@ int ChatReaders::more() const {
     return std::max(static_cast<int>(receipts().read.size() + receipts().delivered.size()) - most_faces, 0);
 }
 
-QStringList ChatReaders::lines() const {
-    const std::pair<const char*, const std::vector<MessageReceipts::Person>*> groups[] = {
+QVariantList ChatReaders::groups() const {
+    const std::pair<const char*, const std::vector<MessageReceipts::Person>*> everybody[] = {
         {"Read", &receipts().read}, {"Delivered", &receipts().delivered}, {"Not yet", &receipts().waiting}};
-    QStringList lines;
-    for (const auto& [label, people] : groups) {
+    QVariantList groups;
+    for (const auto& [label, people] : everybody) {
         QStringList names;
         for (const auto& person : *people)
             names += in_its_own_direction(name_of(person));
         if (!names.isEmpty())
-            lines += QString("%1: %2").arg(label, names.join(", "));
+            groups.append(QVariant::fromValue(ChatReaderGroup{.label = label, .names = names.join(", ")}));
     }
-    return lines;
+    return groups;
 }
 
 } // namespace velmo

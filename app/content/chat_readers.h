@@ -2,7 +2,7 @@
 #include "messenger/messages.h"
 
 #include <QObject>
-#include <QStringList>
+#include <QString>
 #include <QVariant>
 
 #include <memory>
@@ -22,6 +22,19 @@ public:
     bool has_read;
 };
 
+/// Those who are equally far with a message.
+struct ChatReaderGroup {
+    Q_GADGET
+    /// Such as "Read".
+    Q_PROPERTY(QString label MEMBER label)
+    /// Such as "Ben, Cleo".
+    Q_PROPERTY(QString names MEMBER names)
+
+public:
+    QString label;
+    QString names;
+};
+
 /// Who in a group has read one of the user's messages, who has got it, and who hasn't: `item.readers` in QML.
 struct ChatReaders {
     Q_GADGET
@@ -29,8 +42,8 @@ struct ChatReaders {
     Q_PROPERTY(QVariantList faces READ faces)
     /// How many more have got it.
     Q_PROPERTY(int more READ more)
-    /// Everybody, such as "Read: Ben, Cleo".
-    Q_PROPERTY(QStringList lines READ lines)
+    /// Everybody, each a ChatReaderGroup.
+    Q_PROPERTY(QVariantList groups READ groups)
 
 public:
     std::shared_ptr<const MessageEntry> message; ///< one with receipts
@@ -38,7 +51,7 @@ public:
     const MessageReceipts& receipts() const { return *message->receipts; }
     QVariantList faces() const;
     int more() const;
-    QStringList lines() const;
+    QVariantList groups() const;
 };
 
 } // namespace velmo

@@ -10,10 +10,17 @@ FocusScope {
     required property Home home
     // The page that lies over this one, if any.
     property Component over: null
+    // What had the keyboard before.
+    property Item covered: null
 
+    function cover(component) {
+        covered = Window.activeFocusItem;
+        over = component;
+    }
     function closeOver() {
         over = null;
         page.forceActiveFocus();
+        covered?.forceActiveFocus(Qt.TabFocusReason);
     }
 
     Page {
@@ -90,7 +97,7 @@ FocusScope {
         }
         GroupMembersSection {
             group: info.group
-            onAddingWanted: info.over = picker
+            onAddingWanted: info.cover(picker)
             onAdminWanted: (account, admin) => change.setAdmin(account, admin)
             onRemovalWanted: (account, name) => {
                 removal.account = account;
@@ -151,10 +158,11 @@ FocusScope {
         Section {
             ListRow {
                 objectName: "group-files"
+                verticalPadding: 13
                 width: parent.width
                 inCard: true
                 text: "Files and Photos"
-                onClicked: info.over = files
+                onClicked: info.cover(files)
 
                 contentItem: Row {
                     spacing: 8

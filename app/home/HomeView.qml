@@ -145,13 +145,18 @@ FocusScope {
         action: ActionHandler.AllTodos
         onTriggered: view.home.togglePage(Home.Todos)
     }
-    // What the user turns to gets the keyboard.
+    // What the user turns to gets the keyboard. Whoever comes back to the chat goes on writing.
+    function turn() {
+        takeFocus();
+        if (pane.activeFocus)
+            pane.goOnWriting();
+    }
     Connections {
         target: view.home
-        function onPageChanged() { view.takeFocus(); }
-        function onChatOpened() { view.takeFocus(); }
-        function onSwitcherChanged() { view.takeFocus(); }
-        function onPictureChanged() { view.takeFocus(); }
+        function onPageChanged() { view.turn(); }
+        function onChatOpened() { view.turn(); }
+        function onSwitcherChanged() { view.turn(); }
+        function onPictureChanged() { view.turn(); }
     }
     Connections {
         target: view.home.cropper

@@ -57,6 +57,11 @@ Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroun
         if (!m_app->chat(m_chat.toStdString()))
             leave_chat();
     });
+    // Somebody may invite the user again to a group that they have left.
+    connect(&app, &AppModel::chatsChanged, this, [this] {
+        if (m_app->is_invitation(m_chat.toStdString()))
+            leave_chat();
+    });
     m_notice_time.setSingleShot(true);
     m_notice_time.setInterval(std::chrono::seconds(3));
     connect(&m_notice_time, &QTimer::timeout, this, [this] {

@@ -93,6 +93,7 @@ public:
     const std::vector<Person>& pending() const { return m_pending; }
     /// The groups to which the user was invited, the newest first.
     const std::vector<GroupSummary>& invites() const { return m_invites; }
+    bool is_invitation(std::string_view chat) const;
     /// How far a group has got with what was said without the user; null when nothing was heard of that.
     const events::SyncProgressChanged* sync_of(const std::string& group) const;
 
@@ -181,7 +182,6 @@ private:
     void read_chat(const std::string& id);
     void read_people();
     void read_invites();
-    bool is_invitation(std::string_view chat) const;
     void read_changes();
 
     std::unique_ptr<Messenger> m_messenger;

@@ -28,7 +28,9 @@ Column {
         enabled: choice.editable
         text: "Set new photo"
         radius: width / 2
-        hoverColor: "transparent"
+        // Solid, for the ring of the keyboard to lie around the photo.
+        color: Theme.card
+        hoverColor: color
         onClicked: choice.choose()
 
         contentItem: Avatar {

@@ -81,7 +81,8 @@ Section {
         TextButton {
             objectName: "website"
             text: section.home.pc.website.replace(/^https?:\/\//, "")
-            verticalPadding: 0
+            rightPadding: 0
+            verticalPadding: 3
             onClicked: section.home.pc.openWebsite()
         }
     }
@@ -95,7 +96,7 @@ Section {
             text: "Open Source Licenses"
             radius: 0
             horizontalPadding: 12
-            verticalPadding: 9
+            verticalPadding: 12
             onClicked: section.home.openPage(Home.Licenses)
 
             contentItem: RowLayout {

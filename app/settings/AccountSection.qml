@@ -37,6 +37,7 @@ Section {
                     objectName: "copy-id"
                     text: "Copy"
                     verticalPadding: 0
+                    Layout.rightMargin: -rightPadding
                     Accessible.name: "Copy the account ID"
                     onClicked: section.account.copyId()
                 }

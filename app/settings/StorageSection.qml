@@ -46,6 +46,7 @@ Section {
                     objectName: "downloads-change"
                     visible: !storage.isFixed
                     text: "Change…"
+                    Layout.rightMargin: -rightPadding
                     onClicked: {
                         place.active = true;
                         place.item.open();

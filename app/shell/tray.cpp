@@ -31,6 +31,9 @@ void Tray::take_host() {
             m_icon.reset(component.createWithInitialProperties({{"tray", QVariant::fromValue(this)}}));
         if (!m_icon)
             log::warn("velmo::shell", "no tray icon: {}", component.errorString().toStdString());
+        // A window that hides in a tray where nothing can be drawn would be out of reach.
+        else if (!m_icon->property("available").toBool())
+            m_icon.reset();
     }
     m_there = m_icon != nullptr;
     Q_EMIT thereChanged();

@@ -67,11 +67,10 @@ void WindowLife::come_back() {
         report({{"window", "shown"}});
         return;
     }
-    // It may have been minimised when it was hidden. Window managers forget that only with the window.
-    if (m_window->windowStates().testFlag(Qt::WindowMinimized)) {
-        m_window->destroy();
-        m_window->setWindowStates(m_window->windowStates() & ~Qt::WindowMinimized);
-    }
+    // It may have been minimised when it was hidden, also if Qt has heard otherwise since. Window managers
+    // forget that only with the window.
+    m_window->destroy();
+    m_window->setWindowStates(m_window->windowStates() & ~Qt::WindowMinimized);
     m_window->setProperty("_q_showWithoutActivating", true);
     m_window->setVisible(true);
     m_window->setProperty("_q_showWithoutActivating", false);

@@ -365,9 +365,8 @@ TEST_F(CallWindow, TheKeyboardIsNeverLost) {
     call.members.pop_back();
     calls().show(std::optional(call));
     stage.wait_until([&] { return stage.focus() == "call-whole"; });
-    // It was there last in the chat.
     end(events::CallEnded::Reason::Ended);
-    stage.wait_until([&] { return stage.focus() == "record"; });
+    stage.wait_until([&] { return stage.focus() == "composer"; });
 }
 
 TEST_F(CallWindow, NobodyWritesInAChatBehindTheCall) {

@@ -113,6 +113,22 @@ TEST_F(ChatTest, WorksByKeyboardAlone) {
     EXPECT_EQ(stage().focus(), "composer");
 }
 
+TEST_F(ChatTest, KeepsTheKeyboardWhereItIsExpected) {
+    stage().click("composer");
+    hand().press_key(Qt::Key_Backtab, Qt::ShiftModifier);
+    ASSERT_EQ(stage().focus(), "attach");
+    hand().press_key(Qt::Key_Space);
+    stage().wait_until([&] { return stage().shows("attach-files"); });
+    hand().press_key(Qt::Key_Escape);
+    stage().wait_until([&] { return stage().focus() == "attach"; });
+    EXPECT_EQ(stage().value("attach", "visualFocus"), true) << "the menu gives back what it was lent";
+
+    stage().click("chat-info");
+    stage().wait_until([&] { return stage().shows("info-page"); });
+    hand().press_key(Qt::Key_Escape);
+    EXPECT_EQ(stage().focus(), "composer") << "a word that begins now must not press a button";
+}
+
 TEST_F(ChatTest, SelectingMessagesLeavesTheListWhereItIs) {
     const auto first = say("Here we go");
     for (int i = 0; i < 20; ++i)

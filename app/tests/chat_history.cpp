@@ -167,6 +167,20 @@ TEST_F(ChatHistoryTest, GoesToAnOldMessageAndBackToTheEnd) {
     row(missed);
 }
 
+TEST_F(ChatHistoryTest, TurnsItsPagesFromTheComposer) {
+    arrive(200);
+    stage().click("composer");
+    hand().press_key(Qt::Key_PageUp);
+    hand().press_key(Qt::Key_PageUp);
+    settle();
+    EXPECT_FALSE(stage().shows("msg-m199"));
+    EXPECT_EQ(stage().focus(), "composer");
+    hand().press_key(Qt::Key_PageDown);
+    hand().press_key(Qt::Key_PageDown);
+    settle();
+    EXPECT_TRUE(stage().shows("msg-m199"));
+}
+
 TEST_F(ChatHistoryTest, KeepsItsRowsWhenTheyCannotBeRead) {
     arrive(200);
     const auto run = [&](const char* statement) {

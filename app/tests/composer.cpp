@@ -3,6 +3,7 @@
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
 #include "messenger/chats.h"
+#include "messenger/contacts.h"
 #include "messenger/messages.h"
 
 #include <QClipboard>
@@ -117,6 +118,13 @@ TEST_F(ComposerTest, HoldsAsMuchAsAMessage) {
     enter();
     EXPECT_EQ(written(), "");
     EXPECT_EQ(pane.notice(), "");
+}
+
+TEST_F(ComposerTest, SaysWhyABlockedPersonGetsNothing) {
+    operations::block(ada(), ben().account()).wait().value();
+    write("Hello");
+    enter();
+    wait_for_notice("You blocked them. Unblock them in their Info first.");
 }
 
 TEST_F(ComposerTest, LosesNothingThatCannotBeSent) {

@@ -262,4 +262,19 @@ TEST_F(GroupPages, AnInvitationIsAnsweredAmongTheRequests) {
     EXPECT_TRUE(ada.app().invites().empty());
 }
 
+/// Until that is answered, nothing of the group is in view, and nobody writes into it.
+TEST_F(GroupPages, AnInvitationBackIntoAGroupClosesItsChat) {
+    const auto group = operations::create_group(ben, "Band", {ada_account()}).wait().value();
+    Stage stage = show();
+    stage.wait_until([&] { return ada.app().chat(group) != nullptr; });
+    ada.home().openChat(QString::fromStdString(group));
+    ASSERT_TRUE(operations::leave_group(here(), group).wait());
+    stage.wait_until([&] { return stage.shows("not-a-member"); });
+    ASSERT_TRUE(eventually_here([&] { return views::group_members(ben.messenger(), group)->size() == 1; }));
+    ASSERT_TRUE(operations::delete_contact(here(), ben.account()).wait());
+    ASSERT_TRUE(operations::add_members(ben, group, {ada_account()}).wait());
+    stage.wait_until([&] { return ada.app().is_invitation(group); });
+    EXPECT_EQ(ada.home().chat(), "");
+}
+
 } // namespace velmo

@@ -327,6 +327,9 @@ TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {
     stage.wait_until([&] { return stage.shows("settings-notice"); });
     EXPECT_EQ(stage.value("settings-notice", "text"), "PIN saved.");
     EXPECT_TRUE(stage.shows("pin-off"));
+    const auto& notice = stage.element("settings-notice");
+    stage.wait_until(
+        [&] { return notice.mapRectToScene(notice.boundingRect()).bottom() <= stage.window().height(); });
 }
 
 /// What two people write arrives once, however often one of them locks velmo meanwhile.

@@ -12,6 +12,8 @@ T.AbstractButton {
     property color color: "transparent"
     property color hoverColor: Theme.fill
     property int cursorShape: Qt.PointingHandCursor
+    // It reaches to the edge of what it lies on, and the ring of the keyboard keeps off that.
+    property bool ringInside: false
 
     implicitWidth: implicitContentWidth + leftPadding + rightPadding
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
@@ -19,6 +21,13 @@ T.AbstractButton {
     focusPolicy: Qt.TabFocus
     // It would lie over what the click opens.
     onPressed: Tips.hide(background)
+    // A menu, a dialog or another window has the keyboard for a while, and gives it back with the ring.
+    property bool lends: false
+    onVisualFocusChanged: lends = !visualFocus && [Qt.PopupFocusReason, Qt.ActiveWindowFocusReason].includes(focusReason)
+    onActiveFocusChanged: {
+        if (activeFocus && lends)
+            focusReason = Qt.TabFocusReason;
+    }
     Keys.onReturnPressed: clicked()
     Keys.onEnterPressed: clicked()
 
@@ -28,11 +37,11 @@ T.AbstractButton {
 
         FocusRing {
             // Around a solid face, where it stands out in any colour.
-            readonly property int gap: control.color.a === 1 ? 3 : 0
+            readonly property int gap: control.ringInside ? -3 : control.color.a === 1 ? 3 : 0
 
             anchors.fill: parent
             anchors.margins: -gap
-            radius: parent.radius + gap
+            radius: control.ringInside ? 8 : parent.radius + gap
             visible: control.visualFocus
         }
         // An item with a handler of its own would take every mouse button for a click.

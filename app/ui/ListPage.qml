@@ -15,6 +15,12 @@ Rectangle {
     default property alias whenEmpty: empty.data
 
     color: Theme.page
+    focus: true
+    // The arrow keys begin in the list, wherever the keyboard is.
+    Keys.onDownPressed: {
+        if (list.count > 0)
+            list.goTo(list.currentIndex);
+    }
 
     PageHeader {
         id: header

@@ -13,6 +13,7 @@ Clickable {
     signal menuRequested(point place)
 
     radius: inCard ? 0 : 8
+    ringInside: inCard
     horizontalPadding: inCard ? 12 : 8
     verticalPadding: inCard ? 9 : 6
     color: selected ? Theme.accent : "transparent"

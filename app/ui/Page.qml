@@ -12,8 +12,15 @@ Rectangle {
 
     // Scrolls to an item in the sections, which may have appeared just now.
     function show(item) {
-        column.forceLayout();
+        layOut(column);
         area.show(item);
+    }
+    // Columns lie in each other, and each would wait for the next frame.
+    function layOut(item) {
+        for (let i = 0; i < item.children.length; ++i)
+            layOut(item.children[i]);
+        if (item instanceof Column)
+            item.forceLayout();
     }
 
     color: Theme.page

@@ -15,6 +15,7 @@ Clickable {
     color: on ? Theme.accent : Theme.textFaint
     hoverColor: color
     opacity: enabled ? 1 : 0.4
+    layer.enabled: !enabled // or the color shines through the knob
     Accessible.role: Accessible.CheckBox
     Accessible.checkable: true
     Accessible.checked: on

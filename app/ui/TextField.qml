@@ -26,6 +26,11 @@ T.TextField {
     selectByMouse: true
     verticalAlignment: TextInput.AlignVCenter
     Accessible.name: placeholderText
+    // A long text shows its beginning while nobody writes in it.
+    onActiveFocusChanged: {
+        if (focusReason !== Qt.PopupFocusReason)
+            ensureVisible(activeFocus ? cursorPosition : 0);
+    }
     HoverHandler { cursorShape: Qt.IBeamCursor }
     FieldEmoji { field: control }
     Keys.onPressed: event => event.accepted = event.matches(StandardKey.Paste) && menu.pasteFiles()

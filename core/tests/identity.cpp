@@ -67,6 +67,7 @@ TEST(Statements, ProveWhoSignedWhat) {
 
 TEST(Statements, EachHasItsLabelAndFields) {
     EXPECT_EQ(join_statement("room", "n"), "velmo/join/v1|room|n");
+    EXPECT_EQ(place_statement("room", "n"), "velmo/place/v1|room|n");
     EXPECT_EQ(host_statement("room", "n"), "velmo/host/v2|room|n");
     EXPECT_EQ(relay_statement("room", "n"), "velmo/relay/v2|room|n");
     EXPECT_EQ(presence_statement("call", "anna", "bert", "Anna"), "velmo/who/v1|call|anna|bert|Anna");

@@ -184,14 +184,15 @@ public:
     }
 
     void take(report::FileOffered& offered) {
-        if (m_call.files.size() >= most_files)
+        // Others in the call know the ids of its files, and can't take their places.
+        if (m_call.files.size() >= most_files || m_call.received_file(offered.file.id))
             return;
         const auto sender = m_call.people.find(offered.peer);
         add_file(offered.peer, std::move(offered.file),
                  sender == m_call.people.end() ? std::nullopt : sender->second.shown.account);
     }
     void take(const report::FileProgress& progress) {
-        if (auto* file = m_call.received_file(progress.file)) {
+        if (auto* file = file_from(progress.peer, progress.file)) {
             file->shown.progress = std::min(progress.progress, 1.0);
             tell<events::CallFile>(progress.file);
         }
@@ -204,7 +205,7 @@ public:
             file.shown.saved_as = file.path;
             return;
         }
-        auto* file = m_call.received_file(complete.file.id);
+        auto* file = file_from(complete.peer, complete.file.id);
         if (!file)
             return;
         const auto sender = m_call.people.find(complete.peer);
@@ -216,15 +217,12 @@ public:
         tell<events::CallFile>(complete.file.id);
     }
     void take(const report::FileFailed& failed) {
-        const bool is_own = failed.peer == m_call.shown.own_peer;
-        const auto found = std::ranges::find_if(m_call.files, [&](const File& file) {
-            return file.shown.id == failed.file && file.shown.own == is_own;
-        });
-        if (found == m_call.files.end())
+        auto* file = file_from(failed.peer, failed.file);
+        if (!file)
             return;
-        found->shown.failed = true;
-        found->shown.complete = false;
-        found->path.clear();
+        file->shown.failed = true;
+        file->shown.complete = false;
+        file->path.clear();
         tell<events::CallFile>(failed.file);
     }
 
@@ -246,6 +244,12 @@ private:
         if (m_call.chat.size() >= most_lines)
             m_call.chat.erase(m_call.chat.begin());
         events.emplace_back(m_call.chat.emplace_back(std::move(line)));
+    }
+
+    File* file_from(std::string_view peer, std::string_view id) {
+        const auto found = std::ranges::find_if(
+            m_call.files, [&](const File& file) { return file.shown.id == id && file.shown.peer == peer; });
+        return found == m_call.files.end() ? nullptr : &*found;
     }
 
     File& add_file(const std::string& peer, rtc::CallFile file, std::optional<AccountId> account) {

@@ -133,6 +133,21 @@ void end_own(MessengerState& state, const End& said) {
         end(state, {over->reason}, over->serial);
 }
 
+/// Whoever calls anew has left the call before, also when their program had no time to say so: nobody would
+/// be there any more, and they would be told that the user is busy.
+void end_left_call(MessengerState& state, const Offer& offer) {
+    const auto left = state.calls->with([&](Table& table) -> std::optional<std::uint64_t> {
+        const auto* call = table.current.get();
+        if (!call || call->shown.id == offer.id || is_group(offer.conversation) ||
+            call->shown.conversation != offer.conversation)
+            return std::nullopt;
+        const bool both_call = call->shown.outgoing && !call->shown.connected_at;
+        return both_call || call->anybody_present(offer.caller) ? std::nullopt : std::optional(call->serial);
+    });
+    if (left)
+        end(state, {events::CallEnded::Reason::Ended}, left);
+}
+
 } // namespace
 
 std::vector<AccountId> people_of(MessengerState& state, const std::string& conversation) {
@@ -149,6 +164,7 @@ void take_offer(MessengerState& state, const Offer& offer) {
         state.calls->with([&](Table& table) { table.of_groups.insert_or_assign(offer.conversation, offer); });
         state.emit(events::CallsChanged{offer.conversation});
     }
+    end_left_call(state, offer);
     enum class Answer : std::uint8_t { Busy, Known, Rings };
     const auto answer = state.calls->with([&](Table& table) {
         const auto is_other = [&](const std::string& id) { return id != offer.id; };

@@ -11,6 +11,19 @@ namespace velmo::profile {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+constexpr auto time_of_travel = 5s;
+
+awaitable<void> wait_and_introduce(std::shared_ptr<MessengerState> state, std::vector<AccountId> accounts) {
+    asio::steady_timer timer(state->executor, time_of_travel);
+    co_await timer.async_wait(use_awaitable);
+    if (state->store->write([&](sqlite::Connection& db) { return introduce(*state, db, accounts); }))
+        state->wake_outbox();
+}
+
+} // namespace
+
 sqlite::Result<std::vector<AccountId>> audience(MessengerState& state, sqlite::Connection& db) {
     return db.all<std::string>(
         "SELECT account FROM (SELECT account FROM contact WHERE state = 'active' UNION "
@@ -39,6 +52,11 @@ sqlite::Result<void> introduce(MessengerState& state, sqlite::Connection& db,
     auto listeners = TRY(audience(state, db));
     std::erase_if(listeners, [&](const AccountId& account) { return !newcomers.contains(account); });
     return listeners.empty() ? sqlite::Result<void>() : queue(state, db, listeners);
+}
+
+void introduce_later(MessengerState& state, std::vector<AccountId> accounts) {
+    if (!accounts.empty())
+        state.spawn(wait_and_introduce(state.shared_from_this(), std::move(accounts)));
 }
 
 bool Questions::may_ask(const AccountId& account, const std::string& photo) {

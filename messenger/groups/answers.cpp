@@ -116,13 +116,10 @@ Envelope letter_about(const std::string& group, std::int64_t ts) {
     return letter;
 }
 
-/// That the user isn't in the group any more.
-sqlite::Result<std::optional<Envelope>> goodbye(sqlite::Connection& db, const std::string& group) {
-    const auto gone = TRY(gone_chats::find(db, group));
-    if (!gone || !gone->left_at)
-        return std::nullopt;
-    auto letter = letter_about(group, *gone->left_at);
-    letter.state = "leave";
+/// How the group stands, for those who aren't in it: they hear that, and nothing else.
+Envelope without_others(const ConversationRow& group, std::int64_t ts, const Member& owner) {
+    auto letter = letter_about(group.id, ts);
+    letter.members = {owner};
     return letter;
 }
 
@@ -130,17 +127,16 @@ sqlite::Result<std::optional<Envelope>> goodbye(sqlite::Connection& db, const st
 sqlite::Result<std::optional<Envelope>> letter_for(MessengerState& state, sqlite::Connection& db,
                                                    const GroupNewsRow& news) {
     const auto group = TRY(ConversationRow::get(db, news.conv));
-    if (!group || group->left)
-        return goodbye(db, news.conv);
+    if (!group || group->left) {
+        const auto gone = TRY(gone_chats::find(db, news.conv));
+        return gone && gone->left_at ? std::optional(TRY(goodbye(state, db, news.conv, *gone->left_at)))
+                                     : std::nullopt;
+    }
     auto record = TRY(record_of(state, db, *group));
     const auto self = record.members->front();
-    if (!find(*record.members, news.account)) {
-        if (!is_owner(state, *record.members))
-            return std::nullopt;
-        auto alone = letter_about(group->id, record.ts);
-        alone.members = {self};
-        return alone;
-    }
+    if (!find(*record.members, news.account))
+        return is_owner(state, *record.members) ? std::optional(without_others(*group, record.ts, self))
+                                                : std::nullopt;
     if (group->invite || !may_manage(*record.members, self))
         return std::nullopt;
     if (news.photo)
@@ -268,6 +264,37 @@ sqlite::Result<void> tell_everybody_gone(MessengerState& state, sqlite::Connecti
         "ORDER BY rowid DESC LIMIT ?3",
         group.id, state.account(), most_outsiders));
     return {};
+}
+
+sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection& db, ConversationRow& group) {
+    static const auto outsiders =
+        GroupNewsRow::select_sql() +
+        " WHERE conv = ?1 AND account NOT IN (SELECT account FROM member WHERE conv = ?1)";
+    const auto members = TRY(load(state, db, group));
+    if (!is_owner(state, members))
+        return {};
+    const auto answer = without_others(group, conversations::next_time(state, group), members.front());
+    for (const auto& news : TRY(db.all<GroupNewsRow>(outsiders, group.id)))
+        TRY(queue_envelope(db, news.account, news.ik, answer));
+    return {};
+}
+
+sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, const std::string& id,
+                                 std::int64_t ts) {
+    auto letter = letter_about(id, ts);
+    letter.state = "leave";
+    const auto group = TRY(ConversationRow::get(db, id));
+    if (!group)
+        return letter;
+    auto others = TRY(load(state, db, *group));
+    const bool has_owner = group->left || has_roles(others);
+    std::erase_if(others, [&](const Member& member) { return member.account == state.account(); });
+    if (has_owner)
+        appoint_owner(others);
+    for (auto& member : others)
+        member.name.reset(); // known, and too much for those who are offline
+    letter.members = std::move(others);
+    return letter;
 }
 
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,

@@ -35,6 +35,14 @@ sqlite::Result<void> answer_later(MessengerState& state, sqlite::Connection& db,
 sqlite::Result<void> tell_everybody_gone(MessengerState& state, sqlite::Connection& db,
                                          const ConversationRow& group);
 
+/// The user is about to leave a group that they own: those outside who still wait for an answer get it now.
+/// Nobody else may know of them.
+sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection& db, ConversationRow& group);
+/// That the user has left a group, as of that time, and who was in it then, with its new owner. Others may
+/// know of more people there, or fewer: all must name the same owner, who tells those whom nobody else knows.
+sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, const std::string& group,
+                                 std::int64_t ts);
+
 /// Lets somebody hear how the group stands as soon as they are online: what others couldn't pass on.
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,
                                 const AccountId& account, const Bytes& key);

@@ -170,6 +170,9 @@ std::vector<HistoryPlace> gaps_of(const ConversationRow& group) {
     return gaps;
 }
 
+/// Nobody is away so often. Whoever says so only makes this side ask for everything anew.
+constexpr std::size_t most_gaps = 100;
+
 /// A gap ends where a page brings nothing new. Only the last one of a history that was never here as a whole
 /// goes on to its beginning.
 void note_page(ConversationRow& group, const std::optional<std::string>& next, bool news) {
@@ -180,6 +183,10 @@ void note_page(ConversationRow& group, const std::optional<std::string>& next, b
     const bool begins_gap = next && (news || (!group.hist_done && gaps.empty()));
     if (begins_gap && (gaps.empty() || gaps.front() != end))
         gaps.insert(gaps.begin(), end);
+    if (gaps.size() > most_gaps) {
+        gaps.resize(1);
+        group.hist_done = false;
+    }
     group.sync_cursor.reset();
     if (!gaps.empty())
         group.sync_cursor =

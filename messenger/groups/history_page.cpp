@@ -1,6 +1,8 @@
 #include "messenger/groups/history_page.h"
 
 #include "core/base64url.h"
+#include "core/text.h"
+#include "messenger/limits.h"
 #include "store/rows.h"
 
 #include <charconv>
@@ -83,7 +85,9 @@ HistoryPlace HistoryPlace::from(const std::optional<std::string>& text) {
     std::string_view number(text->data(), bar);
     if (number.size() > 1 && number.starts_with('+') && number[1] != '-')
         number.remove_prefix(1);
-    HistoryPlace place{.ts = 0, .id = text->substr(bar + 1)};
+    // Somebody else has made it up, and it is kept as a line.
+    const auto id = std::string_view(*text).substr(bar + 1);
+    HistoryPlace place{.ts = 0, .id = text::clip(id.substr(0, id.find('\n')), longest_id)};
     const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), place.ts);
     return error == std::errc() && end == number.data() + number.size() ? place : newest();
 }

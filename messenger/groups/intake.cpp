@@ -24,8 +24,10 @@ using groups::Roster;
 constexpr std::size_t most_members = 100;
 constexpr std::int64_t most_invitations = 100;
 
-/// The envelope with everybody listed once.
+/// The envelope with everybody listed once, if it lists anybody.
 Envelope cleaned(Envelope record) {
+    if (!record.members)
+        return record;
     Roster members;
     for (auto& member : *record.members)
         if (members.size() < most_members && !groups::find(members, member.account))
@@ -70,16 +72,18 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         TRY(gone_chats::note_absence(in.db, id, record.ts));
         return false;
     }
-    const auto gone = TRY(gone_chats::find(in.db, id));
-    const auto newest = std::max(gone ? gone->ts : 0, known ? known->roster_ts : 0);
-    if (record.ts <= newest || !groups::may_manage(members, *groups::find(members, in.sender)))
+    if (!groups::may_manage(members, *groups::find(members, in.sender)))
         return false;
+    // Also to those of an older record: the user left without having heard of them.
     if (groups::role_of(*self) != GroupRole::Member &&
         TRY(gone_chats::say_goodbye_again(in.state, in.db, record))) {
         in.after.refresh_watch();
         in.after.then([](MessengerState& state) { state.wake_answers(); });
         return false;
     }
+    const auto gone = TRY(gone_chats::find(in.db, id));
+    if (record.ts <= std::max(gone ? gone->ts : 0, known ? known->roster_ts : 0))
+        return false;
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
     const bool invites = !contact || contact->state != ContactState::Active;
     if (invites && !(known && known->invite) && !TRY(invitation_fits(in)))
@@ -140,6 +144,17 @@ void catch_up_on_absence(const Incoming& in, ConversationRow& group) {
     in.after.then([id = group.id](MessengerState& state) { state.history.catch_up(state, id); });
 }
 
+/// Those whom somebody has just brought in may see the user's photo.
+void greet_newcomers(const Incoming& in, const Roster& before, const Roster& after) {
+    std::vector<AccountId> newcomers;
+    for (const auto& member : after)
+        if (!groups::find(before, member.account))
+            newcomers.push_back(member.account);
+    in.after.then([newcomers = std::move(newcomers)](MessengerState& state) {
+        profile::introduce_later(state, newcomers);
+    });
+}
+
 sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& record) {
     const auto before = TRY(groups::load(in.state, in.db, group));
     const auto* author = groups::find(before, in.sender);
@@ -151,6 +166,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     group.heard_ts = std::max(group.heard_ts, record.ts);
     const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
                                   : TRY(fill_in(in, group, before, record));
+    if (counts && !group.left && !group.invite)
+        greet_newcomers(in, before, *record.members);
     if (allowed && !counts && !groups::find(*record.members, in.own()))
         catch_up_on_absence(in, group);
     TRY(group.upsert(in.db));
@@ -168,16 +185,29 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     return claims_ownership && !allowed ? early::keep_claim(in) : sqlite::Result<void>();
 }
 
+/// The others, after the sender has left. Who follows an owner depends on who else is in the group, and not
+/// everybody knows the same of that: so the owner's word counts.
+Roster without_sender(const Incoming& in, const Envelope& goodbye, const Roster& before) {
+    auto others = before;
+    std::erase_if(others, [&](const Member& member) { return member.account == in.sender; });
+    if (!groups::has_roles(before))
+        return others;
+    const auto* heir = goodbye.members ? groups::owner_of(*goodbye.members) : nullptr;
+    if (heir && groups::role_of(*groups::find(before, in.sender)) == GroupRole::Owner)
+        for (auto& member : others)
+            if (member.account == heir->account)
+                member.role = heir->role;
+    groups::appoint_owner(others);
+    return others;
+}
+
 /// A member has left, whenever that was.
-sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group) {
+sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group, const Envelope& goodbye) {
     const auto before = TRY(groups::load(in.state, in.db, group));
     if (!groups::find(before, in.sender))
         return {};
+    const auto after = without_sender(in, goodbye, before);
     const auto names = TRY(groups::Names::load(in.state, in.db, before));
-    auto after = before;
-    std::erase_if(after, [&](const Member& member) { return member.account == in.sender; });
-    if (groups::has_roles(before))
-        groups::appoint_owner(after);
     std::vector lines{fmt::format("{} left", names.who(in.sender))};
     const auto* owner = groups::owner_of(after);
     const auto* old_owner = groups::owner_of(before);
@@ -185,7 +215,7 @@ sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group) {
     if (has_new_owner)
         lines.push_back(groups::owner_line(names, owner->account));
 
-    group.heard_ts = std::max(group.heard_ts, in.envelope.ts);
+    group.heard_ts = std::max(group.heard_ts, goodbye.ts);
     groups::take_own_place(group, *groups::find(after, in.own()));
     TRY(group.upsert(in.db));
     TRY(groups::store(in.state, in.db, group, after, groups::Keys::AsKnown));
@@ -194,7 +224,7 @@ sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group) {
     if (has_new_owner && owner->account == in.own())
         TRY(groups::tell_everybody_gone(in.state, in.db, group));
     TRY(groups::answer_later(in.state, in.db, group,
-                             {.author = in.sender, .record = in.envelope, .before = before}));
+                             {.author = in.sender, .record = goodbye, .before = before}));
     tell(in, group.id, false);
     return early::take(in);
 }
@@ -207,15 +237,13 @@ sqlite::Result<bool> incoming::group_record(const Incoming& in) {
         return false;
     auto group = TRY(ConversationRow::get(in.db, id));
     const bool is_inside = group && !group->left;
-    if (in.envelope.state == "leave") {
+    const auto record = cleaned(in.envelope);
+    if (record.state == "leave") {
         if (is_inside)
-            TRY(take_leave(in, std::move(*group)));
+            TRY(take_leave(in, std::move(*group), record));
         return false;
     }
-    if (!in.envelope.members)
-        return false;
-    const auto record = cleaned(in.envelope);
-    if (!is_authentic(in, *record.members))
+    if (!record.members || !is_authentic(in, *record.members))
         return false;
     if (!is_inside)
         return join(in, std::move(group), record);

@@ -6,6 +6,7 @@
 #include "messenger/engine/people.h"
 #include "messenger/engine/sending.h"
 #include "messenger/groups.h"
+#include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
@@ -176,14 +177,15 @@ Result<> join_group(MessengerState& state, const std::string& id) {
 /// Tells the others with the keys that this group knows: from an invitation, they count for this answer
 /// alone.
 Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow group) {
-    auto goodbye = state.envelope(EnvelopeType::Conv);
-    goodbye.ts = conversations::next_time(state, group);
-    goodbye.conv = group.id;
-    goodbye.conv_kind = group.kind.text();
-    goodbye.state = "leave";
+    TRY(groups::answer_outsiders(state, db, group));
+    const auto goodbye = TRY(groups::goodbye(state, db, group.id, conversations::next_time(state, group)));
     group.left = true;
     group.my_role.reset();
     group.answer_at.reset();
+    // A declined invitation stays hidden, unless the user has messages of an earlier time in that group.
+    if (group.invite)
+        group.invite = !TRY(db.one<bool>(
+            "SELECT EXISTS (SELECT 1 FROM message WHERE conv = ? AND type <> 'system')", group.id));
     TRY(group.upsert(db));
     TRY(db.run("DELETE FROM groupNews WHERE conv = ?", group.id));
     TRY(gone_chats::note_leaving(db, group.id, goodbye.ts));

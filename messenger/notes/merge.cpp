@@ -1,97 +1,54 @@
 #include "messenger/notes/merge.h"
 
+#include "messenger/notes/words.h"
+
 #include <unicode/uchar.h>
-#include <unicode/utf16.h>
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
+#include <tuple>
 #include <vector>
 
 namespace velmo::notes {
 namespace {
 
-using Words = std::vector<std::u16string_view>;
-constexpr std::size_t none = std::size_t(-1);
-/// Texts that differ in more words count as different from the first change to the last: a merge then has
-/// that part twice.
-constexpr int most_changes = 2000;
-
-/// Each with the white space behind it. Scripts without spaces are taken by the character.
-Words words_of(std::u16string_view text) {
-    auto stands_alone = [](char16_t unit) { return unit >= 0x3040 && unit < 0xa000; };
-    Words words;
-    while (!text.empty()) {
-        std::size_t length = 0;
-        while (length < text.size() && !u_isUWhiteSpace(text[length]) &&
-               (length == 0 || !(stands_alone(text[length - 1]) || stands_alone(text[length]))))
-            ++length;
-        while (length < text.size() && u_isUWhiteSpace(text[length]))
-            ++length;
-        words.push_back(text.substr(0, length));
-        text.remove_prefix(length);
-    }
-    return words;
-}
-
-/// For each word of one text the same word of the other, as many as keep their order; or none. (The greedy
-/// way of Myers: quick when little differs, whatever the length.)
-std::vector<std::size_t> partners(const Words& from, const Words& to) {
-    std::vector<std::size_t> found(from.size(), none);
-    std::size_t start = 0, end = 0;
-    for (; start < std::min(from.size(), to.size()) && from[start] == to[start]; ++start)
-        found[start] = start;
-    for (; start + end < std::min(from.size(), to.size()) &&
-           from[from.size() - 1 - end] == to[to.size() - 1 - end];
-         ++end)
-        found[from.size() - 1 - end] = to.size() - 1 - end;
-    const int rows = int(from.size() - start - end), columns = int(to.size() - start - end);
-    if (rows == 0 || columns == 0)
-        return found;
-
-    const int most = std::min(rows + columns, most_changes);
-    std::vector<int> reach(2 * std::size_t(most) + 3); // by diagonal: the furthest row
-    std::vector<std::vector<int>> steps;               // `reach` before each step
-    auto at = [most](auto& of, int diagonal) -> auto& { return of[std::size_t(diagonal + most + 1)]; };
-    auto came_down = [&at](auto& of, int diagonal, int step) {
-        return diagonal == -step || (diagonal != step && at(of, diagonal - 1) < at(of, diagonal + 1));
-    };
-    for (int step = 0; step <= most; ++step) {
-        steps.push_back(reach);
-        for (int diagonal = -step; diagonal <= step; diagonal += 2) {
-            int row =
-                came_down(reach, diagonal, step) ? at(reach, diagonal + 1) : at(reach, diagonal - 1) + 1;
-            int column = row - diagonal;
-            while (row < rows && column < columns &&
-                   from[start + std::size_t(row)] == to[start + std::size_t(column)])
-                ++row, ++column;
-            at(reach, diagonal) = row;
-            if (row < rows || column < columns)
-                continue;
-            for (; step >= 0; --step) { // Back along the way that led here.
-                const auto& before = steps[std::size_t(step)];
-                int last = row - column;
-                int previous = came_down(before, last, step) ? last + 1 : last - 1;
-                int previous_row = step == 0 ? 0 : at(before, previous);
-                int previous_column = step == 0 ? 0 : previous_row - previous;
-                while (row > previous_row && column > previous_column)
-                    found[start + std::size_t(--row)] = start + std::size_t(--column);
-                row = previous_row;
-                column = previous_column;
-            }
-            return found;
-        }
-    }
-    return found;
+std::size_t size_of(const Words& words) {
+    return std::transform_reduce(words.begin(), words.end(), std::size_t(0), std::plus(),
+                                 [](std::u16string_view word) { return word.size(); });
 }
 
 /// How unlikely it is that one text comes from the other. What it lacks counts three times: taken for
 /// deleted, it would be lost, while of a version that is too old only deleted words come back.
 std::size_t distance(std::u16string_view before, std::u16string_view after) {
-    auto from = words_of(before);
-    auto same = partners(from, words_of(after));
+    const auto from = bare(words_of(before)), to = bare(words_of(after));
+    const auto same = partners(from, to);
     std::size_t kept = 0;
     for (std::size_t i = 0; i < from.size(); ++i)
         kept += same[i] == none ? 0 : from[i].size();
-    return 3 * (before.size() - kept) + after.size() - kept;
+    return 3 * (size_of(from) - kept) + size_of(to) - kept;
+}
+
+/// The white space behind a word that both sides have: what one of them changed, or the longer.
+std::u16string_view space_of(std::u16string_view before, std::u16string_view one, std::u16string_view other) {
+    if (one == before || other == before)
+        return one == before ? other : one;
+    return std::max(one, other, [](auto left, auto right) {
+        return std::tuple(left.size(), left) < std::tuple(right.size(), right);
+    });
+}
+
+/// Adds a word of a text. Words that stood apart there don't grow together here.
+void add(std::u16string& merged, const Words& text, std::size_t index, std::u16string_view space) {
+    const auto word = bare(text[index]);
+    if (word.empty() && !merged.empty())
+        return; // what a text begins with
+    if (!merged.empty() && !u_isUWhiteSpace(merged.back())) {
+        const auto gap = index == 0 ? u"\n" : space_behind(text[index - 1]);
+        const bool one_word = gap.empty() && !stands_alone(merged.back()) && !stands_alone(word.front());
+        merged += one_word ? u" " : gap;
+    }
+    merged.append(word).append(space);
 }
 
 } // namespace
@@ -99,27 +56,39 @@ std::size_t distance(std::u16string_view before, std::u16string_view after) {
 std::u16string merge(std::u16string_view common, std::u16string_view mine, std::u16string_view theirs) {
     if (theirs < mine)
         std::swap(mine, theirs);
-    auto old = words_of(common), ours = words_of(mine), other = words_of(theirs);
-    auto ours_old = partners(ours, old), other_old = partners(other, old), same = partners(other, ours);
-    std::vector<bool> we_have(old.size());
-    for (auto index : ours_old)
-        if (index != none)
-            we_have[index] = true;
+    const auto old = words_of(common), ours = words_of(mine), other = words_of(theirs);
+    const auto ours_old = partners(bare(ours), bare(old)), other_old = partners(bare(other), bare(old)),
+               same = partners(bare(other), bare(ours));
+    const auto found_in = [](const std::vector<std::size_t>& partners, std::size_t size) {
+        std::vector<bool> found(size);
+        for (auto index : partners)
+            if (index != none)
+                found[index] = true;
+        return found;
+    };
+    const auto we_have = found_in(ours_old, old.size()), they_have = found_in(same, ours.size());
 
     std::u16string merged;
     std::size_t next = 0;
     auto add_ours = [&](std::size_t end) {
         for (; next < end; ++next) // A word that was there before is in theirs as well, or they deleted it.
             if (ours_old[next] == none)
-                merged += ours[next];
+                add(merged, ours, next, space_behind(ours[next]));
     };
     for (std::size_t i = 0; i < other.size(); ++i) {
+        const auto space = space_behind(other[i]);
         if (same[i] != none) {
             add_ours(same[i]);
             ++next;
-            merged += other[i];
+            const auto before = other_old[i] == none ? u"" : space_behind(old[other_old[i]]);
+            add(merged, other, i, space_of(before, space_behind(ours[same[i]]), space));
         } else if (other_old[i] == none || we_have[other_old[i]]) {
-            merged += other[i];
+            add(merged, other, i, space);
+        } else { // We deleted it, and may have written something in its place.
+            auto end = next;
+            while (end < ours.size() && ours_old[end] == none && !they_have[end])
+                ++end;
+            add_ours(end);
         }
     }
     add_ours(ours.size());
@@ -135,13 +104,13 @@ std::u16string merge(std::initializer_list<std::u16string_view> versions, std::u
 
 std::u16string shared(std::u16string_view before, std::u16string_view after) {
     const auto words = words_of(before), later = words_of(after);
-    const auto kept = partners(words, later);
+    const auto kept = partners(bare(words), bare(later));
     std::u16string both;
     std::size_t next = 0;
     for (std::size_t i = 0; i < words.size(); ++i) {
         if (kept[i] != none)
             next = kept[i] + 1;
-        else if (next >= later.size() || !later[next].starts_with(words[i]))
+        else if (next >= later.size() || !later[next].starts_with(bare(words[i])))
             continue; // Else somebody was in the middle of this word.
         both += words[i];
     }
@@ -149,8 +118,8 @@ std::u16string shared(std::u16string_view before, std::u16string_view after) {
 }
 
 TextOp diff(std::u16string_view before, std::u16string_view after) {
-    auto from = words_of(before), to = words_of(after);
-    auto kept = partners(from, to);
+    const auto from = words_of(before), to = words_of(after);
+    const auto kept = partners(bare(from), bare(to));
     TextOp op;
     std::size_t next = 0;
     for (std::size_t i = 0; i < from.size(); ++i) {
@@ -160,8 +129,14 @@ TextOp diff(std::u16string_view before, std::u16string_view after) {
         }
         for (; next < kept[i]; ++next)
             op.insert(to[next]);
-        op.retain(from[i].size());
-        ++next;
+        const auto old_space = space_behind(from[i]), space = space_behind(to[next++]);
+        op.retain(bare(from[i]).size());
+        if (space == old_space) {
+            op.retain(space.size());
+        } else {
+            op.insert(space);
+            op.remove(old_space.size());
+        }
     }
     for (; next < to.size(); ++next)
         op.insert(to[next]);

@@ -3,6 +3,7 @@
 #include "core/log.h"
 #include "messenger/notes/merge.h"
 
+#include <unicode/uchar.h>
 #include <unicode/utf16.h>
 
 #include <algorithm>
@@ -24,7 +25,13 @@ std::u16string_view beginning(std::u16string_view text) {
     auto length = text.size();
     while (json_length(text.substr(0, length)) > longest_seed)
         length -= length / 8;
-    if (U16_IS_LEAD(text[length - 1]))
+    // Half a word would be one of its own to whoever merges this.
+    auto end = length;
+    while (end > length / 2 && !u_isUWhiteSpace(text[end - 1]))
+        --end;
+    if (end > length / 2)
+        length = end;
+    else if (U16_IS_LEAD(text[length - 1]))
         --length;
     return text.substr(0, length);
 }

@@ -1,6 +1,9 @@
+#include "messenger/calls/reports.h"
 #include "messenger/files.h"
 #include "messenger/tests/call_test.h"
 #include "messenger/transfers/folders.h"
+
+#include <boost/asio/use_future.hpp>
 
 #include <fstream>
 
@@ -62,6 +65,31 @@ TEST_F(CallFilesTest, GoToTheOthersAndAreKeptByThoseWhoWantThem) {
     }));
     ASSERT_TRUE(operations::leave_call(ben).wait());
     EXPECT_TRUE(eventually([&] { return !fs::exists(kept_in()) || fs::is_empty(kept_in()); }));
+}
+
+TEST_F(CallFilesTest, AreSafeFromOthersInTheCall) {
+    ASSERT_TRUE(operations::set_saves_files_of(ben, ada.account(), false).wait());
+    talk();
+    ASSERT_TRUE(operations::send_call_file(ada, write("notes.txt", 10)).wait());
+    const auto is_complete = [&] {
+        const auto files = views::call_files(ben);
+        return files.size() == 1 && files[0].complete;
+    };
+    ASSERT_TRUE(eventually(is_complete));
+    const auto id = views::call_files(ben).at(0).id;
+    const auto serial = ben->state().calls->with([](auto& table) { return table.current->serial; });
+    const rtc::CallFile same{.id = id, .kind = {}, .name = "theirs.txt", .mime = {}, .path = {}};
+    for (const rtc::CallReport& report : std::initializer_list<rtc::CallReport>{
+             rtc::call_report::FileOffered{"thief", same}, rtc::call_report::FileComplete{"thief", same},
+             rtc::call_report::FileProgress{"thief", id, 0}, rtc::call_report::FileFailed{"thief", id}})
+        asio::post(ben->state().calls->reports,
+                   asio::use_future([&] { calls::take_report(ben->state(), serial, report); }))
+            .get();
+    for (auto& f : views::call_files(ben))
+        std::printf("FILE %s %s %d %d\n", f.peer.c_str(), f.name.c_str(), f.complete, f.failed);
+    EXPECT_TRUE(is_complete());
+    EXPECT_EQ(views::call_files(ben).at(0).name, "notes.txt");
+    EXPECT_TRUE(operations::save_call_file(ben, id).wait());
 }
 
 TEST_F(CallFilesTest, ThatCantGoSaySo) {

@@ -161,6 +161,17 @@ TEST_F(CallsTest, NobodyIsDisturbedInACall) {
     EXPECT_TRUE(hears(ada, 1) || eventually([&] { return hears(ada, 1); }));
 }
 
+/// Ben's program was killed in a call, and he calls again.
+TEST_F(CallsTest, WhoCallsAnewHasLeftTheCallBefore) {
+    start_both();
+    const auto first = talk();
+    ben->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
+    ASSERT_TRUE(operations::start_call(ben, chat, operations::CallRoad::Direct).wait());
+    EXPECT_EQ(ada.expect<events::CallEnded>().call, first);
+    ASSERT_TRUE(operations::answer_call(ada, ada.expect<events::CallOffered>().call).wait());
+    EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+}
+
 /// A stranger who knows the id of a call can't end it.
 TEST_F(CallsTest, OnlyItsPeopleEndACall) {
     start_both();

@@ -64,6 +64,38 @@ TEST_F(AgreementTest, WhoLeftIsNotBroughtBackByThoseWhoDidntKnow) {
     }));
 }
 
+TEST_F(AgreementTest, WhoCameUnawaresHearsThatTheOwnerHasLeft) {
+    ben->stop();
+    ASSERT_TRUE(operations::add_members(ben, group, {dan.account()}).wait());
+    ASSERT_TRUE(operations::leave_group(ada, group).wait()); // she has never heard of Dan
+    start(ben);
+    // If Ben follows her, Dan stays. Otherwise Ben has changed a group that wasn't there any more.
+    EXPECT_TRUE(eventually([&] { return !is_in(ada, group) && is_one({&ada, &ben, &cleo, &dan}, group); }));
+}
+
+TEST_F(AgreementTest, AnOwnerWhoLeavesSaysWhoFollows) {
+    // Everybody but her knows something else of who came first.
+    run(ben, "UPDATE conversation SET joinedAt = 2 WHERE id = ?", group);
+    run(ben, "UPDATE member SET addedAt = 1 WHERE account = ?", cleo.account());
+    run(cleo, "UPDATE conversation SET joinedAt = 2 WHERE id = ?", group);
+    run(cleo, "UPDATE member SET addedAt = 1 WHERE account = ?", ben.account());
+    ASSERT_TRUE(operations::leave_group(ada, group).wait());
+    EXPECT_TRUE(eventually([&] { return !is_in(ada, group) && is_one({&ben, &cleo}, group); }));
+}
+
+TEST_F(AgreementTest, AnOwnerWhoLeavesAnswersBefore) {
+    ben->stop();
+    ASSERT_TRUE(operations::remove_member(ada, group, ben.account()).wait());
+    ASSERT_TRUE(operations::add_members(ben, group, {dan.account()}).wait());
+    start(ben);
+    ASSERT_TRUE(eventually([&] {
+        return is_in(dan, group) &&
+               !ada.find<int>("SELECT 1 FROM groupPerson WHERE refusedAt IS NOT NULL").empty();
+    }));
+    ASSERT_TRUE(operations::leave_group(ada, group).wait());
+    EXPECT_TRUE(eventually([&] { return !is_in(dan, group) && is_one({&ada, &ben, &cleo, &dan}, group); }));
+}
+
 TEST_F(AgreementTest, ReachesThoseWhoAreInvisibleOrBlocked) {
     MyStatus invisible;
     invisible.state = StatusState::Invisible;

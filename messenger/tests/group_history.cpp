@@ -214,12 +214,39 @@ TEST_F(HistoryTest, APlaceIsReadWithCare) {
         std::string place;
     };
     const auto newest = HistoryPlace::newest().text();
-    const std::vector<Case> cases{
-        {"100|a|b", "100|a|b"}, {"+5|", "5|"},    {"-5|x", "-5|x"},
-        {{}, newest},           {"100", newest},  {"|a", newest},
-        {"+-5|a", newest},      {"1 |a", newest}, {"99999999999999999999|a", newest}};
+    const std::vector<Case> cases{{"100|a|b", "100|a|b"},
+                                  {"1|a\n9|b", "1|a"},
+                                  {"1|" + std::string(100, 'a'), "1|" + std::string(64, 'a')},
+                                  {"+5|", "5|"},
+                                  {"-5|x", "-5|x"},
+                                  {{}, newest},
+                                  {"100", newest},
+                                  {"|a", newest},
+                                  {"+-5|a", newest},
+                                  {"1 |a", newest},
+                                  {"99999999999999999999|a", newest}};
     for (const auto& [text, place] : cases)
         EXPECT_EQ(HistoryPlace::from(text).text(), place) << text.value_or("none");
+}
+
+TEST_F(HistoryTest, NobodyMakesItsGapsGrowForEver) {
+    start(ben);
+    group = "g:club";
+    run(ben, "INSERT INTO conversation(id, kind, createdAt) VALUES ('g:club', 'group', 1)");
+    groups::HistoryRecord said{.record = {}, .bytes = {}};
+    said.record.conv = group;
+    said.record.author = ada.account();
+    said.record.type = "text";
+    for (std::int64_t i = 1; i <= 300; ++i) {
+        said.record.ts = i;
+        said.record.id = fmt::format("{}", i);
+        ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
+            return groups::apply_page(db, ben.account(), group, {said}, fmt::format("{}|{}", i, i));
+        }));
+    }
+    EXPECT_THAT(ben.find<std::string>("SELECT substr(syncCursor, 1, 8) FROM conversation "
+                                      "WHERE length(syncCursor) < 1000 AND NOT histDone"),
+                ElementsAre(testing::StartsWith("300|300")));
 }
 
 TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {

@@ -173,6 +173,18 @@ TEST_F(InvitationTest, CanBeDeclined) {
     EXPECT_EQ(operations::decline_invite(cleo, "g:none").wait().error(), MessengerError::UnknownConversation);
 }
 
+TEST_F(InvitationTest, DecliningOneKeepsWhatTheUserHasOfThatGroup) {
+    EXPECT_TRUE(operations::join_group(cleo, group).wait());
+    write(cleo, group, "mine");
+    EXPECT_TRUE(operations::leave_group(cleo, group).wait());
+    ASSERT_TRUE(eventually([&] { return views::group_members(ben.messenger(), group)->size() == 2; }));
+    ASSERT_TRUE(operations::add_members(ben, group, {cleo.account()}).wait());
+    ASSERT_TRUE(eventually([&] { return !invites().empty(); }));
+    EXPECT_TRUE(operations::decline_invite(cleo, group).wait());
+    EXPECT_FALSE(views::chat_entry(cleo.messenger(), group)->invite) << "it would be in no list of chats";
+    EXPECT_TRUE(views::group_summary(cleo.messenger(), group)->left);
+}
+
 TEST_F(GroupTest, TheEarliestAdminFollowsAnOwnerWhoLeaves) {
     start_all();
     const auto group = form_group({&ben, &cleo, &dan});

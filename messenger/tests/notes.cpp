@@ -6,7 +6,9 @@
 #include "messenger/tests/group_test.h"
 
 #include <future>
+#include <numeric>
 #include <random>
+#include <set>
 
 namespace velmo {
 namespace {
@@ -262,6 +264,13 @@ TEST(NoteMerge, KeepsWhatEitherSideDid) {
         {u"a b c ", u"b c ", u"a b ", u"b "},
         {u"a ", u"a x ", u"a x ", u"a x "},
         {u"", u"mine ", u"", u"mine "},
+        // The last word has no space behind it, until somebody writes on.
+        {u"milk", u"milk\nbread", u"milk tea", u"milk tea\nbread"},
+        {u"milk", u"milk\nbread", u"milk\ntea", u"milk\ntea\nbread"},
+        {u"a b", u"a", u"a b c", u"a c"},
+        {u"", u"one", u"two", u"two\none"},
+        // Written in its place, not behind what others wrote after it.
+        {u"buy milc", u"buy a milk", u"buy milc today", u"buy a milk today"},
     };
     for (const auto& [common, mine, theirs, merged] : cases) {
         EXPECT_EQ(notes::merge(common, mine, theirs), merged);
@@ -270,6 +279,42 @@ TEST(NoteMerge, KeepsWhatEitherSideDid) {
     }
     EXPECT_EQ(notes::shared(u"a b c ", u"x b c y "), u"b c ");
     EXPECT_EQ(notes::shared(u"a b wo", u"a words "), u"a wo");
+}
+
+/// However much two people changed while they were apart.
+TEST(NoteMerge, PutsEachWordOfLongTextsInOnce) {
+    constexpr std::size_t written_before = 3000, changes = 4000;
+    std::mt19937 dice(1);
+    std::size_t count = 0;
+    const auto change = [&](std::vector<std::u16string>& words, std::size_t times, unsigned deletes_in_ten) {
+        for (; times > 0; --times) {
+            const auto place = words.begin() + static_cast<std::ptrdiff_t>(dice() % (words.size() + 1));
+            if (place != words.end() && dice() % 10 < deletes_in_ten)
+                words.erase(place);
+            else
+                words.insert(place, textop::string_to_utf16(std::to_string(++count)) + u' ');
+        }
+        return std::accumulate(words.begin(), words.end(), std::u16string());
+    };
+    std::vector<std::u16string> before;
+    const auto common = change(before, written_before, 0);
+    auto ours = before, theirs = before;
+    const auto mine = change(ours, changes, 5), other = change(theirs, changes, 5);
+
+    const std::set old(before.begin(), before.end()), left(ours.begin(), ours.end()),
+        right(theirs.begin(), theirs.end());
+    std::multiset<std::u16string> expected, merged;
+    for (const auto& word : left)
+        if (!old.contains(word) || right.contains(word))
+            expected.insert(word);
+    std::ranges::set_difference(right, old, std::inserter(expected, expected.end()));
+    std::u16string word;
+    for (const auto unit : notes::merge(common, mine, other)) {
+        word += unit;
+        if (unit == u' ')
+            merged.insert(std::exchange(word, {}));
+    }
+    EXPECT_TRUE(merged == expected) << merged.size() << " words in place of " << expected.size();
 }
 
 /// Three people write and delete words while the links of two break again and again. Each word is written

@@ -19,11 +19,15 @@ TEST_F(GroupTest, WhoeverSeesTheUserSeesTheirPhoto) {
     EXPECT_TRUE(eventually([&] { return photo_at(ada, ben.account()) == png(); }));
 
     // Cleo and Ben meet in a group; neither is the other's contact.
-    form_group({&ben, &cleo});
+    const auto group = form_group({&ben, &cleo});
     ASSERT_TRUE(operations::set_photo(ben, png(2)).wait());
     EXPECT_TRUE(eventually([&] { return photo_at(cleo, ben.account()) == png(2); }));
     EXPECT_TRUE(eventually([&] { return photo_at(ada, ben.account()) == png(2); }));
     EXPECT_FALSE(photo_at(dan, ben.account()));
+
+    // Ada brings Dan in, who knows nobody else there.
+    ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
+    EXPECT_TRUE(eventually([&] { return photo_at(dan, ben.account()) == png(2); }));
 
     // Who has missed it asks, as soon as a status names it.
     run(ada, "DELETE FROM profilePhoto");

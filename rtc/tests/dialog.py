@@ -24,8 +24,15 @@ class Desktop(dbus.service.Object):
         code = 0
         if asked == self.answers[0][0]:
             code = self.answers.pop(0)[1]
+        GLib.idle_add(self.give_up_elsewhere)
         GLib.idle_add(lambda: request.Response(code, results) or request.remove_from_connection())
         return dbus.ObjectPath(path)
+
+    def give_up_elsewhere(self):
+        """Another program's dialog, perhaps for files. Everybody hears of it."""
+        request = Request(self.connection, f"{FOLDER}/request/1_9999/files")
+        request.Response(GIVEN_UP, {})
+        request.remove_from_connection()
 
     @dbus.service.method("org.freedesktop.portal.ScreenCast", "a{sv}", "o", sender_keyword="sender")
     def CreateSession(self, options, sender):

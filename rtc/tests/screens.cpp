@@ -124,7 +124,9 @@ TEST(Screens, GivingUpInTheDesktopsOwnDialogIsNoFailure) {
     const auto is_given_up = [](const auto& feed) { return feed && !*feed; };
     ASSERT_TRUE(soon([&] { return is_given_up(share()); })); // the desktop takes a moment to begin
     EXPECT_TRUE(is_given_up(share()));
-    EXPECT_EQ(share().error(), "screen capture isn't available");
+    const auto failed = share();
+    ASSERT_FALSE(failed);
+    EXPECT_EQ(failed.error(), "screen capture isn't available");
 }
 
 TEST(Screens, GoOutInTheSizeOfTheirQuality) {

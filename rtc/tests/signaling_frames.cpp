@@ -120,6 +120,14 @@ TEST(SignalingFrames, JoiningProvesWhoKnowsWhat) {
                                      R"(","peer":"me","pub":"p","sig":"s","kind":"server","name":"Ann",)"
                                      R"("host":{"pub":"k","sig":"n"},"sponsor":{"pub":"k","sig":"n"}})");
     EXPECT_EQ(plain.members().size(), 5u);
+
+    const auto key = Secret<32>::random();
+    const auto own = join_frame("n", room, "me", {.place_key = key});
+    const auto* place = own.object("place");
+    ASSERT_TRUE(place);
+    EXPECT_EQ(verify_statement({std::string(*place->text("pub")), std::string(*place->text("sig"))},
+                               place_statement(room.id, "n")),
+              signing_public_key(key));
 }
 
 TEST(SignalPayload, ReadsWhatItWrites) {

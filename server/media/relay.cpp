@@ -10,6 +10,8 @@ namespace velmo::forwarding {
 
 namespace {
 
+/// Of lost packets. One small request can name thousands, and everybody's calls would wait while they go out.
+constexpr double repeats_per_second = 1000;
 constexpr std::size_t runs_kept = 16;
 constexpr std::uint16_t numbers_kept = 8000;
 /// Packets from before a change-over can still come for so long.
@@ -39,7 +41,8 @@ void shift_pictures(std::span<std::uint8_t> payload, std::uint16_t picture_shift
 } // namespace
 
 Relay::Relay(PublishedTrack& track, Outlet& outlet)
-    : m_track(track), m_outlet(outlet), m_ssrc(read_u32(random_bytes<4>(), 0)) {
+    : m_track(track), m_outlet(outlet), m_ssrc(read_u32(random_bytes<4>(), 0)),
+      m_repeats(repeats_per_second) {
     track.relays.push_back(this);
 }
 Relay::~Relay() { std::erase(m_track.relays, this); }
@@ -160,7 +163,10 @@ void Relay::pass(std::size_t stream, const SenderReport& report) {
 }
 
 void Relay::repeat(const RepeatRequest& request) {
+    const auto now = Clock::now();
     for (const auto sequence : request.sequences) {
+        if (!m_repeats.take(1, now))
+            return;
         const auto has_it = [&](const Run& run) {
             return static_cast<std::int16_t>(sequence - run.first) >= 0;
         };

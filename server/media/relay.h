@@ -1,4 +1,5 @@
 #pragma once
+#include "server/media/allowance.h"
 #include "server/media/outlet.h"
 #include "server/media/published_track.h"
 
@@ -60,6 +61,7 @@ private:
     bool m_started = false;
     bool m_needs_key_frame = false;
     std::optional<std::size_t> m_aim;
+    Allowance m_repeats;
     std::deque<Run> m_runs; ///< the last one is the present one
     bool m_stopped = true;  ///< the present run doesn't go on
 

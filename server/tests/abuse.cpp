@@ -1,3 +1,4 @@
+#include "core/room.h"
 #include "server/tests/fixture.h"
 #include "server/tests/http.h"
 
@@ -7,6 +8,19 @@
 #include <boost/asio/write.hpp>
 
 namespace velmo::server::test {
+
+namespace {
+
+/// Whether such a frame comes at last.
+bool hears(TestClient& client, std::string_view key, std::string_view value) {
+    for (;;) {
+        const auto frame = client.next();
+        if (frame.text(key) == value || frame.members().empty())
+            return !frame.members().empty();
+    }
+}
+
+} // namespace
 
 /// Clients that do what none should. The server stays well, and so do the others.
 using Abuse = ServerTest;
@@ -56,6 +70,36 @@ TEST_F(Abuse, WhoNeverReadsIsCutOff) {
         client.send({{"t", "pad-join"}, {"pad", std::string(43, 'A')}, {"seed", std::string(150'000, '\1')}});
     std::this_thread::sleep_for(100ms);
     EXPECT_FALSE(client.try_ask({{"t", "nothing"}}));
+}
+
+TEST_F(Abuse, NobodyPushesOutASlowReader) {
+    const std::string pad(43, 'A'), large(150'000, '\1');
+    auto client = connect(anna), slow = connect(ben);
+    for (auto* editor : {&slow, &client}) {
+        editor->send({{"t", "pad-join"}, {"pad", pad}, {"seed", large}});
+        editor->next();
+    }
+    for (int i = 0; i < 40; ++i)
+        client.send({{"t", "pad-op"}, {"pad", pad}, {"base", i}, {"op", json::Array{large, -150'000}}});
+    client.sync();
+    EXPECT_TRUE(hears(slow, "code", "behind"));
+    slow.sync();
+
+    const auto room = Room::generate(false);
+    const auto join = [&](std::string_view id) {
+        TestClient peer(server->port());
+        const auto proof = sign_join(room, peer.nonce());
+        peer.send({{"t", "join"}, {"room", room.id}, {"peer", id}, {"pub", proof.pub}, {"sig", proof.sig}});
+        peer.next();
+        return peer;
+    };
+    auto victim = join("victim"), flood = join("flood");
+    for (int i = 0; i < 40; ++i)
+        flood.send({{"t", "signal"}, {"to", "victim"}, {"data", large}});
+    flood.send({{"t", "ping"}});
+    EXPECT_EQ(flood.next().text("t"), "pong");
+    victim.send({{"t", "ping"}});
+    EXPECT_TRUE(hears(victim, "t", "pong"));
 }
 
 TEST_F(Abuse, SilentConnectionsEnd) {

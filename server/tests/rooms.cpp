@@ -12,14 +12,19 @@ namespace {
 json::Object to_json(const StatementProof& proof) { return {{"pub", proof.pub}, {"sig", proof.sig}}; }
 
 /// The first frame of someone who knows the room.
-json::Object join(const TestClient& client, const Room& room, std::string_view peer) {
+json::Object join(const TestClient& client, const Room& room, std::string_view peer,
+                  const Identity* owner = nullptr) {
     auto proof = sign_join(room, client.nonce());
-    return {{"t", "join"}, {"room", room.id}, {"peer", peer}, {"pub", proof.pub}, {"sig", proof.sig}};
+    json::Object frame{
+        {"t", "join"}, {"room", room.id}, {"peer", peer}, {"pub", proof.pub}, {"sig", proof.sig}};
+    if (owner)
+        frame.set("place", to_json(sign_statement(*owner, place_statement(room.id, client.nonce()))));
+    return frame;
 }
 
 json::Object join_call(const TestClient& client, const Room& room, std::string_view peer,
-                       const Identity* host = nullptr) {
-    auto frame = join(client, room, peer);
+                       const Identity* host = nullptr, const Identity* owner = nullptr) {
+    auto frame = join(client, room, peer, owner);
     frame.set("kind", "server");
     frame.set("name", "Name of " + std::string(peer));
     if (host)
@@ -32,14 +37,15 @@ json::Object join_call(const TestClient& client, const Room& room, std::string_v
 class Rooms : public ServerTest {
 protected:
     /// Connects and joins; the answers are still to be read.
-    TestClient join_as(std::string_view peer) {
+    TestClient join_as(std::string_view peer, const Identity* owner = nullptr) {
         TestClient client(server->port());
-        client.send(join(client, room, peer));
+        client.send(join(client, room, peer, owner));
         return client;
     }
-    TestClient join_call_as(std::string_view peer, const Identity* host = nullptr) {
+    TestClient join_call_as(std::string_view peer, const Identity* host = nullptr,
+                            const Identity* owner = nullptr) {
         TestClient client(server->port());
-        client.send(join_call(client, room, peer, host));
+        client.send(join_call(client, room, peer, host, owner));
         return client;
     }
 
@@ -62,6 +68,19 @@ TEST_F(Rooms, PeersFindEachOtherAndExchangeSignals) {
     EXPECT_EQ(first.next().text("t"), "peer-join");
     EXPECT_EQ(first.next().text("t"), "peer-join");
     EXPECT_EQ(json::write(first.next()), R"({"t":"peer-leave","peer":"b"})");
+}
+
+TEST_F(Rooms, APlaceGoesOnlyToWhoeverTookIt) {
+    auto first = join_as("a", &anna.identity), old = join_as("b");
+    EXPECT_EQ(first.next().text("t"), "welcome");
+    EXPECT_EQ(join_as("a").next().text("code"), "auth");
+    EXPECT_EQ(join_as("a", &ben.identity).next().text("code"), "auth");
+    auto again = join_as("a", &anna.identity);
+    EXPECT_EQ(again.next().text("t"), "welcome");
+    EXPECT_TRUE(first.is_ended());
+
+    // Older clients have no key to show.
+    EXPECT_EQ(join_as("b").next().text("t"), "welcome");
 }
 
 TEST_F(Rooms, OnlyTheRoomsKeyOpensTheDoor) {
@@ -121,15 +140,16 @@ TEST_F(Calls, AdmitPeopleToTheMediaServer) {
 TEST_F(Calls, ObeyTheirHost) {
     auto host = join_call_as("a", &anna.identity);
     admission(host);
-    auto guest = join_call_as("b"), other = join_call_as("c");
+    auto guest = join_call_as("b", nullptr, &ben.identity), other = join_call_as("c");
     admission(guest);
     admission(other);
     EXPECT_EQ(host.ask({{"t", "call-lock"}, {"locked", true}}).text("t"), "call-ack");
-    auto late = join_call_as("d");
-    EXPECT_EQ(late.next().text("code"), "locked");
+    // Neither a new id opens a locked call nor that of somebody who is in it.
+    for (std::string_view id : {"d", "a", "b", "c"})
+        EXPECT_EQ(join_call_as(id, nullptr, &anna.identity).next().text("code"), "locked") << id;
 
-    // Who comes back takes its old place, also in a locked call.
-    auto again = join_call_as("b");
+    // Who comes back takes its old place.
+    auto again = join_call_as("b", nullptr, &ben.identity);
     admission(again);
     EXPECT_TRUE(guest.is_ended());
 

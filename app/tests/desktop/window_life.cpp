@@ -140,4 +140,14 @@ TEST_F(WindowLifeTest, ComesBackForACallAlsoWhenItWasMinimised) {
     EXPECT_FALSE(is_minimised());
 }
 
+TEST_F(WindowLifeTest, ComesBackForACallThatComesWithTheTray) {
+    begin(true);
+    FakeDesktop::wait_until([&] { return is_minimised(); });
+    const Panel panel(true);
+    FakeDesktop::wait_until([&] { return !window.isVisible(); });
+    life->come_back();
+    FakeDesktop::wait_until([&] { return window.isExposed(); });
+    EXPECT_FALSE(is_minimised());
+}
+
 } // namespace velmo

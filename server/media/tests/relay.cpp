@@ -202,4 +202,26 @@ TEST_F(Video, TakesTheSizeThatFitsIntoTheLine) {
     EXPECT_EQ(choose(50'000), std::nullopt) << "what is left is for sound";
 }
 
+TEST(Sound, RepeatsOnlySoMuchForOneMember) {
+    struct Counter final : Outlet {
+        void send(std::span<std::uint8_t>) override { ++packets; }
+        void send_control(ByteView) override {}
+        int packets = 0;
+    } counter;
+    PublishedTrack track;
+    track.info.type = media::TrackType::Audio;
+    track.streams.emplace_back("", 64);
+    Relay relay(track, counter);
+    relay.start();
+    relay.aim_at(0);
+    const RtpPacket packet{.sequence = 7, .payload = bytes_of("sound")};
+    track.streams[0].take(packet, {}, Clock::now());
+    relay.pass(0, packet, {}, Clock::now());
+    ASSERT_EQ(counter.packets, 1);
+    for (int i = 0; i < 10; ++i)
+        relay.repeat({relay.ssrc(), std::vector<std::uint16_t>(5000, 1)});
+    EXPECT_GT(counter.packets, 100);
+    EXPECT_LT(counter.packets, 5000);
+}
+
 } // namespace velmo::forwarding::test
