@@ -189,6 +189,10 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     stage().wait_until([&] { return todos(chat()).size() == 2; });
 
     const auto second = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).todos.at(1).id);
+    hand().click(middle_of(stage().element("todo-text-" + second)), Qt::RightButton);
+    stage().wait_until([&] { return stage().shows("todo-delete"); });
+    hand().press_key(Qt::Key_Escape);
+    stage().wait_until([&] { return !stage().shows("todo-delete"); });
     stage().click("todo-text-" + second);
     hand().type("Shoes");
     home().notes()->toggle(); // and so does closing the panel
