@@ -112,7 +112,8 @@ private:
 } // namespace
 
 NoteText::NoteText(LongTextArea& field, Typed typed)
-    : m_document(field.textDocument()->textDocument()), m_caret(field.caret()), m_typed(std::move(typed)) {
+    : m_field(&field), m_document(field.textDocument()->textDocument()), m_caret(field.caret()),
+      m_typed(std::move(typed)) {
     m_document->setUndoRedoEnabled(false); // It would take back what others wrote.
     connect(m_document, &QTextDocument::contentsChange, this,
             [this](int place, int removed, int added) { m_change.add(place, removed, added); });
@@ -139,7 +140,9 @@ void NoteText::take_in(const TextOp& theirs) {
         if (at_caret && is_typing())
             caret = m_typing->place;
     }
-    edit(theirs, caret);
+    if (m_text.empty())
+        caret = 0; // a text is read from its beginning
+    m_field->keep_view([&] { edit(theirs, caret); });
 }
 
 void NoteText::edit(const TextOp& op, std::optional<std::size_t> caret) {

@@ -38,6 +38,7 @@ private:
     void edit(const TextOp& op, std::optional<std::size_t> caret);
     bool take_back(std::vector<TextOp>& from, std::vector<TextOp>& to);
 
+    LongTextArea* m_field;
     QTextDocument* m_document;
     QTextCursor& m_caret;
     Typed m_typed;

@@ -114,6 +114,37 @@ TEST_F(NotesTest, OthersTearNothingApartThatIsBeingWritten) {
     EXPECT_GT(place().left(), field.width() / 2);
 }
 
+TEST_F(NotesTest, WhatSomebodyReadsStaysInViewWhileOthersWrite) {
+    auto bens = OpenNote::open(ben(), chat()).value();
+    std::u16string all;
+    for (int line = 0; line < 300; ++line)
+        all += QString("Line %1\n").arg(line).toStdU16String();
+    ASSERT_TRUE(bens->edit(textop::diff(bens->text(), all)));
+    stage().click("chat-notes");
+    stage().wait_until([&] { return text().size() == qsizetype(all.size()); });
+    auto& field = stage().element("note-editor");
+    const auto place = [&](const QString& line) {
+        QRectF place;
+        QMetaObject::invokeMethod(&field, "positionToRectangle", Q_RETURN_ARG(QRectF, place),
+                                  Q_ARG(int, int(text().indexOf(line))));
+        return field.mapToScene(place.topLeft()).y();
+    };
+    const qreal top = field.parentItem()->parentItem()->mapToScene({}).y();
+    EXPECT_LT(place("Line 0\n") - top, 50); // one begins to read at the beginning
+
+    stage().click("note-editor");
+    hand().press_key(Qt::Key_Home, Qt::ControlModifier);
+    hand().press_key(Qt::Key_PageDown);
+    EXPECT_GT(stage().value("note-editor", "cursorPosition").toInt(), text().indexOf("Line 10\n"));
+    hand().press_key(Qt::Key_End, Qt::ControlModifier);
+    hand().scroll(middle_of(field), 2000);
+    stage().wait_until([&] { return place("Line 200\n") > top; });
+    const qreal before = place("Line 200\n");
+    ASSERT_TRUE(bens->edit(textop::diff(all, u"New\n\n\n" + all)));
+    stage().wait_until([&] { return text().startsWith("New"); });
+    EXPECT_EQ(place("Line 200\n"), before);
+}
+
 TEST_F(NotesTest, ThePanelLeavesTheChatRoomInTheSmallestWindow) {
     operations::send_file(ada(), chat(), {.content = Bytes(3000, 'a'), .name = "notes.txt"}).wait().value();
     stage().wait_until([&] { return list().last_visible() == 0; });
