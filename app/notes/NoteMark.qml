@@ -58,7 +58,7 @@ Item {
     Rectangle {
         x: Math.max(0, Math.min(mark.to.x - 2, mark.field.width - 70))
         y: mark.to.y - 14
-        width: Math.min(name.implicitWidth, 120) + 8
+        width: Math.min(name.implicitWidth + 8, 128, mark.field.width - x)
         height: name.implicitHeight
         radius: 3
         color: mark.writer.color

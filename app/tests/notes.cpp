@@ -245,6 +245,22 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     EXPECT_TRUE(home().notes()->shown() && home().notes()->on_todos());
 }
 
+TEST_F(NotesTest, TheKeyboardIsNeverLost) {
+    home().openPage(Home::Todos);
+    stage().click("todo-add-");
+    for (std::size_t count = 1; count <= 2; ++count) {
+        hand().type("One more");
+        hand().press_key(Qt::Key_Return);
+        stage().wait_until(
+            [&] { return todos("").size() == count && stage().focus().startsWith("todo-add-l"); });
+    }
+    home().closePage();
+    stage().click("chat-notes");
+    stage().click("note-editor");
+    home().notes()->toggle();
+    EXPECT_EQ(stage().focus(), "composer");
+}
+
 TEST_F(NotesTest, AMessageBecomesATodo) {
     const auto message = hear("Call the dentist");
     hand().click(row(message).mapToScene({60, 14}), Qt::RightButton);
