@@ -18,7 +18,9 @@ Item {
     readonly property real corner: mode === PersonTile.Large ? 0 : mode === PersonTile.Small ? 10 : server ? 14 : 20
     readonly property bool hasPicture: video.item !== null && video.item.videoSize.width > 0
     readonly property real avatarSize: mode === PersonTile.Small ? 40 : mode === PersonTile.Large ? 120
-        : Math.min(server ? 64 : 86, 0.55 * height)
+        : Math.min(server ? 64 : 86, 0.55 * height, 0.75 * width)
+    // What there is over and under the avatar.
+    readonly property real around: (height - avatarSize) / 2
 
     // The keyboard has reached it.
     signal focused()
@@ -72,6 +74,8 @@ Item {
     Item {
         visible: !tile.hasPicture
         anchors.centerIn: parent
+        // In a low tile it makes way for the name.
+        anchors.verticalCenterOffset: -Math.max(0, Math.min(24 - tile.around, tile.around - 2))
         width: tile.avatarSize
         height: tile.avatarSize
 
@@ -186,8 +190,7 @@ Item {
             item: tile.item
             small: tile.mode === PersonTile.Small || tile.height < 100
             showsSound: tile.server
-            // Where only the avatar fits, it has to do.
-            room: tile.width < 80 ? 0 : Math.max(tile.width - 60, 40)
+            room: parent.width
         }
     }
     Loader {
