@@ -19,8 +19,9 @@ Item {
     readonly property bool hasPicture: video.item !== null && video.item.videoSize.width > 0
     readonly property real avatarSize: mode === PersonTile.Small ? 40 : mode === PersonTile.Large ? 120
         : Math.min(server ? 64 : 86, 0.55 * height, 0.75 * width)
-    // What there is over and under the avatar.
+    // In a low tile the avatar makes way for the name.
     readonly property real around: (height - avatarSize) / 2
+    readonly property real lift: Math.max(0, Math.min(24 - around, around - 4))
 
     // The keyboard has reached it.
     signal focused()
@@ -74,15 +75,14 @@ Item {
     Item {
         visible: !tile.hasPicture
         anchors.centerIn: parent
-        // In a low tile it makes way for the name.
-        anchors.verticalCenterOffset: -Math.max(0, Math.min(24 - tile.around, tile.around - 2))
+        anchors.verticalCenterOffset: -tile.lift
         width: tile.avatarSize
         height: tile.avatarSize
 
         Rectangle {
             visible: tile.item.level > 0
             anchors.centerIn: parent
-            width: tile.avatarSize * (1 + 0.18 * tile.item.level) + 10
+            width: tile.avatarSize + Math.min(0.18 * tile.item.level * tile.avatarSize + 10, 2 * (tile.around - tile.lift))
             height: width
             radius: width / 2
             color: "transparent"
