@@ -14,6 +14,8 @@ Rectangle {
     property int columns: options.length
     // The current one can be chosen, too.
     property bool choosesAgain: false
+    // Of the current one. In the dark a card has nearly the colour of what lies around it here.
+    readonly property color face: Theme.dark ? "#505053" : Theme.card
 
     signal chosen(int index)
 
@@ -44,7 +46,7 @@ Rectangle {
                 radius: 5
                 horizontalPadding: 9
                 verticalPadding: 3
-                color: selected ? Theme.card : "transparent"
+                color: selected ? control.face : "transparent"
                 hoverColor: color
                 Accessible.role: Accessible.RadioButton
                 Accessible.checkable: true
@@ -60,7 +62,7 @@ Rectangle {
                         width: 10
                         height: 10
                         presence: segment.modelData.dot ?? PresenceDot.None
-                        ring: segment.selected ? Theme.card : Theme.page
+                        ring: segment.selected ? control.face : Theme.page
                     }
                     Label {
                         text: segment.text

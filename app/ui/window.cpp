@@ -4,6 +4,7 @@
 #include "app/ui/caret.h"
 #include "app/ui/logo.h"
 #include "app/ui/theme.h"
+#include "platform/desktop/window_fill.h"
 #include "platform/memory.h"
 
 #include <QDateTime>
@@ -11,6 +12,7 @@
 #include <QGuiApplication>
 #include <QIcon>
 #include <QPalette>
+#include <QPlatformSurfaceEvent>
 #include <QQmlComponent>
 #include <QQmlFileSelector>
 #include <QQuickWindow>
@@ -58,6 +60,20 @@ void use_window_colours_in_dialogs(QQmlEngine& engine) {
     selector->setExtraSelectors({"Fusion"});
 }
 
+/// Gives the window its colour from the moment at which the desktop has it.
+class Filler : public QObject {
+public:
+    explicit Filler(QWindow& window) : QObject(&window) { window.installEventFilter(this); }
+
+    bool eventFilter(QObject* window, QEvent* event) override {
+        if (event->type() == QEvent::PlatformSurface &&
+            static_cast<QPlatformSurfaceEvent*>(event)->surfaceEventType() ==
+                QPlatformSurfaceEvent::SurfaceCreated)
+            fill_until_drawn(*static_cast<QWindow*>(window), theme().background());
+        return false;
+    }
+};
+
 /// Some desktops, such as GNOME on Wayland, leave title bars to the program: Qt draws them in these colours.
 void color_title_bars() {
     auto colours = QGuiApplication::palette();
@@ -103,7 +119,9 @@ std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& en
     if (!qobject_cast<QQuickWindow*>(root.get()))
         return std::unexpected(name + ".qml is no window");
     use_window_colours_in_dialogs(engine);
-    return std::unique_ptr<QQuickWindow>(static_cast<QQuickWindow*>(root.release()));
+    std::unique_ptr<QQuickWindow> window(static_cast<QQuickWindow*>(root.release()));
+    new Filler(*window);
+    return window;
 }
 
 void show_in_the_middle(QQuickWindow& window) {
