@@ -164,10 +164,11 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     const auto* author = groups::find(before, in.sender);
     if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
         return {};
-    if (author && record.state == groups::question_state) {
+    if (record.state == groups::question_state) {
         in.after.wake_outbox();
         in.after.then([](MessengerState& state) { state.wake_answers(); });
-        return groups::answer_question(in.state, in.db, group, *author, record);
+        return groups::answer_question(in.state, in.db, group, *groups::find(*record.members, in.sender),
+                                       record);
     }
     const bool allowed = author && groups::may_change(before, *record.members, *author);
     const bool counts = allowed && record.ts > group.roster_ts;
