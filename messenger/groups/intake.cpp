@@ -26,14 +26,19 @@ using groups::Roster;
 constexpr std::size_t most_members = 100;
 constexpr std::int64_t most_invitations = 100;
 
-/// The envelope with everybody listed once, if it lists anybody.
+/// The envelope with everybody listed once who can be somebody, if it lists anybody.
 Envelope cleaned(Envelope record) {
     if (!record.members)
         return record;
     Roster members;
-    for (auto& member : *record.members)
-        if (members.size() < most_members && !groups::find(members, member.account))
-            members.push_back(std::move(member));
+    for (auto& member : *record.members) {
+        if (members.size() >= most_members || !is_plain_id(member.account) ||
+            groups::find(members, member.account))
+            continue;
+        if (member.name)
+            member.name = text::clip(*member.name, longest_name);
+        members.push_back(std::move(member));
+    }
     record.members = std::move(members);
     if (record.title)
         record.title = text::clip(*record.title, longest_title);
@@ -75,15 +80,19 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         TRY(gone_chats::note_absence(in.db, id, record.ts));
         return false;
     }
-    if (!groups::may_manage(members, *groups::find(members, in.sender)))
+    const auto& author = *groups::find(members, in.sender);
+    const bool asks = record.state == groups::question_state;
+    if (!asks && !groups::may_manage(members, author))
         return false;
     // Also to those of an older record: the user left without having heard of them.
     if (groups::role_of(*self) != GroupRole::Member &&
-        TRY(gone_chats::say_goodbye_again(in.state, in.db, record))) {
+        TRY(gone_chats::say_goodbye_again(in.state, in.db, id, asks ? Roster{author} : members))) {
         in.after.refresh_watch();
         in.after.then([](MessengerState& state) { state.wake_answers(); });
         return false;
     }
+    if (asks)
+        return false;
     const auto gone = TRY(gone_chats::find(in.db, id));
     if (record.ts <= std::max(gone ? gone->ts : 0, known ? known->roster_ts : 0))
         return false;
@@ -172,6 +181,11 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     const auto* author = groups::find(before, in.sender);
     if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
         return {};
+    if (author && record.state == groups::question_state) {
+        in.after.wake_outbox();
+        in.after.then([](MessengerState& state) { state.wake_answers(); });
+        return groups::answer_question(in.state, in.db, group, *author, record);
+    }
     const bool allowed = author && groups::may_change(before, *record.members, *author);
     const bool counts = allowed && record.ts > group.roster_ts;
     const bool was_absent = allowed && tells_of_absence(in, group, record, counts);
@@ -179,6 +193,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     group.heard_ts = std::max(group.heard_ts, record.ts);
     const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
                                   : TRY(fill_in(in, group, before, record));
+    if (allowed && !counts)
+        TRY(groups::remember_named(in.db, group.id, *record.members));
     if (was_absent)
         catch_up_on_absence(in, group, counts ? *group.joined_at : now_ms());
     TRY(group.upsert(in.db));
@@ -197,7 +213,12 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
         return early::take(in);
     const bool claims_ownership =
         author && groups::role_of(*groups::find(*record.members, in.sender)) == GroupRole::Owner;
-    return claims_ownership && !allowed ? early::keep_claim(in) : sqlite::Result<void>();
+    if (claims_ownership && !allowed && record.ts > group.roster_ts) {
+        TRY(early::keep_claim(in));
+        TRY(groups::ask_owner(in.state, in.db, group));
+        in.after.wake_outbox();
+    }
+    return {};
 }
 
 /// The others, after the sender has left. Who follows an owner depends on who else is in the group, and not
