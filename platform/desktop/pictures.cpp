@@ -47,6 +47,12 @@ std::int64_t memory_for_scans(ByteView jpeg) {
     return 0;
 }
 
+/// Where the first picture of an icon lies.
+ByteView first_of_icon(ByteView icon) {
+    const auto place = icon.size() < 22 ? icon.size() : qFromLittleEndian<quint32>(&icon[18]);
+    return place + 24 > icon.size() ? ByteView() : icon.subspan(place);
+}
+
 /// Qt believes what the first part of a GIF or an icon says of its size. The picture that it makes of the
 /// rest can be thousands of times larger.
 QSize size_inside(ByteView bytes, Format format) {
@@ -56,16 +62,36 @@ QSize size_inside(ByteView bytes, Format format) {
     };
     if (format == Format::Gif && bytes.size() >= 10)
         return size(qFromLittleEndian<quint16>(&bytes[6]), qFromLittleEndian<quint16>(&bytes[8]));
-    if (format != Format::Ico || bytes.size() < 22)
+    const auto picture = format == Format::Ico ? first_of_icon(bytes) : ByteView();
+    if (picture.empty())
         return {};
-    const auto place = qFromLittleEndian<quint32>(&bytes[18]);
-    if (place > bytes.size() || bytes.size() - place < 24)
-        return {};
-    const auto icon = bytes.subspan(place);
-    if (format_of(icon) == Format::Png)
-        return size(qFromBigEndian<quint32>(&icon[16]), qFromBigEndian<quint32>(&icon[20]));
     // Below the picture lies its mask.
-    return size(qFromLittleEndian<quint32>(&icon[4]), qFromLittleEndian<quint32>(&icon[8]) / 2);
+    return size(qFromLittleEndian<quint32>(&picture[4]), qFromLittleEndian<quint32>(&picture[8]) / 2);
+}
+
+/// A PNG without the texts in it, if it has any. Nobody reads them here, and each may unfold to a thousand
+/// times its size.
+std::optional<Bytes> without_texts(ByteView png) {
+    constexpr std::size_t signature = 8, around_content = 12;
+    std::vector<ByteView> chunks{png.first(signature)};
+    std::size_t size = signature;
+    for (auto left = png.subspan(signature); left.size() >= around_content;) {
+        const auto whole = around_content + qFromBigEndian<quint32>(left.data());
+        const auto chunk = left.first(std::min(whole, left.size()));
+        const auto type = text_of(chunk.subspan(4, 4));
+        if (type != "tEXt" && type != "zTXt" && type != "iTXt") {
+            chunks.push_back(chunk);
+            size += chunk.size();
+        }
+        left = left.subspan(chunk.size());
+    }
+    if (size + around_content > png.size()) // all of it, but for what is no chunk at the end
+        return std::nullopt;
+    Bytes rest;
+    rest.reserve(size);
+    for (const auto chunk : chunks)
+        rest.insert(rest.end(), chunk.begin(), chunk.end());
+    return rest;
 }
 
 const char* name_of(Format format) {
@@ -78,13 +104,19 @@ const char* name_of(Format format) {
 /// Qt guesses by itself otherwise, and opens formats that name other files.
 class Reader {
 public:
-    Reader(ByteView bytes, Format format)
-        : m_bytes(bytes), m_data(QByteArray::fromRawData(reinterpret_cast<const char*>(bytes.data()),
-                                                         static_cast<qsizetype>(bytes.size()))),
-          m_format(format), m_buffer(&m_data) {
+    Reader(ByteView bytes, Format format) : m_bytes(bytes), m_format(format) {
+        if (const auto picture = first_of_icon(bytes);
+            format == Format::Ico && format_of(picture) == Format::Png) {
+            m_bytes = picture;
+            m_format = Format::Png;
+        }
+        if (m_format == Format::Png && (m_without_texts = without_texts(m_bytes)))
+            m_bytes = *m_without_texts;
+        m_data = QByteArray::fromRawData(reinterpret_cast<const char*>(m_bytes.data()), std::ssize(m_bytes));
+        m_buffer.setBuffer(&m_data);
         m_buffer.open(QIODevice::ReadOnly);
         m_reader.setDevice(&m_buffer);
-        m_reader.setFormat(name_of(format));
+        m_reader.setFormat(name_of(m_format));
         m_reader.setAutoDetectImageFormat(false);
         m_reader.setAutoTransform(true);
     }
@@ -130,8 +162,9 @@ private:
     }
 
     ByteView m_bytes;
-    QByteArray m_data;
     Format m_format;
+    std::optional<Bytes> m_without_texts;
+    QByteArray m_data;
     QBuffer m_buffer;
     QImageReader m_reader;
 };

@@ -108,6 +108,15 @@ TEST(Pictures, AreNotLargerThanTheySay) {
     }
 }
 
+/// A small one can hold gigabytes of them, packed.
+TEST(Pictures, ComeWithoutTheTextsInThem) {
+    const auto png = written("png", {3, 2});
+    ASSERT_NE(png.find("taken at home"), png.npos);
+    const auto picture = pictures::read(bytes_of(png), {64, 64});
+    EXPECT_EQ(picture.size(), QSize(3, 2));
+    EXPECT_THAT(picture.textKeys(), testing::IsEmpty());
+}
+
 TEST(Pictures, TurnsAPhotoUpright) {
     const QImage photo = pictures::read(bytes_of(turned(written("jpeg", {64, 32}))), {64, 64});
     ASSERT_EQ(photo.size(), QSize(32, 64));
