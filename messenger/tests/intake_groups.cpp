@@ -99,6 +99,13 @@ TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
     take(ben, removal); // late
     EXPECT_FALSE(conversation(group)->left);
     EXPECT_FALSE(conversation(group)->hist_done);
+
+    // Or nobody ever says that they were out, only that they came in again.
+    write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET histDone = 1"); });
+    auto addition = record({&ben});
+    addition.members->front().added_at = now_ms();
+    take(ben, addition);
+    EXPECT_FALSE(conversation(group)->hist_done);
 }
 
 TEST_F(GroupIntakeTest, ABlockedOwnerStillChangesTheGroupAndNothingElse) {
