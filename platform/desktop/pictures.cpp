@@ -20,31 +20,50 @@ using namespace std::string_view_literals;
 /// For one picture. Qt's own limit doesn't hold for pictures that are scaled while they are read.
 constexpr std::int64_t most_memory = 512 << 20;
 
+/// Goes on to the next part of a JPEG that says how long it is. None behind the picture's end.
+std::optional<int> next_marker(ByteView jpeg, std::size_t& at) {
+    for (; at + 16 < jpeg.size(); ++at) {
+        const int marker = jpeg[at] == 0xFF ? jpeg[at + 1] : 0;
+        if (marker == 0xD9)
+            return {};
+        if (marker >= 0xC0 && marker != 0xFF && (marker < 0xD0 || marker > 0xD9))
+            return marker;
+    }
+    return {};
+}
+std::size_t end_of_part(ByteView jpeg, std::size_t at) {
+    return at + 2 + std::max<std::size_t>(2, jpeg[at + 2] << 8 | jpeg[at + 3]);
+}
+
 /// A JPEG may come in several scans, each with a part of every pixel's value. Its reader keeps all of them
 /// until the last, however small the picture is wanted. Gives the bytes that it needs for that.
 std::int64_t memory_for_scans(ByteView jpeg) {
     std::int64_t values = 0;
     int components = 0;
     bool progressive = false;
-    for (std::size_t at = 2; at + 16 < jpeg.size();) {
-        const int marker = jpeg[at] == 0xFF ? jpeg[at + 1] : 0;
-        const bool has_content = marker >= 0xC0 && marker != 0xFF && (marker < 0xD0 || marker > 0xD9);
-        if (!has_content) {
-            ++at;
-            continue;
-        }
+    for (std::size_t at = 2; const auto marker = next_marker(jpeg, at); at = end_of_part(jpeg, at)) {
         const auto content = jpeg.subspan(at + 2);
         if (marker == 0xDA)
             return progressive || content[2] < components ? values * 2 : 0;
         if (marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC) {
-            progressive = marker % 4 == 2;
+            progressive = *marker % 4 == 2;
             components = content[7];
             // Colours may have fewer values than pixels; that isn't worth the sums.
             values = std::int64_t{content[3] << 8 | content[4]} * (content[5] << 8 | content[6]) * components;
         }
-        at += 2 + std::max(2, content[0] << 8 | content[1]);
     }
     return 0;
+}
+
+/// A scan takes a few bytes and goes over the whole picture. With thousands of them a small file keeps a
+/// processor busy for hours; programs write about ten.
+bool has_endless_scans(ByteView jpeg) {
+    constexpr int most = 100;
+    int scans = 0;
+    for (std::size_t at = 2; const auto marker = next_marker(jpeg, at); at = end_of_part(jpeg, at))
+        if (marker == 0xDA && ++scans > most)
+            return true;
+    return false;
 }
 
 /// Where the first picture of an icon lies.
@@ -125,7 +144,8 @@ public:
     std::optional<QSize> size() const {
         const QSize told = m_reader.size();
         const QSize size = told.expandedTo(size_inside(m_bytes, m_format));
-        if (told.isEmpty() || memory_for(size) > most_memory)
+        if (told.isEmpty() || memory_for(size) > most_memory ||
+            (m_format == Format::Jpeg && has_endless_scans(m_bytes)))
             return {};
         return size;
     }
