@@ -76,7 +76,12 @@ FocusScope {
                 anchors.top: calls.bottom
                 anchors.bottom: parent.bottom
                 width: wanted ? 300 : 0
-                onWantedChanged: wanted ? setSource("SidePanel.qml", { home: view.home }) : setSource("")
+                onWantedChanged: {
+                    const hadKeyboard = activeFocus;
+                    wanted ? setSource("SidePanel.qml", { home: view.home }) : setSource("");
+                    if (hadKeyboard)
+                        view.turn();
+                }
             }
             PageLoader {
                 id: page

@@ -12,7 +12,7 @@ Item {
     readonly property SharedNote note: SharedNote {
         home: editor.home
         chat: editor.chat
-        text: area.textDocument
+        field: area
     }
 
     Flow {
@@ -87,6 +87,7 @@ Item {
                 topPadding: 16
                 bottomPadding: 4
                 Accessible.name: "Shared note"
+                onTextChanged: Qt.callLater(tellSelection)
                 onSelectionStartChanged: Qt.callLater(tellSelection)
                 onSelectionEndChanged: Qt.callLater(tellSelection)
                 Keys.onShortcutOverride: event => event.accepted = event.matches(StandardKey.Undo) || event.matches(StandardKey.Redo)
@@ -108,6 +109,10 @@ Item {
 
                 function tellSelection() { editor.note.select(selectionStart, selectionEnd); }
 
+                WritingStyle {
+                    text: area.textDocument
+                    lineHeight: 18
+                }
                 HoverHandler { cursorShape: Qt.IBeamCursor }
                 EditMenu {
                     id: menu

@@ -26,9 +26,9 @@ Item {
 
     Rectangle {
         visible: mark.writer.from < mark.writer.to
-        x: mark.from.x
+        x: mark.oneLine ? Math.min(mark.from.x, mark.to.x) : mark.from.x
         y: mark.from.y
-        width: mark.oneLine ? mark.to.x - mark.from.x : mark.field.width - mark.field.rightPadding - mark.from.x
+        width: mark.oneLine ? Math.abs(mark.to.x - mark.from.x) : mark.field.width - mark.field.rightPadding - mark.from.x
         height: mark.from.height
         color: mark.tint
     }
@@ -58,7 +58,7 @@ Item {
     Rectangle {
         x: Math.max(0, Math.min(mark.to.x - 2, mark.field.width - 70))
         y: mark.to.y - 14
-        width: Math.min(name.implicitWidth, 120) + 8
+        width: Math.min(name.implicitWidth + 8, 128, mark.field.width - x)
         height: name.implicitHeight
         radius: 3
         color: mark.writer.color

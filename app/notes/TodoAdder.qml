@@ -7,6 +7,7 @@ Item {
 
     required property TodoLists lists
     required property string list
+    readonly property bool hasKeyboard: field.activeFocus
 
     function takeKeyboard() { field.forceActiveFocus(Qt.TabFocusReason); }
 

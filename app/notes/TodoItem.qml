@@ -38,8 +38,10 @@ Item {
             text: row.todo.text
             padding: 2
             hoverColor: "transparent"
+            cursorShape: Qt.IBeamCursor
             enabled: !row.todo.done
             Layout.fillWidth: true
+            Layout.leftMargin: -padding // in line with what is written under it
             onClicked: row.lists.edit(row.todo.id)
 
             contentItem: Label {
@@ -49,7 +51,6 @@ Item {
                 font.strikeout: row.todo.done
                 color: row.todo.done ? Theme.textSecondary : Theme.text
             }
-            HoverHandler { cursorShape: Qt.IBeamCursor }
         }
         TodoEdit {
             id: edit

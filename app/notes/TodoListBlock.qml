@@ -12,6 +12,8 @@ Column {
 
     signal deletionAsked()
 
+    function takeKeyboard() { adder.takeKeyboard(); }
+
     spacing: 2
 
     RowLayout {

@@ -34,6 +34,11 @@ Column {
     Repeater {
         id: blocks
         model: view.lists.lists
+        // The first to-do makes the first list.
+        onItemAdded: (index, item) => {
+            if (first.hasKeyboard)
+                item.takeKeyboard();
+        }
 
         TodoListBlock {
             required property var item
@@ -48,6 +53,7 @@ Column {
         }
     }
     TodoAdder {
+        id: first
         visible: blocks.count === 0 && view.own
         width: parent.width
         lists: view.lists

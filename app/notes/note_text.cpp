@@ -1,6 +1,8 @@
 #include "app/notes/note_text.h"
 
+#include <QQuickTextDocument>
 #include <QTextCursor>
+#include <QTextLayout>
 
 #include <algorithm>
 
@@ -48,12 +50,73 @@ TextOp inverse(const TextOp& op, std::u16string_view before) {
     return back;
 }
 
+/// Where what stood before a place ends after an edit. What comes in exactly there stands behind it.
+std::size_t end_after(const TextOp& op, std::size_t place) {
+    std::size_t before = 0, after = 0;
+    for (const auto& part : op.parts()) {
+        if (before == place)
+            break;
+        if (const auto* insert = std::get_if<Insert>(&part)) {
+            after += insert->units.size();
+        } else if (const auto* kept = std::get_if<Retain>(&part)) {
+            const auto count = std::min<std::size_t>(kept->count, place - before);
+            before += count;
+            after += count;
+        } else {
+            before += std::min<std::size_t>(std::get<Delete>(part).count, place - before);
+        }
+    }
+    return after;
+}
+
+/// Behind the last thing that an edit changes.
+std::size_t end_of(const TextOp& op) {
+    const auto* rest = op.parts().empty() ? nullptr : std::get_if<Retain>(&op.parts().back());
+    return op.target_len() - (rest ? rest->count : 0);
+}
+
+/// What an input method composes at the caret isn't in the text yet. Where the text changes around it, Qt
+/// would leave it behind: this takes it out, and puts it back to the caret in the end.
+class Composition {
+public:
+    explicit Composition(QTextCursor& caret) : m_caret(caret) {
+        auto& layout = *caret.block().layout();
+        m_text = layout.preeditAreaText();
+        if (m_text.isEmpty())
+            return;
+        for (auto format : layout.formats()) {
+            format.start -= layout.preeditAreaPosition();
+            if (format.start >= 0 && format.start + format.length <= m_text.size())
+                m_formats.push_back(format);
+        }
+        layout.setPreeditArea(-1, {});
+        layout.clearFormats();
+    }
+    Composition(const Composition&) = delete;
+    ~Composition() {
+        if (m_text.isEmpty())
+            return;
+        auto& layout = *m_caret.block().layout();
+        for (auto& format : m_formats)
+            format.start += m_caret.positionInBlock();
+        layout.setPreeditArea(m_caret.positionInBlock(), m_text);
+        layout.setFormats(m_formats);
+    }
+
+private:
+    QTextCursor& m_caret;
+    QString m_text;
+    QList<QTextLayout::FormatRange> m_formats;
+};
+
 } // namespace
 
-NoteText::NoteText(QTextDocument* document, Typed typed) : m_document(document), m_typed(std::move(typed)) {
+NoteText::NoteText(LongTextArea& field, Typed typed)
+    : m_field(&field), m_document(field.textDocument()->textDocument()), m_caret(field.caret()),
+      m_typed(std::move(typed)) {
     m_document->setUndoRedoEnabled(false); // It would take back what others wrote.
     connect(m_document, &QTextDocument::contentsChange, this,
-            [this](int place, int, int length) { m_change = {place, length}; });
+            [this](int place, int removed, int added) { m_change.add(place, removed, added); });
     connect(m_document, &QTextDocument::contentsChanged, this, &NoteText::changed);
 }
 
@@ -63,20 +126,30 @@ void NoteText::load(std::u16string_view text) {
 }
 
 void NoteText::take_in(const TextOp& theirs) {
-    m_typing.reset();
     for (auto* steps : {&m_undo, &m_redo}) {
         auto op = theirs;
         for (auto step = steps->rbegin(); step != steps->rend(); ++step)
             if (auto moved = step->transform(op))
                 std::tie(*step, op) = std::move(*moved);
     }
-    edit(theirs);
+    // Where two begin to write at one place, each writes a word of their own.
+    std::optional<std::size_t> caret;
+    if (m_typing) {
+        const bool at_caret = !m_caret.hasSelection() && m_caret.position() == int(m_typing->place);
+        m_typing->place = end_after(theirs, m_typing->place);
+        if (at_caret && is_typing())
+            caret = m_typing->place;
+    }
+    if (m_text.empty())
+        caret = 0; // a text is read from its beginning
+    m_field->keep_view([&] { edit(theirs, caret); });
 }
 
-void NoteText::edit(const TextOp& op) {
+void NoteText::edit(const TextOp& op, std::optional<std::size_t> caret) {
     m_editing = true;
     QTextCursor cursor(m_document);
     cursor.beginEditBlock();
+    std::optional<Composition> composition(m_caret);
     int at = 0;
     for (const auto& part : op.parts()) {
         cursor.setPosition(at);
@@ -90,8 +163,12 @@ void NoteText::edit(const TextOp& op) {
             cursor.removeSelectedText();
         }
     }
+    if (caret)
+        m_caret.setPosition(int(*caret));
+    composition.reset();
     cursor.endEditBlock();
     m_text = text_of(*m_document, 0, m_document->characterCount() - 1);
+    m_change = {};
     m_editing = false;
 }
 
@@ -104,7 +181,7 @@ void NoteText::changed() {
     auto back = inverse(op, m_text);
     m_text = op.apply(m_text).value();
     if (!m_typed(op))
-        return edit(back);
+        return edit(back, end_of(back));
     if (goes_on(op) && !m_undo.empty())
         m_undo.back() = back.compose(m_undo.back()).value();
     else
@@ -112,14 +189,15 @@ void NoteText::changed() {
     m_redo.clear();
 }
 
-/// Looks only at the place that has changed: the text may be long.
-TextOp NoteText::read_edit() const {
-    const int length = m_document->characterCount() - 1;
-    const int end = std::min(m_change.place + m_change.length, length); // Qt may count the end as a character
-    const auto place = std::size_t(m_change.place);
-    const auto rest = std::size_t(length - end);
+TextOp NoteText::read_edit() {
+    const auto changed = m_change.take(*m_document);
+    if (!changed)
+        return {};
+    const auto [start, end] = *changed;
+    const auto place = std::size_t(start);
+    const auto rest = std::size_t(m_document->characterCount() - 1 - end);
     const auto before = std::u16string_view(m_text).substr(place, m_text.size() - rest - place);
-    const auto now = text_of(*m_document, m_change.place, end);
+    const auto now = text_of(*m_document, start, end);
     const auto [same, same_at_end] = textop::common_ends(before, now);
 
     TextOp op;
@@ -157,6 +235,8 @@ bool NoteText::goes_on(const TextOp& op) {
            !before->since.hasExpired(pause_between_steps);
 }
 
+bool NoteText::is_typing() const { return m_typing && !m_typing->since.hasExpired(pause_between_steps); }
+
 bool NoteText::take_back(std::vector<TextOp>& from, std::vector<TextOp>& to) {
     m_typing.reset();
     while (!from.empty()) {
@@ -167,7 +247,7 @@ bool NoteText::take_back(std::vector<TextOp>& from, std::vector<TextOp>& to) {
         auto back = inverse(op, m_text);
         if (!m_typed(op))
             return false;
-        edit(op);
+        edit(op, end_of(op));
         to.push_back(std::move(back));
         return true;
     }

@@ -1,4 +1,6 @@
 #pragma once
+#include "app/ui/long_text_area.h"
+#include "app/ui/text_change.h"
 #include "core/text_op.h"
 
 #include <QElapsedTimer>
@@ -18,7 +20,7 @@ public:
     /// Gets each edit of the user. False when the note doesn't take it: then the field takes it back.
     using Typed = std::function<bool(const TextOp&)>;
 
-    NoteText(QTextDocument* document, Typed typed);
+    NoteText(LongTextArea& field, Typed typed);
 
     void load(std::u16string_view text);
     void take_in(const TextOp& theirs);
@@ -28,20 +30,20 @@ public:
 private:
     void changed();
     /// What the user did since `m_text` was read.
-    TextOp read_edit() const;
+    TextOp read_edit();
     /// Whether an edit goes on with what the user was typing or deleting.
     bool goes_on(const TextOp& op);
-    void edit(const TextOp& op);
+    bool is_typing() const;
+    /// Leaves the caret at that place, if one is given, and otherwise with its text.
+    void edit(const TextOp& op, std::optional<std::size_t> caret);
     bool take_back(std::vector<TextOp>& from, std::vector<TextOp>& to);
 
+    LongTextArea* m_field;
     QTextDocument* m_document;
+    QTextCursor& m_caret;
     Typed m_typed;
     std::u16string m_text; ///< as the field shows it, and as long as the note
-    /// Where the field has changed, and how long that piece is now.
-    struct Change {
-        int place = 0;
-        int length = 0;
-    } m_change;
+    TextChange m_change;   ///< since it was read
     /// The last one applies to m_text, the one before to what that leaves.
     std::vector<TextOp> m_undo;
     std::vector<TextOp> m_redo;

@@ -10,8 +10,7 @@ void SharedNote::componentComplete() {
     if (!note)
         return log::warn("velmo::notes", "shared note: {}", note.error().message());
     m_note = std::move(*note);
-    m_text = std::make_unique<NoteText>(m_field->textDocument(),
-                                        [this](const TextOp& typed) { return take(typed); });
+    m_text = std::make_unique<NoteText>(*m_field, [this](const TextOp& typed) { return take(typed); });
     m_text->load(m_note->text());
     read_people();
 

@@ -6,7 +6,6 @@
 
 #include <QColor>
 #include <QQmlParserStatus>
-#include <QQuickTextDocument>
 
 namespace velmo {
 
@@ -38,7 +37,7 @@ class SharedNote : public QObject, public QQmlParserStatus {
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(Home* home MEMBER m_home REQUIRED)
     Q_PROPERTY(QString chat MEMBER m_chat REQUIRED)
-    Q_PROPERTY(QQuickTextDocument* text MEMBER m_field REQUIRED)
+    Q_PROPERTY(velmo::LongTextArea* field MEMBER m_field REQUIRED)
     /// Whether others see now what the user writes.
     Q_PROPERTY(bool connected READ connected NOTIFY peopleChanged)
     /// The others, of NoteWriter.
@@ -70,7 +69,7 @@ private:
 
     Home* m_home = nullptr;
     QString m_chat;
-    QQuickTextDocument* m_field = nullptr;
+    LongTextArea* m_field = nullptr;
     std::unique_ptr<OpenNote> m_note;
     std::unique_ptr<NoteText> m_text;
     RowList<NoteWriter> m_writers;

@@ -10,12 +10,13 @@ namespace {
 
 Routine<StepResult> notes(Actor& actor, std::string which) {
     auto& panel = *actor.home().notes();
+    if (which == "close" && !panel.shown())
+        co_return {};
     if (actor.home().visible_chat().isEmpty())
         co_return std::unexpected("no notes");
     co_await actor.clear_the_way();
     if (which == "close") {
-        if (panel.shown())
-            co_await actor.click("notes-close");
+        co_await actor.click("notes-close");
         co_return {};
     }
     if (!panel.shown())

@@ -6,6 +6,8 @@
 #include "messenger/files.h"
 #include "messenger/todos.h"
 
+#include <QInputMethodEvent>
+
 namespace velmo {
 namespace {
 
@@ -42,12 +44,12 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     stage().wait_until([&] { return text() == "Our Plans" && bens_text() == u"Our Plans"; });
 
     // Undoing takes back what Ada wrote, and nothing of Ben's.
-    for (const char* left : {"Our Plan", "Our ", "Our "}) {
+    for (int press = 0; press < 2; ++press) {
         hand().press_key(Qt::Key_Z, Qt::ControlModifier);
-        EXPECT_EQ(text(), left);
+        EXPECT_EQ(text(), "Our ");
     }
     hand().press_key(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
-    EXPECT_EQ(text(), "Our Plan");
+    EXPECT_EQ(text(), "Our Plans");
 
     bens->select(0, 3);
     stage().wait_until([&] { return stage().shows("note-mark"); });
@@ -57,6 +59,90 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     }
     theme().set_dark(false);
     stage().expect_accessible();
+}
+
+TEST_F(NotesTest, OthersTearNothingApartThatIsBeingWritten) {
+    stage().click("chat-notes");
+    stage().click("note-editor");
+    auto bens = OpenNote::open(ben(), chat()).value();
+    std::u16string seen;
+    const auto see = [&](const QString& whole) {
+        stage().wait_until([&] {
+            if (const auto op = bens->take_edit())
+                seen = op->apply(seen).value();
+            return bens->connected() && seen == whole.toStdU16String() && text() == whole;
+        });
+    };
+    const auto write = [&](const QString& whole) {
+        ASSERT_TRUE(bens->edit(textop::diff(seen, whole.toStdU16String())));
+        seen = whole.toStdU16String();
+        stage().wait_until([&] { return text() == whole; });
+    };
+
+    // Both write at one place.
+    hand().type("an");
+    see("an");
+    write("an bob");
+    hand().type("n");
+    see("ann bob");
+    EXPECT_EQ(stage().value("note-editor", "cursorPosition"), 3);
+
+    // What an input method composes goes along with the caret, and to nobody.
+    auto& field = stage().element("note-editor");
+    const auto compose = [&](const QString& shown, const QString& done = {}) {
+        QInputMethodEvent event(shown, {{QInputMethodEvent::Cursor, int(shown.size()), 1, {}}});
+        event.setCommitString(done);
+        QCoreApplication::sendEvent(&field, &event);
+    };
+    const auto place = [&] { return field.property("cursorRectangle").toRectF(); };
+    const qreal before = place().left();
+    compose("にほ");
+    const qreal width = place().left() - before;
+    EXPECT_GT(width, 0);
+    write("x\nann bob");
+    EXPECT_EQ(field.property("preeditText"), "にほ");
+    EXPECT_EQ(place().left(), before + width);
+    stage().picture("note-composing");
+    compose("", "日本");
+    see("x\nann日本 bob");
+
+    // A paragraph that turns round with its first letter.
+    hand().press_key(Qt::Key_End);
+    hand().press_key(Qt::Key_Return);
+    hand().type("שלום a");
+    see("x\nann日本 bob\nשלום a");
+    EXPECT_GT(place().left(), field.width() / 2);
+}
+
+TEST_F(NotesTest, WhatSomebodyReadsStaysInViewWhileOthersWrite) {
+    auto bens = OpenNote::open(ben(), chat()).value();
+    std::u16string all;
+    for (int line = 0; line < 300; ++line)
+        all += QString("Line %1\n").arg(line).toStdU16String();
+    ASSERT_TRUE(bens->edit(textop::diff(bens->text(), all)));
+    stage().click("chat-notes");
+    stage().wait_until([&] { return text().size() == qsizetype(all.size()); });
+    auto& field = stage().element("note-editor");
+    const auto place = [&](const QString& line) {
+        QRectF place;
+        QMetaObject::invokeMethod(&field, "positionToRectangle", Q_RETURN_ARG(QRectF, place),
+                                  Q_ARG(int, int(text().indexOf(line))));
+        return field.mapToScene(place.topLeft()).y();
+    };
+    const qreal top = field.parentItem()->parentItem()->mapToScene({}).y();
+    EXPECT_LT(place("Line 0\n") - top, 50); // one begins to read at the beginning
+
+    stage().click("note-editor");
+    hand().press_key(Qt::Key_Home, Qt::ControlModifier);
+    hand().press_key(Qt::Key_PageDown);
+    EXPECT_GT(stage().value("note-editor", "cursorPosition").toInt(), text().indexOf("Line 10\n"));
+    hand().press_key(Qt::Key_End, Qt::ControlModifier);
+    hand().scroll(middle_of(field), 2000);
+    stage().wait_until([&] { return place("Line 200\n") > top; });
+    const qreal before = place("Line 200\n");
+    ASSERT_TRUE(bens->edit(textop::diff(all, u"New\n\n\n" + all)));
+    stage().wait_until([&] { return text().startsWith("New"); });
+    EXPECT_EQ(place("Line 200\n"), before);
 }
 
 TEST_F(NotesTest, ThePanelLeavesTheChatRoomInTheSmallestWindow) {
@@ -134,6 +220,10 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     stage().wait_until([&] { return todos(chat()).size() == 2; });
 
     const auto second = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).todos.at(1).id);
+    hand().click(middle_of(stage().element("todo-text-" + second)), Qt::RightButton);
+    stage().wait_until([&] { return stage().shows("todo-delete"); });
+    hand().press_key(Qt::Key_Escape);
+    stage().wait_until([&] { return !stage().shows("todo-delete"); });
     stage().click("todo-text-" + second);
     hand().type("Shoes");
     home().notes()->toggle(); // and so does closing the panel
@@ -153,6 +243,22 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     stage().click("todos-text-" + first);
     EXPECT_EQ(home().page(), Home::NoPage);
     EXPECT_TRUE(home().notes()->shown() && home().notes()->on_todos());
+}
+
+TEST_F(NotesTest, TheKeyboardIsNeverLost) {
+    home().openPage(Home::Todos);
+    stage().click("todo-add-");
+    for (std::size_t count = 1; count <= 2; ++count) {
+        hand().type("One more");
+        hand().press_key(Qt::Key_Return);
+        stage().wait_until(
+            [&] { return todos("").size() == count && stage().focus().startsWith("todo-add-l"); });
+    }
+    home().closePage();
+    stage().click("chat-notes");
+    stage().click("note-editor");
+    home().notes()->toggle();
+    EXPECT_EQ(stage().focus(), "composer");
 }
 
 TEST_F(NotesTest, AMessageBecomesATodo) {

@@ -14,6 +14,8 @@ Rectangle {
     property int columns: options.length
     // The current one can be chosen, too.
     property bool choosesAgain: false
+    // Of the current one. In the dark a card has nearly the colour of what lies around it here.
+    readonly property color face: Theme.dark ? "#505053" : Theme.card
 
     signal chosen(int index)
 
@@ -44,7 +46,7 @@ Rectangle {
                 radius: 5
                 horizontalPadding: 9
                 verticalPadding: 3
-                color: selected ? Theme.card : "transparent"
+                color: selected ? control.face : "transparent"
                 hoverColor: color
                 Accessible.role: Accessible.RadioButton
                 Accessible.checkable: true
@@ -60,16 +62,24 @@ Rectangle {
                         width: 10
                         height: 10
                         presence: segment.modelData.dot ?? PresenceDot.None
-                        ring: segment.selected ? Theme.card : Theme.page
+                        ring: segment.selected ? control.face : Theme.page
                     }
                     Label {
                         text: segment.text
                         font.pixelSize: Theme.Compact
                     }
                 }
+                // The shadow would shine through a pale face.
+                Rectangle {
+                    visible: segment.selected && !segment.enabled
+                    anchors.fill: parent
+                    radius: segment.radius
+                    color: "transparent"
+                    border.color: Theme.border
+                }
                 SoftShadow {
                     anchors.fill: parent
-                    visible: segment.selected
+                    visible: segment.selected && segment.enabled
                     radius: segment.radius
                     z: -1
                 }

@@ -9,8 +9,11 @@ namespace velmo {
 namespace {
 
 void draw_emoji(QQuickTextInput* field) {
-    const auto formats = emoji_formats(field->displayText(), field->font());
     auto& inside = *QQuickTextInputPrivate::get(field);
+    auto formats = emoji_formats(field->displayText(), field->font());
+    // What an input method composes is underlined.
+    if (!inside.m_textLayout.preeditAreaText().isEmpty())
+        formats += inside.m_textLayout.formats();
     if (formats.isEmpty() && inside.m_textLayout.formats().isEmpty())
         return;
     inside.m_textLayout.setFormats(formats);

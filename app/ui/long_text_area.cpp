@@ -4,6 +4,8 @@
 #include <QTextLayout>
 
 #include <algorithm>
+#include <private/qquickflickable_p.h>
+#include <private/qquicktextarea_p_p.h>
 #include <private/qquicktextcontrol_p.h>
 #include <private/qquicktextcontrol_p_p.h>
 #include <private/qquicktextdocument_p.h>
@@ -19,7 +21,7 @@ namespace {
 struct Look {
     struct Line {
         int start;
-        QPointF place;
+        QRectF place;
         bool operator==(const Line&) const = default;
     };
 
@@ -49,7 +51,7 @@ Look look_of(const QTextBlock& paragraph, const QRectF& view, int selection_star
         if (top + line.height() <= view.top())
             look.first_line = i + 1;
         else
-            look.lines.push_back({line.textStart(), line.position()});
+            look.lines.push_back({line.textStart(), line.naturalTextRect()});
     }
     const int start = std::max(selection_start - paragraph.position(), 0);
     const int end = std::min(selection_end - paragraph.position(), paragraph.length());
@@ -138,9 +140,51 @@ void forget_fonts(const std::vector<QTextBlock>& paragraphs) {
         paragraph.layout()->engine()->resetFontEngineCache();
 }
 
+QQuickTextControlPrivate& control_of(QQuickTextEdit& field) {
+    return *static_cast<QQuickTextControlPrivate*>(
+        QObjectPrivate::get(QQuickTextEditPrivate::get(&field)->control));
+}
+
 } // namespace
 
 LongTextArea::LongTextArea(QQuickItem* parent) : QQuickTextArea(parent) { setFlag(ItemObservesViewport); }
+
+QTextCursor& LongTextArea::caret() { return control_of(*this).cursor; }
+
+void LongTextArea::keep_view(const std::function<void()>& change) {
+    auto* view = static_cast<QQuickTextAreaPrivate*>(QQuickTextEditPrivate::get(this))->flickable;
+    if (!view)
+        return change();
+    const auto in_view = [&](int position) { return positionToRectangle(position).top() - view->contentY(); };
+    QTextCursor kept = caret(); // moves along with its text
+    kept.setKeepPositionOnInsert(true);
+    if (const qreal top = in_view(kept.position()); top < 0 || top > view->height())
+        kept.setPosition(positionAt(0, view->contentY()));
+    const qreal before = in_view(kept.position());
+    change();
+    const qreal top = view->contentY() + in_view(kept.position()) - before;
+    view->setContentY(std::clamp(top, 0.0, std::max(view->contentHeight() - view->height(), 0.0)));
+}
+
+/// Qt's field knows all the other keys.
+void LongTextArea::keyPressEvent(QKeyEvent* event) {
+    const auto modifiers = event->modifiers() & ~Qt::KeypadModifier;
+    const bool selects = modifiers == Qt::ShiftModifier;
+    const int direction = event->key() == Qt::Key_PageDown ? 1 : event->key() == Qt::Key_PageUp ? -1 : 0;
+    if (direction == 0 || (modifiers != Qt::NoModifier && !selects))
+        return QQuickTextArea::keyPressEvent(event);
+    turn_page(direction, selects);
+}
+
+void LongTextArea::turn_page(int direction, bool selects) {
+    const auto from = cursorRectangle();
+    const int place =
+        positionAt(from.x(), from.center().y() + direction * (clipRect().height() - from.height()));
+    if (selects)
+        moveCursorSelection(place);
+    else
+        setCursorPosition(place);
+}
 
 std::vector<QTextBlock> LongTextArea::paragraphs_in_view() const {
     const auto& inside = *QQuickTextEditPrivate::get(const_cast<LongTextArea*>(this));
@@ -168,8 +212,7 @@ QSGNode* LongTextArea::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
         drawn->draw(paragraph, look_of(paragraph, view, selectionStart(), selectionEnd()));
         has_caret |= paragraph.contains(cursorPosition());
     }
-    const auto& control = *static_cast<QQuickTextControlPrivate*>(QObjectPrivate::get(inside.control));
-    has_caret &= inside.cursorVisible && control.cursorOn && !isReadOnly();
+    has_caret &= inside.cursorVisible && control_of(*this).cursorOn && !isReadOnly();
     drawn->end(has_caret ? cursorRectangle().translated(-inside.xoff, -inside.yoff) : QRectF());
     forget_fonts(paragraphs);
     inside.renderedRegion = clipRect();

@@ -7,6 +7,7 @@
 #include "platform/desktop/window_fill.h"
 #include "platform/memory.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QGuiApplication>
 #include <QIcon>
@@ -16,6 +17,7 @@
 #include <QQmlFileSelector>
 #include <QQuickWindow>
 #include <QScreen>
+#include <QStandardPaths>
 
 /// Made by Qt's build tools: the list of this program's types for QML.
 void qml_register_types_velmo();
@@ -23,6 +25,23 @@ void qml_register_types_velmo();
 namespace velmo {
 
 namespace {
+
+/// Qt keeps QML files as it has read them, for the next start. In them stand numbers of this program's types,
+/// and Qt doesn't notice when another build has changed those.
+void forget_views_of_other_builds() {
+    const QFileInfo program(QCoreApplication::applicationFilePath());
+    const auto build =
+        QString("%1 %2").arg(program.lastModified().toMSecsSinceEpoch()).arg(program.size()).toLatin1();
+    QDir kept(QStandardPaths::writableLocation(QStandardPaths::CacheLocation) + "/qmlcache");
+    QFile mark(kept.filePath("build"));
+    if (mark.open(QIODevice::ReadOnly) && mark.readAll() == build)
+        return;
+    mark.close();
+    kept.removeRecursively();
+    kept.mkpath(".");
+    if (mark.open(QIODevice::WriteOnly))
+        mark.write(build);
+}
 
 /// Without a graphics card OpenGL is emulated by the processor. Qt's own way of drawing then opens a window
 /// in a third of the time and memory.
@@ -75,6 +94,7 @@ void color_title_bars() {
 
 void prepare_windows() {
     give_back_large_buffers();
+    forget_views_of_other_builds();
     qml_register_types_velmo();
     QGuiApplication::setApplicationVersion(VELMO_VERSION);
     choose_renderer();

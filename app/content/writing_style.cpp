@@ -1,4 +1,4 @@
-#include "app/chat/writing_style.h"
+#include "app/content/writing_style.h"
 
 #include "app/content/text_format.h"
 #include "app/ui/emoji.h"
@@ -20,8 +20,11 @@ void WritingStyle::follow() {
     if (!m_text || m_line_height == 0)
         return;
     setDocument(m_text->textDocument());
+    connect(document(), &QTextDocument::contentsChange, this, &WritingStyle::note_change,
+            Qt::UniqueConnection);
     connect(document(), &QTextDocument::contentsChanged, this, &WritingStyle::set_paragraphs,
             Qt::UniqueConnection);
+    note_change(0, 0, document()->characterCount());
     set_paragraphs();
 }
 
@@ -33,8 +36,12 @@ void WritingStyle::highlightBlock(const QString& paragraph) {
 /// The formats belong to the change that made them necessary: all is undone together. In a text that has just
 /// been put in, there is nothing to undo.
 void WritingStyle::set_paragraphs() {
+    const auto changed = m_change.take(*document());
+    if (!changed)
+        return;
     std::vector<std::pair<QTextBlock, QTextBlockFormat>> changes;
-    for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
+    for (QTextBlock block = document()->findBlock(changed->first);
+         block.isValid() && block.position() <= changed->second; block = block.next()) {
         QTextBlockFormat format = block.blockFormat();
         format.merge(paragraph_format(block.text(), m_line_height));
         if (format != block.blockFormat())
@@ -43,7 +50,8 @@ void WritingStyle::set_paragraphs() {
     if (changes.empty())
         return;
 
-    const bool is_new = !document()->isUndoAvailable() && !document()->isRedoAvailable();
+    const bool is_new =
+        document()->isUndoRedoEnabled() && !document()->isUndoAvailable() && !document()->isRedoAvailable();
     if (is_new)
         document()->setUndoRedoEnabled(false);
     QTextCursor step(document());

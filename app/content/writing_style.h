@@ -1,4 +1,6 @@
 #pragma once
+#include "app/ui/text_change.h"
+
 #include <QQuickTextDocument>
 #include <QSyntaxHighlighter>
 #include <QtQml/qqmlregistration.h>
@@ -23,10 +25,12 @@ protected:
 
 private:
     void follow();
+    void note_change(int place, int removed, int added) { m_change.add(place, removed, added); }
     void set_paragraphs();
 
     QQuickTextDocument* m_text = nullptr;
     int m_line_height = 0;
+    TextChange m_change;
 };
 
 } // namespace velmo

@@ -1,0 +1,36 @@
+#pragma once
+#include <QTextDocument>
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+namespace velmo {
+
+/// Where a text has changed since somebody looked at it. All of a long text is too much to look at with each
+/// key.
+class TextChange {
+public:
+    /// As QTextDocument::contentsChange says it.
+    void add(int place, int removed, int added) {
+        m_start = std::min(m_start.value_or(place), place);
+        if (m_end > place)
+            m_end = std::max(m_end, place + removed) + added - removed;
+        m_end = std::max(m_end, place + added);
+    }
+    /// The first character and the one behind the last, as the text stands now.
+    std::optional<std::pair<int, int>> take(const QTextDocument& document) {
+        const auto start = std::exchange(m_start, std::nullopt);
+        const int end = std::exchange(m_end, 0);
+        if (!start)
+            return std::nullopt;
+        // Qt may count the end of the text as a character.
+        return std::pair(*start, std::min(end, document.characterCount() - 1));
+    }
+
+private:
+    std::optional<int> m_start;
+    int m_end = 0;
+};
+
+} // namespace velmo
