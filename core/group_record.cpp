@@ -5,6 +5,7 @@
 #include "core/record_reader.h"
 #include "core/record_writer.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace velmo {
@@ -112,6 +113,28 @@ std::optional<GroupRecord> record_body(const Envelope& envelope, std::string_vie
         record.target = envelope.target;
     }
     return record;
+}
+
+Envelope envelope_of(const GroupRecord& record) {
+    Envelope envelope;
+    if (const auto tag = std::ranges::find(envelope_type_tags, record.type); tag != envelope_type_tags.end())
+        envelope.type = static_cast<EnvelopeType>(tag - envelope_type_tags.begin());
+    envelope.id = record.id;
+    envelope.ts = record.ts;
+    envelope.conv = record.conv;
+    envelope.name = record.name;
+    envelope.text = record.text;
+    envelope.reply = record.reply;
+    envelope.fwd = record.fwd;
+    envelope.mentions = record.mentions;
+    envelope.everyone = record.everyone;
+    if (record.file)
+        envelope.file = FileRef::from_core(*record.file);
+    envelope.ids = record.ids;
+    envelope.poll = record.poll;
+    envelope.target = record.target;
+    envelope.choices = record.choices;
+    return envelope;
 }
 
 } // namespace velmo

@@ -40,5 +40,7 @@ struct GroupRecord {
 
 /// The record of a message, or none when messages of its type or conversation have no record.
 std::optional<GroupRecord> record_body(const Envelope& envelope, std::string_view author);
+/// What carried a record when it was new, without its signature.
+Envelope envelope_of(const GroupRecord& record);
 
 } // namespace velmo

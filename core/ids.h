@@ -17,6 +17,9 @@ std::string new_file_id();    ///< 16 characters
 /// The account id of a public signing key; also names other byte values in the same way.
 std::string account_id_of_bytes(ByteView bytes);
 
+/// Whether accounts and files can be called so: by up to 64 letters, digits, "-" and "_".
+bool is_plain_id(std::string_view id);
+
 /// Conversation ids: "d:A:B" with the smaller account first, "g:GROUP", "s:CHAT".
 std::string direct_conversation_id(std::string_view account_a, std::string_view account_b);
 ChatKind conversation_kind(std::string_view conversation_id);

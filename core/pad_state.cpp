@@ -60,6 +60,14 @@ std::optional<TextOp> PadState::server_op(TextOp op, std::uint64_t revision) {
     return op;
 }
 
+void PadState::merge(std::u16string server_text, std::uint64_t revision, const TextOp& ours) {
+    m_text = ours.apply(server_text).value_or(server_text);
+    m_server_text = std::move(server_text);
+    m_revision = revision;
+    m_buffer.reset();
+    send(ours);
+}
+
 std::optional<PadState::Outgoing> PadState::ack(std::uint64_t revision) {
     m_revision = revision;
     if (m_outstanding)

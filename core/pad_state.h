@@ -25,6 +25,9 @@ public:
     std::optional<Outgoing> local_edit(TextOp op);
     /// Takes in somebody else's edit and gives it as it was applied here. None: the pad is out of step.
     std::optional<TextOp> server_op(TextOp op, std::uint64_t revision);
+    /// The same when somebody merged it with ours: what is left of ours goes out again once the server has
+    /// refused the edit that is on its way.
+    void merge(std::u16string server_text, std::uint64_t revision, const TextOp& ours);
     std::optional<Outgoing> ack(std::uint64_t revision);
     std::optional<Outgoing> resend(std::uint64_t revision);
     /// A position in the server's text, in ours.

@@ -1,11 +1,15 @@
 #include "net/link.h"
 
 #include "net/frames.h"
+#include "net/web_socket.h"
 
 #include <algorithm>
 
 namespace velmo::net {
 namespace {
+
+/// What the server takes. More would end the session, and the next one too: what got no answer is sent again.
+constexpr std::size_t largest_frame = WebSocket::largest_message;
 
 /// What an event takes in memory, roughly. JSON values are much larger than their text.
 std::size_t size_of(const NetEvent& event, std::size_t text_size) {
@@ -58,8 +62,13 @@ std::shared_ptr<Link::ReplySlot> Link::ask(const std::string& rid, const json::O
     if (m_state != LinkState::Online)
         return nullptr;
     auto slot = std::make_shared<ReplySlot>(m_executor);
+    auto text = json::write(frame);
+    if (text.size() > largest_frame) {
+        slot->push(std::unexpected(RequestError{RequestError::Kind::Server, "too_big"}));
+        return slot;
+    }
     m_requests.insert_or_assign(rid, slot);
-    queue(frame);
+    queue(std::move(text));
     return slot;
 }
 
@@ -198,8 +207,9 @@ void Link::change_state(LinkState state) {
         m_events.push(link_event::Link{state});
 }
 
-void Link::queue(const json::Object& frame) {
-    auto text = json::write(frame);
+void Link::queue(const json::Object& frame) { queue(json::write(frame)); }
+
+void Link::queue(std::string text) {
     auto size = text.size();
     m_outgoing->push(std::move(text), size);
 }

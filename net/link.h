@@ -69,6 +69,7 @@ private:
     void accept(const AccountLimits& limits);
     void change_state(LinkState state);
     void queue(const json::Object& frame);
+    void queue(std::string text);
     void drop_session();
 
     const asio::any_io_executor m_executor;

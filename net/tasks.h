@@ -27,7 +27,8 @@ inline asio::awaitable<void> sleep_for(Clock::duration duration) {
     co_await sleep_until(Clock::now() + duration);
 }
 
-/// What the work gives, or none when it takes longer than that: it is cancelled then.
+/// What the work gives, or none when it takes longer than that: it is cancelled then. On several threads, a
+/// coroutine that races two things, as this does, must have a strand of its own: both may end at once.
 template <class T> asio::awaitable<std::optional<T>> within(Clock::duration limit, asio::awaitable<T> work) {
     using namespace asio::experimental::awaitable_operators;
     auto first = co_await (std::move(work) || sleep_for(limit));

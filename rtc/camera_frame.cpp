@@ -44,12 +44,29 @@ bool convert_planes(const CameraFrame& frame, const Planes& to) {
                    to.v_stride, to.width, to.height) == 0;
 }
 
+/// JPEG uses all values of a byte. In a video, brightness goes from 16 to 235 and colour from 16 to 240.
+void make_videos_range(const Planes& of) {
+    const auto narrow = [](std::uint8_t* row, int stride, int width, int height, std::uint32_t levels) {
+        constexpr std::uint32_t one = 1 << 16;
+        const std::uint32_t factor = levels * one / 255, start = 16 * one + one / 2;
+        for (; height > 0; --height, row += stride)
+            for (int x = 0; x < width; ++x)
+                row[x] = static_cast<std::uint8_t>((row[x] * factor + start) / one);
+    };
+    narrow(of.y, of.y_stride, of.width, of.height, 219);
+    narrow(of.u, of.u_stride, of.width / 2, of.height / 2, 224);
+    narrow(of.v, of.v_stride, of.width / 2, of.height / 2, 224);
+}
+
 bool convert_jpeg(const CameraFrame& frame, const Planes& to) {
     int width = 0, height = 0;
-    return libyuv::MJPGSize(frame.data.data(), frame.data.size(), &width, &height) == 0 &&
-           width == frame.width && height == frame.height &&
-           libyuv::MJPGToI420(frame.data.data(), frame.data.size(), to.y, to.y_stride, to.u, to.u_stride,
-                              to.v, to.v_stride, width, height, to.width, to.height) == 0;
+    if (libyuv::MJPGSize(frame.data.data(), frame.data.size(), &width, &height) != 0 ||
+        width != frame.width || height != frame.height ||
+        libyuv::MJPGToI420(frame.data.data(), frame.data.size(), to.y, to.y_stride, to.u, to.u_stride, to.v,
+                           to.v_stride, width, height, to.width, to.height) != 0)
+        return false;
+    make_videos_range(to);
+    return true;
 }
 
 } // namespace

@@ -32,7 +32,7 @@ private:
 };
 
 webrtc::PeerConnectionInterface::RTCConfiguration configuration(const std::vector<IceServer>& servers,
-                                                                bool relay_only) {
+                                                                Ways ways) {
     webrtc::PeerConnectionInterface::RTCConfiguration result;
     for (const auto& server : servers) {
         auto& added = result.servers.emplace_back();
@@ -46,8 +46,10 @@ webrtc::PeerConnectionInterface::RTCConfiguration configuration(const std::vecto
     // four that on a busy machine it reads no answer for many seconds.
     result.bundle_policy = webrtc::PeerConnectionInterface::kBundlePolicyMaxBundle;
     result.enable_implicit_rollback = true; // an offer of the other side takes the place of ours
-    if (relay_only)
+    if (ways.relay_only)
         result.type = webrtc::PeerConnectionInterface::kRelay;
+    if (!ways.tcp)
+        result.tcp_candidate_policy = webrtc::PeerConnectionInterface::kTcpCandidatePolicyDisabled;
     return result;
 }
 
@@ -55,7 +57,7 @@ webrtc::PeerConnectionInterface::RTCConfiguration configuration(const std::vecto
 
 bool Connection::open(const std::vector<IceServer>& servers) {
     auto made = Library::get().factory().CreatePeerConnectionOrError(
-        configuration(servers, m_relay_only), webrtc::PeerConnectionDependencies(this));
+        configuration(servers, m_ways), webrtc::PeerConnectionDependencies(this));
     if (!made.ok()) {
         fail("open", made.error());
         return false;
@@ -78,7 +80,7 @@ void Connection::fail(std::string_view what, const webrtc::RTCError& error) {
 void Connection::set_ice_servers(const std::vector<IceServer>& servers) {
     if (!m_connection)
         return;
-    const auto error = m_connection->SetConfiguration(configuration(servers, m_relay_only));
+    const auto error = m_connection->SetConfiguration(configuration(servers, m_ways));
     if (!error.ok())
         log::debug(m_target, "ice servers: {}", error.message());
 }

@@ -4,6 +4,14 @@
 
 namespace velmo::rtc {
 
+/// By which ways a connection may go, beside the usual ones.
+struct Ways {
+    bool relay_only = false;
+    /// Servers can be reached by it where nothing else gets through. Between PCs it hardly ever helps, and
+    /// the library ends the program when something comes over it just after such a way was given up.
+    bool tcp = false;
+};
+
 /// One connection of the library, with what all of them do alike: describe this side, take in what the other
 /// side says about itself, and tell what comes of it. Everything happens on the library's thread.
 class Connection : public webrtc::PeerConnectionObserver, public std::enable_shared_from_this<Connection> {
@@ -21,8 +29,7 @@ public:
 
 protected:
     /// TARGET is where the log knows this connection's lines.
-    explicit Connection(std::string_view target, bool relay_only = false)
-        : m_target(target), m_relay_only(relay_only) {}
+    explicit Connection(std::string_view target, Ways ways) : m_target(target), m_ways(ways) {}
 
     bool open(const std::vector<IceServer>& servers);
     webrtc::PeerConnectionInterface* library() const { return m_connection.get(); }
@@ -55,7 +62,7 @@ private:
     void OnIceCandidate(const webrtc::IceCandidateInterface* candidate) override;
 
     const std::string_view m_target;
-    const bool m_relay_only;
+    const Ways m_ways;
     ::rtc::scoped_refptr<webrtc::PeerConnectionInterface> m_connection;
     std::vector<IceCandidate> m_early; ///< came before the description that they belong to
     bool m_offering = false;           ///< an offer of ours is being made

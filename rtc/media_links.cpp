@@ -86,7 +86,8 @@ media::AddTrack announcement(const Publication& publication, std::string id) {
 } // namespace
 
 MediaLink::MediaLink(media::Target side, std::shared_ptr<FrameCipher> cipher, Listener listener)
-    : Connection(log_target), m_side(side), m_cipher(std::move(cipher)), m_listener(std::move(listener)) {}
+    : Connection(log_target, {.tcp = true}), m_side(side), m_cipher(std::move(cipher)),
+      m_listener(std::move(listener)) {}
 
 std::unique_ptr<Channel> MediaLink::channel(::rtc::scoped_refptr<webrtc::DataChannelInterface> channel) {
     const auto listener = [this](PeerEvent event) {
@@ -142,47 +143,35 @@ void Publisher::close() {
 void Publisher::publish(const Publication& publication) {
     if (!library())
         return;
-    const auto place = place_for(publication);
-    if (!place)
-        return;
-    tell(media_event::ToServer{{announcement(publication, place->sender()->id())}});
+    unpublish(publication.source);
+    webrtc::RtpTransceiverInit init;
+    init.direction = webrtc::RtpTransceiverDirection::kSendOnly;
+    init.stream_ids = {"velmo"};
+    set_encodings(publication, init.send_encodings);
+    const auto made = library()->AddTransceiver(::rtc::scoped_refptr(track_of(publication)), init);
+    if (!made.ok())
+        return fail(publication.name, made.error());
+    const auto& place = m_places[publication.source] = made.value();
+    const auto sender = place->sender();
+    sender->SetEncoderToPacketizerFrameTransformer(filter());
+    if (auto codecs = vp8(); publication.is_video())
+        place->SetCodecPreferences(codecs);
+    auto parameters = sender->GetParameters();
+    parameters.degradation_preference = preference(publication);
+    if (const auto error = sender->SetParameters(parameters); !error.ok())
+        log::debug(log_target, "{}: {}", publication.name, error.message());
+    tell(media_event::ToServer{{announcement(publication, sender->id())}});
     m_has_changed = true;
 }
 
-Publisher::Transceiver Publisher::place_for(const Publication& publication) {
-    auto& place = m_places[publication.source];
-    if (!place) {
-        webrtc::RtpTransceiverInit init;
-        init.direction = webrtc::RtpTransceiverDirection::kSendOnly;
-        init.stream_ids = {"velmo"};
-        set_encodings(publication, init.send_encodings);
-        auto made = library()->AddTransceiver(::rtc::scoped_refptr(track_of(publication)), init);
-        if (!made.ok()) {
-            fail(publication.name, made.error());
-            return nullptr;
-        }
-        place = made.MoveValue();
-        place->sender()->SetEncoderToPacketizerFrameTransformer(filter());
-        if (auto codecs = vp8(); publication.is_video())
-            place->SetCodecPreferences(codecs);
-    } else {
-        place->sender()->SetTrack(track_of(publication));
-        place->SetDirectionWithError(webrtc::RtpTransceiverDirection::kSendOnly);
-    }
-    auto parameters = place->sender()->GetParameters();
-    set_encodings(publication, parameters.encodings);
-    parameters.degradation_preference = preference(publication);
-    if (const auto error = place->sender()->SetParameters(parameters); !error.ok())
-        log::debug(log_target, "{}: {}", publication.name, error.message());
-    return place;
-}
-
+/// Its place isn't used again: the server would take what comes next for the same track, or, as its packets
+/// don't say any more where they belong, for none.
 void Publisher::unpublish(media::TrackSource source) {
-    const auto place = m_places.find(source);
-    if (place == m_places.end())
+    const auto place = m_places.extract(source);
+    if (place.empty())
         return;
-    place->second->sender()->SetTrack(nullptr);
-    place->second->SetDirectionWithError(webrtc::RtpTransceiverDirection::kInactive);
+    place.mapped()->sender()->SetTrack(nullptr);
+    place.mapped()->SetDirectionWithError(webrtc::RtpTransceiverDirection::kInactive);
     m_has_changed = true;
 }
 

@@ -101,12 +101,11 @@ public:
 
 private:
     using Transceiver = ::rtc::scoped_refptr<webrtc::RtpTransceiverInterface>;
-    Transceiver place_for(const Publication& publication);
     void described(SessionDescription description) override;
     void applied(webrtc::SdpType type) override;
     std::string edited(std::string sdp) override;
 
-    std::map<media::TrackSource, Transceiver> m_places; ///< kept, and used again
+    std::map<media::TrackSource, Transceiver> m_places;
     std::unique_ptr<Channel> m_reliable, m_lossy;
     std::uint32_t m_offers = 0;
     bool m_awaits_answer = false; ///< to the last of them

@@ -54,7 +54,7 @@ IceServer stun_server(std::string_view server_url) {
 class PeerLink::Link final : public Connection {
 public:
     Link(LinkConfig config, Listener listener)
-        : Connection(log_target, config.relay_only), m_config(std::move(config)),
+        : Connection(log_target, {.relay_only = config.relay_only}), m_config(std::move(config)),
           m_listener(std::move(listener)) {
         for (const auto& channel : m_config.channels)
             m_waiting[channel.id] = 0;

@@ -426,6 +426,18 @@ ALTER TABLE sharedNote ADD COLUMN unsent BOOLEAN NOT NULL DEFAULT 0;
 CREATE INDEX sharedNote_unsent ON sharedNote(conv) WHERE unsent;
 )sql";
 
+/// When the user's word in a group last went out, and when people went out of it: whoever had come in before
+/// the user heard of it is told what they missed.
+constexpr const char* words_in_groups = R"sql(
+CREATE TABLE groupWord (
+    conv TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    leftAt INTEGER,
+    PRIMARY KEY (conv, ts)
+) WITHOUT ROWID;
+ALTER TABLE groupPerson ADD COLUMN goneAt INTEGER;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -444,6 +456,7 @@ constexpr std::array steps{
     index_for_stickers,
     versions_of_sticker_sets,
     unsent_notes,
+    words_in_groups,
 };
 
 } // namespace

@@ -21,13 +21,13 @@ FocusScope {
     readonly property bool selecting: view.selection.active
     // The send box lies over the chat.
     readonly property bool packing: view.attachments.box !== null
-    readonly property bool covered: packing || view.stickers.card !== null
+    readonly property bool covered: packing || view.stickers.card !== null || view.pollForm !== null
 
     // Unless something lies over the text. Who has left a group can read.
     function goOnWriting() {
         if (view.group.left)
             messages.list.forceActiveFocus();
-        else if (!selecting && !covered && !stickers.open && poll.form === null)
+        else if (!selecting && !covered && !stickers.open)
             composer.takeFocus();
     }
     function findNext(older) {

@@ -27,6 +27,7 @@ Column {
                 required property int index
 
                 reaction: chips.reactions[index] ?? chips.none
+                enabled: !followUp.row.view.group.left
                 objectName: "re-" + followUp.row.item.id + "-" + reaction.emoji
                 focusPolicy: followUp.row.buttonFocus
                 onClicked: followUp.row.view.actions.react(followUp.row.item, reaction.emoji)

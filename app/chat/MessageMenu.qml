@@ -27,8 +27,9 @@ Menu {
     T.MenuItem {
         id: reactions
 
+        visible: menu.isHeard
         text: "React"
-        implicitHeight: 36
+        implicitHeight: visible ? 36 : 0
         Keys.forwardTo: [emojis]
 
         contentItem: ReactionRow {
@@ -42,7 +43,9 @@ Menu {
             }
         }
     }
-    MenuSeparator {}
+    MenuSeparator {
+        visible: menu.isHeard
+    }
     MenuItem {
         objectName: "menu-reply"
         visible: menu.isHeard && (menu.item?.canReply ?? false)

@@ -30,8 +30,9 @@ Item {
     objectName: "msg-" + item.id
     // With room for the faces of readers, who come later.
     readonly property real leastHeight: item.readers ? 38 : item.startsGroup ? 35 : 0
+    readonly property real lineOfState: item.readers ? 20 : state.height
 
-    implicitHeight: item.isNote ? day.height + 26 : contentTop + 3 + (narrow ? content.height + state.height : Math.max(content.height, leastHeight))
+    implicitHeight: item.isNote ? day.height + 26 : contentTop + 3 + (narrow ? content.height + lineOfState : Math.max(content.height, leastHeight))
     Accessible.role: Accessible.ListItem
     Accessible.name: item.isNote ? item.note : item.authorName + ", " + item.time + ": " + [item.file?.name, item.text].filter(Boolean).join(", ")
 
@@ -124,14 +125,15 @@ Item {
         anchors.right: parent.right
         anchors.rightMargin: message.narrow ? 10 : 16
         // On one line with the name, or else with the text.
-        y: message.contentTop + (message.narrow ? content.height : message.item.startsGroup ? 1 : 3)
+        y: message.contentTop + (message.narrow ? content.height + (message.lineOfState - height) / 2 : message.item.startsGroup ? 1 : 3)
         item: message.item
         tip: message.item.failed ? message.view.failureText(message.item.error) : message.item.edited
     }
     Loader {
         active: !message.selecting && (message.item.readers?.faces.length ?? 0) > 0
         anchors.right: message.narrow ? state.left : state.right
-        y: message.narrow ? state.y : state.y + state.height + 2
+        anchors.rightMargin: message.narrow ? 4 : 0
+        y: message.narrow ? state.y + (state.height - height) / 2 : state.y + state.height + 2
         sourceComponent: ReaderFaces {
             row: message
         }

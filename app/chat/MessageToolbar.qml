@@ -11,7 +11,8 @@ Rectangle {
     signal reactionsWanted()
 
     parent: row
-    visible: row !== null && !row.selecting && !row.item.isNote
+    // Nobody hears of what somebody does who has left the group.
+    visible: row !== null && !row.selecting && !row.item.isNote && !row.view.group.left
     x: (row?.width ?? 0) - width - 108
     y: (row?.contentTop ?? 0) - 6
     width: 52
@@ -36,7 +37,7 @@ Rectangle {
             symbol: "reply"
             text: "Reply"
             size: 22
-            enabled: (bar.row?.item.canReply ?? false) && !bar.row.view.group.left
+            enabled: bar.row?.item.canReply ?? false
             onClicked: bar.row.view.composer.reply(bar.row.item)
         }
     }

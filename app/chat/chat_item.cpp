@@ -65,7 +65,11 @@ QString ChatItem::text() const {
 
 bool ChatItem::is_note() const { return velmo::is_note(*message); }
 
-QString ChatItem::note() const { return QString::fromStdString(message->text.value_or("")); }
+QString ChatItem::note() const {
+    // It runs from left to right, also when a name from right to left begins it.
+    constexpr QChar rightwards(0x200E);
+    return rightwards + QString::fromStdString(message->text.value_or(""));
+}
 
 QString ChatItem::note_symbol() const { return message->kind == MessageKind::Call ? "phone" : "info"; }
 

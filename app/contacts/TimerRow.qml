@@ -20,7 +20,6 @@ SettingRow {
         options: ["Off", "1 hour", "1 day", "1 week"]
         current: row.times.indexOf(row.seconds)
         opacity: enabled ? 1 : 0.5
-        layer.enabled: !enabled // or the shadow shines through the current choice
         onChosen: index => row.chosen(row.times[index])
     }
 }

@@ -130,6 +130,7 @@ void People::show_presence(const QString& account) {
     const PersonRow& shown = m_rows.rows()[place];
     PersonRow row = contact_row(*person, *m_app, m_who);
     row.heading = shown.heading;
+    row.footnote = shown.footnote;
     row.starts_card = shown.starts_card;
     row.ends_card = shown.ends_card;
     m_rows.set(place, std::move(row));
@@ -140,10 +141,7 @@ std::vector<PersonRow> People::rows_of_contacts() const {
     for (const Person& person : m_people)
         rows.push_back(contact_row(person, *m_app, m_who));
     const QString count = QString("%1 contact%2").arg(rows.size()).arg(rows.size() == 1 ? "" : "s");
-    if (m_who == Members)
-        return card(std::move(rows), "Members",
-                    "Up to 50 people. You own the group: you, and admins you choose, add and remove people.");
-    return card(std::move(rows), m_who == Everybody ? count : QString());
+    return card(std::move(rows), m_who == Everybody ? count : m_heading, m_footnote);
 }
 
 std::vector<PersonRow> People::rows_of_requests() const {

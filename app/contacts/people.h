@@ -52,6 +52,9 @@ class People : public QObject, public QQmlParserStatus {
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
     Q_PROPERTY(Who who MEMBER m_who REQUIRED)
+    /// Over and under contacts whom the user may choose.
+    Q_PROPERTY(QString heading MEMBER m_heading)
+    Q_PROPERTY(QString footnote MEMBER m_footnote)
     /// Accounts that aren't listed.
     Q_PROPERTY(QStringList without MEMBER m_without)
     /// There are people who aren't listed for that.
@@ -63,7 +66,6 @@ public:
     enum Who {
         Everybody, ///< contacts, whom the user has asked, and whom they have blocked
         Contacts,  ///< with nothing but their presence
-        Members,   ///< the same, for a new group
         Waiting,   ///< for the user's answer, or the user for theirs
     };
     Q_ENUM(Who)
@@ -85,6 +87,8 @@ private:
 
     AppModel* m_app = nullptr;
     Who m_who = Everybody;
+    QString m_heading;
+    QString m_footnote;
     QStringList m_without;
     bool m_leaves_out = false;
     std::vector<Person> m_people;

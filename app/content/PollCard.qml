@@ -88,6 +88,7 @@ Rectangle {
         RowLayout {
             spacing: 2
             Layout.rightMargin: -5
+            Layout.preferredHeight: votes.implicitHeight
 
             Hint {
                 text: card.poll.voters === 0 ? "No votes yet" : card.poll.voters === 1 ? "1 vote" : card.poll.voters + " votes"

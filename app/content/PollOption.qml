@@ -2,7 +2,8 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// An answer to choose, and how many have chosen it.
+// An answer to choose, and how many have chosen it. That has its room before it may be seen: whoever clicks one answer
+// finds the next where it was.
 Clickable {
     id: option
 
@@ -35,15 +36,17 @@ Clickable {
                 Layout.fillWidth: true
             }
             Label {
-                visible: option.poll.showsVotes
+                opacity: option.poll.showsVotes ? 1 : 0
                 text: option.answer.percent + "%"
                 font.pixelSize: Theme.Compact
                 font.weight: Font.DemiBold
+                horizontalAlignment: Text.AlignRight
                 Layout.alignment: Qt.AlignTop
+                Layout.preferredWidth: 34
             }
         }
         Rectangle {
-            visible: option.poll.showsVotes
+            opacity: option.poll.showsVotes ? 1 : 0
             implicitHeight: 5
             radius: 2.5
             color: Theme.fill

@@ -12,7 +12,7 @@ ColumnLayout {
     spacing: 4
 
     Label {
-        text: voters.modelData.text + " · " + voters.modelData.voters.length
+        text: Texts.inSentence(voters.modelData.text) + " · " + voters.modelData.voters.length
         font.pixelSize: Theme.Small
         font.weight: Font.DemiBold
         wrap: true
@@ -25,7 +25,7 @@ ColumnLayout {
             id: voter
 
             required property string modelData
-            readonly property string name: voters.view.nameOf(modelData)
+            readonly property string name: voters.view.nameOf(modelData) || "Former member"
 
             spacing: 6
 
@@ -35,7 +35,7 @@ ColumnLayout {
                 size: 18
             }
             Hint {
-                text: voter.modelData === voters.view.home.app.account ? "You" : voter.name || "Former member"
+                text: voter.modelData === voters.view.home.app.account ? "You" : voter.name
                 color: Theme.text
                 wrap: false
                 Layout.fillWidth: true

@@ -53,7 +53,8 @@ std::vector<TextPart> find_mentions(const QString& text, const QStringList& name
         // Somebody's whole name rather than their first.
         qsizetype longest = 0;
         for (const QString& name : names) {
-            if (name.size() > longest && text.sliced(at + 1).startsWith(name, Qt::CaseInsensitive))
+            if (name.size() > longest &&
+                QStringView(text).sliced(at + 1).startsWith(name, Qt::CaseInsensitive))
                 longest = name.size();
         }
         if (longest > 0 && std::ranges::none_of(links, is_around))
@@ -67,9 +68,17 @@ std::vector<TextPart> find_matches(const QString& text, const QString& query) {
     if (query.isEmpty())
         return matches;
     const std::string bytes = text.toStdString();
+    const std::string_view whole(bytes);
+    const auto units_in = [&](std::size_t from, std::size_t to) {
+        return static_cast<qsizetype>(text::byte_to_utf16_offset(whole.substr(from, to - from), to - from));
+    };
+    // Counted on from match to match: somebody may have written thousands of them.
+    std::size_t counted = 0;
+    qsizetype end = 0;
     for (const search::Range& range : search::match_ranges(bytes, query.toStdString())) {
-        const auto start = static_cast<qsizetype>(text::byte_to_utf16_offset(bytes, range.start));
-        const auto end = static_cast<qsizetype>(text::byte_to_utf16_offset(bytes, range.end));
+        const auto start = end + units_in(counted, range.start);
+        end = start + units_in(range.start, range.end);
+        counted = range.end;
         matches.push_back({start, end - start});
     }
     return matches;

@@ -88,10 +88,19 @@ FocusScope {
             SectionRow {
                 contentItem: TextField {
                     id: nameField
+
+                    // Somebody else may rename the group, and "Done" must not undo that.
+                    readonly property string title: group.title
+                    property string titleBefore
+
+                    onTitleChanged: {
+                        if (text === titleBefore)
+                            text = title;
+                        titleBefore = title;
+                    }
                     objectName: "group-name"
                     placeholderText: "Group name"
                     onAccepted: change.rename(text)
-                    Component.onCompleted: text = group.title
                 }
             }
         }

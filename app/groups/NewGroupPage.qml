@@ -8,6 +8,7 @@ ListPage {
     objectName: "new-group-page"
 
     required property Home home
+    readonly property string rule: "Up to 50 people. You own the group: you, and admins you choose, add and remove people."
 
     // Qt's order has what stands under a list before what stands over it, and the rows last.
     function leaveForward() {
@@ -30,6 +31,7 @@ ListPage {
         id: create
         objectName: "group-create"
         text: "Create"
+        font.weight: Font.DemiBold
         enabled: group.canCreate
         onClicked: group.create()
     }
@@ -58,6 +60,7 @@ ListPage {
         Section {
             visible: page.list.count === 0
             heading: "Members"
+            footnote: page.rule
 
             SectionRow {
                 contentItem: Label {
@@ -152,7 +155,9 @@ ListPage {
     readonly property People people: People {
         id: people
         app: page.home.app
-        who: People.Members
+        who: People.Contacts
+        heading: "Members"
+        footnote: page.rule
     }
     readonly property NewGroup group: NewGroup {
         id: group

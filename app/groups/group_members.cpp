@@ -19,7 +19,9 @@ QString badge_of(GroupRole role) {
     return {};
 }
 
-QString name_of_user(const QString& name) { return name.isEmpty() ? "You" : name + " (you)"; }
+QString name_of_user(const QString& name) {
+    return name.isEmpty() ? "You" : in_its_own_direction(name) + " (you)";
+}
 
 } // namespace
 

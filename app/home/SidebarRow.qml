@@ -135,6 +135,8 @@ FocusScope {
                         text: entry.item.time
                         color: entry.softInk
                         font.pixelSize: Theme.Tiny
+                        // A layout that is given its size between two changes keeps the width of the first.
+                        elide: Text.ElideNone
                     }
                 }
                 RowLayout {

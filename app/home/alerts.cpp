@@ -30,6 +30,13 @@ bool opens_as_program(const Messenger& messenger, const QString& file) {
     return details && is_program(QString::fromStdString(details->file.name));
 }
 
+/// What stands behind the name of its sender doesn't take over the direction of that.
+QString body_of(const events::MessageArrived& message) {
+    const QString body = QString::fromStdString(message.body);
+    const QString sender = QString::fromStdString(message.sender_name);
+    return body.startsWith(sender) ? in_its_own_direction(sender) + body.sliced(sender.size()) : body;
+}
+
 } // namespace
 
 Alerts::Alerts(Home& home, Notifications& desktop)
@@ -55,7 +62,7 @@ void Alerts::take(const events::MessageArrived& message) {
     const QString place = message.request || chat.isEmpty() ? requests : chat;
     const QString tag = place + '|' + QString::fromStdString(message.message);
     const QString title = QString::fromStdString(message.title);
-    const QString body = QString::fromStdString(message.body);
+    const QString body = body_of(message);
     m_alerts[tag] = {.place = place, .line = in_its_own_direction(title) + ": " + body.simplified()};
     m_desktop->show({.tag = tag, .title = title, .body = body});
     Q_EMIT shown(place, title, body);

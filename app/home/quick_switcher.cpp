@@ -34,7 +34,7 @@ QString snippet_of(const MessageEntry& message, bool in_group) {
     if (text.isEmpty() && message.file)
         text = one_line(message.file->name);
     const QString author = message.mine ? "You" : one_line(message.author_name);
-    return in_group && !author.isEmpty() ? author + ": " + text : text;
+    return in_group && !author.isEmpty() ? in_its_own_direction(author) + ": " + text : text;
 }
 
 } // namespace

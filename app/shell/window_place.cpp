@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 namespace velmo {
 
@@ -94,7 +95,17 @@ void WindowPlace::prepare_to_open_again() {
     m_window.setWindowStates(states);
 }
 
+/// A window as high as the display has no room for it. Some window managers then put it over the upper edge.
+void WindowPlace::keep_title_bar_in_reach() {
+    const int hidden = m_window.screen()->geometry().top() - m_window.frameGeometry().top();
+    if (hidden > 0 && m_window.windowStates() == Qt::WindowNoState)
+        m_window.setGeometry(m_window.geometry().adjusted(0, hidden, 0, 0));
+}
+
 bool WindowPlace::eventFilter(QObject* receiver, QEvent* event) {
+    // By now it has its title bar.
+    if (event->type() == QEvent::Expose && !std::exchange(m_has_been_seen, true))
+        keep_title_bar_in_reach();
     if (event->type() == QEvent::Hide && is_on_wayland())
         prepare_to_open_again();
     return QObject::eventFilter(receiver, event);

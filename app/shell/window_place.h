@@ -36,11 +36,13 @@ protected:
 private:
     void remember();
     void prepare_to_open_again();
+    void keep_title_bar_in_reach();
 
     QWindow& m_window;
     Settings& m_settings;
     QRect m_area;  ///< the last one that wasn't the whole screen
     QTimer m_rest; ///< runs while the window is being moved
+    bool m_has_been_seen = false;
 };
 
 /// Shows a window in front of the others and gives it the keyboard. The token is what the desktop gave to

@@ -95,6 +95,10 @@ TEST_F(GroupPages, TheOwnerChangesTheGroupOnItsPage) {
     stage.click("group-timer-1");
     stage.wait_until([&] { return !now().history && now().timer == 3600; });
 
+    ASSERT_TRUE(
+        eventually_here([&] { return operations::rename_group(ben, group, "Walkers").wait().has_value(); }));
+    stage.wait_until([&] { return stage.value("group-title", "text") == "Walkers"; });
+    EXPECT_EQ(stage.value("group-name", "text"), "Walkers") << "the old name would undo that";
     stage.click("group-name");
     stage.hand().press_key(Qt::Key_A, Qt::ControlModifier);
     stage.hand().type("Choir ");

@@ -1,6 +1,7 @@
 #include "platform/files.h"
 #include "platform/tests/temporary_folder.h"
 
+#include <QDir>
 #include <QProcess>
 
 #include <gmock/gmock.h>
@@ -62,6 +63,24 @@ TEST_F(Start, ASecondOneCallsTheFirstAndLeavesItsFilesAlone) {
     wait_until_it_runs(*next);
     next->kill();
     next->waitForFinished();
+}
+
+/// They may hold numbers that mean something else now.
+TEST_F(Start, ForgetsWhatAnotherBuildHasReadOfItsViews) {
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("XDG_CACHE_HOME", folder() + "/cache");
+    const QDir kept(folder() + "/cache/velmo/qmlcache");
+    kept.mkpath(".");
+    const auto run_with = [&](const QString& view) {
+        EXPECT_TRUE(QFile(kept.filePath(view)).open(QIODevice::WriteOnly));
+        QProcess process;
+        process.setProcessEnvironment(environment);
+        process.start(VELMO_PROGRAM, {"--data", folder(), "--do", "quit"});
+        EXPECT_TRUE(process.waitForFinished());
+        return QFile::exists(kept.filePath(view));
+    };
+    EXPECT_FALSE(run_with("theirs.qmlc"));
+    EXPECT_TRUE(run_with("ours.qmlc"));
 }
 
 TEST_F(Start, SaysThatThereIsNoScreen) {

@@ -34,6 +34,7 @@ TEST(TextParts, MatchesKeepTheirPlaceBehindWideCharacters) {
     const QString text = "👩‍🚀 Café ﬁne ÉCLAIR";
     EXPECT_EQ(cut_out(text, find_matches(text, "cafe")), QStringList("Café"));
     EXPECT_EQ(cut_out(text, find_matches(text, "éclair")), QStringList("ÉCLAIR"));
+    EXPECT_EQ(cut_out(text, find_matches(text, "e")), QStringList({"é", "e", "É"}));
     EXPECT_EQ(find_matches(text, ""), std::vector<TextPart>());
 }
 

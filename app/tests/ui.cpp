@@ -193,6 +193,10 @@ TEST(Ui, APointerAtRestChoosesNothingInAMenuThatOpensOverIt) {
 
     stage.hand().move_to(last);
     open();
+    stage.hand().press_key(Qt::Key_Up);
+    stage.hand().press_key(Qt::Key_Return);
+    EXPECT_EQ(stage.value("open", "chosen"), "Last") << "the way up begins at the end";
+    open();
     stage.hand().press_key(Qt::Key_Down);
     stage.hand().press_key(Qt::Key_Return);
     EXPECT_EQ(stage.value("open", "chosen"), "First");

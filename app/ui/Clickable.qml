@@ -12,8 +12,6 @@ T.AbstractButton {
     property color color: "transparent"
     property color hoverColor: Theme.fill
     property int cursorShape: Qt.PointingHandCursor
-    // It reaches to the edge of what it lies on, and the ring of the keyboard keeps off that.
-    property bool ringInside: false
 
     implicitWidth: implicitContentWidth + leftPadding + rightPadding
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
@@ -37,11 +35,11 @@ T.AbstractButton {
 
         FocusRing {
             // Around a solid face, where it stands out in any colour.
-            readonly property int gap: control.ringInside ? -3 : control.color.a === 1 ? 3 : 0
+            readonly property int gap: control.color.a === 1 ? 3 : 0
 
             anchors.fill: parent
             anchors.margins: -gap
-            radius: control.ringInside ? 8 : parent.radius + gap
+            radius: parent.radius + gap
             visible: control.visualFocus
         }
         // An item with a handler of its own would take every mouse button for a click.

@@ -12,8 +12,12 @@ Clickable {
     // The right mouse button, or a key for menus. At that place of the row.
     signal menuRequested(point place)
 
-    radius: inCard ? 0 : 8
-    ringInside: inCard
+    radius: 8
+    // Its face keeps off the round ends of a card.
+    topInset: inCard ? 3 : 0
+    bottomInset: topInset
+    leftInset: topInset
+    rightInset: topInset
     horizontalPadding: inCard ? 12 : 8
     verticalPadding: inCard ? 9 : 6
     color: selected ? Theme.accent : "transparent"

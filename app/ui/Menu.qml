@@ -21,6 +21,15 @@ T.Menu {
         open();
     }
 
+    // The way up begins at the end.
+    function goToLast() {
+        for (let row = count - 1; row >= 0; --row) {
+            const item = itemAt(row);
+            if (item instanceof T.MenuItem && item.visible && item.enabled)
+                return currentIndex = row;
+        }
+    }
+
     implicitWidth: Math.max(contentItem.widest + leftPadding + rightPadding, 160)
     implicitHeight: contentHeight + topPadding + bottomPadding
     padding: 5
@@ -56,6 +65,12 @@ T.Menu {
         clip: true
         currentIndex: control.currentIndex
         highlightMoveDuration: 0
+        focus: true
+        Keys.onUpPressed: event => {
+            event.accepted = control.currentIndex < 0;
+            if (event.accepted)
+                control.goToLast();
+        }
 
         HoverHandler {
             onPointChanged: {

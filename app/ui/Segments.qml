@@ -69,9 +69,17 @@ Rectangle {
                         font.pixelSize: Theme.Compact
                     }
                 }
+                // The shadow would shine through a pale face.
+                Rectangle {
+                    visible: segment.selected && !segment.enabled
+                    anchors.fill: parent
+                    radius: segment.radius
+                    color: "transparent"
+                    border.color: Theme.border
+                }
                 SoftShadow {
                     anchors.fill: parent
-                    visible: segment.selected
+                    visible: segment.selected && segment.enabled
                     radius: segment.radius
                     z: -1
                 }

@@ -7,21 +7,24 @@ Clickable {
 
     required property bool on
 
+    readonly property color ink: on ? Theme.accent : Theme.textFaint
+    readonly property real paleness: 0.4 // while it can't be switched
+
     signal toggled(bool on)
 
     implicitWidth: 36
     implicitHeight: 22
     radius: 11
-    color: on ? Theme.accent : Theme.textFaint
+    color: enabled ? ink : Qt.alpha(ink, paleness * ink.a)
     hoverColor: color
-    opacity: enabled ? 1 : 0.4
-    layer.enabled: !enabled // or the color shines through the knob
     Accessible.role: Accessible.CheckBox
     Accessible.checkable: true
     Accessible.checked: on
     onClicked: toggled(!on)
 
     contentItem: SwitchKnob {
+        // As pale as the rest, and yet nothing shines through it.
+        color: control.enabled ? "white" : Qt.tint(Theme.card, Qt.alpha("white", control.paleness))
         on: control.on
         glides: control.hovered || control.visualFocus
     }

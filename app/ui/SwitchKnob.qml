@@ -7,6 +7,7 @@ Item {
     required property bool on
     // Somebody has just switched it.
     property bool glides: false
+    property color color: "white"
 
     Rectangle {
         x: place.on ? parent.width - width - 2 : 2
@@ -14,7 +15,7 @@ Item {
         width: 18
         height: 18
         radius: 9
-        color: "white"
+        color: place.color
 
         Behavior on x {
             enabled: place.glides

@@ -11,13 +11,14 @@ Clickable {
 
     horizontalPadding: small ? 4 : 10
     verticalPadding: small ? 1 : 4
+    font.weight: small ? Font.DemiBold : Font.Medium
     opacity: enabled ? 1 : 0.4
 
     contentItem: Label {
         text: control.text
         color: control.textColor
         font.pixelSize: control.small ? Theme.Small : Theme.Body
-        font.weight: control.small ? Font.DemiBold : Font.Medium
+        font.weight: control.font.weight
         horizontalAlignment: Text.AlignHCenter
         verticalAlignment: Text.AlignVCenter
     }

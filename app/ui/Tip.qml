@@ -4,6 +4,8 @@ import velmo
 // Gives the item that holds it a tooltip.
 HoverHandler {
     property string text
+    // The pointer may still rest there when a dialog has been laid over it.
+    readonly property bool wanted: hovered && parent.enabled
 
-    onHoveredChanged: hovered ? Tips.show(parent, text) : Tips.hide(parent)
+    onWantedChanged: wanted ? Tips.show(parent, text) : Tips.hide(parent)
 }

@@ -7,6 +7,8 @@ T.ToolTip {
     id: control
 
     delay: 600
+    // The pointer may rest here while somebody writes on.
+    timeout: 10000
     x: parent ? (parent.width - width) / 2 : 0
     y: parent ? parent.height + 6 : 0
     margins: 6

@@ -4,16 +4,20 @@
 #include "app/ui/caret.h"
 #include "app/ui/logo.h"
 #include "app/ui/theme.h"
+#include "platform/desktop/window_fill.h"
 #include "platform/memory.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QGuiApplication>
 #include <QIcon>
 #include <QPalette>
+#include <QPlatformSurfaceEvent>
 #include <QQmlComponent>
 #include <QQmlFileSelector>
 #include <QQuickWindow>
 #include <QScreen>
+#include <QStandardPaths>
 
 /// Made by Qt's build tools: the list of this program's types for QML.
 void qml_register_types_velmo();
@@ -21,6 +25,23 @@ void qml_register_types_velmo();
 namespace velmo {
 
 namespace {
+
+/// Qt keeps QML files as it has read them, for the next start. In them stand numbers of this program's types,
+/// and Qt doesn't notice when another build has changed those.
+void forget_views_of_other_builds() {
+    const QFileInfo program(QCoreApplication::applicationFilePath());
+    const auto build =
+        QString("%1 %2").arg(program.lastModified().toMSecsSinceEpoch()).arg(program.size()).toLatin1();
+    QDir kept(QStandardPaths::writableLocation(QStandardPaths::CacheLocation) + "/qmlcache");
+    QFile mark(kept.filePath("build"));
+    if (mark.open(QIODevice::ReadOnly) && mark.readAll() == build)
+        return;
+    mark.close();
+    kept.removeRecursively();
+    kept.mkpath(".");
+    if (mark.open(QIODevice::WriteOnly))
+        mark.write(build);
+}
 
 /// Without a graphics card OpenGL is emulated by the processor. Qt's own way of drawing then opens a window
 /// in a third of the time and memory.
@@ -38,6 +59,20 @@ void use_window_colours_in_dialogs(QQmlEngine& engine) {
     auto* selector = new QQmlFileSelector(&engine, &engine);
     selector->setExtraSelectors({"Fusion"});
 }
+
+/// Gives the window its colour from the moment at which the desktop has it.
+class Filler : public QObject {
+public:
+    explicit Filler(QWindow& window) : QObject(&window) { window.installEventFilter(this); }
+
+    bool eventFilter(QObject* window, QEvent* event) override {
+        if (event->type() == QEvent::PlatformSurface &&
+            static_cast<QPlatformSurfaceEvent*>(event)->surfaceEventType() ==
+                QPlatformSurfaceEvent::SurfaceCreated)
+            fill_until_drawn(*static_cast<QWindow*>(window), theme().background());
+        return false;
+    }
+};
 
 /// Some desktops, such as GNOME on Wayland, leave title bars to the program: Qt draws them in these colours.
 void color_title_bars() {
@@ -59,6 +94,7 @@ void color_title_bars() {
 
 void prepare_windows() {
     give_back_large_buffers();
+    forget_views_of_other_builds();
     qml_register_types_velmo();
     QGuiApplication::setApplicationVersion(VELMO_VERSION);
     choose_renderer();
@@ -83,7 +119,9 @@ std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& en
     if (!qobject_cast<QQuickWindow*>(root.get()))
         return std::unexpected(name + ".qml is no window");
     use_window_colours_in_dialogs(engine);
-    return std::unique_ptr<QQuickWindow>(static_cast<QQuickWindow*>(root.release()));
+    std::unique_ptr<QQuickWindow> window(static_cast<QQuickWindow*>(root.release()));
+    new Filler(*window);
+    return window;
 }
 
 void show_in_the_middle(QQuickWindow& window) {

@@ -27,6 +27,15 @@ TEST(Ids, ConversationsKnowTheirKind) {
         EXPECT_EQ(conversation_kind(id), ChatKind::Direct) << id;
 }
 
+TEST(Ids, PlainOnes) {
+    for (const std::string_view id : {"a", "AZaz09-_"})
+        EXPECT_TRUE(is_plain_id(id)) << id;
+    for (const std::string_view id : {"", "a b", "a/b", "a\n", "ä"})
+        EXPECT_FALSE(is_plain_id(id)) << id;
+    EXPECT_TRUE(is_plain_id(std::string(64, 'a')));
+    EXPECT_FALSE(is_plain_id(std::string(65, 'a')));
+}
+
 TEST(Ids, StickerSets) {
     const std::string a(65, 'a');
     for (const auto& id : {"tg:a", "tg:cats_2", "x:0123456789ABCDEf", "x:0123456789-_abcdefghijklmnopqrst"})

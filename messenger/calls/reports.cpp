@@ -1,5 +1,6 @@
 #include "messenger/calls/reports.h"
 
+#include "core/file_names.h"
 #include "core/ids.h"
 #include "core/log.h"
 #include "core/text.h"
@@ -24,6 +25,7 @@ constexpr int quiet_until_silent = 4;
 // Whoever sends without end fills neither the memory nor the list that the window shows.
 constexpr std::size_t most_lines = 1000;
 constexpr std::size_t most_files = 200;
+constexpr std::size_t longest_word = 100; ///< about a file
 
 /// Speaking begins at once and ends after a pause. Gives what it is now, if that changed.
 std::optional<bool> hear(float level, bool& speaking, int& quiet) {
@@ -174,6 +176,8 @@ public:
     }
 
     void take(report::Chat& chat) {
+        if (text::longer_than(chat.id, longest_id))
+            return;
         add_line({.call = m_call.shown.id,
                   .id = std::move(chat.id),
                   .peer = chat.peer,
@@ -185,8 +189,12 @@ public:
 
     void take(report::FileOffered& offered) {
         // Others in the call know the ids of its files, and can't take their places.
-        if (m_call.files.size() >= most_files || m_call.received_file(offered.file.id))
+        if (m_call.files.size() >= most_files || text::longer_than(offered.file.id, longest_id) ||
+            m_call.received_file(offered.file.id))
             return;
+        offered.file.name = received_file_name(offered.file.name);
+        for (auto* word : {&offered.file.mime, &offered.file.kind})
+            *word = text::clip(*word, longest_word);
         const auto sender = m_call.people.find(offered.peer);
         add_file(offered.peer, std::move(offered.file),
                  sender == m_call.people.end() ? std::nullopt : sender->second.shown.account);

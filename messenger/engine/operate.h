@@ -73,7 +73,7 @@ auto in_own_time_on(MessengerState& state, const Executor& executor, Body body, 
 }
 template <class Body, class... Arguments>
 auto in_own_time(MessengerState& state, Body body, Arguments... arguments) {
-    return in_own_time_on(state, state.executor, std::move(body), std::move(arguments)...);
+    return in_own_time_on(state, asio::make_strand(state.executor), std::move(body), std::move(arguments)...);
 }
 
 /// The same for what the user gives away: it is stored before the account closes, if that doesn't take long.

@@ -14,6 +14,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto time_of_travel = 5s;
+/// While so much waits for people who aren't there, nobody new gets the photo unasked: others list whom they
+/// like in a group.
+constexpr std::int64_t most_waiting = 500;
 
 awaitable<void> wait_and_introduce(std::shared_ptr<MessengerState> state, std::vector<AccountId> accounts) {
     asio::steady_timer timer(state->executor, time_of_travel);
@@ -46,7 +49,8 @@ sqlite::Result<void> queue(MessengerState& state, sqlite::Connection& db,
 
 sqlite::Result<void> introduce(MessengerState& state, sqlite::Connection& db,
                                const std::vector<AccountId>& accounts) {
-    if (!TRY(Store::get_meta(db, "photoId")))
+    if (!TRY(Store::get_meta(db, "photoId")) ||
+        TRY(db.one<std::int64_t>("SELECT count(*) FROM outbox WHERE msgId IS NULL")) >= most_waiting)
         return {};
     const std::set<AccountId> newcomers(accounts.begin(), accounts.end());
     auto listeners = TRY(audience(state, db));

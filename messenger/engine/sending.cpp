@@ -3,6 +3,7 @@
 #include "core/ids.h"
 #include "core/sealing.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/newcomers.h"
 
 #include <algorithm>
 
@@ -51,6 +52,8 @@ awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId t
 
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                     const Envelope& envelope, const std::optional<std::string>& message) {
+    if (envelope.sig && !recipients.empty())
+        TRY(groups::note_queued(db, envelope));
     auto entry = entry_of(envelope);
     entry.msg_id = message;
     for (const auto& recipient : recipients) {
@@ -90,7 +93,9 @@ sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
         return conversation.peer ? std::vector{*conversation.peer} : std::vector<AccountId>();
     if (conversation.left || conversation.invite)
         return std::vector<AccountId>();
-    return db.all<std::string>("SELECT account FROM member WHERE conv = ?", conversation.id);
+    // Who came last gets everything last. If it is thrown away there, because their program hasn't heard yet
+    // that they are in the group, the others whom they then ask have it already.
+    return db.all<std::string>("SELECT account FROM member WHERE conv = ? ORDER BY rowid", conversation.id);
 }
 
 sqlite::Result<bool> is_recipient(sqlite::Connection& db, std::string_view conversation,

@@ -68,7 +68,9 @@ std::int64_t MessengerState::timestamp(std::int64_t ts) {
     return next(last);
 }
 
-void MessengerState::spawn(awaitable<void> work) { asio::co_spawn(executor, std::move(work), log_failure); }
+void MessengerState::spawn(awaitable<void> work) {
+    asio::co_spawn(asio::make_strand(executor), std::move(work), log_failure);
+}
 
 void MessengerState::start() {
     std::lock_guard lock(m_running_lock);

@@ -129,8 +129,13 @@ sqlite::Result<std::optional<Envelope>> letter_for(MessengerState& state, sqlite
     const auto group = TRY(ConversationRow::get(db, news.conv));
     if (!group || group->left) {
         const auto gone = TRY(gone_chats::find(db, news.conv));
-        return gone && gone->left_at ? std::optional(TRY(goodbye(state, db, news.conv, *gone->left_at)))
-                                     : std::nullopt;
+        if (!gone || !gone->left_at)
+            return std::nullopt;
+        auto letter = TRY(goodbye(state, db, news.conv, *gone->left_at));
+        if (letter.members && !find(*letter.members, news.account)) // who may only say that they belong there
+            std::erase_if(*letter.members,
+                          [](const Member& member) { return role_of(member) != GroupRole::Owner; });
+        return letter;
     }
     auto record = TRY(record_of(state, db, *group));
     const auto self = record.members->front();
@@ -224,6 +229,14 @@ sqlite::Result<void> remember(sqlite::Connection& db, const MemberRow& member) {
     return {};
 }
 
+sqlite::Result<void> remember_named(sqlite::Connection& db, std::string_view group, const Roster& named) {
+    for (const auto& member : named)
+        if (const auto key = b64url_decode(member.ik))
+            TRY(db.run("INSERT OR IGNORE INTO groupPerson(conv, account, ik) VALUES (?, ?, ?)", group,
+                       member.account, *key));
+    return {};
+}
+
 sqlite::Result<std::optional<Bytes>> known_key(sqlite::Connection& db, std::string_view group,
                                                std::string_view account) {
     return db.first<Bytes>("SELECT ik FROM groupPerson" + std::string(of_person), group, account);
@@ -295,6 +308,32 @@ sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, 
         member.name.reset(); // known, and too much for those who are offline
     letter.members = std::move(others);
     return letter;
+}
+
+sqlite::Result<void> ask_owner(MessengerState& state, sqlite::Connection& db, const ConversationRow& group) {
+    auto question = TRY(record_of(state, db, group));
+    question.state = question_state;
+    const auto* owner = owner_of(*question.members);
+    // Once about each state of the group, however often somebody claims it.
+    if (!owner || owner->account == state.account() ||
+        !state.photo_questions.may_ask(group.id + owner->account, std::to_string(group.roster_ts)))
+        return {};
+    return queue_envelope(db, owner->account, b64url_decode(owner->ik), question);
+}
+
+sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& db,
+                                     const ConversationRow& group, const Member& asker,
+                                     const Envelope& question) {
+    const auto key = b64url_decode(asker.ik);
+    const auto* self = find(*question.members, state.account());
+    if (!key || group.invite || !self || role_of(*self) != GroupRole::Owner)
+        return {};
+    if (group.my_role == GroupRole::Owner)
+        return tell_later(db, group, asker.account, *key);
+    // The user left once, and was brought in again. Whoever owns the group tells the asker that.
+    return question.ts < group.roster_ts
+               ? queue_envelope(db, asker.account, *key, TRY(goodbye(state, db, group.id, group.roster_ts)))
+               : sqlite::Result<void>();
 }
 
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,

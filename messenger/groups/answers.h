@@ -11,9 +11,16 @@
 /// Nobody answers an owner: two of them would never stop.
 namespace velmo::groups {
 
+/// The state of a record that changes nothing: a member asks the owner whether it is true.
+inline constexpr auto question_state = "ask";
+
 /// Remembers somebody who came into a group or got another role there, with their key: also when they have
 /// gone, their changes are answered.
 sqlite::Result<void> remember(sqlite::Connection& db, const MemberRow& member);
+
+/// The same for those whom a change names that came too late. They believe to be in the group, and whoever
+/// owns it next tells them.
+sqlite::Result<void> remember_named(sqlite::Connection& db, std::string_view group, const Roster& named);
 
 /// The key of somebody who is in a group or was.
 sqlite::Result<std::optional<Bytes>> known_key(sqlite::Connection& db, std::string_view group,
@@ -42,6 +49,15 @@ sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection&
 /// know of more people there, or fewer: all must name the same owner, who tells those whom nobody else knows.
 sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, const std::string& group,
                                  std::int64_t ts);
+
+/// Somebody else says that they own the group. Asks the owner whom the user knows of: they answer how it
+/// stands, or that they have left.
+sqlite::Result<void> ask_owner(MessengerState& state, sqlite::Connection& db, const ConversationRow& group);
+/// A member asks so, who takes the user for the owner. Who isn't that any more tells them what they have
+/// missed.
+sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& db,
+                                     const ConversationRow& group, const Member& asker,
+                                     const Envelope& question);
 
 /// Lets somebody hear how the group stands as soon as they are online: what others couldn't pass on.
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,

@@ -20,9 +20,6 @@ using Stage = SyncProgressChanged::Stage;
 constexpr auto patience = std::chrono::seconds(15);
 constexpr auto breath = std::chrono::milliseconds(250); ///< between pages, for whoever is asked
 constexpr int pages_at_once = 3;
-/// What was on its way when somebody came into a group has reached the others by then, but wasn't sent to
-/// them.
-constexpr auto time_of_travel = std::chrono::seconds(10);
 constexpr auto time_for_others = std::chrono::minutes(1); ///< to come, when nobody who is there knows it all
 /// The state of a page from somebody who doesn't have the whole history yet.
 constexpr auto still_catching_up = "partial";
@@ -72,13 +69,14 @@ awaitable<void> wait(std::shared_ptr<MessengerState> state, std::chrono::millise
 
 } // namespace
 
-void History::catch_up(MessengerState& state, const std::string& group) {
+void History::catch_up(MessengerState& state, const std::string& group,
+                       const std::optional<AccountId>& asked_before) {
     {
         std::lock_guard lock(m_lock);
         m_done.erase(group);
         m_learners.erase(group);
     }
-    begin(state, group);
+    begin(state, group, asked_before);
 }
 
 void History::resume(MessengerState& state, const std::optional<AccountId>& member) {
@@ -100,13 +98,16 @@ void History::forget() {
     m_learners.clear();
 }
 
-void History::begin(MessengerState& state, const std::string& group) {
+void History::begin(MessengerState& state, const std::string& group,
+                    const std::optional<AccountId>& asked_before) {
     if (state.net.link_state() != LinkState::Online)
         return;
     const auto row = conversation(state, group);
     if (!row || row->left || row->invite || row->kind != ChatKind::Group)
         return;
-    const auto members = members_online(state, group);
+    auto members = members_online(state, group);
+    if (const auto last = std::ranges::find(members, asked_before); last != members.end())
+        std::rotate(last, last + 1, members.end());
     {
         std::lock_guard lock(m_lock);
         if (m_runs.contains(group) || (row->hist_done && m_done.contains(group)))
@@ -254,7 +255,6 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
     const auto& group = *page.conv;
     const auto teller = self.has_gaps(page) ? groups::Teller::CatchesUp : groups::Teller::KnowsAll;
     const auto records = groups::genuine_records(group, page.recs.value_or(std::vector<SignedRecord>()));
-    const auto before = conversation(*state, group);
     const auto applied = state->store->write([&](sqlite::Connection& db) {
         return groups::apply_page(db, state->account(), group, records, page.next, teller);
     });
@@ -280,9 +280,9 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
     if (run->gaps) {
         co_await wait(state, time_for_others);
         self.settle_for_parts(*state, group);
-    } else if (before && !before->hist_done) {
-        co_await wait(state, time_of_travel);
-        self.catch_up(*state, group);
+    } else if (const auto row = conversation(*state, group); row && groups::has_to_ask_again(*row)) {
+        co_await wait(state, groups::time_to_settle);
+        self.catch_up(*state, group, sender);
     }
 }
 
@@ -317,9 +317,16 @@ void History::settle_for_parts(MessengerState& state, const std::string& group) 
         if (m_runs.contains(group) || m_done.contains(group))
             return;
     }
-    std::ignore = state.store->write([&](sqlite::Connection& db) {
-        return db.run("UPDATE conversation SET histDone = 1, syncCursor = NULL WHERE id = ?", group);
+    const auto settled = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
+        auto row = TRY(ConversationRow::get(db, group));
+        if (!row)
+            return true;
+        groups::settle_for_parts(*row);
+        TRY(row->upsert(db));
+        return row->hist_done;
     });
+    if (settled && !*settled)
+        catch_up(state, group);
 }
 
 // Neither question nor answer is stored, and both take their time: it isn't spent in the transaction that

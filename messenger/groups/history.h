@@ -23,8 +23,9 @@ struct AppliedPage;
 /// member after the other for pages of the history, the newest first, until nothing new comes.
 class History {
 public:
-    /// Begins anew with one group.
-    void catch_up(MessengerState& state, const std::string& group);
+    /// Begins anew with one group. Who was asked before is asked last.
+    void catch_up(MessengerState& state, const std::string& group,
+                  const std::optional<AccountId>& asked_before = {});
     /// Goes on with all groups, because the link came up, or with those of somebody who came online.
     void resume(MessengerState& state, const std::optional<AccountId>& member = {});
     /// Asks others instead of somebody who went offline.
@@ -56,7 +57,8 @@ private:
     /// Lets somebody be asked who wasn't yet. False when nobody is left.
     static bool turn_to_another(Run& run, const std::vector<AccountId>& members);
 
-    void begin(MessengerState& state, const std::string& group);
+    void begin(MessengerState& state, const std::string& group,
+               const std::optional<AccountId>& asked_before = {});
     void ask(MessengerState& state, const std::string& group);
     bool awaits(const std::string& group, const AccountId& sender,
                 const std::optional<std::string>& question);

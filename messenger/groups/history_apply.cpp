@@ -12,6 +12,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <charconv>
 #include <map>
 #include <ranges>
 
@@ -28,24 +29,6 @@ struct Page {
     /// How rows name an author.
     std::string stored(const AccountId& author) const { return author == own ? std::string() : author; }
 };
-
-/// What carried the record when it was new.
-Envelope envelope_of(const GroupRecord& record) {
-    Envelope envelope;
-    envelope.id = record.id;
-    envelope.ts = record.ts;
-    envelope.conv = record.conv;
-    envelope.text = record.text;
-    envelope.reply = record.reply;
-    envelope.fwd = record.fwd;
-    envelope.mentions = record.mentions;
-    envelope.everyone = record.everyone;
-    if (record.file) {
-        envelope.type = EnvelopeType::File;
-        envelope.file = FileRef::from_core(*record.file);
-    }
-    return envelope;
-}
 
 /// Stores the file of a message, which only members of the group still have. False when that can't be.
 sqlite::Result<bool> take_file(sqlite::Connection& db, const FileCore& file, const MessageRow& message) {
@@ -77,7 +60,7 @@ sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
     const auto poll = record.poll ? record.poll->normalize() : std::nullopt;
     auto message =
         TRY(messages::written(page.db, page.own, page.stored(record.author), envelope_of(record), poll));
-    if (record.file && !TRY(take_file(page.db, *record.file, message)))
+    if (message.file_id && !TRY(take_file(page.db, *record.file, message)))
         return false;
     message.ts = ts;
     // Seen, and from then on different in one thing: its file isn't saved into a folder.
@@ -167,17 +150,55 @@ std::vector<HistoryPlace> gaps_of(const ConversationRow& group) {
     for (const auto line : std::views::split(group.sync_cursor.value_or(std::string()), '\n'))
         if (!line.empty())
             gaps.push_back(HistoryPlace::from(std::string(line.begin(), line.end())));
+    std::ranges::sort(gaps, std::greater());
     return gaps;
+}
+
+void set_gaps(ConversationRow& group, const std::vector<HistoryPlace>& gaps) {
+    group.sync_cursor.reset();
+    if (!gaps.empty())
+        group.sync_cursor =
+            fmt::format("{}", fmt::join(gaps | std::views::transform(&HistoryPlace::text), "\n"));
+}
+
+/// Among these places is the one at which the user came in. In place of a record's id it has the time at
+/// which they heard of that.
+constexpr char arrival_mark = '@';
+/// Behind every record of the same time.
+constexpr std::string_view last_id = "~";
+
+std::optional<HistoryPlace> take_out_arrival(std::vector<HistoryPlace>& gaps) {
+    const auto found =
+        std::ranges::find_if(gaps, [](const auto& gap) { return gap.id.starts_with(arrival_mark); });
+    if (found == gaps.end())
+        return std::nullopt;
+    auto arrival = std::move(*found);
+    gaps.erase(found);
+    return arrival;
+}
+
+/// Whether it is too early to ask once more.
+bool waits(const HistoryPlace& arrival) {
+    std::int64_t heard_at = 0;
+    const auto id = std::string_view(arrival.id).substr(1);
+    std::from_chars(id.data(), id.data() + id.size(), heard_at);
+    const auto now = now_ms();
+    return heard_at <= now && now < heard_at + time_to_settle.count();
 }
 
 /// Nobody is away so often. Whoever says so only makes this side ask for everything anew.
 constexpr std::size_t most_gaps = 100;
 
 /// A gap ends where a page brings nothing new. Only the last one of a history that was never here as a whole
-/// goes on to its beginning.
-void note_page(ConversationRow& group, const std::optional<std::string>& next, bool news) {
+/// goes on to its beginning. Gives the place from which to go on.
+std::optional<std::string> note_page(ConversationRow& group, const std::optional<std::string>& next,
+                                     bool news) {
+    auto gaps = gaps_of(group);
+    auto arrival = take_out_arrival(gaps);
+    const bool asks_again = arrival && group.hist_done && !waits(*arrival);
     group.hist_done |= !next;
-    auto gaps = next ? gaps_of(group) : std::vector<HistoryPlace>();
+    if (!next)
+        gaps.clear();
     const auto end = HistoryPlace::from(next);
     std::erase_if(gaps, [&](const auto& gap) { return gap > end; });
     const bool begins_gap = next && (news || (!group.hist_done && gaps.empty()));
@@ -187,13 +208,43 @@ void note_page(ConversationRow& group, const std::optional<std::string>& next, b
         gaps.resize(1);
         group.hist_done = false;
     }
-    group.sync_cursor.reset();
-    if (!gaps.empty())
-        group.sync_cursor =
-            fmt::format("{}", fmt::join(gaps | std::views::transform(&HistoryPlace::text), "\n"));
+    // What came since has come from its authors. So there may be nothing new in whole pages before this
+    // place.
+    if (asks_again && next) {
+        gaps.push_back({.ts = arrival->ts, .id = std::string(last_id)});
+        std::ranges::sort(gaps, std::greater());
+    }
+    const auto first = gaps.empty() ? std::nullopt : std::optional(gaps.front().text());
+    if (arrival && !asks_again)
+        gaps.push_back(*arrival);
+    set_gaps(group, gaps);
+    return first;
+}
+
+/// Whether a gap lies behind that place.
+bool begins_before(const ConversationRow& group, const HistoryPlace& place) {
+    return std::ranges::any_of(gaps_of(group), [&](const auto& gap) { return gap <= place; });
 }
 
 } // namespace
+
+std::string place_of_arrival(std::int64_t since) {
+    return HistoryPlace{.ts = since, .id = fmt::format("{}{}", arrival_mark, now_ms())}.text();
+}
+
+bool has_to_ask_again(const ConversationRow& group) {
+    auto gaps = gaps_of(group);
+    return take_out_arrival(gaps).has_value();
+}
+
+void settle_for_parts(ConversationRow& group) {
+    auto gaps = gaps_of(group);
+    if (!take_out_arrival(gaps)) {
+        group.hist_done = true;
+        gaps.clear();
+    }
+    set_gaps(group, gaps);
+}
 
 std::vector<HistoryRecord> genuine_records(std::string_view group, const std::vector<SignedRecord>& records) {
     std::vector<HistoryRecord> genuine;
@@ -222,18 +273,15 @@ sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& 
     for (const auto& record : records)
         page.result.news += TRY(apply(page, record));
     if (teller == Teller::KnowsAll)
-        note_page(*group, next, page.result.news > 0);
+        page.result.next = note_page(*group, next, page.result.news > 0);
+    else if (page.result.news > 0 || !group->hist_done || begins_before(*group, HistoryPlace::from(next)))
+        page.result.next = next;
     TRY(db.run("UPDATE conversation SET lastTs = ?, histDone = ?, syncCursor = ? WHERE id = ?",
                group->last_ts, group->hist_done, group->sync_cursor, id));
     if (page.result.news > 0) {
         TRY(conversations::update_preview(db, id));
         page.result.changed.insert(id);
     }
-    const auto gaps = gaps_of(*group);
-    if (teller == Teller::KnowsAll && !gaps.empty())
-        page.result.next = gaps.front().text();
-    if (teller == Teller::CatchesUp && (page.result.news > 0 || !group->hist_done || !gaps.empty()))
-        page.result.next = next;
     return std::move(page.result);
 }
 

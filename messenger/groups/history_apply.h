@@ -3,6 +3,7 @@
 #include "messenger/groups/history_page.h"
 #include "store/rows.h"
 
+#include <chrono>
 #include <set>
 
 namespace velmo::groups {
@@ -14,6 +15,16 @@ struct HistoryRecord {
 };
 /// Those of a page's records that are genuine and belong to the group.
 std::vector<HistoryRecord> genuine_records(std::string_view group, const std::vector<SignedRecord>& records);
+
+/// Whom a newcomer asks may only just have come online, and not have taken in yet what waited for them. So a
+/// newcomer asks once more from there on, after this time.
+constexpr std::chrono::milliseconds time_to_settle{10'000};
+/// The user hears now that they are in a group since that time: a gap begins there.
+std::string place_of_arrival(std::int64_t since);
+bool has_to_ask_again(const ConversationRow& group);
+/// Nobody who knows it all has come. They are waited for once more, and then what the others have told
+/// together must do.
+void settle_for_parts(ConversationRow& group);
 
 /// Whether the member who sent a page has the whole history, or is still catching up: then there may be gaps
 /// in what they tell, and it is no end of the history where theirs ends.

@@ -5,6 +5,9 @@
 #include "messenger/limits.h"
 #include "store/rows.h"
 
+#include <fmt/ranges.h>
+
+#include <algorithm>
 #include <charconv>
 #include <limits>
 #include <set>
@@ -47,29 +50,27 @@ sqlite::Result<std::optional<std::int64_t>> first_time(sqlite::Connection& db, s
     return conversation->history ? 0 : row->added_at.value_or(0);
 }
 
-/// Each table has an index of its records by time, so that only what is wanted is read of it.
+/// Only what is wanted is read of each table.
 sqlite::Result<std::vector<Place>> places(sqlite::Connection& db, std::string_view group,
                                           const HistoryPlace& from, std::int64_t first_time) {
     static const auto sql = [] {
         std::string parts;
-        for (const auto [table, ts, id, rec] :
-             {std::tuple("message", "ts", "id", "rec"), std::tuple("tombstone", "ts", "id", "rec"),
-              std::tuple("messageEdit", "ts", "id", "rec"), std::tuple("pollVote", "ts", "id", "rec"),
-              std::tuple("poll", "closedAt", "closeId", "closeRec")})
+        for (const auto& table : record_tables)
             parts += fmt::format(
                 "{4}SELECT * FROM (SELECT '{0}', rowid, {1} AS ts, {2} AS id FROM {0} WHERE conv = ?1 "
                 "AND {3} IS NOT NULL AND {2} IS NOT NULL AND {1} >= ?4 AND ({1}, {2}) < (?2, ?3) "
                 "ORDER BY {1} DESC, {2} DESC LIMIT ?5)",
-                table, ts, id, rec, parts.empty() ? "" : " UNION ALL ");
+                table.name, table.ts, table.id, table.content[0], parts.empty() ? "" : " UNION ALL ");
         return parts + " ORDER BY ts DESC, id DESC LIMIT ?5";
     }();
     return db.all<Place>(sql, group, from.ts, from.id, first_time, most_rows);
 }
 
 sqlite::Result<SignedRecord> record_at(sqlite::Connection& db, const Place& place) {
-    const auto columns = place.table == "poll" ? "closeRec, closeSig, closeSpk" : "rec, sig, spk";
+    const auto table = std::ranges::find(record_tables, place.table, &RecordTable::name);
     const auto [rec, sig, spk] = TRY((db.one<std::tuple<Bytes, std::optional<Bytes>, std::optional<Bytes>>>(
-        fmt::format("SELECT {} FROM {} WHERE rowid = ?", columns, place.table), place.row)));
+        fmt::format("SELECT {} FROM {} WHERE rowid = ?", fmt::join(table->content, ", "), table->name),
+        place.row)));
     return SignedRecord{
         .rec = b64url(rec), .sig = b64url(sig.value_or(Bytes())), .spk = b64url(spk.value_or(Bytes()))};
 }

@@ -3,6 +3,7 @@
 #include "core/records.h"
 #include "store/sqlite.h"
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -12,6 +13,23 @@
 /// Members bring each other up to date with what was said in a group: in pages of records that their authors
 /// have signed, the newest first.
 namespace velmo::groups {
+
+/// A table with signed records, and what it calls a record's time and id, the record, its signature and its
+/// signer's key.
+struct RecordTable {
+    std::string_view name;
+    std::string_view ts;
+    std::string_view id;
+    std::array<std::string_view, 3> content;
+};
+/// Each has an index of its records by conversation, time and id.
+inline constexpr std::array record_tables{
+    RecordTable{"message", "ts", "id", {"rec", "sig", "spk"}},
+    RecordTable{"tombstone", "ts", "id", {"rec", "sig", "spk"}},
+    RecordTable{"messageEdit", "ts", "id", {"rec", "sig", "spk"}},
+    RecordTable{"pollVote", "ts", "id", {"rec", "sig", "spk"}},
+    RecordTable{"poll", "closedAt", "closeId", {"closeRec", "closeSig", "closeSpk"}},
+};
 
 /// The place of a record in a group's history. What comes next is older, or of the same time with a smaller
 /// id.

@@ -6,6 +6,8 @@
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/early.h"
+#include "messenger/groups/history_apply.h"
+#include "messenger/groups/newcomers.h"
 #include "messenger/groups/texts.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
@@ -24,14 +26,19 @@ using groups::Roster;
 constexpr std::size_t most_members = 100;
 constexpr std::int64_t most_invitations = 100;
 
-/// The envelope with everybody listed once, if it lists anybody.
+/// The envelope with everybody listed once who can be somebody, if it lists anybody.
 Envelope cleaned(Envelope record) {
     if (!record.members)
         return record;
     Roster members;
-    for (auto& member : *record.members)
-        if (members.size() < most_members && !groups::find(members, member.account))
-            members.push_back(std::move(member));
+    for (auto& member : *record.members) {
+        if (members.size() >= most_members || !is_plain_id(member.account) ||
+            groups::find(members, member.account))
+            continue;
+        if (member.name)
+            member.name = text::clip(*member.name, longest_name);
+        members.push_back(std::move(member));
+    }
     record.members = std::move(members);
     if (record.title)
         record.title = text::clip(*record.title, longest_title);
@@ -59,6 +66,7 @@ void tell(const Incoming& in, const std::string& group, bool new_photo) {
     in.after.tell_chat_changed(group);
     if (new_photo)
         in.after.tell(events::PhotoChanged{group});
+    in.after.wake_outbox();
     in.after.then([](MessengerState& state) { state.wake_answers(); });
 }
 
@@ -72,15 +80,19 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         TRY(gone_chats::note_absence(in.db, id, record.ts));
         return false;
     }
-    if (!groups::may_manage(members, *groups::find(members, in.sender)))
+    const auto& author = *groups::find(members, in.sender);
+    const bool asks = record.state == groups::question_state;
+    if (!asks && !groups::may_manage(members, author))
         return false;
     // Also to those of an older record: the user left without having heard of them.
     if (groups::role_of(*self) != GroupRole::Member &&
-        TRY(gone_chats::say_goodbye_again(in.state, in.db, record))) {
+        TRY(gone_chats::say_goodbye_again(in.state, in.db, id, asks ? Roster{author} : members))) {
         in.after.refresh_watch();
         in.after.then([](MessengerState& state) { state.wake_answers(); });
         return false;
     }
+    if (asks)
+        return false;
     const auto gone = TRY(gone_chats::find(in.db, id));
     if (record.ts <= std::max(gone ? gone->ts : 0, known ? known->roster_ts : 0))
         return false;
@@ -89,6 +101,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     if (invites && !(known && known->invite) && !TRY(invitation_fits(in)))
         return false;
 
+    const auto before = known ? TRY(groups::load(in.state, in.db, *known)) : Roster();
     auto group = known.value_or(ConversationRow::make(id, ChatKind::Group, std::nullopt, now_ms()));
     TRY(gone_chats::restore(in.db, group));
     group.left = false;
@@ -103,13 +116,15 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     group.roster_ts = record.ts;
     group.heard_ts = std::max(group.heard_ts, record.ts);
     group.hist_done = false;
-    group.sync_cursor.reset();
+    group.sync_cursor = groups::place_of_arrival(*group.joined_at);
     const bool new_photo = TRY(groups::take_photo(in.db, group, record));
     TRY(group.upsert(in.db));
     TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsTold));
     TRY(conversations::add_system_message(in.db, id, fmt::format("{} added you", TRY(name_of(in, members)))));
     if (!invites)
         TRY(profile::introduce(in.state, in.db, TRY(recipients(in.db, group))));
+    if (!invites && known) // others may have come in while the user was out
+        TRY(groups::tell_newcomers(in.state, in.db, group, before));
     tell(in, id, new_photo);
     if (!invites)
         in.after.then([id](MessengerState& state) { state.history.catch_up(state, id); });
@@ -136,11 +151,17 @@ sqlite::Result<bool> fill_in(const Incoming& in, ConversationRow& group, const R
     return record.photo && record.photo_id == group.photo_id && TRY(groups::take_photo(in.db, group, record));
 }
 
-/// Somebody took the user out, and somebody else who hadn't heard that took them in again: in between, not
-/// all that was said has reached them.
-void catch_up_on_absence(const Incoming& in, ConversationRow& group) {
+/// Whether a record shows that the user was out of the group for a while without having heard of it: it takes
+/// them out, but came too late, or it says that they came in later than they know.
+bool tells_of_absence(const Incoming& in, const ConversationRow& group, const Envelope& record, bool counts) {
+    const auto* self = groups::find(*record.members, in.own());
+    return counts ? self && self->added_at > group.joined_at : !self;
+}
+
+/// In between, not all that was said has reached them.
+void catch_up_on_absence(const Incoming& in, ConversationRow& group, std::int64_t back_since) {
     group.hist_done = false;
-    group.sync_cursor.reset();
+    group.sync_cursor = groups::place_of_arrival(back_since);
     in.after.then([id = group.id](MessengerState& state) { state.history.catch_up(state, id); });
 }
 
@@ -160,17 +181,27 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     const auto* author = groups::find(before, in.sender);
     if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
         return {};
+    if (author && record.state == groups::question_state) {
+        in.after.wake_outbox();
+        in.after.then([](MessengerState& state) { state.wake_answers(); });
+        return groups::answer_question(in.state, in.db, group, *author, record);
+    }
     const bool allowed = author && groups::may_change(before, *record.members, *author);
     const bool counts = allowed && record.ts > group.roster_ts;
+    const bool was_absent = allowed && tells_of_absence(in, group, record, counts);
     const bool names_new_photo = record.photo_id && record.photo_id != group.photo_id;
     group.heard_ts = std::max(group.heard_ts, record.ts);
     const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
                                   : TRY(fill_in(in, group, before, record));
-    if (counts && !group.left && !group.invite)
-        greet_newcomers(in, before, *record.members);
-    if (allowed && !counts && !groups::find(*record.members, in.own()))
-        catch_up_on_absence(in, group);
+    if (allowed && !counts)
+        TRY(groups::remember_named(in.db, group.id, *record.members));
+    if (was_absent)
+        catch_up_on_absence(in, group, counts ? *group.joined_at : now_ms());
     TRY(group.upsert(in.db));
+    if (counts && !group.left && !group.invite) {
+        TRY(groups::tell_newcomers(in.state, in.db, group, before));
+        greet_newcomers(in, before, *record.members);
+    }
     TRY(groups::answer_later(in.state, in.db, group,
                              {.author = in.sender,
                               .record = record,
@@ -182,7 +213,12 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
         return early::take(in);
     const bool claims_ownership =
         author && groups::role_of(*groups::find(*record.members, in.sender)) == GroupRole::Owner;
-    return claims_ownership && !allowed ? early::keep_claim(in) : sqlite::Result<void>();
+    if (claims_ownership && !allowed && record.ts > group.roster_ts) {
+        TRY(early::keep_claim(in));
+        TRY(groups::ask_owner(in.state, in.db, group));
+        in.after.wake_outbox();
+    }
+    return {};
 }
 
 /// The others, after the sender has left. Who follows an owner depends on who else is in the group, and not

@@ -8,6 +8,7 @@
 #include "messenger/groups.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
+#include "messenger/groups/history_apply.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
@@ -161,6 +162,7 @@ Result<> join_group(MessengerState& state, const std::string& id) {
             return std::unexpected(MessengerError::UnknownConversation);
         group->invite = false;
         group->invited_by.reset();
+        group->sync_cursor = groups::place_of_arrival(now_ms());
         TRY(group->upsert(db));
         TRY(groups::learn_names(state, db, TRY(groups::load(state, db, *group))));
         TRY(conversations::add_system_message(db, id, "You joined"));

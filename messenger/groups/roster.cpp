@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 namespace velmo::groups {
 namespace {
@@ -149,6 +150,10 @@ sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const 
         if (!known || role_of(member) != known->role.value_or(GroupRole::Member))
             TRY(remember(db, row));
     }
+    for (const auto& account : std::views::keys(stored))
+        if (!find(roster, account))
+            TRY(db.run("UPDATE groupPerson SET goneAt = ? WHERE conv = ? AND account = ?", now_ms(), group.id,
+                       account));
     return group.invite ? sqlite::Result<void>() : learn_names(state, db, roster);
 }
 

@@ -37,6 +37,8 @@ sqlite::Result<bool> is_member(sqlite::Connection& db, std::string_view group, c
 
 sqlite::Result<bool> may_write(sqlite::Connection& db, const AccountId& own, std::string_view conversation,
                                const AccountId& sender) {
+    if (!is_usable_id(conversation))
+        return false;
     switch (conversation_kind(conversation)) {
     case ChatKind::Group:
         return is_member(db, conversation, sender);
@@ -52,7 +54,7 @@ sqlite::Result<bool> may_write(sqlite::Connection& db, const AccountId& own, std
 sqlite::Result<std::optional<ConversationRow>> open_conversation(sqlite::Connection& db, const AccountId& own,
                                                                  const std::string& conversation,
                                                                  const AccountId& sender) {
-    if (!is_usable_id(conversation) || !TRY(may_write(db, own, conversation, sender)))
+    if (!TRY(may_write(db, own, conversation, sender)))
         return std::nullopt;
     auto row = TRY(ConversationRow::get(db, conversation));
     if (!row) {

@@ -65,7 +65,7 @@ sqlite::Result<bool> note(const Incoming& in) {
     }
     TRY(notes::save(in.db, chat->id, note));
     if (open) // Now, so that it doesn't store a text without the copy.
-        open->take_copy_soon(in.envelope);
+        open->take_copy_soon(in.envelope, in.sender);
     return false;
 }
 

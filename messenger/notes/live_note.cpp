@@ -80,15 +80,14 @@ void LiveNote::take(const json::Object& frame) {
     follow(*state, m_session.load(versions, *arrival, merged, state->account()), std::move(lock));
 }
 
-void LiveNote::take_copy_soon(const Envelope& copy) {
+void LiveNote::take_copy_soon(const Envelope& copy, const AccountId& writer) {
     const auto state = m_state.lock();
     if (!state)
         return;
     std::lock_guard lock(m_lock);
-    const bool is_made_of_this = is_made_of(copy, textop::utf16_to_string(m_session.text()));
-    m_copies.push_back({.text = textop::string_to_utf16(copy.text.value_or("")),
-                        .common = is_made_of_this ? m_session.text() : m_session.common(),
-                        .live = !is_made_of_this && m_session.met_others()});
+    m_copies.push_back({m_session.copy(
+        writer, textop::string_to_utf16(copy.text.value_or("")),
+        [&](std::u16string_view text) { return is_made_of(copy, textop::utf16_to_string(text)); })});
     state->spawn(take_copies_later(weak_from_this(), state->workers));
 }
 
@@ -109,18 +108,22 @@ void LiveNote::take_copies(MessengerState& state, Copies which) {
         std::unique_lock lock(m_lock);
         if (m_copies.empty())
             return;
-        const auto mine = m_session.text();
-        const bool arriving = m_copies.front().live && Session::begins(mine, m_copies.front().text);
+        auto& copy = m_copies.front();
+        if (which == Copies::Ready && m_session.is_here(copy.writer)) {
+            m_copies.pop_front(); // They bring it themselves.
+            continue;
+        }
+        const auto versions = m_session.versions();
+        const bool arriving = !copy.sure && Session::begins(versions.mine, copy.text);
         if (which == Copies::Ready && arriving &&
-            std::exchange(m_copies.front().here, mine.size()) != mine.size())
+            std::exchange(copy.here, versions.mine.size()) != versions.mine.size())
             return state.spawn(take_copies_later(weak_from_this(), state.workers));
-        const auto copy = m_copies.front();
+        const auto taken = std::move(copy);
         lock.unlock();
-        const auto common = copy.live ? shared(copy.common, copy.text) : copy.common;
-        const auto merged = notes::merge(common, mine, copy.text);
+        const auto merged = Session::merge(versions, taken);
         lock.lock();
         m_copies.pop_front();
-        follow(state, m_session.take_copy(mine, merged), std::move(lock));
+        follow(state, m_session.load(versions, merged), std::move(lock));
     }
 }
 
@@ -130,9 +133,8 @@ void LiveNote::leave() {
         return;
     {
         std::lock_guard lock(m_lock);
-        if (m_session.connected())
+        if (m_session.leave())
             state->net.send({{"t", "pad-leave"}, {"pad", pad}});
-        m_session.disconnect();
     }
     in_turn(*state, [note = shared_from_this()](MessengerState& state) -> Result<> {
         do

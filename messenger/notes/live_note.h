@@ -35,7 +35,7 @@ public:
     void take(const json::Object& frame);
     /// A copy that somebody sent. They may be opening the note themselves: what both sides put into it at the
     /// same moment would stand there twice.
-    void take_copy_soon(const Envelope& copy);
+    void take_copy_soon(const Envelope& copy, const AccountId& writer);
     /// Stores the text, and sends it to the others if the user has changed it. Until then it can be opened
     /// again.
     void leave();
@@ -68,10 +68,8 @@ private:
     std::mutex m_merging; ///< locked first: what comes from two sides at once would stand there twice
     mutable std::mutex m_lock;
     Session m_session;
-    struct Copy {
-        std::u16string text, common; ///< common: when it came
-        bool live = false;           ///< others wrote here too, and it may lack their last words
-        std::size_t here = 0;        ///< how much of it was here when it was last looked at
+    struct Copy : Session::Copy {
+        std::size_t here = 0; ///< how much of it was here when it was last looked at
     };
     std::deque<Copy> m_copies;              ///< to be taken in
     std::optional<std::string> m_joined_in; ///< the server's session

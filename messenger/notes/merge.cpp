@@ -5,29 +5,12 @@
 #include <unicode/uchar.h>
 
 #include <algorithm>
-#include <functional>
-#include <numeric>
+#include <set>
 #include <tuple>
 #include <vector>
 
 namespace velmo::notes {
 namespace {
-
-std::size_t size_of(const Words& words) {
-    return std::transform_reduce(words.begin(), words.end(), std::size_t(0), std::plus(),
-                                 [](std::u16string_view word) { return word.size(); });
-}
-
-/// How unlikely it is that one text comes from the other. What it lacks counts three times: taken for
-/// deleted, it would be lost, while of a version that is too old only deleted words come back.
-std::size_t distance(std::u16string_view before, std::u16string_view after) {
-    const auto from = bare(words_of(before)), to = bare(words_of(after));
-    const auto same = partners(from, to);
-    std::size_t kept = 0;
-    for (std::size_t i = 0; i < from.size(); ++i)
-        kept += same[i] == none ? 0 : from[i].size();
-    return 3 * (size_of(from) - kept) + size_of(to) - kept;
-}
 
 /// The white space behind a word that both sides have: what one of them changed, or the longer.
 std::u16string_view space_of(std::u16string_view before, std::u16string_view one, std::u16string_view other) {
@@ -57,8 +40,11 @@ std::u16string merge(std::u16string_view common, std::u16string_view mine, std::
     if (theirs < mine)
         std::swap(mine, theirs);
     const auto old = words_of(common), ours = words_of(mine), other = words_of(theirs);
-    const auto ours_old = partners(bare(ours), bare(old)), other_old = partners(bare(other), bare(old)),
-               same = partners(bare(other), bare(ours));
+    const auto ours_old = partners(bare(ours), bare(old)), other_old = partners(bare(other), bare(old));
+    auto same = partners(bare(other), bare(ours));
+    for (std::size_t i = 0; i < other.size(); ++i)
+        if (same[i] != none && other_old[i] != ours_old[same[i]])
+            same[i] = none; // a new word that is like an old one
     const auto found_in = [](const std::vector<std::size_t>& partners, std::size_t size) {
         std::vector<bool> found(size);
         for (auto index : partners)
@@ -95,11 +81,26 @@ std::u16string merge(std::u16string_view common, std::u16string_view mine, std::
     return merged;
 }
 
-std::u16string merge(std::initializer_list<std::u16string_view> versions, std::u16string_view mine,
-                     std::u16string_view theirs) {
-    return merge(std::ranges::min(versions, {},
-                                  [&](std::u16string_view version) { return distance(version, theirs); }),
-                 mine, theirs);
+std::u16string with_arrived(std::u16string_view common, std::u16string_view edited,
+                            std::u16string_view theirs) {
+    const auto old = words_of(common), now = words_of(edited);
+    const auto kept = partners(bare(old), bare(now)), arrived = partners(bare(now), bare(words_of(theirs)));
+    std::u16string both;
+    std::size_t next = 0;
+    auto add_arrived = [&](std::size_t end) {
+        for (; next < end; ++next)
+            if (arrived[next] != none)
+                (both += bare(now[next])) += u' ';
+    };
+    for (std::size_t i = 0; i < old.size(); ++i) {
+        if (kept[i] != none) {
+            add_arrived(kept[i]);
+            ++next;
+        }
+        (both += bare(old[i])) += u' ';
+    }
+    add_arrived(now.size());
+    return both;
 }
 
 std::u16string shared(std::u16string_view before, std::u16string_view after) {
@@ -115,6 +116,20 @@ std::u16string shared(std::u16string_view before, std::u16string_view after) {
         both += words[i];
     }
     return both;
+}
+
+bool write_the_same(const TextOp& one, const TextOp& other) {
+    const auto written = [](const TextOp& op) {
+        std::set<std::u16string_view> words;
+        for (const auto& part : op.parts())
+            if (const auto* insert = std::get_if<Insert>(&part))
+                for (const auto word : words_of(insert->units))
+                    words.insert(bare(word));
+        words.erase(u"");
+        return words;
+    };
+    const auto theirs = written(other);
+    return std::ranges::any_of(written(one), [&](auto word) { return theirs.contains(word); });
 }
 
 TextOp diff(std::u16string_view before, std::u16string_view after) {

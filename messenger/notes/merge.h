@@ -12,12 +12,16 @@ namespace velmo::notes {
 /// Joins two texts that both come from `common`: what either side wrote is in it, and what either side
 /// deleted is not. What both wrote is in it once. Either side gets the same.
 std::u16string merge(std::u16string_view common, std::u16string_view mine, std::u16string_view theirs);
-/// The same, from whichever version `theirs` most likely comes from.
-std::u16string merge(std::initializer_list<std::u16string_view> versions, std::u16string_view mine,
-                     std::u16string_view theirs);
+/// What both come from when an edit of `common` was on its way and nobody says whether it arrived: what
+/// `theirs` has of it was there before.
+std::u16string with_arrived(std::u16string_view common, std::u16string_view edited,
+                            std::u16string_view theirs);
 
 /// The words of one text that stand in the other too, in the same order, also when they have grown there.
 std::u16string shared(std::u16string_view before, std::u16string_view after);
+
+/// Whether there is a word that both edits insert.
+bool write_the_same(const TextOp& one, const TextOp& other);
 
 /// Like textop::diff, but changes in several places stay several, and leave alone what others write between
 /// them.

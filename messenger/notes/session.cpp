@@ -49,7 +49,8 @@ std::optional<TextOp> after(std::optional<TextOp> first, const TextOp& next) {
 } // namespace
 
 Session::Session(std::string pad, std::string_view text, std::string_view common, bool unsent)
-    : m_pad_id(std::move(pad)), m_pad(text), m_common(textop::string_to_utf16(common)), m_unsent(unsent) {}
+    : m_pad_id(std::move(pad)), m_pad(text), m_common(textop::string_to_utf16(common)),
+      m_known{{.text = m_common}}, m_unsent(unsent) {}
 
 json::Object Session::join() {
     disconnect();
@@ -58,10 +59,18 @@ json::Object Session::join() {
     return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(beginning(m_pad.text()))}};
 }
 
+bool Session::leave() {
+    const bool was_connected = m_connected;
+    m_unsent = m_unsent || (m_connected && m_pad.has_pending());
+    disconnect();
+    return was_connected;
+}
+
 void Session::disconnect() {
     m_joining = false;
     m_connected = false;
-    m_people.clear();
+    for (const auto& [key, person] : std::exchange(m_people, {}))
+        m_last_seen.insert_or_assign(person.account, LastSeen{m_pad.server_text(), true});
     m_sent_selection.reset();
 }
 
@@ -90,7 +99,7 @@ Session::Merged Session::merge(const Versions& versions, const Arrival& arrival)
     if (arrival.text != mine && arrival.revision == 0)
         merged.text = notes::merge(shared(common, arrival.text), mine, arrival.text);
     else if (arrival.text != mine)
-        merged.text = notes::merge({common, with_edit}, mine, arrival.text);
+        merged.text = notes::merge(with_arrived(common, with_edit, arrival.text), mine, arrival.text);
     merged.change = notes::diff(mine, merged.text);
     merged.missing = notes::diff(arrival.text, merged.text);
     return merged;
@@ -125,6 +134,7 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     m_pad.load(textop::utf16_to_string(arrival.text), arrival.revision, false);
     note_common();
     send(m_pad.local_edit(missing), outcome.frames);
+    m_merging = m_pad.has_pending();
     send_selection(outcome.frames);
     return outcome;
 }
@@ -151,7 +161,7 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
         auto op = value ? TextOp::from_json(*value) : std::nullopt;
         if (!op || !revision)
             return outcome;
-        const auto applied = m_pad.server_op(std::move(*op), static_cast<std::uint64_t>(*revision));
+        const auto applied = server_edit(*op, static_cast<std::uint64_t>(*revision));
         if (!applied) {
             outcome.join = Outcome::Join::Now;
             return outcome;
@@ -164,6 +174,7 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
     } else if (type == "pad-ack") {
         if (revision)
             send(m_pad.ack(static_cast<std::uint64_t>(*revision)), outcome.frames);
+        m_merging = m_merging && m_pad.has_pending();
         note_common();
         send_selection(outcome.frames);
     } else if (type == "pad-stale") {
@@ -184,17 +195,58 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
     return outcome;
 }
 
-Session::Outcome Session::take_copy(std::u16string_view mine, std::u16string_view merged) {
-    auto change = notes::diff(mine, merged);
-    if (const auto typed = notes::diff(mine, m_pad.text()); !typed.is_noop())
+std::optional<TextOp> Session::server_edit(const TextOp& op, std::uint64_t revision) {
+    const auto before = m_pad.server_text(), ours = m_pad.text();
+    const auto server_text = op.apply(before);
+    if (!m_merging || !server_text || !write_the_same(op, notes::diff(before, ours)))
+        return m_pad.server_op(op, revision);
+    const auto merged = notes::merge(with_arrived(before, ours, *server_text), ours, *server_text);
+    m_pad.merge(*server_text, revision, notes::diff(*server_text, merged));
+    return notes::diff(ours, merged);
+}
+
+Session::Copy Session::copy(std::string_view writer, std::u16string text,
+                            const std::function<bool(std::u16string_view)>& is_made_of) {
+    Copy copy{
+        .writer = std::string(writer), .text = std::move(text), .before = m_common, .sure = !m_met_others};
+    const auto known = std::ranges::find_if(m_known.rbegin(), m_known.rend(), [&](const Known& known) {
+        return known.copy_of == writer || is_made_of(known.text);
+    });
+    if (is_made_of(m_pad.text()))
+        std::tie(copy.before, copy.sure) = std::pair(m_pad.text(), true);
+    else if (known != m_known.rend())
+        std::tie(copy.before, copy.sure) = std::pair(known->text, true);
+    else if (const auto seen = m_last_seen.find(writer); seen != m_last_seen.end())
+        std::tie(copy.before, copy.sure) = std::pair(seen->second.text, seen->second.sure);
+    note_known({.text = copy.text, .copy_of = std::string(writer)});
+    return copy;
+}
+
+Session::MergedCopy Session::merge(const Versions& versions, const Copy& copy) {
+    const auto before = copy.sure ? copy.before : shared(copy.before, copy.text);
+    return {.text = notes::merge(before, versions.mine, copy.text),
+            .common = notes::merge(before, versions.common, copy.text)};
+}
+
+Session::Outcome Session::load(const Versions& versions, const MergedCopy& merged) {
+    auto change = notes::diff(versions.mine, merged.text);
+    if (const auto typed = notes::diff(versions.mine, m_pad.text()); !typed.is_noop())
         change = std::move(typed.transform(change)->second);
+    if (m_people.empty())
+        m_common = merged.common;
     Outcome outcome{.text = !change.is_noop()};
     if (outcome.text) {
         send(m_pad.local_edit(change), outcome.frames);
+        m_merging = true;
         take_in(change);
         m_changed = true;
     }
     return outcome;
+}
+
+bool Session::is_here(std::string_view account) const {
+    return std::ranges::any_of(m_people,
+                               [&](const auto& person) { return person.second.account == account; });
 }
 
 bool Session::edit(const TextOp& typed, Frames& frames) {
@@ -265,7 +317,7 @@ void Session::send_selection(Frames& frames) {
 }
 
 void Session::read_people(const json::Array& people, std::string_view own_account) {
-    m_people.clear();
+    const auto before = std::exchange(m_people, {});
     for (const auto& entry : people) {
         const auto* person = entry.as_object();
         const auto key = person ? person->text("s") : std::nullopt;
@@ -274,6 +326,9 @@ void Session::read_people(const json::Array& people, std::string_view own_accoun
             m_people.emplace(*key, Person{.account = std::string(*account),
                                           .selection = selection_of(person->find("sel"))});
     }
+    for (const auto& [key, person] : before)
+        if (!m_people.contains(key)) // They may have gone before our last words reached them.
+            m_last_seen.insert_or_assign(person.account, LastSeen{m_pad.server_text(), false});
 }
 
 std::optional<Selection> Session::selection_of(const json::Value* value) const {
@@ -289,8 +344,16 @@ std::optional<Selection> Session::selection_of(const json::Value* value) const {
 void Session::note_common() {
     if (m_people.empty())
         return;
+    if (m_common != m_pad.server_text())
+        note_known({.text = m_pad.server_text()});
     m_common = m_pad.server_text();
     m_met_others = true;
+}
+
+void Session::note_known(Known known) {
+    if (m_known.size() == 20)
+        m_known.erase(m_known.begin());
+    m_known.push_back(std::move(known));
 }
 
 } // namespace velmo::notes

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/pad_state.h"
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -38,6 +39,8 @@ public:
     json::Object join();
     bool joining() const { return m_joining; }
     void disconnect();
+    /// Closes the note. Whether the server has to hear of it.
+    bool leave();
     bool connected() const { return m_connected; }
 
     /// The server's text comes in three steps, since merging may take long: what to merge, merge() without
@@ -66,9 +69,23 @@ public:
     /// Any other frame about this note.
     Outcome take(const json::Object& frame, std::string_view own_account);
 
-    /// A copy that somebody sent, merged into the text as it was then. It goes on like something that the
-    /// user wrote.
-    Outcome take_copy(std::u16string_view mine, std::u16string_view merged);
+    /// The text as somebody left it, and what they had before: what is missing of that, they deleted.
+    struct Copy {
+        std::string writer;
+        std::u16string text;
+        std::u16string before;
+        bool sure = false; ///< else they may never have had the last words of it
+    };
+    /// is_made_of: whether the copy says that others had this text when it was written.
+    Copy copy(std::string_view writer, std::u16string text,
+              const std::function<bool(std::u16string_view)>& is_made_of);
+    /// It is merged without the owner's lock as well, and goes on like something that the user wrote.
+    struct MergedCopy {
+        std::u16string text;
+        std::u16string common;
+    };
+    static MergedCopy merge(const Versions& versions, const Copy& copy);
+    Outcome load(const Versions& versions, const MergedCopy& merged);
 
     /// Something that the window did to its text. False when it doesn't fit.
     bool edit(const TextOp& typed, Frames& frames);
@@ -79,13 +96,14 @@ public:
     /// elsewhere.
     Frames repeat_selection();
 
+    /// Whether somebody else has the note open.
+    bool is_here(std::string_view account) const;
+
     /// A long note begins with its first part, and whoever opened it sends the rest.
     static bool begins(std::u16string_view part, std::u16string_view whole);
 
     const std::u16string& text() const { return m_pad.text(); }
     const std::u16string& common() const { return m_common; }
-    /// Others have had it open too, so common() may be newer than a copy that comes late.
-    bool met_others() const { return m_met_others; }
     /// Somebody changed the text since it was opened.
     bool changed() const { return m_changed; }
     /// The user did, and others were sent no copy since.
@@ -105,6 +123,8 @@ private:
     /// A change that the window doesn't know of yet.
     void take_in(const TextOp& op);
     void move_selections(const TextOp& op);
+    /// Takes in somebody else's edit and gives it as it was applied here. None: we are out of step.
+    std::optional<TextOp> server_edit(const TextOp& op, std::uint64_t revision);
     void send(const std::optional<PadState::Outgoing>& edit, Frames& frames);
     void send_selection(Frames& frames);
     void read_people(const json::Array& people, std::string_view own_account);
@@ -115,11 +135,27 @@ private:
     std::string m_pad_id;
     PadState m_pad;
     std::u16string m_common;
+    /// What others had at some time, the newest last.
+    struct Known {
+        std::u16string text;
+        std::string copy_of{}; ///< who wrote it
+    };
+    std::vector<Known> m_known;
+    void note_known(Known known);
+    /// What the others had when they were last there.
+    struct LastSeen {
+        std::u16string text;
+        bool sure; ///< else they may have gone before the last words reached them
+    };
+    std::map<std::string, LastSeen, std::less<>> m_last_seen;
     std::optional<TextOp> m_unseen; ///< what the window hasn't taken in yet
     std::map<std::string, Person> m_people;
     std::optional<Selection> m_selection;
     std::optional<Selection> m_sent_selection;
     std::optional<std::uint64_t> m_unfinished; ///< revision of a text whose rest somebody seems to be sending
+    /// Words from a merge are on their way. Somebody else may be sending the same ones: those of a copy that
+    /// both got, or what its writer comes back with. Whoever is second merges anew.
+    bool m_merging = false;
     bool m_met_others = false;
     bool m_joining = false;
     bool m_connected = false;

@@ -149,6 +149,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
         Rows{"member", "conv = ?"},
         Rows{"groupPerson", "conv = ?"},
         Rows{"groupNews", "conv = ?"},
+        Rows{"groupWord", "conv = ?"},
         Rows{"conversation", "id = ?"},
         Rows{"todo", "conv IN (SELECT id FROM todoList WHERE conv = ?)"},
         Rows{"todoList", "conv = ?"},

@@ -9,16 +9,22 @@
 namespace velmo::messages {
 namespace {
 
-sqlite::Result<void> leave_mark(sqlite::Connection& db, const Deletion& deletion, const std::string& id,
+/// One record tells of all the messages that it deletes. With the mark of each, a few hundred ids would take
+/// hundreds of times their room.
+constexpr int most_copies = 3;
+
+/// True when the deletion's record is kept with it.
+sqlite::Result<bool> leave_mark(sqlite::Connection& db, const Deletion& deletion, const std::string& id,
                                 const std::optional<MessageRow>& message) {
     const auto& group = deletion.conversation;
     if (!message) {
-        if (!group || conversation_kind(*group) != ChatKind::Group || text::longer_than(id, longest_id))
-            return {};
+        if (!group || conversation_kind(*group) != ChatKind::Group || text::longer_than(id, longest_id) ||
+            !TRY(ConversationRow::get(db, *group)))
+            return false;
         // Nobody lifts a deletion by claiming the message for themselves.
         const auto known = TRY(TombstoneRow::get(db, id));
         if (known && known->author != deletion.account)
-            return {};
+            return false;
     }
     TombstoneRow tombstone;
     tombstone.id = id;
@@ -27,13 +33,15 @@ sqlite::Result<void> leave_mark(sqlite::Connection& db, const Deletion& deletion
     tombstone.ts = deletion.ts;
     if (tombstone.conv == group)
         tombstone.keep(deletion.record);
-    return tombstone.upsert(db);
+    TRY(tombstone.upsert(db));
+    return tombstone.rec.has_value();
 }
 
 } // namespace
 
-sqlite::Result<std::set<std::string>> take_back(sqlite::Connection& db, const Deletion& deletion) {
+sqlite::Result<std::set<std::string>> take_back(sqlite::Connection& db, Deletion deletion) {
     std::set<std::string> changed;
+    int copies = 0;
     for (const auto& id : deletion.messages | std::views::take(most_ids)) {
         const auto message = TRY(MessageRow::get(db, id));
         if (message && message->author != deletion.author)
@@ -42,7 +50,9 @@ sqlite::Result<std::set<std::string>> take_back(sqlite::Connection& db, const De
             TRY(remove(db, *message));
             changed.insert(message->conv);
         }
-        TRY(leave_mark(db, deletion, id, message));
+        copies += TRY(leave_mark(db, deletion, id, message));
+        if (copies == most_copies)
+            deletion.record.reset();
     }
     for (const auto& conversation : changed)
         TRY(conversations::update_preview(db, conversation));

@@ -19,7 +19,6 @@ namespace {
 constexpr std::int64_t largest_file = 1LL << 40;
 constexpr std::int64_t largest_sticker = 1LL << 20;
 constexpr std::int64_t largest_known_picture = 32LL << 20;
-constexpr std::size_t longest_id = 64;
 constexpr std::size_t longest_mime = 100;
 constexpr double longest_duration = 24.0 * 60 * 60;
 
@@ -132,12 +131,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view id) {
 }
 
 bool is_acceptable(const FileRef& file) {
-    const auto is_allowed = [](char character) {
-        return (character >= '0' && character <= '9') || (character >= 'A' && character <= 'Z') ||
-               (character >= 'a' && character <= 'z') || character == '-' || character == '_';
-    };
-    return file.size >= 0 && file.size <= largest_file && !file.id.empty() && file.id.size() <= longest_id &&
-           std::ranges::all_of(file.id, is_allowed);
+    return file.size >= 0 && file.size <= largest_file && is_plain_id(file.id);
 }
 
 sqlite::Result<void> store(sqlite::Connection& db, const FileRef& file, std::string_view message) {

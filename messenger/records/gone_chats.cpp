@@ -56,12 +56,12 @@ sqlite::Result<void> note_leaving(sqlite::Connection& db, std::string_view group
     return note(db, group, ts, 0, ts);
 }
 
-sqlite::Result<bool> say_goodbye_again(MessengerState& state, sqlite::Connection& db,
-                                       const Envelope& record) {
-    auto chat = TRY(GoneChatRow::get(db, *record.conv));
+sqlite::Result<bool> say_goodbye_again(MessengerState& state, sqlite::Connection& db, std::string_view group,
+                                       const std::vector<Member>& unaware) {
+    auto chat = TRY(GoneChatRow::get(db, group));
     if (!chat || !chat->left_at)
         return false;
-    for (const auto& member : *record.members) {
+    for (const auto& member : unaware) {
         auto key = b64url_decode(member.ik);
         if (member.account == state.account() || !key || chat->goodbyes >= most_goodbyes)
             continue;

@@ -28,7 +28,8 @@ sqlite::Result<void> note_leaving(sqlite::Connection& db, std::string_view group
 /// A record lists the user with the role that they had. Nobody is brought in with one: its author doesn't
 /// know yet that the user has left, and neither may those whom they brought in since. So all of them hear it
 /// again. False when the user didn't leave that group.
-sqlite::Result<bool> say_goodbye_again(MessengerState& state, sqlite::Connection& db, const Envelope& record);
+sqlite::Result<bool> say_goodbye_again(MessengerState& state, sqlite::Connection& db, std::string_view group,
+                                       const std::vector<Member>& unaware);
 
 } // namespace gone_chats
 } // namespace velmo

@@ -40,7 +40,7 @@ struct Deletion {
 };
 /// Removes the messages, and leaves marks so that they don't come back. In groups also for those that haven't
 /// come yet. Gives the chats that changed.
-sqlite::Result<std::set<std::string>> take_back(sqlite::Connection& db, const Deletion& deletion);
+sqlite::Result<std::set<std::string>> take_back(sqlite::Connection& db, Deletion deletion);
 
 /// Stores the options of a poll. One that was closed before it arrived stays closed, if its author closed it.
 sqlite::Result<void> store_poll(sqlite::Connection& db, const MessageRow& message, const PollSpec& poll,

@@ -124,10 +124,13 @@ awaitable<Result<ImportedSet>> import_set(std::shared_ptr<MessengerState> state,
     const auto fetching = std::make_shared<Fetching>();
     fetching->offers = std::move(offers.taken);
     fetching->pictures.resize(fetching->offers.size());
-    using Work = decltype(asio::co_spawn(state->executor, fetch_some(state, fetching), asio::deferred));
-    std::vector<Work> work;
+    const auto begin = [&] {
+        return asio::co_spawn(asio::make_strand(state->executor), fetch_some(state, fetching),
+                              asio::deferred);
+    };
+    std::vector<decltype(begin())> work;
     for (std::size_t i = 0; i < std::min(connections, fetching->offers.size()); ++i)
-        work.push_back(asio::co_spawn(state->executor, fetch_some(state, fetching), asio::deferred));
+        work.push_back(begin());
     co_await asio::experimental::make_parallel_group(std::move(work))
         .async_wait(asio::experimental::wait_for_all(), use_awaitable);
 

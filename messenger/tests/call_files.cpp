@@ -78,17 +78,25 @@ TEST_F(CallFilesTest, AreSafeFromOthersInTheCall) {
     ASSERT_TRUE(eventually(is_complete));
     const auto id = views::call_files(ben).at(0).id;
     const auto serial = ben->state().calls->with([](auto& table) { return table.current->serial; });
-    const rtc::CallFile same{.id = id, .kind = {}, .name = "theirs.txt", .mime = {}, .path = {}};
-    for (const rtc::CallReport& report : std::initializer_list<rtc::CallReport>{
-             rtc::call_report::FileOffered{"thief", same}, rtc::call_report::FileComplete{"thief", same},
-             rtc::call_report::FileProgress{"thief", id, 0}, rtc::call_report::FileFailed{"thief", id}})
+    const auto take = [&](const rtc::CallReport& report) {
         asio::post(ben->state().calls->reports,
                    asio::use_future([&] { calls::take_report(ben->state(), serial, report); }))
             .get();
-    for (auto& f : views::call_files(ben))
-        std::printf("FILE %s %s %d %d\n", f.peer.c_str(), f.name.c_str(), f.complete, f.failed);
+    };
+    const rtc::CallFile same{.id = id, .kind = {}, .name = "theirs.txt", .mime = {}, .path = {}};
+    take(rtc::call_report::FileOffered{"thief", same});
+    take(rtc::call_report::FileComplete{"thief", same});
+    take(rtc::call_report::FileProgress{"thief", id, 0});
+    take(rtc::call_report::FileFailed{"thief", id});
     EXPECT_TRUE(is_complete());
     EXPECT_EQ(views::call_files(ben).at(0).name, "notes.txt");
+
+    // Nor does anybody fill the memory with what is kept of each.
+    const std::string endless(10'000, 'x');
+    take(rtc::call_report::Chat{"thief", endless, "Hi", 1});
+    take(rtc::call_report::FileOffered{"thief", {"other", endless, endless, endless, {}}});
+    EXPECT_EQ(views::call_chat(ben).size(), 2);
+    EXPECT_LT(views::call_files(ben).at(1).name.size() + views::call_files(ben).at(1).mime.size(), 500);
     EXPECT_TRUE(operations::save_call_file(ben, id).wait());
 }
 

@@ -86,6 +86,7 @@ TEST_F(AgreementTest, AnOwnerWhoLeavesSaysWhoFollows) {
 TEST_F(AgreementTest, AnOwnerWhoLeavesAnswersBefore) {
     ben->stop();
     ASSERT_TRUE(operations::remove_member(ada, group, ben.account()).wait());
+    ASSERT_TRUE(eventually([&] { return agree({&ada, &cleo}, group); }));
     ASSERT_TRUE(operations::add_members(ben, group, {dan.account()}).wait());
     start(ben);
     ASSERT_TRUE(eventually([&] {
@@ -94,6 +95,33 @@ TEST_F(AgreementTest, AnOwnerWhoLeavesAnswersBefore) {
     }));
     ASSERT_TRUE(operations::leave_group(ada, group).wait());
     EXPECT_TRUE(eventually([&] { return !is_in(dan, group) && is_one({&ada, &ben, &cleo, &dan}, group); }));
+}
+
+TEST_F(AgreementTest, WhoHasMissedThatTheOwnerLeftAsksThem) {
+    const auto& heir = ben.account() < cleo.account() ? ben : cleo;
+    ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
+    ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo, &dan}, group); }));
+    const auto heir_changes_it = [&](const std::vector<const User*>& members) {
+        // Dan still takes her for the owner.
+        EXPECT_TRUE(dan->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+            TRY(db.run("UPDATE member SET role = 'admin' WHERE conv = ? AND role = 'owner'", group));
+            TRY(db.run("UPDATE conversation SET rosterTs = rosterTs - 1 WHERE id = ?", group));
+            TRY(db.run("INSERT INTO member(conv, account, ik, role) SELECT conv, account, ik, 'owner' "
+                       "FROM groupPerson WHERE account = ? ON CONFLICT DO UPDATE SET role = 'owner'",
+                       ada.account()));
+            return {};
+        }));
+        const auto title = fmt::format("{} members", members.size());
+        ASSERT_TRUE(operations::rename_group(heir, group, title).wait());
+        EXPECT_TRUE(eventually([&] { return agree(members, group); }));
+    };
+    ASSERT_TRUE(operations::leave_group(ada, group).wait());
+    ASSERT_TRUE(eventually([&] { return !is_in(ada, group) && agree({&ben, &cleo, &dan}, group); }));
+    heir_changes_it({&ben, &cleo, &dan});
+
+    ASSERT_TRUE(operations::add_members(heir, group, {ada.account()}).wait());
+    ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo, &dan}, group); }));
+    heir_changes_it({&ada, &ben, &cleo, &dan});
 }
 
 TEST_F(AgreementTest, ReachesThoseWhoAreInvisibleOrBlocked) {

@@ -125,6 +125,29 @@ TEST_F(HistoryTest, TheOwnerIsAskedBeforeThoseWhoMayHaveBeenAway) {
     EXPECT_TRUE(eventually([&] { return said(dan) == said(ada); }));
 }
 
+/// Those who are asked say that they know it all. But they may only just have come online, or have blocked
+/// somebody, say. So newcomers ask another member some seconds later, also when velmo was started anew.
+TEST_F(HistoryTest, ANewcomerAsksAnotherMemberToo) {
+    start_all();
+    group = form_group({&ben});
+    talk(10);
+    run(ada, "DELETE FROM message WHERE author <> ''");
+    ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
+    const auto asks = [&] {
+        return *cleo.expect<events::SyncProgressChanged>(
+                        [](auto& event) { return event.stage == events::SyncProgressChanged::Stage::Done; })
+                    .peer;
+    };
+    EXPECT_EQ(asks(), ada.account());
+    cleo.open();
+    start(cleo);
+    const auto first = asks(); // whoever she sees first
+    EXPECT_NE(asks(), first);
+    EXPECT_EQ(said(cleo), said(ben));
+    EXPECT_THAT(cleo.find<std::string>("SELECT syncCursor FROM conversation WHERE syncCursor <> ''"),
+                IsEmpty());
+}
+
 TEST_F(HistoryTest, WhatBlockedPeopleSaidIsSkipped) {
     start_all();
     group = form_group({&ben});
@@ -143,6 +166,7 @@ TEST_F(HistoryTest, AnotherMemberGoesOnWhenTheFirstVanishes) {
     start_all();
     group = form_group({&ben, &cleo});
     talk(10);
+    ASSERT_TRUE(eventually([&] { return said(cleo) == said(ada); }));
     dan->stop();
     ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
     for (const auto* user : {&ada, &ben, &cleo}) // nobody answers
@@ -150,11 +174,11 @@ TEST_F(HistoryTest, AnotherMemberGoesOnWhenTheFirstVanishes) {
     start(dan);
     const auto asked =
         *dan.expect<events::SyncProgressChanged>([](auto& event) { return event.peer.has_value(); }).peer;
-    for (auto* user : {&ada, &ben, &cleo}) {
+    for (const auto* user : {&ada, &ben, &cleo}) // before the next one is asked
         run(*user, "UPDATE conversation SET invite = 0 WHERE id = ?", group);
+    for (auto* user : {&ada, &ben, &cleo})
         if (user->account() == asked)
             (*user)->stop();
-    }
     EXPECT_TRUE(eventually([&] { return said(dan) == said(cleo); }));
 }
 
@@ -249,10 +273,37 @@ TEST_F(HistoryTest, NobodyMakesItsGapsGrowForEver) {
                 ElementsAre(testing::StartsWith("300|300")));
 }
 
+/// What was said since somebody came has reached them, but whoever they asked then may have lacked what was
+/// said just before.
+TEST_F(HistoryTest, NewcomersAskOnceMoreFromTheTimeWhenTheyCame) {
+    group = "g:club";
+    run(ben, "INSERT INTO conversation(id, kind, createdAt) VALUES ('g:club', 'group', 1)");
+    const auto take_page = [&](const std::optional<std::string>& next) {
+        return ben->state()
+            .store
+            ->write([&](sqlite::Connection& db) {
+                return groups::apply_page(db, ben.account(), group, {}, next);
+            })
+            .value()
+            .next;
+    };
+    run(ben, "UPDATE conversation SET syncCursor = ?", groups::place_of_arrival(1000));
+    EXPECT_EQ(take_page("5000|a"), "5000|a");
+    EXPECT_EQ(take_page({}), std::nullopt);
+    EXPECT_EQ(take_page("5000|a"), std::nullopt) << "too early";
+    run(ben, "UPDATE conversation SET syncCursor = '1000|@1'");
+    EXPECT_EQ(take_page("5000|a"), "1000|~");
+    EXPECT_EQ(take_page("900|a"), std::nullopt);
+    EXPECT_THAT(
+        ben.find<std::string>("SELECT syncCursor FROM conversation WHERE id = ? AND syncCursor <> ''", group),
+        IsEmpty());
+}
+
 TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {
     start_all();
     group = form_group({&ben});
     talk(200);
+    run(ben, "UPDATE conversation SET histDone = 1, syncCursor = NULL");      // he isn't new any more
     run(ben, "DELETE FROM message WHERE ts < (SELECT max(ts) FROM message)"); // as after a long absence
     const auto page = newest_page();
     const auto applied = ben->state().store->write([&](sqlite::Connection& db) {

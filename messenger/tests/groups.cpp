@@ -1,3 +1,6 @@
+#include "core/base64url.h"
+#include "messenger/engine/sending.h"
+#include "messenger/engine/state.h"
 #include "messenger/tests/group_test.h"
 #include "messenger/tests/photo.h"
 
@@ -171,6 +174,37 @@ TEST_F(InvitationTest, CanBeDeclined) {
     EXPECT_TRUE(eventually([&] { return views::group_members(ada.messenger(), group)->size() == 2; }));
     EXPECT_THAT(lines_of(ada, group), Contains("Cleo left"));
     EXPECT_EQ(operations::decline_invite(cleo, "g:none").wait().error(), MessengerError::UnknownConversation);
+}
+
+/// The server is told whom the user knows, and hangs up on a frame that is too large.
+TEST_F(GroupTest, NobodyKeepsOthersOfflineByThePeopleTheyList) {
+    start(ada);
+    start(ben);
+    ASSERT_TRUE(eventually([&] { return ada->state().presence.is_online(ben.account()); }));
+    for (int group = 0; group < 3; ++group) {
+        auto record = ada->state().envelope(EnvelopeType::Conv);
+        record.conv = fmt::format("g:{}", group);
+        record.members.emplace();
+        for (auto* user : {&ada, &ben})
+            record.members->push_back(
+                {.account = user->account(),
+                 .ik = b64url((*user)->state().identity.x25519_public()),
+                 .name = {},
+                 .role = user == &ada ? std::optional<std::string>("owner") : std::nullopt,
+                 .added_at = {}});
+        for (int i = 0; i < 98; ++i)
+            record.members->push_back(
+                {.account = std::string(5000, static_cast<char>('a' + group)) + std::to_string(i),
+                 .ik = b64url(Bytes(32)),
+                 .name = {},
+                 .role = {},
+                 .added_at = {}});
+        send_now(ada->state(), ben.account(), record, "msg");
+        ASSERT_TRUE(eventually([&] { return is_in(ben, *record.conv); }));
+    }
+    ben->stop();
+    start(ben);
+    EXPECT_TRUE(eventually([&] { return ben->state().presence.is_online(ada.account()); }));
 }
 
 TEST_F(InvitationTest, DecliningOneKeepsWhatTheUserHasOfThatGroup) {

@@ -47,6 +47,35 @@ private:
     mutable int m_records = 0;
 };
 
+TEST_F(GroupIntakeTest, StrangersWhoAreListedGetNoEndlessCopiesOfThePhoto) {
+    write([](sqlite::Connection& db) { return Store::set_meta(db, "photoId", bytes_of("photo")); });
+    for (int number = 0; number < 20; ++number) {
+        auto another = record({&ben});
+        another.conv = fmt::format("g:{}", number);
+        for (int i = 0; i < 90; ++i) {
+            auto made_up = member(eve);
+            made_up.account = fmt::format("{}-{}", number, i);
+            another.members->push_back(made_up);
+        }
+        take(ben, another);
+    }
+    EXPECT_EQ(count("conversation WHERE id LIKE 'g:%'"), 21);
+    EXPECT_LT(count("outbox"), 600);
+}
+
+/// A line for each change names who made it.
+TEST_F(GroupIntakeTest, NamesAreShortWhateverARecordSays) {
+    write([](sqlite::Connection& db) {
+        return db.execute("DELETE FROM contact; DELETE FROM knownPeer; UPDATE member SET name = NULL");
+    });
+    auto longer = record({&ben, &eve});
+    for (auto& member : *longer.members)
+        member.name = std::string(10'000, 'x');
+    take(ben, longer);
+    EXPECT_THAT(ada.find<int>("SELECT max(length(text)) < 200 FROM message WHERE text LIKE '%added%'"),
+                ElementsAre(1));
+}
+
 TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
     Person stranger;
     take(eve, text(group, "Hello"));
@@ -69,6 +98,13 @@ TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
     EXPECT_TRUE(conversation(group)->hist_done);
     take(ben, removal); // late
     EXPECT_FALSE(conversation(group)->left);
+    EXPECT_FALSE(conversation(group)->hist_done);
+
+    // Or nobody ever says that they were out, only that they came in again.
+    write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET histDone = 1"); });
+    auto addition = record({&ben});
+    addition.members->front().added_at = now_ms();
+    take(ben, addition);
     EXPECT_FALSE(conversation(group)->hist_done);
 }
 

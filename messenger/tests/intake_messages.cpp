@@ -326,6 +326,22 @@ TEST_F(DeletionTest, OfNoMoreThan500) {
     EXPECT_EQ(count("tombstone"), 500);
 }
 
+/// Hundreds of marks come from one message.
+TEST_F(DeletionTest, TakesNoMoreRoomThanItHasToSay) {
+    std::vector<std::string> ids(500);
+    for (std::size_t i = 0; i < ids.size(); ++i)
+        ids[i] = std::to_string(i);
+    take(ben, deletion("g:" + std::string(10'000, 'x'), ids));
+    EXPECT_EQ(count("tombstone"), 0) << "of a group that nobody knows";
+
+    form_group("g:club", {&ben});
+    auto signed_one = deletion("g:club", ids);
+    sign(signed_one, ben);
+    take(ben, signed_one);
+    EXPECT_EQ(count("tombstone"), 500);
+    EXPECT_EQ(count("tombstone WHERE rec IS NOT NULL"), 3);
+}
+
 TEST_F(IntakeMessagesTest, Reactions) {
     const auto mine = own_message(chat);
     auto react = [&](std::string emoji, std::optional<bool> on = {}) {

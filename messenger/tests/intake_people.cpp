@@ -192,8 +192,10 @@ TEST_F(IntakePeopleTest, ATypingNoticeEndsWithTheMessage) {
     know(ben, ContactState::Active);
     auto notice = Envelope::make(EnvelopeType::Typing);
     take(ben, notice, "eph");
-    notice.conv = state.direct_conversation(eve.account);
-    take(ben, notice, "eph");
+    for (const auto& elsewhere : {state.direct_conversation(eve.account), "s:" + std::string(1000, 'x')}) {
+        notice.conv = elsewhere;
+        take(ben, notice, "eph");
+    }
     notice.conv = chat;
     take(ben, notice, "eph");
     EXPECT_EQ(ada.expect<events::Typing>().conversation, chat);

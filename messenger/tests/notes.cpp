@@ -1,5 +1,6 @@
 #include "messenger/notes.h"
 
+#include "messenger/notes/live_note.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/session.h"
 #include "messenger/tests/chat_test.h"
@@ -190,6 +191,21 @@ TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
     EXPECT_THAT(stored(ada), ElementsAre("tea "));
 }
 
+/// Ada has it open all the time, and Ben writes offline.
+TEST_F(NoteTest, CopiesDeleteWhatTheirWriterDeleted) {
+    start(ada);
+    Field adas(ada, chat);
+    adas.append(u"adas ");
+    for (const std::u16string text : {u"milk ", u"milk tea ", u"tea ", u""}) {
+        leave_text(ben, text);
+        start(ben);
+        EXPECT_TRUE(eventually([&] { return adas.text().size() == text.size() + 5; }))
+            << textop::utf16_to_string(adas.text());
+        ben->stop();
+    }
+    EXPECT_EQ(adas.text(), u"adas ");
+}
+
 TEST_F(NoteTest, ALongNoteArrivesWhole) {
     start(ada);
     start(ben);
@@ -242,6 +258,21 @@ TEST_F(NoteSession, WaitsUntilATextThatIsTooLongIsShorter) {
     connect(); // which the note does once the user has shortened it
     EXPECT_FALSE(session.too_long());
     EXPECT_TRUE(session.connected());
+}
+
+/// The server lets go of whoever reads too slowly.
+TEST_F(NoteTest, ComesBackAfterItFellBehind) {
+    start(ada);
+    start(ben);
+    Field adas(ada, chat), bens(ben, chat);
+    ASSERT_TRUE(
+        eventually([&] { return adas.note().people().size() == 1 && !bens.note().people().empty(); }));
+    const auto note = ben->state().notes.of(chat);
+    ben->state().net.send({{"t", "pad-leave"}, {"pad", note->pad}});
+    note->take({{"t", "error"}, {"pad", note->pad}, {"code", "behind"}});
+    EXPECT_FALSE(bens.note().connected());
+    adas.write(u"news");
+    EXPECT_TRUE(bens.shows(u"news"));
 }
 
 TEST_F(NoteTest, SecretChatsAndLeftGroupsHaveNone) {
@@ -315,6 +346,35 @@ TEST(NoteMerge, PutsEachWordOfLongTextsInOnce) {
             merged.insert(std::exchange(word, {}));
     }
     EXPECT_TRUE(merged == expected) << merged.size() << " words in place of " << expected.size();
+}
+
+struct GroupNoteTest : GroupTest {};
+
+/// Two PCs that have the note open get the same copy, and neither hears of the other's edit before it sends
+/// its own.
+TEST_F(GroupNoteTest, ACopyThatSeveralTakeInStandsThereOnce) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ada->stop();
+    Field(ada, group).append(u"apart ");
+    Field bens(ben, group), cleos(cleo, group);
+    ASSERT_TRUE(
+        eventually([&] { return bens.note().people().size() == 1 && cleos.note().people().size() == 1; }));
+    start(ada);
+    for (const auto* user : {&ben, &cleo})
+        ASSERT_TRUE(eventually([&] {
+            return user->find<std::string>("SELECT text FROM sharedNote") ==
+                   std::vector<std::string>{"apart "};
+        }));
+    server->hooks().delay_frames(1s);
+    ASSERT_TRUE(bens.shows(u"apart "));
+    ASSERT_TRUE(cleos.shows(u"apart "));
+    // What both sent has arrived once this has.
+    server->hooks().delay_frames(0s);
+    bens.append(u"bens ");
+    ASSERT_TRUE(eventually([&] { return cleos.text().contains(u"bens "); }));
+    EXPECT_TRUE(cleos.shows(u"apart bens "));
+    EXPECT_TRUE(bens.shows(u"apart bens "));
 }
 
 /// Three people write and delete words while the links of two break again and again. Each word is written

@@ -172,7 +172,7 @@ TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
     EXPECT_TRUE(empties()); // it goes once more
 
     // The last copy fails, because its recipient is blocked: the others have the message.
-    const auto last = std::max(ben.account(), cleo.account());
+    const auto last = cleo.account(); // she came last
     ASSERT_TRUE(operations::block(ada, last).wait());
     const auto refused_last = write_to_group();
     const auto dropped = ada.expect<events::Dropped>();

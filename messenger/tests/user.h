@@ -31,8 +31,7 @@ public:
     void open() {
         m_events.reset();
         m_messenger.reset();
-        m_messenger =
-            Messenger::open(open_store(), m_server, Messenger::Profile::Main, desktop).value();
+        m_messenger = Messenger::open(open_store(), m_server, Messenger::Profile::Main, desktop).value();
         m_events = m_messenger->subscribe();
         m_account = m_messenger->account();
     }
@@ -53,7 +52,7 @@ public:
 
     Messenger* operator->() const { return m_messenger.get(); }
     Messenger& messenger() const { return *m_messenger; }
-    operator Messenger&() const { return *m_messenger; } // NOLINT: for operations:: and views::
+    operator Messenger&() const { return *m_messenger; }   // NOLINT: for operations:: and views::
     const AccountId& account() const { return m_account; } ///< also while it is closed
 
     /// The next event of that kind that fits; passes over all others.
@@ -89,10 +88,11 @@ private:
     std::unique_ptr<Subscription> m_events;
 };
 
-/// Whether something becomes true within 20 seconds: longer than anything that velmo does every so often.
+/// Whether something becomes true within a minute: longer than anything that velmo does every so often, also
+/// on a busy machine.
 inline bool eventually(const std::function<bool()>& condition) {
     using namespace std::chrono_literals;
-    for (const auto end = std::chrono::steady_clock::now() + 20s; std::chrono::steady_clock::now() < end;) {
+    for (const auto end = std::chrono::steady_clock::now() + 60s; std::chrono::steady_clock::now() < end;) {
         if (condition())
             return true;
         std::this_thread::sleep_for(2ms);

@@ -95,6 +95,14 @@ TEST_F(NetClientTest, FailsRequestsThatNobodyAnswers) {
     EXPECT_FALSE(client->session_nonce());
 }
 
+TEST_F(NetClientTest, SendsNothingThatTheServerWouldHangUpOn) {
+    auto peer = go_online();
+    const Bytes large(1 << 20);
+    EXPECT_EQ(describe(begin(client->send_envelope("b", "msg", large)).get()), "server: too_big");
+    client->send({{"t", "next"}});
+    EXPECT_EQ(peer.read_frame().text("t"), "next");
+}
+
 TEST_F(NetClientTest, SendsAcknowledgementsTogether) {
     auto peer = go_online();
     for (int i = 0; i < 2500; ++i)

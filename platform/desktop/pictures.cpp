@@ -4,6 +4,7 @@
 #include <QColorSpace>
 #include <QImageReader>
 #include <QImageWriter>
+#include <QtEndian>
 
 #include <algorithm>
 #include <array>
@@ -46,6 +47,27 @@ std::int64_t memory_for_scans(ByteView jpeg) {
     return 0;
 }
 
+/// Qt believes what the first part of a GIF or an icon says of its size. The picture that it makes of the
+/// rest can be thousands of times larger.
+QSize size_inside(ByteView bytes, Format format) {
+    const auto size = [](quint32 width, quint32 height) {
+        constexpr quint32 largest = 1 << 24;
+        return QSize(static_cast<int>(std::min(width, largest)), static_cast<int>(std::min(height, largest)));
+    };
+    if (format == Format::Gif && bytes.size() >= 10)
+        return size(qFromLittleEndian<quint16>(&bytes[6]), qFromLittleEndian<quint16>(&bytes[8]));
+    if (format != Format::Ico || bytes.size() < 22)
+        return {};
+    const auto place = qFromLittleEndian<quint32>(&bytes[18]);
+    if (place > bytes.size() || bytes.size() - place < 24)
+        return {};
+    const auto icon = bytes.subspan(place);
+    if (format_of(icon) == Format::Png)
+        return size(qFromBigEndian<quint32>(&icon[16]), qFromBigEndian<quint32>(&icon[20]));
+    // Below the picture lies its mask.
+    return size(qFromLittleEndian<quint32>(&icon[4]), qFromLittleEndian<quint32>(&icon[8]) / 2);
+}
+
 const char* name_of(Format format) {
     static constexpr std::array names = {"png", "jpeg", "gif", "webp", "tiff", "bmp", "ico"};
     return names[std::to_underlying(format)];
@@ -69,8 +91,9 @@ public:
 
     /// As it is stored. None when reading it would take too much memory.
     std::optional<QSize> size() const {
-        const QSize size = m_reader.size();
-        if (size.isEmpty() || memory_for(size) > most_memory)
+        const QSize told = m_reader.size();
+        const QSize size = told.expandedTo(size_inside(m_bytes, m_format));
+        if (told.isEmpty() || memory_for(size) > most_memory)
             return {};
         return size;
     }

@@ -13,11 +13,14 @@
 
 namespace velmo::rtc {
 
-/// A camera that sees nothing but one brightness. Its memory is real.
+/// A camera that sees nothing but one brightness, or one picture. Its memory is real.
 class GreyCamera final : public VideoDevices {
 public:
-    explicit GreyCamera(std::uint32_t pixels = V4L2_PIX_FMT_YUYV, std::uint32_t stride = 2 * width)
-        : m_pixels(pixels), m_stride(stride) {
+    static constexpr std::uint32_t width = 640, height = 480, size = width * height * 2;
+
+    explicit GreyCamera(std::uint32_t pixels = V4L2_PIX_FMT_YUYV, std::uint32_t stride = 2 * width,
+                        std::string picture = std::string(size, '\x80'))
+        : m_pixels(pixels), m_stride(stride), m_picture(std::move(picture)) {
         pretend_video_devices(this);
     }
     ~GreyCamera() override { pretend_video_devices(nullptr); }
@@ -30,14 +33,17 @@ public:
     }
 
 private:
-    static constexpr std::uint32_t width = 640, height = 480, size = width * height * 2;
     const std::uint32_t m_pixels, m_stride;
+    const std::string m_picture;
 
     class Opened final : public VideoDevice {
     public:
         explicit Opened(GreyCamera& camera) : m_camera(camera) {
-            const std::string grey(std::size_t{4} * size, '\x80');
-            EXPECT_EQ(::write(m_memory, grey.data(), grey.size()), std::ssize(grey));
+            EXPECT_EQ(::ftruncate(m_memory, off_t{4} * size), 0);
+            const auto& picture = camera.m_picture;
+            for (off_t buffer = 0; buffer < 4; ++buffer)
+                EXPECT_EQ(::pwrite(m_memory, picture.data(), picture.size(), buffer * size),
+                          std::ssize(picture));
         }
         Opened(const Opened&) = delete;
         Opened& operator=(const Opened&) = delete;

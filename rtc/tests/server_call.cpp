@@ -24,11 +24,19 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     EXPECT_GT(red, blue);
     colour_of(*ben.call, ann_id, VideoKind::Screen, 1280, 720, true);
 
+    // Once reports of it have come, its packets don't say any more where they belong, nor do those of the
+    // next.
+    EXPECT_TRUE(hears_on(ben));
     ann.media.screen->stop();
     ann.call->screen_changed({1280, 15});
     EXPECT_FALSE(ben.expect<PeerScreen>().on);
     ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));
     ann.call->screen_changed({1920, 15});
+    EXPECT_TRUE(ben.expect<PeerScreen>().on);
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360, true);
+    for (int i = 0; i < 10; ++i)
+        ann.call->screen_changed({1280, 15});
+    EXPECT_FALSE(ben.expect<PeerScreen>().on);
     EXPECT_TRUE(ben.expect<PeerScreen>().on);
     colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360, true);
 

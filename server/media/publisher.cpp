@@ -70,6 +70,10 @@ Publisher::Publisher(UdpPort& port, const Certificate& certificate, std::string 
                    .data = std::move(data)}) {}
 
 std::optional<media::TrackPublished> Publisher::add(const media::AddTrack& request) {
+    // Of several announced in a row, a member may send only the last.
+    const auto unused = std::ranges::find(m_tracks, false, &PublishedTrack::is_running);
+    if (m_tracks.size() == most_tracks && unused != m_tracks.end())
+        m_tracks.erase(unused);
     if (m_tracks.size() == most_tracks || request.type == media::TrackType::Data || request.cid.empty() ||
         request.cid.size() > longest_name || request.name.size() > longest_name ||
         request.stream.size() > longest_name || request.layers.size() > most_layers)

@@ -5,6 +5,7 @@
 #include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QRasterWindow>
+#include <QScreen>
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -63,6 +64,19 @@ TEST(WindowPlace, IsTheSameInTheNextRun) {
     EXPECT_TRUE(session.window.windowStates().testFlag(Qt::WindowMaximized));
     session.window.showNormal();
     wait_until([&] { return session.window.size() == area.size(); });
+}
+
+/// It was on a larger display before.
+TEST(WindowPlace, LeavesRoomForTheTitleBar) {
+    const TemporaryFolder folder;
+    Settings(folder.path())
+        .change([](Prefs& prefs) { prefs.window = SavedWindow{0, 0, 9000, 9000}; })
+        .waitForFinished();
+    const Session session(folder.path());
+    const auto display = session.window.screen()->geometry();
+    EXPECT_GT(session.window.frameMargins().top(), 0);
+    EXPECT_EQ(session.window.frameGeometry().top(), display.top());
+    EXPECT_EQ(session.window.geometry().bottom(), display.bottom());
 }
 
 TEST(WindowPlace, ComesForwardFromBehindAndFromTheTaskbar) {

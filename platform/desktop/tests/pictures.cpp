@@ -92,6 +92,22 @@ TEST(Pictures, ReadsOnlyWhatItKnows) {
     }
 }
 
+/// The sizes stand in several places, and Qt believes the first.
+TEST(Pictures, AreNotLargerThanTheySay) {
+    auto gif = *moving();
+    gif[6] = gif[8] = 0x2c; // 300 by 300 pixels, of which the first picture fills four
+    gif[7] = gif[9] = 1;
+    const auto png = written("png", {300, 300});
+    auto icon = "\0\0\1\0\1\0\x10\x10\0\0\1\0\x20\0????\x16\0\0\0"s + png; // 16 by 16 pixels
+    for (std::size_t i = 0; i < 4; ++i)
+        icon[14 + i] = static_cast<char>(png.size() >> 8 * i);
+    for (const auto& picture : {gif, Bytes(icon.begin(), icon.end())}) {
+        EXPECT_EQ(pictures::size_of(picture), QSize(300, 300));
+        EXPECT_TRUE(pictures::read_small(picture).isNull());
+        EXPECT_EQ(pictures::read(picture, {64, 64}).size(), QSize(64, 64));
+    }
+}
+
 TEST(Pictures, TurnsAPhotoUpright) {
     const QImage photo = pictures::read(bytes_of(turned(written("jpeg", {64, 32}))), {64, 64});
     ASSERT_EQ(photo.size(), QSize(32, 64));

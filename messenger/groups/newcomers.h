@@ -1,0 +1,27 @@
+#pragma once
+#include "core/envelope.h"
+#include "messenger/groups/roster.h"
+#include "store/rows.h"
+
+/// What the user says in a group goes to those whom their program knows to be in it. Others may have brought
+/// somebody in before it heard of that. A newcomer asks for what was said before them, but whoever they ask
+/// doesn't have what is still on its way: they would never get what somebody wrote on a train that day, and
+/// sends in the evening.
+///
+/// Only the author knows whom a message went to. So each author's program sends a newcomer what left it after
+/// they came and before it heard of them, and what hasn't left yet. Nothing can be lost in between: if it
+/// comes before the newcomer is in the group, it is thrown away there, but it has reached the others by then,
+/// whom they ask afterwards.
+namespace velmo::groups {
+
+/// Something of the user's is queued for a group. Everything here runs in the caller's write transaction.
+sqlite::Result<void> note_queued(sqlite::Connection& db, const Envelope& envelope);
+/// The server has taken a copy of what is queued.
+sqlite::Result<void> note_left(sqlite::Connection& db, const OutboxEntry& copy);
+
+/// Queues what those may have missed who weren't in the group before, as far as the user knew. After the
+/// commit: wake_outbox().
+sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& db,
+                                    const ConversationRow& group, const Roster& before);
+
+} // namespace velmo::groups

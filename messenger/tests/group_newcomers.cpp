@@ -1,0 +1,143 @@
+#include "messenger/intake/access.h"
+#include "messenger/polls.h"
+#include "messenger/tests/group_test.h"
+#include "messenger/tests/intake.h"
+
+namespace velmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// Ada is in a group with Ben, who brings Eve in. It takes a while until Ada hears that.
+struct NewcomerTest : IntakeTest {
+    const std::string group = "g:club";
+    const std::int64_t earlier = now_ms() - 60'000;
+
+    NewcomerTest() { form_group(group, {&ben}); }
+    template <class... Values> void run(std::string_view sql, const Values&... values) {
+        write([&](sqlite::Connection& db) { return db.run(sql, values...); });
+    }
+    std::string say(const std::string& words) {
+        return operations::send_text(ada, group, {.text = words}).wait().value();
+    }
+    /// What waits to be sent has left, at that time.
+    void all_leaves(std::int64_t time) {
+        run("UPDATE groupWord SET leftAt = ? WHERE leftAt IS NULL", time);
+        run("DELETE FROM outbox");
+        run("UPDATE message SET status = 'sent' WHERE status = 'queued'");
+    }
+    /// Ada hears who is in the group beside her and Ben, and since when.
+    void hear(const std::vector<std::pair<const Person*, std::int64_t>>& others, bool history = true) {
+        auto record = Envelope::make(EnvelopeType::Conv);
+        record.ts = now_ms() + ++m_records;
+        record.conv = group;
+        record.history = history;
+        record.members = {{.account = ada.account(), .ik = {}, .name = {}, .role = {}, .added_at = {}}};
+        const auto add = [&](const Person& person, std::optional<std::int64_t> time) {
+            record.members->push_back({.account = person.account,
+                                       .ik = b64url(person.identity.x25519_public()),
+                                       .name = {},
+                                       .role = {},
+                                       .added_at = time});
+        };
+        add(ben, std::nullopt);
+        for (const auto& [person, time] : others)
+            add(*person, time);
+        take(ben, record);
+    }
+    /// What waits for somebody.
+    std::vector<std::string> told(const Person& person) {
+        std::vector<std::string> all;
+        for (const auto& copy :
+             ada.find<Bytes>("SELECT envelope FROM outbox WHERE \"to\" = ? ORDER BY seq", person.account)) {
+            const auto envelope = Envelope::from_json(copy).value();
+            EXPECT_TRUE(signed_record(envelope, ada.account())) << text_of(copy);
+            all.push_back(envelope.text.value_or(std::string(tag_of(envelope.type))));
+        }
+        return all;
+    }
+
+private:
+    int m_records = 0;
+};
+
+TEST_F(NewcomerTest, HearsWhatLeftSinceTheyCame) {
+    const auto poll =
+        operations::create_poll(ada, group, {.question = "Tea?", .options = {"Yes", "No"}}).wait().value();
+    const auto wrong = say("wrong");
+    const auto silly = say("silly");
+    all_leaves(earlier - 1);
+
+    say("hello");
+    ASSERT_TRUE(operations::edit_message(ada, wrong, {.text = "right"}).wait());
+    ASSERT_TRUE(operations::vote(ada, poll, {0}).wait());
+    ASSERT_TRUE(operations::end_poll(ada, poll).wait());
+    ASSERT_TRUE(operations::delete_for_everyone(ada, {silly}).wait());
+    const auto gone = say("gone");
+    all_leaves(earlier + 1);
+    ASSERT_TRUE(operations::delete_message(ada, gone).wait());
+    say("still here");
+
+    hear({{&eve, earlier}});
+    EXPECT_THAT(told(eve), ElementsAre("hello", "right", "vote", "poll-end", "delete", "still here"));
+    hear({{&eve, earlier}});
+    EXPECT_EQ(told(eve).size(), 6);
+
+    // Somebody who came later may have asked Eve, and she doesn't have it yet.
+    Person fay;
+    hear({{&eve, earlier}, {&fay, now_ms()}});
+    EXPECT_EQ(told(fay), told(eve));
+}
+
+TEST_F(NewcomerTest, HearsNothingFromBeforeWhereThatIsTheRule) {
+    say("before");
+    const auto came = now_ms() + 5;
+    ASSERT_TRUE(eventually([&] { return now_ms() > came; }));
+    say("since");
+    hear({{&eve, came}}, false);
+    EXPECT_THAT(told(eve), ElementsAre("since"));
+}
+
+/// Somebody takes Eve out, and somebody else who hasn't heard that changes something: she is in it again, and
+/// doesn't know that she ever wasn't.
+TEST_F(NewcomerTest, HearsWhatWasSaidWhileTheyWereTakenOut) {
+    hear({{&eve, 1}});
+    say("all");
+    all_leaves(now_ms());
+    ASSERT_TRUE(eventually([&, time = now_ms()] { return now_ms() > time; }));
+    hear({});
+    say("the others");
+    all_leaves(now_ms());
+    hear({{&eve, 1}});
+    EXPECT_THAT(told(eve), ElementsAre("the others"));
+}
+
+TEST_F(NewcomerTest, WaitsForTheUserToTryAgain) {
+    const auto failed = say("hello");
+    run("UPDATE message SET status = 'failed'");
+    run("UPDATE outbox SET parked = 1");
+    hear({{&eve, earlier}});
+    EXPECT_THAT(ada.find<int>("SELECT parked FROM outbox"), ElementsAre(1, 1));
+    ASSERT_TRUE(operations::retry_message(ada, failed).wait());
+    EXPECT_THAT(ada.find<int>("SELECT parked FROM outbox"), ElementsAre(0, 0));
+}
+
+/// Ben writes on his way home, and meanwhile Ada brings Cleo in.
+TEST_F(GroupTest, WhatSomebodyWroteOfflineReachesNewcomersToo) {
+    start_all();
+    const auto group = form_group({&ben});
+    ben->stop();
+    write(ben, group, "on the train");
+    ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
+    cleo.expect<events::SyncProgressChanged>(
+        [](auto& event) { return event.stage == events::SyncProgressChanged::Stage::Done; });
+    run(cleo, "CREATE TRIGGER asks_nobody BEFORE INSERT ON message WHEN new.status = 'history' "
+              "BEGIN SELECT raise(IGNORE); END");
+    start(ben);
+    EXPECT_TRUE(
+        eventually([&] { return texts_of(cleo, group) == std::vector<std::string>{"on the train"}; }));
+}
+
+} // namespace
+} // namespace velmo
