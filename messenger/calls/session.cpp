@@ -159,7 +159,11 @@ std::optional<std::string> end(MessengerState& state, Ending ending, std::option
                          .conversation = *shown.conversation,
                          .reason = "ended",
                          .nobody_came = shown.outgoing && !shown.connected_at});
+    const bool refused = ending.reason == events::CallEnded::Reason::Refused;
     state.emit(events::CallEnded{shown.id, ending.reason, std::move(ending.word)});
+    // Somebody else was quicker to take the last place.
+    if (refused && shown.voice_channel)
+        channels::leave(state);
     return shown.id;
 }
 

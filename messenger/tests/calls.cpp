@@ -177,6 +177,15 @@ TEST_F(CallsTest, WhoCallsAnewHasLeftTheCallBefore) {
     EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
 }
 
+/// Ben's program was killed, and he doesn't come back.
+TEST_F(CallsTest, EndsAWhileAfterTheOtherOneHasGone) {
+    start_both();
+    talk();
+    ada->state().calls->patience.deserted = 1ms;
+    ben->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
+    EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
+}
+
 /// A stranger who knows the id of a call can't end it.
 TEST_F(CallsTest, OnlyItsPeopleEndACall) {
     start_both();
