@@ -401,6 +401,18 @@ TEST_F(CallWindow, TellsWhatWentWrongAlsoWhereTheChatTakesItsRoom) {
     EXPECT_TRUE(stage.shows("call-notice"));
 }
 
+TEST_F(CallWindow, OnePressBringsItBackFromUnderAPage) {
+    Stage stage = show();
+    calls().show(std::optional(call_with(1)));
+    calls().set_shown(true);
+    account.home().openPage(Home::Settings);
+    EXPECT_FALSE(stage.shows("running-call"));
+    stage.click("call-size");
+    EXPECT_TRUE(stage.shows("running-call"));
+    stage.click("call-size");
+    EXPECT_FALSE(stage.shows("running-call"));
+}
+
 TEST_F(CallWindow, EnterAnswersOnlyWhenNothingElseTakesIt) {
     Stage stage = show();
     account.home().set_watched(true);
