@@ -229,6 +229,7 @@ bool Calls::answerRinging() {
 void Calls::join(const QString& chat) { begin(chat, operations::join_call, call_texts::start_failure); }
 
 void Calls::joinVoiceChannel(const QString& group) {
+    set_shown(false); // the call before may have been
     begin(group, operations::join_voice_channel, call_texts::channel_failure);
 }
 
