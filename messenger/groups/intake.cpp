@@ -173,7 +173,7 @@ void greet_newcomers(const Incoming& in, const Roster& before, const Roster& aft
     });
 }
 
-/// A member has made a change that they may not make. If they say that they own the group, the user may only
+/// Somebody has made a change that they may not make. If they say that they own the group, the user may only
 /// not have heard of it.
 sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& group,
                                      const Envelope& record) {
@@ -215,8 +215,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     tell(in, group.id, new_photo);
     if (counts)
         return early::take(in);
-    return author && !allowed && record.ts > group.roster_ts ? look_into_claim(in, group, record)
-                                                             : sqlite::Result<void>();
+    return !allowed && record.ts > group.roster_ts ? look_into_claim(in, group, record)
+                                                   : sqlite::Result<void>();
 }
 
 /// A member has left, whenever that was.
@@ -224,8 +224,8 @@ sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group, const
     const auto before = TRY(groups::load(in.state, in.db, group));
     if (!groups::find(before, in.sender))
         return {};
-    const auto after = groups::after_leaving(before, in.sender, goodbye);
-    const auto names = TRY(groups::Names::load(in.state, in.db, before));
+    const auto after = TRY(groups::after_leaving(in.db, before, in.sender, goodbye));
+    const auto names = TRY(groups::Names::load(in.state, in.db, before, after));
     std::vector lines{fmt::format("{} left", names.who(in.sender))};
     const auto* owner = groups::owner_of(after);
     const auto* old_owner = groups::owner_of(before);

@@ -5,6 +5,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
+#include "messenger/groups/early.h"
 #include "messenger/records/gone_chats.h"
 
 #include <algorithm>
@@ -31,17 +32,22 @@ sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, 
     return letter;
 }
 
-Roster after_leaving(const Roster& before, const AccountId& leaver, const Envelope& goodbye) {
+sqlite::Result<Roster> after_leaving(sqlite::Connection& db, const Roster& before, const AccountId& leaver,
+                                     const Envelope& goodbye) {
     auto others = before;
     std::erase_if(others, [&](const auto& member) { return member.account == leaver; });
     if (!has_roles(before))
         return others;
     const auto* owner = owner_of(before);
     const auto* heir = goodbye.members ? owner_of(*goodbye.members) : nullptr;
-    if (heir && owner && owner->account == leaver)
-        for (auto& member : others)
-            if (member.account == heir->account)
-                member.role = heir->role;
+    if (heir && owner && owner->account == leaver) {
+        auto known = std::ranges::find(others, heir->account, &Member::account);
+        // Somebody whom the user doesn't know to be there has said so, and the last owner confirms it.
+        if (known == others.end() && TRY(early::has_claimed(db, *goodbye.conv, heir->account)))
+            known = others.insert(known, *heir);
+        if (known != others.end())
+            known->role = heir->role;
+    }
     appoint_owner(others);
     return others;
 }

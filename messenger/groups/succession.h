@@ -14,7 +14,8 @@ sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, 
                                  std::int64_t ts, const std::optional<AccountId>& listener = {});
 
 /// The others, when somebody has left with these words.
-Roster after_leaving(const Roster& before, const AccountId& leaver, const Envelope& goodbye);
+sqlite::Result<Roster> after_leaving(sqlite::Connection& db, const Roster& before, const AccountId& leaver,
+                                     const Envelope& goodbye);
 
 /// The state of a record that changes nothing, but asks whether it is still true.
 inline constexpr auto question_state = "ask";
