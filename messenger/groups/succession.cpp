@@ -80,7 +80,7 @@ sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& 
         is_inside ? question.ts < group->roster_ts : (group && group->left) || TRY(gone_chats::find(db, id));
     if (!has_left || !state.photo_questions.may_answer(id + asker.account))
         return {};
-    return queue_envelope(db, asker.account, *key, TRY(goodbye(state, db, id, question.ts, asker.account)));
+    return queue_envelope(db, asker.account, key, TRY(goodbye(state, db, id, question.ts, asker.account)));
 }
 
 } // namespace velmo::groups
