@@ -7,9 +7,7 @@
 namespace velmo {
 namespace {
 
-using testing::Contains;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 /// Ada owns a group, Ben and Cleo are admins there, and all have heard of that.
 struct AgreementTest : GroupTest {
@@ -193,7 +191,8 @@ struct OwnerTest : IntakeTest {
         leave.state = "leave";
         return leave;
     }
-    Envelope record(const std::vector<const Person*>& members, std::optional<std::string> role = "admin") {
+    Envelope record(const std::vector<const Person*>& members,
+                    const std::optional<std::string>& role = "admin") {
         auto record = Envelope::make(EnvelopeType::Conv);
         record.conv = group;
         record.title = "Mine";
