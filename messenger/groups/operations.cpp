@@ -9,6 +9,7 @@
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/history_apply.h"
+#include "messenger/groups/succession.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
