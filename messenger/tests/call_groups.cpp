@@ -108,6 +108,7 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
     cleo.close();
     ASSERT_TRUE(talk({&ada, &ben}));
     ASSERT_TRUE(operations::leave_voice_channel(ben).wait());
+    ben.expect<events::CallEnded>([](auto& event) { return event.reason == Reason::Left; });
     EXPECT_TRUE(eventually(
         [&] { return !views::call(ada) && views::voice_channel(dan, group).members.size() == 1; }));
     EXPECT_TRUE(views::voice_channel(ada, group).joined);
