@@ -82,6 +82,7 @@ struct Offer {
 
 struct Table {
     std::unique_ptr<RunningCall> current{};
+    std::optional<Call> ended{}; ///< the one before
     std::optional<Offer> ringing{};
     std::map<std::string, Offer, std::less<>> of_groups{}; ///< by conversation
     /// Who has lately said of which call that it is over: the user may be on their way into it.
