@@ -71,10 +71,9 @@ FocusScope {
         target: screen
         function onFilesWanted() { files.open(); }
     }
-    DropArea {
+    FileDropArea {
         enabled: place.hasChat
         anchors.fill: parent
-        onEntered: drag => drag.accepted = drag.hasUrls
-        onDropped: drop => place.call.chat.sendFiles(drop.urls)
+        onFilesDropped: files => place.call.chat.sendFiles(files)
     }
 }
