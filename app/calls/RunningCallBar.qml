@@ -18,7 +18,7 @@ CallBar {
             return `Group call · ${state.others + 1} in the call`;
         if (state.voiceChannel)
             return "Voice channel · Connecting…";
-        return state.outgoing && !state.onAir ? "Calling…" : "Connecting…";
+        return state.calling ? "Calling…" : "Connecting…";
     }
 
     // Whoever presses BUTTON by the keyboard stays there, and goes on from it into the call.

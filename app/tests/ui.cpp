@@ -82,6 +82,20 @@ TEST(Ui, AHeldKeyActsOnceAndWritesOnAndOn) {
     EXPECT_EQ(stage.value("box", "text"), "\n\n\n\n\n");
 }
 
+TEST(Ui, APointerThatComesBackToTheWindowPressesAtOnce) {
+    Stage stage("Button { property int clicks; objectName: 'button'; text: 'Answer'; onClicked: ++clicks }");
+    QObject guard;
+    guard_presses(guard, std::chrono::hours(1));
+    stage.click("button");
+    QEvent leave(QEvent::Leave);
+    QCoreApplication::sendEvent(&stage.window(), &leave);
+    // As a finger does: at the same place, without a way there.
+    stage.hand().move_to(middle_of(stage.element("button")));
+    stage.hand().press();
+    stage.hand().release();
+    EXPECT_EQ(stage.value("button", "clicks"), 2);
+}
+
 TEST(Ui, TheRightMouseButtonOpensAMenuAndPressesNothing) {
     Stage stage(R"(
         Column {

@@ -17,8 +17,7 @@ T.AbstractButton {
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
     // The Tab key reaches it, and a click leaves the caret where somebody writes.
     focusPolicy: Qt.TabFocus
-    // It would lie over what the click opens.
-    onPressed: Tips.hide(background)
+    onPressed: if (hint) hint.spent = true
     // A menu, a dialog or another window has the keyboard for a while, and gives it back with the ring.
     property bool lends: false
     onVisualFocusChanged: lends = !visualFocus && [Qt.PopupFocusReason, Qt.ActiveWindowFocusReason].includes(focusReason)
@@ -44,6 +43,7 @@ T.AbstractButton {
         }
         // An item with a handler of its own would take every mouse button for a click.
         Tip {
+            id: hint
             text: control.tip
             cursorShape: control.cursorShape
         }

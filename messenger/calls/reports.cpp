@@ -79,7 +79,9 @@ public:
             tell<events::PeerLeft>(left.peer);
             tell_changed();
         }
-        may_be_alone = m_call.ended_elsewhere && !m_call.anybody_present();
+        ++m_call.departures;
+        const bool is_deserted = m_call.shown.connected_at && m_call.is_for_two();
+        may_be_alone = (m_call.ended_elsewhere || is_deserted) && !m_call.anybody_present();
     }
 
     void take(report::PeerVerified& verified) {

@@ -116,6 +116,14 @@ Envelope letter_about(const std::string& group, std::int64_t ts) {
     return letter;
 }
 
+/// Who isn't among the members, as far as the user knows, hears only who owns the group.
+Envelope for_listener(Envelope goodbye, const AccountId& listener) {
+    if (goodbye.members && !find(*goodbye.members, listener))
+        std::erase_if(*goodbye.members,
+                      [](const auto& member) { return role_of(member) != GroupRole::Owner; });
+    return goodbye;
+}
+
 /// How the group stands, for those who aren't in it: they hear that, and nothing else.
 Envelope without_others(const ConversationRow& group, std::int64_t ts, const Member& owner) {
     auto letter = letter_about(group.id, ts);
@@ -131,11 +139,7 @@ sqlite::Result<std::optional<Envelope>> letter_for(MessengerState& state, sqlite
         const auto gone = TRY(gone_chats::find(db, news.conv));
         if (!gone || !gone->left_at)
             return std::nullopt;
-        auto letter = TRY(goodbye(state, db, news.conv, *gone->left_at));
-        if (letter.members && !find(*letter.members, news.account)) // who may only say that they belong there
-            std::erase_if(*letter.members,
-                          [](const Member& member) { return role_of(member) != GroupRole::Owner; });
-        return letter;
+        return for_listener(TRY(goodbye(state, db, news.conv, *gone->left_at)), news.account);
     }
     auto record = TRY(record_of(state, db, *group));
     const auto self = record.members->front();
@@ -331,9 +335,10 @@ sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& 
     if (group.my_role == GroupRole::Owner)
         return tell_later(db, group, asker.account, *key);
     // The user left once, and was brought in again. Whoever owns the group tells the asker that.
-    return question.ts < group.roster_ts
-               ? queue_envelope(db, asker.account, *key, TRY(goodbye(state, db, group.id, group.roster_ts)))
-               : sqlite::Result<void>();
+    if (question.ts >= group.roster_ts)
+        return {};
+    return queue_envelope(db, asker.account, *key,
+                          for_listener(TRY(goodbye(state, db, group.id, group.roster_ts)), asker.account));
 }
 
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,

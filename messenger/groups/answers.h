@@ -53,8 +53,7 @@ sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, 
 /// Somebody else says that they own the group. Asks the owner whom the user knows of: they answer how it
 /// stands, or that they have left.
 sqlite::Result<void> ask_owner(MessengerState& state, sqlite::Connection& db, const ConversationRow& group);
-/// A member asks so, who takes the user for the owner. Who isn't that any more tells them what they have
-/// missed.
+/// Somebody asks so, who takes the user for the owner. Who isn't that any more says that they have left.
 sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& db,
                                      const ConversationRow& group, const Member& asker,
                                      const Envelope& question);

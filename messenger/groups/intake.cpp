@@ -176,15 +176,28 @@ void greet_newcomers(const Incoming& in, const Roster& before, const Roster& aft
     });
 }
 
+/// A member has made a change that they may not make. If they say that they own the group, the user may only
+/// not have heard of it.
+sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& group,
+                                     const Envelope& record) {
+    if (groups::role_of(*groups::find(*record.members, in.sender)) != GroupRole::Owner)
+        return {};
+    TRY(early::keep_claim(in));
+    TRY(groups::ask_owner(in.state, in.db, group));
+    in.after.wake_outbox();
+    return {};
+}
+
 sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& record) {
     const auto before = TRY(groups::load(in.state, in.db, group));
     const auto* author = groups::find(before, in.sender);
     if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
         return {};
-    if (author && record.state == groups::question_state) {
+    if (record.state == groups::question_state) {
         in.after.wake_outbox();
         in.after.then([](MessengerState& state) { state.wake_answers(); });
-        return groups::answer_question(in.state, in.db, group, *author, record);
+        return groups::answer_question(in.state, in.db, group, *groups::find(*record.members, in.sender),
+                                       record);
     }
     const bool allowed = author && groups::may_change(before, *record.members, *author);
     const bool counts = allowed && record.ts > group.roster_ts;
@@ -211,14 +224,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     tell(in, group.id, new_photo);
     if (counts)
         return early::take(in);
-    const bool claims_ownership =
-        author && groups::role_of(*groups::find(*record.members, in.sender)) == GroupRole::Owner;
-    if (claims_ownership && !allowed && record.ts > group.roster_ts) {
-        TRY(early::keep_claim(in));
-        TRY(groups::ask_owner(in.state, in.db, group));
-        in.after.wake_outbox();
-    }
-    return {};
+    return author && !allowed && record.ts > group.roster_ts ? look_into_claim(in, group, record)
+                                                             : sqlite::Result<void>();
 }
 
 /// The others, after the sender has left. Who follows an owner depends on who else is in the group, and not

@@ -180,7 +180,9 @@ Result<> join_group(MessengerState& state, const std::string& id) {
 /// alone.
 Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow group) {
     TRY(groups::answer_outsiders(state, db, group));
-    const auto goodbye = TRY(groups::goodbye(state, db, group.id, conversations::next_time(state, group)));
+    auto goodbye = TRY(groups::goodbye(state, db, group.id, conversations::next_time(state, group)));
+    if (group.my_role != GroupRole::Owner || group.invite)
+        goodbye.members.reset(); // nobody has to follow the user
     group.left = true;
     group.my_role.reset();
     group.answer_at.reset();
