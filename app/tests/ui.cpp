@@ -268,6 +268,19 @@ TEST(Gallery, ShowsEveryBuildingBlockInLightAndDark) {
     theme().set_dark(false);
 }
 
+TEST(Ui, TheChosenOneOfAFewStandsOut) {
+    Stage stage(R"(Segments { objectName: "choice"; options: ["One", "Two"]; current: 0 })");
+    for (const bool dark : {false, true}) {
+        theme().set_dark(dark);
+        const auto picture = stage.picture();
+        const auto face = [&](const QString& name) {
+            return picture.pixelColor(stage.element(name).mapToScene({4, 8}).toPoint()).lightness();
+        };
+        EXPECT_GT(face("choice-0"), face("choice-1") + 8);
+    }
+    theme().set_dark(false);
+}
+
 TEST(Ui, ALongTextLooksTheSameHoweverItCameAbout) {
     Stage stage(R"(
         Flickable {
