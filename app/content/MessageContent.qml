@@ -75,6 +75,7 @@ Column {
 
         PictureBox {
             row: content.row
+            width: Math.min(220, content.width)
         }
     }
     Component {

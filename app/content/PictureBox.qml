@@ -13,8 +13,7 @@ Clickable {
     readonly property string doing: row.item.mine ? "Sending… " : "Receiving… "
 
     objectName: "pic-" + file.id
-    width: 220
-    height: 220 * Math.max(0.5, Math.min(file.pictureShape, 1.4))
+    height: width * Math.max(0.5, Math.min(file.pictureShape, 1.4))
     text: "Picture " + file.name + (file.here ? "" : ", " + status.hint)
     radius: 12
     color: Theme.fill
