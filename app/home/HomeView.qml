@@ -107,20 +107,13 @@ FocusScope {
         text: view.home.notice
     }
     Loader {
-        id: switcher
-        // Whoever looked for something while they wrote there, and chose nothing, goes on with it.
-        property bool overNotes: false
-
         active: view.home.switcher !== null
         anchors.fill: parent
         sourceComponent: QuickSwitcherView {
             switcher: view.home.switcher
             onDismissed: view.home.toggleSwitcher()
         }
-        onLoaded: {
-            overNotes = notes.activeFocus;
-            forceActiveFocus();
-        }
+        onLoaded: view.lend(this)
     }
 
     Loader {
@@ -131,7 +124,7 @@ FocusScope {
             item: view.home.picture
             secret: pane.view.secret
         }
-        onLoaded: item.forceActiveFocus()
+        onLoaded: view.lend(item)
     }
 
     Loader {
@@ -158,6 +151,19 @@ FocusScope {
         action: ActionHandler.AllTodos
         onTriggered: view.home.togglePage(Home.Todos)
     }
+    // Search and pictures lie over everything for a while. Then the keyboard goes back to where it was.
+    property Item lender: null
+    function lend(place) {
+        lender = Window.activeFocusItem;
+        place.forceActiveFocus(Qt.PopupFocusReason);
+    }
+    function takeBack() {
+        if (home.switcher !== null || home.picture)
+            return;
+        takeFocus();
+        if (lender?.visible)
+            lender.forceActiveFocus(Qt.PopupFocusReason);
+    }
     // What the user turns to gets the keyboard. Whoever comes back to the chat goes on writing.
     function turn() {
         takeFocus();
@@ -168,12 +174,8 @@ FocusScope {
         target: view.home
         function onPageChanged() { view.turn(); }
         function onChatOpened() { view.turn(); }
-        function onSwitcherChanged() {
-            view.turn();
-            if (view.home.switcher === null && switcher.overNotes && notes.wanted)
-                notes.forceActiveFocus();
-        }
-        function onPictureChanged() { view.turn(); }
+        function onSwitcherChanged() { view.takeBack(); }
+        function onPictureChanged() { view.takeBack(); }
     }
     Connections {
         target: view.home.cropper

@@ -138,6 +138,23 @@ TEST_F(AttachmentTest, AreSavedWhereAFolderIs) {
     stage().wait_until([&] { return std::filesystem::is_directory(folder); });
 }
 
+TEST_F(AttachmentTest, LeaveRoomAndKeyboardToANote) {
+    const auto photo = "pic-" + add("a.jpg", FileState::Complete, false, sample_photo({800, 600}));
+    stage().window().resize(720, 460);
+    stage().click("chat-notes");
+    const auto right_of = [&](const QString& name) {
+        const auto& item = stage().element(name);
+        return item.mapRectToScene(item.boundingRect()).right();
+    };
+    stage().wait_until([&] { return stage().shows(photo) && right_of(photo) < right_of("messages"); });
+
+    stage().click("note-editor");
+    stage().click(photo);
+    stage().wait_until([&] { return stage().shows("lightbox-picture"); });
+    hand().press_key(Qt::Key_Escape);
+    EXPECT_EQ(stage().focus(), "note-editor");
+}
+
 TEST_F(AttachmentTest, FillTheWindowWithAPicture) {
     const auto photo = receive("photo.jpg", sample_photo({1600, 1200}));
     const auto open = [&] {
