@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <sys/resource.h>
 #include <thread>
 
 namespace velmo {
@@ -258,6 +259,28 @@ TEST(VoiceCodec, RefusesWhatIsNoSound) {
     const auto half = voice_codec()->open({note.begin(), note.begin() + std::ssize(note) / 2});
     ASSERT_TRUE(half);
     EXPECT_GT(read_all(*half).size(), 10'000U);
+}
+
+TEST(VoiceCodec, TakesNoMemoryForWhatAFileOnlyClaims) {
+    Bytes note = encode(tone(440, 1));
+    const auto claim = [&](std::string_view table, std::size_t place, std::uint32_t value) {
+        const auto start = std::ranges::search(note, table).begin() + 4 + static_cast<std::ptrdiff_t>(place);
+        for (int i = 0; i < 4; ++i)
+            start[i] = static_cast<std::uint8_t>(value >> (24 - 8 * i));
+    };
+    constexpr std::uint32_t pieces = 80'000'000;
+    claim("stsz", 4, 1); // byte each
+    claim("stsz", 8, pieces);
+    claim("stts", 8, pieces);
+    claim("stsc", 12, pieces);
+    const auto most_memory = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;
+    };
+    const auto before = most_memory();
+    EXPECT_FALSE(voice_codec()->open(note));
+    EXPECT_LT(most_memory() - before, 300'000) << "kB";
 }
 
 TEST(VoiceCodec, MeasuresFilesThatLieAboutTheirLength) {

@@ -20,31 +20,56 @@ using namespace std::string_view_literals;
 /// For one picture. Qt's own limit doesn't hold for pictures that are scaled while they are read.
 constexpr std::int64_t most_memory = 512 << 20;
 
+/// Goes on to the next part of a JPEG that says how long it is. None behind the picture's end.
+std::optional<int> next_marker(ByteView jpeg, std::size_t& at) {
+    for (; at + 16 < jpeg.size(); ++at) {
+        const int marker = jpeg[at] == 0xFF ? jpeg[at + 1] : 0;
+        if (marker == 0xD9)
+            return {};
+        if (marker >= 0xC0 && marker != 0xFF && (marker < 0xD0 || marker > 0xD9))
+            return marker;
+    }
+    return {};
+}
+std::size_t end_of_part(ByteView jpeg, std::size_t at) {
+    return at + 2 + std::max<std::size_t>(2, jpeg[at + 2] << 8 | jpeg[at + 3]);
+}
+
 /// A JPEG may come in several scans, each with a part of every pixel's value. Its reader keeps all of them
 /// until the last, however small the picture is wanted. Gives the bytes that it needs for that.
 std::int64_t memory_for_scans(ByteView jpeg) {
     std::int64_t values = 0;
     int components = 0;
     bool progressive = false;
-    for (std::size_t at = 2; at + 16 < jpeg.size();) {
-        const int marker = jpeg[at] == 0xFF ? jpeg[at + 1] : 0;
-        const bool has_content = marker >= 0xC0 && marker != 0xFF && (marker < 0xD0 || marker > 0xD9);
-        if (!has_content) {
-            ++at;
-            continue;
-        }
+    for (std::size_t at = 2; const auto marker = next_marker(jpeg, at); at = end_of_part(jpeg, at)) {
         const auto content = jpeg.subspan(at + 2);
         if (marker == 0xDA)
             return progressive || content[2] < components ? values * 2 : 0;
         if (marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC) {
-            progressive = marker % 4 == 2;
+            progressive = *marker % 4 == 2;
             components = content[7];
             // Colours may have fewer values than pixels; that isn't worth the sums.
             values = std::int64_t{content[3] << 8 | content[4]} * (content[5] << 8 | content[6]) * components;
         }
-        at += 2 + std::max(2, content[0] << 8 | content[1]);
     }
     return 0;
+}
+
+/// A scan takes a few bytes and goes over the whole picture. With thousands of them a small file keeps a
+/// processor busy for hours; programs write about ten.
+bool has_endless_scans(ByteView jpeg) {
+    constexpr int most = 100;
+    int scans = 0;
+    for (std::size_t at = 2; const auto marker = next_marker(jpeg, at); at = end_of_part(jpeg, at))
+        if (marker == 0xDA && ++scans > most)
+            return true;
+    return false;
+}
+
+/// Where the first picture of an icon lies.
+ByteView first_of_icon(ByteView icon) {
+    const auto place = icon.size() < 22 ? icon.size() : qFromLittleEndian<quint32>(&icon[18]);
+    return place + 24 > icon.size() ? ByteView() : icon.subspan(place);
 }
 
 /// Qt believes what the first part of a GIF or an icon says of its size. The picture that it makes of the
@@ -56,16 +81,36 @@ QSize size_inside(ByteView bytes, Format format) {
     };
     if (format == Format::Gif && bytes.size() >= 10)
         return size(qFromLittleEndian<quint16>(&bytes[6]), qFromLittleEndian<quint16>(&bytes[8]));
-    if (format != Format::Ico || bytes.size() < 22)
+    const auto picture = format == Format::Ico ? first_of_icon(bytes) : ByteView();
+    if (picture.empty())
         return {};
-    const auto place = qFromLittleEndian<quint32>(&bytes[18]);
-    if (place > bytes.size() || bytes.size() - place < 24)
-        return {};
-    const auto icon = bytes.subspan(place);
-    if (format_of(icon) == Format::Png)
-        return size(qFromBigEndian<quint32>(&icon[16]), qFromBigEndian<quint32>(&icon[20]));
     // Below the picture lies its mask.
-    return size(qFromLittleEndian<quint32>(&icon[4]), qFromLittleEndian<quint32>(&icon[8]) / 2);
+    return size(qFromLittleEndian<quint32>(&picture[4]), qFromLittleEndian<quint32>(&picture[8]) / 2);
+}
+
+/// A PNG without the texts in it, if it has any. Nobody reads them here, and each may unfold to a thousand
+/// times its size.
+std::optional<Bytes> without_texts(ByteView png) {
+    constexpr std::size_t signature = 8, around_content = 12;
+    std::vector<ByteView> chunks{png.first(signature)};
+    std::size_t size = signature;
+    for (auto left = png.subspan(signature); left.size() >= around_content;) {
+        const auto whole = around_content + qFromBigEndian<quint32>(left.data());
+        const auto chunk = left.first(std::min(whole, left.size()));
+        const auto type = text_of(chunk.subspan(4, 4));
+        if (type != "tEXt" && type != "zTXt" && type != "iTXt") {
+            chunks.push_back(chunk);
+            size += chunk.size();
+        }
+        left = left.subspan(chunk.size());
+    }
+    if (size + around_content > png.size()) // all of it, but for what is no chunk at the end
+        return std::nullopt;
+    Bytes rest;
+    rest.reserve(size);
+    for (const auto chunk : chunks)
+        rest.insert(rest.end(), chunk.begin(), chunk.end());
+    return rest;
 }
 
 const char* name_of(Format format) {
@@ -78,13 +123,19 @@ const char* name_of(Format format) {
 /// Qt guesses by itself otherwise, and opens formats that name other files.
 class Reader {
 public:
-    Reader(ByteView bytes, Format format)
-        : m_bytes(bytes), m_data(QByteArray::fromRawData(reinterpret_cast<const char*>(bytes.data()),
-                                                         static_cast<qsizetype>(bytes.size()))),
-          m_format(format), m_buffer(&m_data) {
+    Reader(ByteView bytes, Format format) : m_bytes(bytes), m_format(format) {
+        if (const auto picture = first_of_icon(bytes);
+            format == Format::Ico && format_of(picture) == Format::Png) {
+            m_bytes = picture;
+            m_format = Format::Png;
+        }
+        if (m_format == Format::Png && (m_without_texts = without_texts(m_bytes)))
+            m_bytes = *m_without_texts;
+        m_data = QByteArray::fromRawData(reinterpret_cast<const char*>(m_bytes.data()), std::ssize(m_bytes));
+        m_buffer.setBuffer(&m_data);
         m_buffer.open(QIODevice::ReadOnly);
         m_reader.setDevice(&m_buffer);
-        m_reader.setFormat(name_of(format));
+        m_reader.setFormat(name_of(m_format));
         m_reader.setAutoDetectImageFormat(false);
         m_reader.setAutoTransform(true);
     }
@@ -93,7 +144,8 @@ public:
     std::optional<QSize> size() const {
         const QSize told = m_reader.size();
         const QSize size = told.expandedTo(size_inside(m_bytes, m_format));
-        if (told.isEmpty() || memory_for(size) > most_memory)
+        if (told.isEmpty() || memory_for(size) > most_memory ||
+            (m_format == Format::Jpeg && has_endless_scans(m_bytes)))
             return {};
         return size;
     }
@@ -130,8 +182,9 @@ private:
     }
 
     ByteView m_bytes;
-    QByteArray m_data;
     Format m_format;
+    std::optional<Bytes> m_without_texts;
+    QByteArray m_data;
     QBuffer m_buffer;
     QImageReader m_reader;
 };

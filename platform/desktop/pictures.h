@@ -21,8 +21,8 @@ std::optional<Format> format_of(ByteView bytes);
 /// Such as "image/png".
 const char* media_type(Format format);
 
-/// How large the picture is, upright and in full, or none when read() refuses it. Looks at its beginning
-/// only.
+/// How large the picture is, upright and in full, or none when read() refuses it. Takes no more than some
+/// milliseconds.
 std::optional<QSize> size_of(ByteView bytes);
 
 /// The picture, upright and no larger than that. Null when it can't be read. Takes up to some seconds: never

@@ -6,8 +6,12 @@ namespace {
 
 class Codec final : public velmo::VoiceCodec {
 public:
-    // It would tell standard error all that it finds odd in a file.
-    Codec() { av_log_set_level(AV_LOG_QUIET); }
+    Codec() {
+        // It would tell standard error all that it finds odd in a file.
+        av_log_set_level(AV_LOG_QUIET);
+        // A file of some kilobytes can claim to hold a billion pieces. A day of sound needs less than this.
+        av_max_alloc(std::size_t{128} << 20);
+    }
 
     std::expected<std::unique_ptr<velmo::AacEncoder>, std::string> make_encoder() override {
         return velmo::aac::make_encoder();

@@ -108,6 +108,26 @@ TEST(Pictures, AreNotLargerThanTheySay) {
     }
 }
 
+/// A small one can hold gigabytes of them, packed.
+TEST(Pictures, ComeWithoutTheTextsInThem) {
+    const auto png = written("png", {3, 2});
+    ASSERT_NE(png.find("taken at home"), png.npos);
+    const auto picture = pictures::read(bytes_of(png), {64, 64});
+    EXPECT_EQ(picture.size(), QSize(3, 2));
+    EXPECT_THAT(picture.textKeys(), testing::IsEmpty());
+}
+
+/// Each goes over the whole picture once more.
+TEST(Pictures, AreNotMadeOfEndlessScans) {
+    auto jpeg = written("jpeg", {300, 200}, true);
+    ASSERT_TRUE(pictures::size_of(bytes_of(jpeg)));
+    const auto last = jpeg.substr(jpeg.rfind("\xff\xda"), jpeg.rfind("\xff\xd9") - jpeg.rfind("\xff\xda"));
+    for (int i = 0; i < 100; ++i)
+        jpeg.insert(jpeg.rfind("\xff\xd9"), last);
+    EXPECT_FALSE(pictures::size_of(bytes_of(jpeg)));
+    EXPECT_TRUE(pictures::read(bytes_of(jpeg), {64, 64}).isNull());
+}
+
 TEST(Pictures, TurnsAPhotoUpright) {
     const QImage photo = pictures::read(bytes_of(turned(written("jpeg", {64, 32}))), {64, 64});
     ASSERT_EQ(photo.size(), QSize(32, 64));
