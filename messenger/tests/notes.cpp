@@ -220,6 +220,14 @@ TEST_F(NoteTest, ALongNoteArrivesWhole) {
     EXPECT_TRUE(adas.shows(text + u"end"));
 }
 
+/// Two PCs merged the same words at the same time, and in another order.
+TEST(NoteMerge, TakesNothingFromACopyThatBringsNothing) {
+    const auto merged = notes::Session::merge(
+        {.common = u"plan ", .with_edit = u"plan ", .mine = u"plan adas bens "},
+        {.writer = "ada", .text = u"plan bens adas ", .before = u"plan bens ", .sure = true});
+    EXPECT_EQ(merged.text, u"plan adas bens ");
+}
+
 struct NoteSession : testing::Test {
     notes::Session session{"pad", "abc", "abc"};
 
