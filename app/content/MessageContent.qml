@@ -92,6 +92,7 @@ Column {
 
         VoiceNoteRow {
             row: content.row
+            width: Math.min(228, content.width)
         }
     }
     Component {
@@ -99,6 +100,7 @@ Column {
 
         StickerBox {
             row: content.row
+            width: Math.min(160, content.width)
         }
     }
     Component {

@@ -12,8 +12,7 @@ Clickable {
     readonly property bool loaded: picture.loaded
 
     objectName: "sticker-" + file.id
-    width: 160
-    height: 160
+    height: width
     text: "Sticker " + file.stickerEmoji
     tip: file.stickerSet !== "" ? `From “${Texts.inSentence(file.stickerTitle)}”` : "Sticker"
     radius: 18

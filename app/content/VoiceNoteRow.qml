@@ -11,7 +11,6 @@ Rectangle {
     readonly property var file: row.item.file
     readonly property color tint: row.item.mine ? Theme.accent : Theme.text
 
-    implicitWidth: content.width + 20
     implicitHeight: 46
     radius: 18
     color: Theme.fill
@@ -29,6 +28,7 @@ Rectangle {
     Row {
         id: content
         x: 10
+        width: parent.width - 20
         anchors.verticalCenter: parent.verticalCenter
         spacing: 10
 
@@ -53,7 +53,7 @@ Rectangle {
         // As wide and high in every state.
         Item {
             anchors.verticalCenter: parent.verticalCenter
-            width: 140
+            width: content.width - x
             height: 26
 
             Label {
