@@ -13,7 +13,8 @@ Rectangle {
     parent: row
     // Nobody hears of what somebody does who has left the group.
     visible: row !== null && !row.selecting && !row.item.isNote && !row.view.group.left
-    x: (row?.width ?? 0) - width - 108
+    // Beside the time. In a narrow chat that stands below.
+    x: (row?.width ?? 0) - width - (row?.narrow ? 10 : 108)
     y: (row?.contentTop ?? 0) - 6
     width: 52
     height: 26
