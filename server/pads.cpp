@@ -136,6 +136,7 @@ void Pads::select(Connection& connection, const std::string& id, const json::Obj
     editor->selection = selection_of(frame);
     pad->second.tell_others(
         connection, {{"t", "pad-sel"}, {"pad", id}, {"s", editor->id}, {"sel", to_json(editor->selection)}});
+    drop_slow_editors(id);
 }
 
 void Pads::leave(Connection& connection, const std::string& id) {

@@ -44,6 +44,7 @@ std::shared_ptr<void> Unfinished::begin() {
 }
 
 void Unfinished::wait_until(std::chrono::steady_clock::time_point latest) {
+    m_urgent = true;
     std::unique_lock lock(m_count->lock);
     m_count->changed.wait_until(lock, latest, [this] { return m_count->things == 0; });
 }

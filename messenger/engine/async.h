@@ -94,6 +94,8 @@ public:
     std::shared_ptr<void> begin();
     /// Until there are none, or it takes too long.
     void wait_until(std::chrono::steady_clock::time_point latest);
+    /// Whether somebody waits, or has waited: what isn't needed should be left out.
+    bool is_urgent() const { return m_urgent; }
 
 private:
     struct Count {
@@ -101,6 +103,7 @@ private:
         std::condition_variable changed;
         int things = 0;
     };
+    std::atomic<bool> m_urgent = false;
     std::shared_ptr<Count> m_count = std::make_shared<Count>(); ///< what has begun may outlive this
 };
 

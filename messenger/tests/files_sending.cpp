@@ -98,7 +98,7 @@ TEST_F(SendingFilesTest, ALongMessageGivesUpItsPreviewAndThenItsContent) {
 }
 
 TEST_F(SendingFilesTest, OnlyWhatWasntReadInIsLost) {
-    ASSERT_TRUE(files::replace(folder.path() / "film", content_of(40'000'000)));
+    ASSERT_TRUE(files::replace(folder.path() / "film", content_of(80'000'000)));
     const auto kept = send_file(ada, chat, content_of(3000));
     ASSERT_TRUE(eventually([&] { return !views::file(ada, kept)->file.sha256.empty(); }));
     const auto message = operations::send_file(ada, chat, {.content = folder.path() / "film"}).wait().value();
@@ -114,11 +114,11 @@ TEST_F(SendingFilesTest, OnlyWhatWasntReadInIsLost) {
         [&] { return ada.find<int>("SELECT 1 FROM fileBlock WHERE file = ? LIMIT 1", lost).empty(); }));
 }
 
-/// Drawing small pictures takes a while.
+/// Drawing all of the small pictures would take longer than anybody waits.
 TEST_F(SendingFilesTest, WhatWasSentRightBeforeTheEndIsThere) {
     struct SlowPictures : LargePictures {
         Bytes small_picture(ByteView, int, int) override {
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));
             return {};
         }
     };
@@ -129,6 +129,7 @@ TEST_F(SendingFilesTest, WhatWasSentRightBeforeTheEndIsThere) {
         std::ignore = operations::send_file(ada, chat, {.content = Bytes(3000), .name = "a.png"});
     ada.open();
     EXPECT_EQ(kinds_of(ada).size(), sent);
+    EXPECT_THAT(ada.find<std::string>("SELECT id FROM file WHERE sha256 = ''"), IsEmpty()) << "not read in";
 }
 
 TEST_F(SendingFilesTest, TheComputerStaysAwakeWhileFilesMove) {

@@ -28,6 +28,8 @@ constexpr std::int64_t largest_inside = 2048;
 constexpr std::int64_t usual_message = 6144; ///< what servers take as long as they haven't said it
 constexpr std::size_t longest_author = 64;
 
+/// What is still being read in when the account closes. With a larger one the user would wait in vain.
+constexpr std::int64_t largest_awaited = 64LL << 20;
 constexpr std::int64_t largest_picture = 64LL << 20;
 constexpr std::size_t largest_thumb = 3072;
 constexpr int thumb_side = 96;
@@ -51,8 +53,10 @@ struct NewFile {
     std::int64_t ts = 0;
 };
 
+/// None when the account closes: to draw a large picture takes seconds, and many may wait.
 std::optional<Bytes> make_thumb(MessengerState& state, const FileRow& row, const NewContent& content) {
-    if (row.kind != FileKind::Image || content.size() > largest_picture || !state.transfers.desktop)
+    if (row.kind != FileKind::Image || content.size() > largest_picture || !state.transfers.desktop ||
+        state.unfinished.is_urgent())
         return std::nullopt;
     const auto picture = content.read(0, static_cast<std::size_t>(content.size()));
     return picture
@@ -336,13 +340,14 @@ awaitable<void> deliver(std::shared_ptr<MessengerState> state, std::string id) {
 }
 
 awaitable<void> read_in_and_deliver(std::shared_ptr<MessengerState> state, std::string conversation,
-                                    NewFile file) {
+                                    NewFile file, std::shared_ptr<void> unfinished) {
     const auto id = file.row.id;
     Result<bool> ready = false;
     if (const auto claim = state->transfers.claim(id)) {
         const Transfers::Movement movement(state->transfers);
         ready = co_await read_in(state, conversation, std::move(file));
     }
+    unfinished.reset();
     if (!ready)
         give_up(*state, conversation, id, ready.error().message());
     else if (*ready)
@@ -352,8 +357,11 @@ awaitable<void> read_in_and_deliver(std::shared_ptr<MessengerState> state, std::
 awaitable<Result<std::string>> begin(std::shared_ptr<MessengerState> state, std::string conversation,
                                      NewFile file) {
     auto message = co_await on(state->turns(), [&] { return keep(*state, conversation, file); });
-    if (message)
-        state->spawn(read_in_and_deliver(state, std::move(conversation), std::move(file)));
+    if (message) {
+        auto unfinished = file.row.size <= largest_awaited ? state->unfinished.begin() : nullptr;
+        state->spawn(
+            read_in_and_deliver(state, std::move(conversation), std::move(file), std::move(unfinished)));
+    }
     co_return message;
 }
 

@@ -9,7 +9,8 @@ namespace velmo::forwarding {
 
 namespace {
 
-constexpr std::size_t most_sections = 100;
+/// They only grow in number: whatever a member has ever sent keeps its own.
+constexpr std::size_t most_sections = 1000;
 constexpr std::size_t most_sizes = 3;
 constexpr std::size_t longest_word = 64;
 
