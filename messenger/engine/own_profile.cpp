@@ -1,6 +1,7 @@
 #include "messenger/engine/own_profile.h"
 
 #include "core/base64url.h"
+#include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
@@ -21,8 +22,15 @@ constexpr std::int64_t most_waiting = 500;
 awaitable<void> wait_and_introduce(std::shared_ptr<MessengerState> state, std::vector<AccountId> accounts) {
     asio::steady_timer timer(state->executor, time_of_travel);
     co_await timer.async_wait(use_awaitable);
-    // Who saw the user's status by then may have asked.
-    std::erase_if(accounts, [&](const auto& account) { return !state->photo_questions.may_answer(account); });
+    // It would show that they are online.
+    if (status::mine(*state).state == StatusState::Invisible)
+        co_return;
+    // Who comes online later sees the user's status then, and asks. Who saw it by now may have asked.
+    std::erase_if(accounts, [&](const auto& account) {
+        return !state->presence.is_online(account) || !state->photo_questions.may_answer(account);
+    });
+    if (accounts.empty())
+        co_return;
     if (state->store->write([&](sqlite::Connection& db) { return introduce(*state, db, accounts); }))
         state->wake_outbox();
 }

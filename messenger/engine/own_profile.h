@@ -25,8 +25,8 @@ sqlite::Result<void> queue(MessengerState& state, sqlite::Connection& db,
 /// The same for people who see the user for the first time. Nothing while the user has never had a photo.
 sqlite::Result<void> introduce(MessengerState& state, sqlite::Connection& db,
                                const std::vector<AccountId>& accounts);
-/// Does so some seconds later: somebody else has just brought these people into a group, and the record that
-/// tells them who is in it may still be on its way to them.
+/// Does so some seconds later for those who are online: somebody else has just brought these people into a
+/// group, and the record that tells them who is in it may still be on its way to them.
 void introduce_later(MessengerState& state, std::vector<AccountId> accounts);
 
 /// Keeps questions for photos and the answers to them rare.
