@@ -73,13 +73,13 @@ void introduce_later(MessengerState& state, std::vector<AccountId> accounts) {
         state.spawn(wait_and_introduce(state.shared_from_this(), std::move(accounts)));
 }
 
-bool Questions::may_ask(const AccountId& account, const std::string& photo) {
+bool Questions::may_ask(const AccountId& account, const std::string& subject) {
     const auto now = std::chrono::steady_clock::now();
     std::lock_guard lock(m_lock);
     const auto last = m_asked.find(account);
-    if (last != m_asked.end() && last->second.photo == photo && now - last->second.time < 10min)
+    if (last != m_asked.end() && last->second.subject == subject && now - last->second.time < 10min)
         return false;
-    m_asked[account] = {photo, now};
+    m_asked[account] = {subject, now};
     return true;
 }
 
