@@ -86,6 +86,11 @@ sqlite::Result<void> note_left(sqlite::Connection& db, const OutboxEntry& copy) 
     return {};
 }
 
+sqlite::Result<void> forget_words(sqlite::Connection& db, std::int64_t before) {
+    TRY(db.run("DELETE FROM groupWord WHERE leftAt < ?", before));
+    return {};
+}
+
 sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& db,
                                     const ConversationRow& group, const Roster& before) {
     std::vector<std::pair<std::int64_t, Member>> newcomers;
