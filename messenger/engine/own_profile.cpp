@@ -1,6 +1,7 @@
 #include "messenger/engine/own_profile.h"
 
 #include "core/base64url.h"
+#include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
@@ -21,8 +22,15 @@ constexpr std::int64_t most_waiting = 500;
 awaitable<void> wait_and_introduce(std::shared_ptr<MessengerState> state, std::vector<AccountId> accounts) {
     asio::steady_timer timer(state->executor, time_of_travel);
     co_await timer.async_wait(use_awaitable);
-    // Who saw the user's status by then may have asked.
-    std::erase_if(accounts, [&](const auto& account) { return !state->photo_questions.may_answer(account); });
+    // It would show that they are online.
+    if (status::mine(*state).state == StatusState::Invisible)
+        co_return;
+    // Who comes online later sees the user's status then, and asks. Who saw it by now may have asked.
+    std::erase_if(accounts, [&](const auto& account) {
+        return !state->presence.is_online(account) || !state->photo_questions.may_answer(account);
+    });
+    if (accounts.empty())
+        co_return;
     if (state->store->write([&](sqlite::Connection& db) { return introduce(*state, db, accounts); }))
         state->wake_outbox();
 }
@@ -65,13 +73,13 @@ void introduce_later(MessengerState& state, std::vector<AccountId> accounts) {
         state.spawn(wait_and_introduce(state.shared_from_this(), std::move(accounts)));
 }
 
-bool Questions::may_ask(const AccountId& account, const std::string& photo) {
+bool Questions::may_ask(const AccountId& account, const std::string& subject) {
     const auto now = std::chrono::steady_clock::now();
     std::lock_guard lock(m_lock);
     const auto last = m_asked.find(account);
-    if (last != m_asked.end() && last->second.photo == photo && now - last->second.time < 10min)
+    if (last != m_asked.end() && last->second.subject == subject && now - last->second.time < 10min)
         return false;
-    m_asked[account] = {photo, now};
+    m_asked[account] = {subject, now};
     return true;
 }
 

@@ -25,22 +25,22 @@ sqlite::Result<void> queue(MessengerState& state, sqlite::Connection& db,
 /// The same for people who see the user for the first time. Nothing while the user has never had a photo.
 sqlite::Result<void> introduce(MessengerState& state, sqlite::Connection& db,
                                const std::vector<AccountId>& accounts);
-/// Does so some seconds later: somebody else has just brought these people into a group, and the record that
-/// tells them who is in it may still be on its way to them.
+/// Does so some seconds later for those who are online: somebody else has just brought these people into a
+/// group, and the record that tells them who is in it may still be on its way to them.
 void introduce_later(MessengerState& state, std::vector<AccountId> accounts);
 
-/// Keeps questions for photos and the answers to them rare.
+/// Keeps questions, such as for photos, and the answers to them rare.
 class Questions {
 public:
-    /// False when they were asked for that photo within ten minutes.
-    bool may_ask(const AccountId& account, const std::string& photo);
+    /// False when they were asked for the same within ten minutes.
+    bool may_ask(const AccountId& account, const std::string& subject);
     /// False when they got an answer within a minute.
     bool may_answer(const AccountId& account);
 
 private:
     using Time = std::chrono::steady_clock::time_point;
     struct Asked {
-        std::string photo;
+        std::string subject;
         Time time;
     };
     std::mutex m_lock;

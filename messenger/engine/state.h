@@ -66,6 +66,7 @@ public:
     /// one.
     std::mutex choosing_watched;
     profile::Questions photo_questions;
+    profile::Questions owner_questions; ///< who owns a group; see groups/succession.h
     TypingTable typing;
     Receipts receipts;
     Unfinished unfinished; ///< what the user gives away, until it is stored

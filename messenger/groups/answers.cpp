@@ -65,11 +65,12 @@ sqlite::Result<std::int64_t> due_after_refusal(sqlite::Connection& db, const Con
 /// Who waits for an answer that isn't made yet gets no older one: it would be too old for them, and count as
 /// told.
 sqlite::Result<void> add_news(sqlite::Connection& db, std::string_view group, std::string_view account,
-                              const Bytes& key, bool photo, std::optional<std::int64_t> ts = {}) {
-    TRY(db.run("INSERT INTO groupNews(conv, account, ik, photo, ts) VALUES (?, ?, ?, ?, ?) "
+                              const Bytes& key, bool photo, std::optional<std::int64_t> ts = {},
+                              std::int64_t due = 0) {
+    TRY(db.run("INSERT INTO groupNews(conv, account, ik, photo, ts, due) VALUES (?, ?, ?, ?, ?, ?) "
                "ON CONFLICT (conv, account) DO UPDATE SET ik = excluded.ik, photo = photo OR excluded.photo, "
                "ts = iif(ts IS NULL, NULL, excluded.ts)",
-               group, account, key, photo, ts));
+               group, account, key, photo, ts, due));
     return {};
 }
 
@@ -283,7 +284,8 @@ sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection&
 
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,
                                 const AccountId& account, const Bytes& key) {
-    return add_news(db, group.id, account, key, true, group.roster_ts);
+    // Whoever asks again and again gets one answer for several questions.
+    return add_news(db, group.id, account, key, true, group.roster_ts, now_ms() + settling);
 }
 
 awaitable<void> answer_loop(std::shared_ptr<MessengerState> state) {

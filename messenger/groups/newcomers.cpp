@@ -60,13 +60,15 @@ sqlite::Result<void> send_again(sqlite::Connection& db, const AccountId& newcome
     envelope.conv_kind = word_of(ChatKind::Group);
     envelope.sig = b64url(word.sig);
     envelope.spk = b64url(word.spk);
-    if (envelope.type != EnvelopeType::Text && envelope.type != EnvelopeType::File)
-        return queue_envelope(db, {newcomer}, envelope);
-    TRY(queue_envelope(db, {newcomer}, envelope, envelope.id));
-    // The user still decides whether what has failed goes at all.
-    TRY(db.run("UPDATE outbox SET parked = 1 WHERE msgId = ?1 AND \"to\" = ?2 "
-               "AND EXISTS (SELECT 1 FROM message WHERE id = ?1 AND status = 'failed')",
-               envelope.id, newcomer));
+    const bool is_message = envelope.type == EnvelopeType::Text || envelope.type == EnvelopeType::File;
+    return queue_envelope(db, {newcomer}, envelope, is_message ? std::optional(envelope.id) : std::nullopt);
+}
+
+/// The user still decides whether what has failed goes at all.
+sqlite::Result<void> park_failed(sqlite::Connection& db, std::string_view group, const AccountId& newcomer) {
+    TRY(db.run("UPDATE outbox SET parked = 1 WHERE \"to\" = ? AND EXISTS "
+               "(SELECT 1 FROM message WHERE id = msgId AND conv = ? AND status = 'failed')",
+               newcomer, group));
     return {};
 }
 
@@ -84,6 +86,11 @@ sqlite::Result<void> note_left(sqlite::Connection& db, const OutboxEntry& copy) 
     return {};
 }
 
+sqlite::Result<void> forget_words(sqlite::Connection& db, std::int64_t before) {
+    TRY(db.run("DELETE FROM groupWord WHERE leftAt < ?", before));
+    return {};
+}
+
 sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& db,
                                     const ConversationRow& group, const Roster& before) {
     std::vector<std::pair<std::int64_t, Member>> newcomers;
@@ -97,6 +104,7 @@ sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& d
         for (const auto& word :
              TRY(words_since(state, db, group, time, earliest, most / std::ssize(newcomers))))
             TRY(send_again(db, member.account, word));
+        TRY(park_failed(db, group.id, member.account));
     }
     return {};
 }

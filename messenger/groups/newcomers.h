@@ -18,6 +18,8 @@ namespace velmo::groups {
 sqlite::Result<void> note_queued(sqlite::Connection& db, const Envelope& envelope);
 /// The server has taken a copy of what is queued.
 sqlite::Result<void> note_left(sqlite::Connection& db, const OutboxEntry& copy);
+/// Forgets what left before that time: the server has no news any more of those who came until then.
+sqlite::Result<void> forget_words(sqlite::Connection& db, std::int64_t before);
 
 /// Queues what those may have missed who weren't in the group before, as far as the user knew. After the
 /// commit: wake_outbox().

@@ -58,7 +58,7 @@ sqlite::Result<void> ask_owner(MessengerState& state, sqlite::Connection& db, co
     const auto* owner = owner_of(*question.members);
     // Once about each state of the group, however often somebody claims it.
     if (!owner || owner->account == state.account() ||
-        !state.photo_questions.may_ask(group.id + owner->account, std::to_string(group.roster_ts)))
+        !state.owner_questions.may_ask(group.id + owner->account, std::to_string(group.roster_ts)))
         return {};
     return queue_envelope(db, owner->account, b64url_decode(owner->ik), question);
 }
@@ -78,7 +78,7 @@ sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& 
     // Who was brought in again says so too: the new owner tells the asker that they are back.
     const bool has_left =
         is_inside ? question.ts < group->roster_ts : (group && group->left) || TRY(gone_chats::find(db, id));
-    if (!has_left || !state.photo_questions.may_answer(id + asker.account))
+    if (!has_left || !state.owner_questions.may_answer(id + asker.account))
         return {};
     return queue_envelope(db, asker.account, key, TRY(goodbye(state, db, id, question.ts, asker.account)));
 }

@@ -86,7 +86,6 @@ sqlite::Result<void> forget(sqlite::Connection& db, std::int64_t before) {
     TRY(db.run("DELETE FROM tombstone WHERE rec IS NULL AND ts < ? "
                "AND (conv NOT LIKE 'g:%' OR instr(id, author || '/') = 1)",
                before));
-    TRY(db.run("DELETE FROM groupWord WHERE coalesce(leftAt, ts) < ?", before));
     return {};
 }
 

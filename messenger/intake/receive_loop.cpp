@@ -6,6 +6,7 @@
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/newcomers.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/intake/message_intake.h"
 #include "messenger/notes/stored_note.h"
@@ -35,7 +36,10 @@ void take(MessengerState& state, const link_event::Link& link) {
 void forget_old_marks(MessengerState& state, std::int64_t wait_days) {
     constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
     const auto oldest = now_ms() - (std::max<std::int64_t>(wait_days, 30) + 1) * day;
-    auto forgotten = state.store->write([&](sqlite::Connection& db) { return effects::forget(db, oldest); });
+    auto forgotten = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        TRY(effects::forget(db, oldest));
+        return groups::forget_words(db, oldest);
+    });
     if (!forgotten)
         log::warn("velmo_messenger", "can't remove old marks: {}", forgotten.error().text());
 }

@@ -150,6 +150,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
         Rows{"groupPerson", "conv = ?"},
         Rows{"groupNews", "conv = ?"},
         Rows{"groupWord", "conv = ?"},
+        Rows{"deferred", "conv = ?"},
         Rows{"conversation", "id = ?"},
         Rows{"todo", "conv IN (SELECT id FROM todoList WHERE conv = ?)"},
         Rows{"todoList", "conv = ?"},

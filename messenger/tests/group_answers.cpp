@@ -245,6 +245,18 @@ TEST_F(OwnerTest, IsNoToolAgainstThem) {
     EXPECT_EQ(count("groupNews"), 50);
 }
 
+TEST_F(OwnerTest, AnswersSeveralQuestionsAtOnce) {
+    auto question = record({&ben}, std::nullopt);
+    question.state = "ask";
+    question.members->push_back(
+        {.account = ada.account(), .ik = {}, .name = {}, .role = "owner", .added_at = {}});
+    const auto asked_at = now_ms();
+    for (int i = 0; i < 3; ++i)
+        take(ben, question);
+    EXPECT_EQ(count("groupNews"), 1);
+    EXPECT_EQ(count(fmt::format("groupNews WHERE due > {}", asked_at)), 1) << "it waits for more of them";
+}
+
 TEST_F(OwnerTest, TellsThoseWhomAChangeHadNotHeardOf) {
     Person cleo;
     const auto& key = cleo.identity.x25519_public();

@@ -76,6 +76,13 @@ TEST_F(GroupIntakeTest, NamesAreShortWhateverARecordSays) {
                 ElementsAre(1));
 }
 
+TEST_F(GroupIntakeTest, WhatWaitsForItsAuthorGoesWithTheChat) {
+    take(Person(), text(group, "Hello"));
+    EXPECT_EQ(count("deferred"), 1);
+    ASSERT_TRUE(operations::delete_chat(ada, group).wait());
+    EXPECT_EQ(count("deferred"), 0);
+}
+
 TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
     Person stranger;
     take(eve, text(group, "Hello"));
