@@ -20,7 +20,9 @@ bool crosses(const RunningCall& own, const Offer& offer) {
 awaitable<void> change_over(std::shared_ptr<MessengerState> state, std::uint64_t own, Offer offer) {
     const auto turn = co_await state->calls->entering.lock();
     if (!end(*state, {events::CallEnded::Reason::Ended}, own)) {
-        take_offer(*state, offer); // The user has hung up meanwhile.
+        // The user has hung up meanwhile. The other one may have, too.
+        if (!is_over(*state, offer.id, offer.conversation))
+            take_offer(*state, offer);
         co_return;
     }
     if (const auto entered = co_await enter(state, std::move(offer)); !entered)
