@@ -107,11 +107,19 @@ FocusScope {
         text: view.home.notice
     }
     Loader {
+        id: switcher
+        // Whoever looked for something while they wrote there, and chose nothing, goes on with it.
+        property bool overNotes: false
+
         active: view.home.switcher !== null
         anchors.fill: parent
         sourceComponent: QuickSwitcherView {
             switcher: view.home.switcher
             onDismissed: view.home.toggleSwitcher()
+        }
+        onLoaded: {
+            overNotes = notes.activeFocus;
+            forceActiveFocus();
         }
     }
 
@@ -160,7 +168,11 @@ FocusScope {
         target: view.home
         function onPageChanged() { view.turn(); }
         function onChatOpened() { view.turn(); }
-        function onSwitcherChanged() { view.turn(); }
+        function onSwitcherChanged() {
+            view.turn();
+            if (view.home.switcher === null && switcher.overNotes && notes.wanted)
+                notes.forceActiveFocus();
+        }
         function onPictureChanged() { view.turn(); }
     }
     Connections {

@@ -60,7 +60,6 @@ Rectangle {
                     onAccepted: view.switcher.chooseSelected()
                     Keys.onUpPressed: view.switcher.move(-1)
                     Keys.onDownPressed: view.switcher.move(1)
-                    Component.onCompleted: forceActiveFocus()
                     Layout.fillWidth: true
                 }
             }

@@ -257,6 +257,10 @@ TEST_F(NotesTest, TheKeyboardIsNeverLost) {
     home().closePage();
     stage().click("chat-notes");
     stage().click("note-editor");
+    hand().press_key(Qt::Key_K, Qt::ControlModifier);
+    ASSERT_EQ(stage().focus(), "qs-input");
+    hand().press_key(Qt::Key_Escape);
+    EXPECT_EQ(stage().focus(), "note-editor") << "a note must not go on in a message";
     home().notes()->toggle();
     EXPECT_EQ(stage().focus(), "composer");
 

@@ -178,6 +178,13 @@ TEST(Ui, ATooltipMakesWayForWhatAClickOpens) {
     stage.wait_until([&] { return stage.shows("tooltip-text"); });
     stage.click("new");
     stage.wait_until([&] { return !stage.shows("tooltip-text"); });
+
+    // Somebody who presses it by key has never looked at it.
+    stage.hand().move_to({400, 400});
+    stage.element("new").forceActiveFocus(Qt::TabFocusReason);
+    stage.hand().press_key(Qt::Key_Space);
+    stage.hand().move_to(middle_of(stage.element("new")));
+    stage.wait_until([&] { return stage.shows("tooltip-text"); });
 }
 
 TEST(Ui, APointerAtRestChoosesNothingInAMenuThatOpensOverIt) {

@@ -66,6 +66,7 @@ struct Style {
     QColor color;
     QColor selected_color;
     QColor selection_color;
+    qreal pixel_ratio = 1; ///< of the display: letters are drawn for its pixels
     bool operator==(const Style&) const = default;
 };
 
@@ -210,7 +211,9 @@ QSGNode* LongTextArea::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
     const auto view = clipRect().translated(-inside.xoff, -inside.yoff);
     const auto paragraphs = paragraphs_in_view();
     bool has_caret = false;
-    drawn->begin({font(), color(), selectedTextColor(), selectionColor()}, {inside.xoff, inside.yoff});
+    drawn->begin(
+        {font(), color(), selectedTextColor(), selectionColor(), window()->effectiveDevicePixelRatio()},
+        {inside.xoff, inside.yoff});
     for (const auto& paragraph : paragraphs) {
         drawn->draw(paragraph, look_of(paragraph, view, selectionStart(), selectionEnd()));
         has_caret |= paragraph.contains(cursorPosition());

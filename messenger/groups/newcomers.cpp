@@ -17,8 +17,8 @@ namespace {
 /// Copies for others follow the first one within that time. Those that go later were for people who were
 /// offline.
 constexpr std::int64_t in_one_go = 60'000;
-/// For one newcomer: others could name any number of people, who came long ago.
-constexpr std::int64_t most = 500;
+/// For all newcomers of one change together: others could name any number of people, who came long ago.
+constexpr std::int64_t most = 2000;
 
 /// When a newcomer came, by the user's clock if they were in the group before: whoever brought them in again
 /// may only not have heard that they were taken out, and then nobody was ever told that they came.
@@ -32,7 +32,7 @@ sqlite::Result<std::int64_t> arrival(sqlite::Connection& db, const ConversationR
 /// What the user said and did there that left since then, or hasn't yet.
 sqlite::Result<std::vector<SignedBytes>> words_since(MessengerState& state, sqlite::Connection& db,
                                                      const ConversationRow& group, std::int64_t time,
-                                                     std::int64_t earliest) {
+                                                     std::int64_t earliest, std::int64_t most_words) {
     static const auto sql = [] {
         std::string parts;
         for (const auto& table : record_tables)
@@ -47,7 +47,7 @@ sqlite::Result<std::vector<SignedBytes>> words_since(MessengerState& state, sqli
     }();
     std::vector<SignedBytes> words;
     for (auto& [rec, sig, spk] : TRY((db.all<std::tuple<Bytes, Bytes, Bytes>>(
-             sql, group.id, ByteView(state.identity.public_key()), time, earliest, most))))
+             sql, group.id, ByteView(state.identity.public_key()), time, earliest, most_words))))
         words.push_back({.rec = std::move(rec), .sig = std::move(sig), .spk = std::move(spk)});
     return words;
 }
@@ -92,10 +92,12 @@ sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& d
             newcomers.emplace_back(TRY(arrival(db, group, member)), std::move(member));
     // Those who came first are told first: what they didn't have yet, the others may have asked them for.
     std::ranges::sort(newcomers, {}, [](const auto& newcomer) { return newcomer.first; });
-    for (const auto& [time, member] : newcomers)
+    for (const auto& [time, member] : newcomers) {
+        const auto earliest = group.history ? 0 : member.added_at.value_or(0);
         for (const auto& word :
-             TRY(words_since(state, db, group, time, group.history ? 0 : member.added_at.value_or(0))))
+             TRY(words_since(state, db, group, time, earliest, most / std::ssize(newcomers))))
             TRY(send_again(db, member.account, word));
+    }
     return {};
 }
 

@@ -118,6 +118,13 @@ std::u16string shared(std::u16string_view before, std::u16string_view after) {
     return both;
 }
 
+bool has_all_words(std::u16string_view text, std::u16string_view of) {
+    auto words = bare(words_of(text)), wanted = bare(words_of(of));
+    std::ranges::sort(words);
+    std::ranges::sort(wanted);
+    return std::ranges::includes(words, wanted);
+}
+
 bool write_the_same(const TextOp& one, const TextOp& other) {
     const auto written = [](const TextOp& op) {
         std::set<std::u16string_view> words;

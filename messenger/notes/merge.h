@@ -20,6 +20,9 @@ std::u16string with_arrived(std::u16string_view common, std::u16string_view edit
 /// The words of one text that stand in the other too, in the same order, also when they have grown there.
 std::u16string shared(std::u16string_view before, std::u16string_view after);
 
+/// Whether every word of one text stands in the other as well, in whatever order.
+bool has_all_words(std::u16string_view text, std::u16string_view of);
+
 /// Whether there is a word that both edits insert.
 bool write_the_same(const TextOp& one, const TextOp& other);
 

@@ -224,7 +224,9 @@ Session::Copy Session::copy(std::string_view writer, std::u16string text,
 
 Session::MergedCopy Session::merge(const Versions& versions, const Copy& copy) {
     const auto before = copy.sure ? copy.before : shared(copy.before, copy.text);
-    return {.text = notes::merge(before, versions.mine, copy.text),
+    // The words may stand in another order here: two PCs merged them at the same time.
+    const bool brings_nothing = has_all_words(versions.mine, copy.text) && has_all_words(copy.text, before);
+    return {.text = brings_nothing ? versions.mine : notes::merge(before, versions.mine, copy.text),
             .common = notes::merge(before, versions.common, copy.text)};
 }
 

@@ -90,6 +90,18 @@ TEST_F(NewcomerTest, HearsWhatLeftSinceTheyCame) {
     EXPECT_EQ(told(fay), told(eve));
 }
 
+TEST_F(NewcomerTest, MayBeManyWithoutMakingTheUserSendForEver) {
+    for (int i = 0; i < 30; ++i)
+        say("hello");
+    std::vector<Person> crowd(90);
+    std::vector<std::pair<const Person*, std::int64_t>> named;
+    for (const auto& person : crowd)
+        named.emplace_back(&person, 0);
+    hear(named);
+    EXPECT_EQ(told(crowd.front()).size(), 22);
+    EXPECT_EQ(told(crowd.back()).size(), 22);
+}
+
 TEST_F(NewcomerTest, HearsNothingFromBeforeWhereThatIsTheRule) {
     say("before");
     const auto came = now_ms() + 5;

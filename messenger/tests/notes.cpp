@@ -97,7 +97,8 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
     // Written offline and closed, while the other has it open and goes on; then opened again, or not.
     for (const auto& [opens, adas_word, bens_word] :
          {std::tuple(true, "adas ", "bens "), std::tuple(false, "more ", "words ")}) {
-        ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben); }));
+        ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben); }))
+            << stored(ada).at(0) << "| " << stored(ben).at(0);
         const auto text = stored(ada).at(0);
         ada->stop();
         leave_text(ada, textop::string_to_utf16(text + adas_word));
@@ -217,6 +218,14 @@ TEST_F(NoteTest, ALongNoteArrivesWhole) {
     EXPECT_TRUE(bens.shows(text));
     bens.append(u"end");
     EXPECT_TRUE(adas.shows(text + u"end"));
+}
+
+/// Two PCs merged the same words at the same time, and in another order.
+TEST(NoteMerge, TakesNothingFromACopyThatBringsNothing) {
+    const auto merged = notes::Session::merge(
+        {.common = u"plan ", .with_edit = u"plan ", .mine = u"plan adas bens "},
+        {.writer = "ada", .text = u"plan bens adas ", .before = u"plan bens ", .sure = true});
+    EXPECT_EQ(merged.text, u"plan adas bens ");
 }
 
 struct NoteSession : testing::Test {

@@ -1,0 +1,147 @@
+#include "core/base64url.h"
+#include "messenger/notes/session.h"
+#include "server/pads.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <random>
+
+namespace velmo::notes {
+namespace {
+
+const std::string pad = b64url(std::array<unsigned char, 32>{});
+
+/// Somebody with the note open, and what is on its way between them and the server.
+class Writer final : public server::Connection {
+public:
+    Writer(server::Pads& pads, std::string name) : m_pads(pads), m_name(std::move(name)) {}
+
+    const std::u16string& text() const { return m_session.text(); }
+    bool is_online() const { return m_online; }
+    bool is_quiet() const { return m_session.connected() && m_up.empty() && m_down.empty(); }
+
+    void connect() {
+        m_online = true;
+        m_up.push_back(m_session.join());
+    }
+    void disconnect() {
+        m_online = false;
+        m_pads.leave_all(*this);
+        m_up.clear();
+        m_down.clear();
+        m_session.disconnect();
+    }
+    void write(const std::u16string& text) {
+        m_session.take_edit();
+        Session::Frames frames;
+        ASSERT_TRUE(m_session.edit(textop::diff(m_session.text(), text), frames));
+        queue(frames);
+    }
+
+    void send_one() {
+        if (m_up.empty())
+            return;
+        const auto frame = std::move(m_up.front());
+        m_up.pop_front();
+        m_pads.receive(*this, m_name, frame);
+    }
+    void receive_one() {
+        if (m_down.empty())
+            return;
+        const auto frame = json::parse_object(m_down.front()).value();
+        m_down.pop_front();
+        const auto arrival = Session::arrival(frame);
+        const auto versions = m_session.versions();
+        const auto outcome =
+            arrival ? m_session.load(versions, *arrival, Session::merge(versions, *arrival), m_name)
+                    : m_session.take(frame, m_name);
+        queue(outcome.frames);
+        if (outcome.join != Session::Outcome::Join::No)
+            connect();
+    }
+
+private:
+    void queue(const Session::Frames& frames) {
+        if (m_online)
+            m_up.insert(m_up.end(), frames.begin(), frames.end());
+    }
+
+    void send_text(std::string frame) override { m_down.push_back(std::move(frame)); }
+    std::string own_address() const override { return {}; }
+    std::size_t backlog() const override { return 0; }
+    void close() override {}
+    void cut() override {}
+    void abandon() override {}
+
+    server::Pads& m_pads;
+    std::string m_name;
+    Session m_session{pad, "", ""};
+    bool m_online = false;
+    std::deque<json::Object> m_up;
+    std::deque<std::string> m_down;
+};
+
+} // namespace
+
+/// Everything happens in any order: the first one stays connected, the others come and go.
+TEST(NoteSessions, EndWithEveryWordOnce) {
+    for (unsigned seed = 0; seed < 1000; ++seed) {
+        std::mt19937 dice(seed);
+        const auto below = [&](std::size_t limit) { return dice() % limit; };
+        server::Pads pads;
+        std::deque<Writer> writers;
+        for (const auto* name : {"ada", "ben", "cleo"}) {
+            writers.emplace_back(pads, name).connect();
+            writers.back().send_one();
+        }
+
+        std::vector<std::u16string> words;
+        std::vector<std::vector<std::u16string>> written(writers.size());
+        for (int step = 0; step < 400; ++step) {
+            const auto who = below(writers.size());
+            auto& writer = writers[who];
+            auto text = writer.text();
+            if (const auto what = below(100); what < 45) {
+                writer.send_one();
+            } else if (what < 90) {
+                writer.receive_one();
+            } else if (what < 93 && who > 0) {
+                writer.is_online() ? writer.disconnect() : writer.connect();
+            } else if (what < 95 && !written[who].empty()) {
+                const auto word = written[who].back();
+                text.erase(text.find(word), word.size());
+                written[who].pop_back();
+                std::erase(words, word);
+                writer.write(text);
+            } else {
+                auto word = std::u16string{char16_t(0xa000 + step), below(3) ? u' ' : u'\n'};
+                const auto gap = text.find_first_of(u" \n", below(text.size() + 1));
+                text.insert(gap == text.npos ? text.size() : gap + 1, word);
+                written[who].push_back(word);
+                words.push_back(std::move(word));
+                writer.write(text);
+            }
+        }
+
+        for (auto& writer : writers)
+            if (!writer.is_online())
+                writer.connect();
+        for (int round = 0; round < 1000 && !std::ranges::all_of(writers, &Writer::is_quiet); ++round) {
+            auto& writer = writers[below(writers.size())];
+            for (auto frames = below(4); frames > 0; --frames)
+                below(2) ? writer.send_one() : writer.receive_one();
+        }
+        std::size_t length = 0;
+        const auto& text = writers.front().text();
+        for (const auto& word : words) {
+            length += word.size();
+            EXPECT_TRUE(text.contains(word)) << "seed " << seed;
+        }
+        EXPECT_EQ(text.size(), length) << "seed " << seed;
+        for (const auto& writer : writers)
+            EXPECT_EQ(writer.text(), text) << "seed " << seed;
+    }
+}
+
+} // namespace velmo::notes
