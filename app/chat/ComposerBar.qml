@@ -94,6 +94,9 @@ FocusScope {
         }
         Label {
             objectName: "not-a-member"
+            anchors.verticalCenter: parent.verticalCenter
+            width: Math.min(implicitWidth, bar.width - x - 24)
+            wrap: true
             text: "You're not in this group any more."
             color: Theme.textSecondary
             Accessible.role: Accessible.StaticText

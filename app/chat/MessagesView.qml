@@ -128,6 +128,14 @@ Item {
             endPoll.open();
         }
     }
+    // Nothing can be done any more with a message that has disappeared.
+    Connections {
+        target: messages.view.messages
+        function onRowsRemoved() {
+            if (menu.visible && !messages.view.messages.has(menu.item.id))
+                menu.close();
+        }
+    }
     MessageMenu {
         id: menu
         view: messages.view

@@ -16,6 +16,7 @@ Rectangle {
         width: parent.width
     }
     Button {
+        id: cancel
         objectName: "sel-cancel"
         anchors.verticalCenter: parent.verticalCenter
         x: 14
@@ -25,7 +26,9 @@ Rectangle {
     }
     Label {
         objectName: "sel-count"
-        anchors.centerIn: parent
+        anchors.verticalCenter: parent.verticalCenter
+        // In the middle, where the buttons leave it free.
+        x: Math.max(cancel.x + cancel.width + 8, Math.min((parent.width - width) / 2, remove.x - width - 8))
         text: bar.count === 0 ? "Select messages" : bar.count + " selected"
         color: bar.count === 0 ? Theme.textSecondary : Theme.text
         font.weight: Font.Medium

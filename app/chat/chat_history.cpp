@@ -24,6 +24,11 @@ std::optional<int> ChatHistory::row_of(std::string_view message) const {
     return static_cast<int>(found - m_items.begin());
 }
 
+bool ChatHistory::has(const QString& message) const {
+    const std::string id = message.toStdString();
+    return row_of(id) || views::message(m_view->messenger(), id);
+}
+
 void ChatHistory::open() {
     const auto newest = m_view->chat().isEmpty() ? Messages() : page(first_page);
     set_readable(newest.has_value());

@@ -31,6 +31,8 @@ public:
     const std::vector<ChatItem>& items() const { return m_items; }
     /// The row of a loaded message, or none.
     std::optional<int> row_of(std::string_view message) const;
+    /// Whether a message is still there, loaded or not: it may have been deleted, or have disappeared.
+    Q_INVOKABLE bool has(const QString& message) const;
     bool is_complete() const { return !m_has_newer; }
     bool has_older() const { return m_has_older; }
 

@@ -166,6 +166,9 @@ void ChatView::reload() {
     const bool follows = m_list->at_end() && m_messages->is_complete();
     m_messages->reload(follows ? std::nullopt : std::optional(m_list->first_visible()));
     m_selection->refresh();
+    m_composer->refresh();
+    if (const auto shown = home().picture().value<ChatItem>(); shown.message && !m_messages->has(shown.id()))
+        home().closePicture();
     m_find->refresh();
     mark_read();
 }

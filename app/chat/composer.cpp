@@ -185,6 +185,13 @@ bool Composer::escape() {
     return true;
 }
 
+void Composer::refresh() {
+    if (m_task == Writing || m_view->messages()->has(m_subject.id()))
+        return;
+    end_edit();
+    set_task(Writing);
+}
+
 /// Going from one edit to another keeps what was written before the first.
 void Composer::start_edit(const ChatItem& message, const QString& text) {
     if (m_task != Editing) {

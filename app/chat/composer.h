@@ -73,6 +73,8 @@ public:
     Q_INVOKABLE bool pickMention(int place = -1);
     /// Gives up the suggestions, the edit or the answer. False when there is none.
     Q_INVOKABLE bool escape();
+    /// Lets go of a message that is gone: nothing stays here of what disappears.
+    void refresh();
 
 Q_SIGNALS:
     void textChanged();

@@ -91,10 +91,7 @@ std::vector<std::string> Selection::take_all() {
 }
 
 void Selection::refresh() {
-    const auto is_gone = [this](const ChatItem& item) {
-        const std::string& id = item.message->id;
-        return !m_view->messages()->row_of(id) && !views::message(m_view->messenger(), id);
-    };
+    const auto is_gone = [this](const ChatItem& item) { return !m_view->messages()->has(item.id()); };
     if (std::erase_if(m_items, is_gone) > 0)
         Q_EMIT changed();
 }

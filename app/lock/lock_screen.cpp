@@ -66,8 +66,11 @@ void LockScreen::set_watched(bool watched) {
 
 void LockScreen::set_away(bool away) {
     const bool was_there = is_somebody_there();
-    m_away = away;
+    // What came before, often the end of a message, is no beginning of the PIN.
+    if (std::exchange(m_away, away) && !away)
+        m_digits.clear();
     take_presence(was_there);
+    Q_EMIT changed();
 }
 
 void LockScreen::take_presence(bool was_there) {

@@ -61,6 +61,7 @@ Section {
             Hint {
                 objectName: "update-status"
                 anchors.verticalCenter: parent.verticalCenter
+                width: Math.min(implicitWidth, parent.width - x)
                 visible: text !== "" && section.updates.version === ""
                 text: section.updates.status
                 font.pixelSize: Theme.Compact

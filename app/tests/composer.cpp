@@ -198,6 +198,19 @@ TEST_F(ComposerTest, AnswersAMessage) {
     EXPECT_FALSE(stage().shows("cancel-reply"));
 }
 
+TEST_F(ComposerTest, LetsGoOfAMessageThatIsGone) {
+    const auto secret = hear("Nobody reads this tomorrow");
+    const QString row = "msg-" + QString::fromStdString(secret);
+    stage().click(row, Qt::RightButton);
+    stage().click("menu-reply");
+    stage().click(row, Qt::RightButton);
+    ASSERT_TRUE(stage().shows("menu-reply"));
+    ASSERT_TRUE(operations::delete_message(ada(), secret).wait());
+    stage().wait_until([&] { return pane.composer()->task() == Composer::Writing; });
+    stage().wait_until([&] { return !stage().shows("menu-reply"); });
+    EXPECT_EQ(pane.composer()->subject(), "");
+}
+
 TEST_F(ComposerTest, KeepsADraftForEachChat) {
     say("Sent");
     write("Not finished");

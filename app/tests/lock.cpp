@@ -92,6 +92,12 @@ TEST(LockScreen, TakesAPinByKeysAndPointer) {
     stage.expect_accessible();
     stage.picture("lock");
 
+    // The end of a message, written while the screen's lock came.
+    stage.hand().type("at 10");
+    account.shell().set_away(true);
+    account.shell().set_away(false);
+    EXPECT_EQ(account.shell().lock_screen()->digits(), 0);
+
     stage.hand().type("x13 ");
     stage.click("pin-5");
     stage.hand().press_key(Qt::Key_Backspace);

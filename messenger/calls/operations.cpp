@@ -1,5 +1,6 @@
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
+#include "messenger/calls/crossing.h"
 #include "messenger/calls/files.h"
 #include "messenger/calls/ringing.h"
 #include "messenger/calls/server_rooms.h"
@@ -87,7 +88,7 @@ awaitable<Result<>> start_call(std::shared_ptr<MessengerState> state, std::strin
     channels::leave(*state);
     if (const auto written = write_into_chat(*state, called->envelope); !written)
         co_return written;
-    refuse_ringing(*state);
+    refuse_ringing(*state, conversation);
     const auto& id = called->envelope.id;
     const auto started = co_await start(state, {.id = id,
                                                 .room = std::move(called->room),
@@ -97,19 +98,13 @@ awaitable<Result<>> start_call(std::shared_ptr<MessengerState> state, std::strin
                                                 .host = hosts});
     if (!started)
         co_return started;
+    // They may have called the user just before.
+    if (co_await meet_caller(state))
+        co_return Result<>();
     ring(*state, called->people, called->envelope);
     state->emit(events::CallStarted{id, conversation});
     state->spawn(give_up_later(state, id));
     co_return Result<>();
-}
-
-/// Enters a call that somebody else has begun.
-awaitable<Result<>> enter(std::shared_ptr<MessengerState> state, Offer offer) {
-    channels::leave(*state);
-    co_return co_await start(state, {.id = std::move(offer.id),
-                                     .room = std::move(offer.room),
-                                     .conversation = std::move(offer.conversation),
-                                     .video = offer.video});
 }
 
 awaitable<Result<>> answer_call(std::shared_ptr<MessengerState> state, std::string call) {

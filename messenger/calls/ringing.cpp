@@ -1,6 +1,7 @@
 #include "messenger/calls/ringing.h"
 
 #include "core/ids.h"
+#include "messenger/calls/crossing.h"
 #include "messenger/calls/session.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
@@ -178,6 +179,8 @@ void take_offer(MessengerState& state, const Offer& offer) {
         state.emit(events::CallsChanged{offer.conversation});
     }
     end_left_call(state, offer);
+    if (meet_halfway(state, offer))
+        return;
     enum class Answer : std::uint8_t { Busy, Known, Rings };
     const auto answer = state.calls->with([&](Table& table) {
         const auto is_other = [&](const std::string& id) { return id != offer.id; };
@@ -245,9 +248,11 @@ std::optional<Offer> take_ringing(MessengerState& state, std::string_view call) 
     });
 }
 
-void refuse_ringing(MessengerState& state) {
-    const auto call =
-        state.calls->with([&](Table& table) { return std::exchange(table.ringing, std::nullopt); });
+void refuse_ringing(MessengerState& state, std::string_view called) {
+    const auto call = state.calls->with([&](Table& table) {
+        const bool calls_back = table.ringing && table.ringing->conversation == called && !is_group(called);
+        return calls_back ? std::nullopt : std::exchange(table.ringing, std::nullopt);
+    });
     if (!call)
         return;
     tell_end(state,

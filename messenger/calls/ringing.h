@@ -40,8 +40,9 @@ std::vector<AccountId> people_of(MessengerState& state, const std::string& conve
 
 /// Takes the ringing call out, for whoever answers or declines it.
 std::optional<Offer> take_ringing(MessengerState& state, std::string_view call);
-/// The user has something else to do than to answer what rings.
-void refuse_ringing(MessengerState& state);
+/// The user has something else to do than to answer what rings: they call somebody, or join a call. When it
+/// is the caller whom they call, it rings on.
+void refuse_ringing(MessengerState& state, std::string_view called = {});
 
 /// Rings everybody in a conversation. They learn where the call is held.
 void ring(MessengerState& state, const std::vector<AccountId>& people, const Envelope& call);

@@ -166,6 +166,27 @@ TEST_F(CallsTest, NobodyIsDisturbedInACall) {
     EXPECT_TRUE(hears(ada, 1) || eventually([&] { return hears(ada, 1); }));
 }
 
+TEST_F(CallsTest, WhoCallEachOtherAtOnceMeet) {
+    start_both();
+    for (int i = 0; i < 6; ++i) {
+        SCOPED_TRACE(i);
+        auto first = operations::start_call(i % 2 ? ada : ben, chat, operations::CallRoad::Direct);
+        auto second = operations::start_call(i % 2 ? ben : ada, chat, operations::CallRoad::Direct);
+        ASSERT_TRUE(std::move(first).wait());
+        ASSERT_TRUE(std::move(second).wait());
+        ASSERT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+        EXPECT_EQ(views::call(ada)->id, views::call(ben)->id);
+        ASSERT_TRUE(operations::leave_call(ada).wait());
+        ASSERT_TRUE(eventually([&] { return !views::call(ben); }));
+    }
+    ring();
+    ASSERT_TRUE(operations::start_call(ben, chat, operations::CallRoad::Direct).wait());
+    EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+    EXPECT_FALSE(views::ringing_call(ben));
+    for (const User* user : {&ada, &ben})
+        EXPECT_THAT(calls_of(*user), testing::Each("Voice call")); // and none missed
+}
+
 /// Ben's program was killed in a call, and he calls again.
 TEST_F(CallsTest, WhoCallsAnewHasLeftTheCallBefore) {
     start_both();

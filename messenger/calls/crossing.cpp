@@ -1,0 +1,70 @@
+#include "messenger/calls/crossing.h"
+
+#include "core/ids.h"
+#include "core/log.h"
+#include "messenger/calls/channels.h"
+#include "messenger/calls/ringing.h"
+#include "messenger/calls/session.h"
+#include "messenger/engine/state.h"
+
+namespace velmo::calls {
+namespace {
+
+/// Whether the user's call is for the one who calls them, and nobody has answered it.
+bool crosses(const RunningCall& own, const Offer& offer) {
+    return own.shown.id != offer.id && own.shown.outgoing && !own.shown.connected_at &&
+           own.shown.conversation == offer.conversation &&
+           conversation_kind(offer.conversation) != ChatKind::Group;
+}
+
+awaitable<void> change_over(std::shared_ptr<MessengerState> state, std::uint64_t own, Offer offer) {
+    const auto turn = co_await state->calls->entering.lock();
+    if (!end(*state, {events::CallEnded::Reason::Ended}, own)) {
+        // The user has hung up meanwhile. The other one may have, too.
+        if (!is_over(*state, offer.id, offer.conversation))
+            take_offer(*state, offer);
+        co_return;
+    }
+    if (const auto entered = co_await enter(state, std::move(offer)); !entered)
+        log::warn("velmo_messenger::calls", "call: can't join the other one: {}", entered.error().message());
+}
+
+} // namespace
+
+awaitable<Result<>> enter(std::shared_ptr<MessengerState> state, Offer offer) {
+    channels::leave(*state);
+    co_return co_await start(state, {.id = std::move(offer.id),
+                                     .room = std::move(offer.room),
+                                     .conversation = std::move(offer.conversation),
+                                     .video = offer.video});
+}
+
+awaitable<bool> meet_caller(std::shared_ptr<MessengerState> state) {
+    std::uint64_t own = 0;
+    auto offer = state->calls->with([&](Table& table) -> std::optional<Offer> {
+        if (!table.current || !table.ringing || !crosses(*table.current, *table.ringing))
+            return std::nullopt;
+        own = table.current->serial;
+        return std::exchange(table.ringing, std::nullopt);
+    });
+    if (!offer || !end(*state, {events::CallEnded::Reason::Ended}, own))
+        co_return false;
+    co_return (co_await enter(state, std::move(*offer))).has_value();
+}
+
+/// Both keep the call whose id comes first: so they agree without a word.
+bool meet_halfway(MessengerState& state, const Offer& offer) {
+    std::optional<std::uint64_t> given_up;
+    const bool crossing = state.calls->with([&](Table& table) {
+        if (!table.current || !crosses(*table.current, offer))
+            return false;
+        if (offer.id < table.current->shown.id)
+            given_up = table.current->serial;
+        return true;
+    });
+    if (given_up)
+        state.spawn(change_over(state.shared_from_this(), *given_up, offer));
+    return crossing;
+}
+
+} // namespace velmo::calls
