@@ -211,22 +211,25 @@ std::int64_t TextOp::transform_position(std::int64_t position) const {
 
 std::pair<TextOp, TextOp> TextOp::split(std::size_t most) const {
     TextOp first, rest;
+    auto parts_left = m_parts.size();
     for (const auto& part : m_parts) {
-        if (most > 0)
-            --most;
+        --parts_left;
+        const bool has_room = most > 0;
+        most -= has_room;
         if (const auto* kept = std::get_if<Retain>(&part)) {
             first.retain(kept->count);
             rest.retain(kept->count);
         } else if (const auto* insert = std::get_if<Insert>(&part)) {
             const std::u16string_view units = insert->units;
-            auto now = std::min(most, units.size());
+            // What is deleted goes first, or the text would be longer for a while than it may be.
+            auto now = std::min(most - std::min(parts_left, most / 2), units.size());
             if (now > 0 && now < units.size() && U16_IS_LEAD(units[now - 1]))
                 --now;
             first.insert(units.substr(0, now));
             rest.retain(now);
             rest.insert(units.substr(now));
-            most = now < units.size() ? 0 : most - now;
-        } else if (const auto count = std::get<Delete>(part).count; most > 0) {
+            most -= now;
+        } else if (const auto count = std::get<Delete>(part).count; has_room) {
             first.remove(count);
         } else {
             first.retain(count);

@@ -119,6 +119,9 @@ struct VoiceChannel {
 namespace views {
 
 std::optional<Call> call(const Messenger& messenger);
+/// The one that the user was in last, as it was when it ended, but for its people and its link. Some are over
+/// before anybody could read them.
+std::optional<Call> ended_call(const Messenger& messenger);
 std::optional<RingingCall> ringing_call(const Messenger& messenger);
 /// The newest first.
 std::vector<GroupCall> group_calls(const Messenger& messenger);

@@ -108,7 +108,7 @@ struct FileProgress {
     std::string file;
     double progress;
 };
-/// A file has arrived, or is on its way to the others.
+/// A file has arrived, or has gone to everybody.
 struct FileComplete {
     std::string peer;
     CallFile file;

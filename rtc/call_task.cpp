@@ -41,8 +41,11 @@ void CallTask::write(const std::string& text) {
 }
 
 void CallTask::open(CallFile file) {
-    boost::asio::post(m_opening, [self = shared_from_this(), file = std::move(file)] {
-        self->post([file, opened = SentFile::open(file)](CallTask& task) mutable {
+    auto sent = [tell = later_report(), own = m_own_id](const CallFile& file) {
+        tell(call_report::FileComplete{own, file});
+    };
+    boost::asio::post(m_opening, [self = shared_from_this(), file = std::move(file), sent = std::move(sent)] {
+        self->post([file, opened = SentFile::open(file, sent)](CallTask& task) mutable {
             if (opened)
                 task.send_file(std::move(opened));
             else
@@ -60,7 +63,7 @@ void CallTask::send_file(const std::shared_ptr<SentFile>& sent) {
         if (link.ready)
             link.files_out->send(sent, number);
     }
-    report(call_report::FileComplete{m_own_id, file});
+    report(call_report::FileOffered{m_own_id, file});
 }
 
 void CallTask::watch(const std::string& peer, bool on) {

@@ -15,9 +15,11 @@ constexpr std::size_t most_waiting = 1 << 20;
 
 } // namespace
 
-std::shared_ptr<SentFile> SentFile::open(CallFile file) {
+std::shared_ptr<SentFile> SentFile::open(CallFile file, std::function<void(const CallFile&)> sent) {
     File content(std::fopen(file.path.c_str(), "rbe"));
-    return content ? std::shared_ptr<SentFile>(new SentFile(std::move(file), std::move(content))) : nullptr;
+    return content
+               ? std::shared_ptr<SentFile>(new SentFile(std::move(file), std::move(content), std::move(sent)))
+               : nullptr;
 }
 
 std::uint32_t SentFile::piece_count() const {

@@ -10,8 +10,11 @@ namespace velmo::rtc {
 /// slow work.
 class SentFile {
 public:
-    /// Null when it can't be read.
-    static std::shared_ptr<SentFile> open(CallFile file);
+    /// SENT hears when nobody waits for more of it. Null when it can't be read.
+    static std::shared_ptr<SentFile> open(CallFile file, std::function<void(const CallFile&)> sent);
+    SentFile(const SentFile&) = delete;
+    SentFile& operator=(const SentFile&) = delete;
+    ~SentFile() { m_sent(m_file); }
 
     const CallFile& file() const { return m_file; }
     std::uint32_t piece_count() const;
@@ -19,10 +22,12 @@ public:
     std::optional<Bytes> piece(std::uint8_t number, std::uint32_t index) const;
 
 private:
-    SentFile(CallFile file, File content) : m_file(std::move(file)), m_content(std::move(content)) {}
+    SentFile(CallFile file, File content, std::function<void(const CallFile&)> sent)
+        : m_file(std::move(file)), m_content(std::move(content)), m_sent(std::move(sent)) {}
 
     const CallFile m_file;
     const File m_content;
+    const std::function<void(const CallFile&)> m_sent;
 };
 
 /// The files on their way to one person, one after the other, as fast as the line takes them.

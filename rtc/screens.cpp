@@ -78,7 +78,8 @@ void add_sources(std::vector<ScreenInfo>& found, bool are_windows, int picture_s
         if (are_windows && owner_of(source.id) == static_cast<std::uint32_t>(::getpid()))
             continue;
         const ScreenName name{are_windows, source.id};
-        auto title = source.title.empty() && !are_windows ? fmt::format("Screen {}", number) : source.title;
+        // What the system calls a screen is the name of its socket.
+        auto title = are_windows ? source.title : fmt::format("Screen {}", number);
         found.push_back({name.text(), std::move(title), are_windows,
                          picture_size > 0 ? picture_of(name, picture_size) : std::nullopt});
     }

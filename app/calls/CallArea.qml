@@ -73,6 +73,7 @@ Column {
         RunningCallBar {
             home: area.home
             call: area.calls.call
+            inView: area.showsCall
         }
     }
     Component {

@@ -188,21 +188,9 @@ Column {
             }
         }
     }
-    CallPill {
-        visible: pills.call.notice !== ""
+    CallNotice {
         anchors.horizontalCenter: parent.horizontalCenter
-        radius: 8
-        horizontalPadding: 10
-        verticalPadding: 4
-        color: Qt.rgba(0, 0, 0, 0.6)
-
-        PillText {
-            objectName: "call-notice"
-            width: Math.min(implicitWidth, pills.width - 20)
-            text: pills.call.notice
-            font.pixelSize: Theme.Small
-            wrap: true
-            Accessible.role: Accessible.AlertMessage
-        }
+        call: pills.call
+        room: pills.width
     }
 }

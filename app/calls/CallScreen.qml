@@ -73,7 +73,10 @@ Rectangle {
     WaitingForOthers {
         visible: screen.waits
         call: screen.call
-        anchors.centerIn: parent
+        room: bar.y - pills.y - pills.height - 20
+        anchors.horizontalCenter: parent.horizontalCenter
+        // In a low window the controls mustn't cover the link.
+        y: Math.min((parent.height - height) / 2, bar.y - 10 - height)
         width: parent.width - 40
     }
     CallPills {

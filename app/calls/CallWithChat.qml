@@ -52,6 +52,15 @@ FocusScope {
             onFilesWanted: files.open()
         }
     }
+    // The screen shows it otherwise.
+    CallNotice {
+        visible: !screen.visible && place.call.notice !== ""
+        anchors.horizontalCenter: parent.horizontalCenter
+        y: 54
+        call: place.call
+        room: parent.width - 40
+        color: "#404040"
+    }
     FilePicker {
         id: files
         inWindow: place.home.scripted
@@ -62,10 +71,9 @@ FocusScope {
         target: screen
         function onFilesWanted() { files.open(); }
     }
-    DropArea {
+    FileDropArea {
         enabled: place.hasChat
         anchors.fill: parent
-        onEntered: drag => drag.accepted = drag.hasUrls
-        onDropped: drop => place.call.chat.sendFiles(drop.urls)
+        onFilesDropped: files => place.call.chat.sendFiles(files)
     }
 }

@@ -18,7 +18,10 @@ Item {
     readonly property real corner: mode === PersonTile.Large ? 0 : mode === PersonTile.Small ? 10 : server ? 14 : 20
     readonly property bool hasPicture: video.item !== null && video.item.videoSize.width > 0
     readonly property real avatarSize: mode === PersonTile.Small ? 40 : mode === PersonTile.Large ? 120
-        : Math.min(server ? 64 : 86, 0.55 * height)
+        : Math.min(server ? 64 : 86, 0.55 * height, 0.75 * width)
+    // In a low tile the avatar makes way for the name.
+    readonly property real around: (height - avatarSize) / 2
+    readonly property real lift: Math.max(0, Math.min(24 - around, around - 4))
 
     // The keyboard has reached it.
     signal focused()
@@ -72,13 +75,14 @@ Item {
     Item {
         visible: !tile.hasPicture
         anchors.centerIn: parent
+        anchors.verticalCenterOffset: -tile.lift
         width: tile.avatarSize
         height: tile.avatarSize
 
         Rectangle {
             visible: tile.item.level > 0
             anchors.centerIn: parent
-            width: tile.avatarSize * (1 + 0.18 * tile.item.level) + 10
+            width: tile.avatarSize + Math.min(0.18 * tile.item.level * tile.avatarSize + 10, 2 * (tile.around - tile.lift))
             height: width
             radius: width / 2
             color: "transparent"
@@ -186,8 +190,7 @@ Item {
             item: tile.item
             small: tile.mode === PersonTile.Small || tile.height < 100
             showsSound: tile.server
-            // Where only the avatar fits, it has to do.
-            room: tile.width < 80 ? 0 : Math.max(tile.width - 60, 40)
+            room: parent.width
         }
     }
     Loader {

@@ -8,6 +8,8 @@ CallBar {
 
     required property Home home
     required property RunningCall call
+    // The call's screen is in view, and no page or other chat in its place.
+    required property bool inView
     readonly property Calls calls: home.calls
     readonly property var state: call.state
     // Who is there, and for how long.
@@ -18,7 +20,7 @@ CallBar {
             return `Group call · ${state.others + 1} in the call`;
         if (state.voiceChannel)
             return "Voice channel · Connecting…";
-        return state.outgoing && !state.onAir ? "Calling…" : "Connecting…";
+        return state.calling ? "Calling…" : "Connecting…";
     }
 
     // Whoever presses BUTTON by the keyboard stays there, and goes on from it into the call.
@@ -82,15 +84,15 @@ CallBar {
     IconButton {
         id: size
         objectName: "call-size"
-        text: bar.calls.shown ? "Minimize call" : "Show call"
-        symbol: bar.calls.shown ? "minimize-2" : "maximize-2"
+        text: bar.inView ? "Minimize call" : "Show call"
+        symbol: bar.inView ? "minimize-2" : "maximize-2"
         size: 30
         iconSize: 14
         iconColor: Theme.text
         color: Theme.fill
         hoverColor: Qt.alpha(Theme.text, 0.12)
         onClicked: {
-            if (bar.calls.shown)
+            if (bar.inView)
                 bar.calls.shown = false;
             else
                 bar.showCall(size);

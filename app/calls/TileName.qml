@@ -9,10 +9,13 @@ Rectangle {
     required property var item
     required property bool small
     required property bool showsSound
-    // For the name.
+    // For all of it.
     required property real room
+    readonly property real margins: small ? 14 : 20
+    readonly property int symbols: 1 + (item.screen ? 1 : 0) + (item.sound && showsSound ? 1 : 0)
+    readonly property real nameRoom: room - margins - symbols * (11 + row.spacing)
 
-    width: row.width + (small ? 14 : 20)
+    width: row.width + margins
     height: row.height + (small ? 6 : 10)
     radius: height / 2
     color: Qt.rgba(0, 0, 0, 0.35)
@@ -65,8 +68,9 @@ Rectangle {
             color: "white"
         }
         Label {
-            visible: chip.room > 0
-            width: Math.min(implicitWidth, chip.room)
+            // Where only the avatar fits, it has to do.
+            visible: chip.nameRoom >= 20
+            width: Math.min(implicitWidth, chip.nameRoom)
             text: chip.item.name
             color: "white"
             font.pixelSize: chip.small ? Theme.Tiny : Theme.Small

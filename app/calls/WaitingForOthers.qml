@@ -6,12 +6,15 @@ Column {
     id: view
 
     required property RunningCall call
+    // The height that it may take.
+    required property real room
     readonly property var state: call.state
     readonly property bool joins: !state.server && state.voiceChannel
 
     spacing: 10
 
     Icon {
+        visible: view.room >= 130
         anchors.horizontalCenter: parent.horizontalCenter
         name: "users"
         size: 30
@@ -20,7 +23,7 @@ Column {
     Label {
         width: parent.width
         text: view.joins ? "Joining the voice channel…"
-            : view.state.outgoing && view.state.inChat ? `Calling ${Texts.inSentence(view.state.title)}…`
+            : view.state.calling && view.state.inChat ? `Calling ${Texts.inSentence(view.state.title)}…`
             : "Waiting for others"
         color: "white"
         font.pixelSize: Theme.Title

@@ -29,7 +29,7 @@ CallChat::Step step_of(const CallFile& file) {
 QString status_of(const CallFile& file) {
     const QString size = format_size(file.size);
     if (file.own)
-        return size + (file.failed ? " · not sent" : " · sent");
+        return size + (file.failed ? " · not sent" : file.complete ? " · sent" : " · sending");
     return file.saved_as ? size + " · in velmo › " + last_folder_of(file.saved_as->parent_path()) : size;
 }
 

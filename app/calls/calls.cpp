@@ -122,13 +122,15 @@ void Calls::update_ring() {
 void Calls::take(const events::CallEnded& end) {
     if (end.call == m_decided)
         m_decided.clear();
-    if (!m_call || m_call->call().id != end.call) {
+    // Some are over before they were shown: whoever is called may be busy.
+    const auto ended =
+        m_call && m_call->call().id == end.call ? m_call->call() : views::ended_call(m_app->messenger());
+    if (!ended || ended->id != end.call) {
         read();
         return;
     }
-    const Call ended = m_call->call();
     read_all();
-    show_end(ended, end);
+    show_end(*ended, end);
 }
 
 void Calls::show_end(const Call& call, const events::CallEnded& end) {
@@ -227,6 +229,7 @@ bool Calls::answerRinging() {
 void Calls::join(const QString& chat) { begin(chat, operations::join_call, call_texts::start_failure); }
 
 void Calls::joinVoiceChannel(const QString& group) {
+    set_shown(false); // the call before may have been
     begin(group, operations::join_voice_channel, call_texts::channel_failure);
 }
 

@@ -105,7 +105,7 @@ void RunningCall::show_state() {
     if (m_call.members.size() == 1)
         state.other = m_tiles.rows().back().name;
     state.on_air = m_call.connected_at && !m_call.members.empty();
-    state.outgoing = m_call.outgoing;
+    state.calling = m_call.outgoing && !m_call.connected_at;
     state.server = m_call.server;
     state.voice_channel = m_call.voice_channel.has_value();
     state.in_chat = m_call.conversation.has_value();

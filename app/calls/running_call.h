@@ -19,7 +19,7 @@ struct CallState {
     Q_PROPERTY(int others MEMBER others)
     Q_PROPERTY(QString other MEMBER other)
     Q_PROPERTY(bool onAir MEMBER on_air)
-    Q_PROPERTY(bool outgoing MEMBER outgoing)
+    Q_PROPERTY(bool calling MEMBER calling)
     Q_PROPERTY(bool server MEMBER server)
     Q_PROPERTY(bool voiceChannel MEMBER voice_channel)
     Q_PROPERTY(bool inChat MEMBER in_chat)
@@ -37,9 +37,9 @@ public:
     QString link;            ///< by which others can join; may be empty
     double connected_at = 0; ///< milliseconds since 1970; 0 until the first of the others was there
     int others = 0;
-    QString other;         ///< the name of the only one; else empty
-    bool on_air = false;   ///< somebody is there and can be heard
-    bool outgoing = false; ///< the user called the others
+    QString other;        ///< the name of the only one; else empty
+    bool on_air = false;  ///< somebody is there and can be heard
+    bool calling = false; ///< the user called the others, and nobody has come yet
     bool server = false;
     bool voice_channel = false;
     bool in_chat = false; ///< it was started from a chat

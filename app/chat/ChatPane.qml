@@ -215,12 +215,11 @@ FocusScope {
         anchors.fill: parent
         color: Qt.alpha(Theme.accent, 0.08)
     }
-    DropArea {
+    FileDropArea {
         id: drop
-        enabled: !pane.view.group.left
+        enabled: !pane.view.group.left && pane.view.chat !== ""
         anchors.fill: parent
-        onEntered: drag => drag.accepted = drag.hasUrls && pane.view.chat !== ""
-        onDropped: drop => pane.view.attachments.add(drop.urls)
+        onFilesDropped: files => pane.view.attachments.add(files)
     }
     FileDialogs {
         actions: pane.view.files

@@ -12,9 +12,10 @@ T.Popup {
     // Its row has left the view, and may show another message now.
     readonly property bool lost: opened && (!parent.visible || parent.item.id !== item.id)
 
+    // Not at once: it would change what it came from.
     onLostChanged: {
         if (lost)
-            close();
+            Qt.callLater(close);
     }
 
     function openOver(row, byKeyboard) {

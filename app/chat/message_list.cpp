@@ -388,7 +388,10 @@ void MessageList::load_newest() {
 
 /// Only the Tab key may move the rows: others look at them.
 void MessageList::focusInEvent(QFocusEvent* event) {
-    m_by_keyboard = event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason;
+    const auto reason = event->reason();
+    // A menu or another window gives the keyboard back as it was.
+    if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason)
+        m_by_keyboard = reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason;
     if (!m_current_item) {
         m_current = m_last_visible;
         if (m_by_keyboard)

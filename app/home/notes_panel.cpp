@@ -13,6 +13,8 @@ NotesPanel::NotesPanel(Home& home) : m_home(&home) {
     });
 }
 
+QString NotesPanel::note_chat() const { return on_todos() ? QString() : m_home->chat(); }
+
 void NotesPanel::toggle() { show(!m_shown, false); }
 void NotesPanel::showNote() { show(true, false); }
 void NotesPanel::showTodos() { show(true, true); }
@@ -27,9 +29,8 @@ void NotesPanel::show(bool shown, bool todos) {
 void NotesPanel::look_for_note() {
     if (!m_shown)
         return;
-    const bool has_note = views::has_note(m_home->app()->messenger(), m_home->chat().toStdString());
-    if (std::exchange(m_has_note, has_note) != has_note)
-        Q_EMIT changed();
+    m_has_note = views::has_note(m_home->app()->messenger(), m_home->chat().toStdString());
+    Q_EMIT changed();
 }
 
 } // namespace velmo

@@ -14,6 +14,8 @@ class NotesPanel : public QObject {
     Q_PROPERTY(bool onTodos READ on_todos NOTIFY changed)
     /// Whether the open chat has a note: secret ones and groups that the user left have none.
     Q_PROPERTY(bool hasNote READ has_note NOTIFY changed)
+    /// The chat whose note is shown; empty without one.
+    Q_PROPERTY(QString noteChat READ note_chat NOTIFY changed)
 
 public:
     explicit NotesPanel(Home& home);
@@ -21,6 +23,7 @@ public:
     bool shown() const { return m_shown; }
     bool on_todos() const { return m_todos || !m_has_note; }
     bool has_note() const { return m_has_note; }
+    QString note_chat() const;
 
     /// Shows the panel, or hides it.
     Q_INVOKABLE void toggle();

@@ -24,6 +24,7 @@ Item {
 
         Row {
             visible: !editor.note.connected && editor.note.notice === ""
+            padding: 2 // as high as somebody's name
             spacing: 5
 
             Icon {
@@ -36,6 +37,7 @@ Item {
         }
         Hint {
             visible: editor.note.connected && writers.count === 0
+            padding: 2
             text: "Only you have it open"
         }
         Repeater {

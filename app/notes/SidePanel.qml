@@ -55,7 +55,7 @@ Rectangle {
     }
     // Another chat has another note, and a fresh field.
     Loader {
-        readonly property string chat: panel.notes.onTodos ? "" : panel.home.chat
+        readonly property string chat: panel.notes.noteChat
 
         anchors.fill: parent
         anchors.topMargin: header.height

@@ -227,7 +227,8 @@ bool NoteText::goes_on(const TextOp& op) {
         begin += std::get<Delete>(*part).count;
         now.deletes = true;
     }
-    if (++part != parts.end() && !std::holds_alternative<Retain>(*part))
+    ++part;
+    if (part != parts.end() && !std::holds_alternative<Retain>(*part))
         return false; // something was replaced
     now.since.start();
     m_typing = now;

@@ -14,13 +14,12 @@ void SharedNote::componentComplete() {
     m_text->load(m_note->text());
     read_people();
 
-    const auto conversation = m_chat.toStdString();
-    app.follow(this, [this, conversation](const events::NoteEdit& event) {
-        if (event.conversation == conversation)
+    app.follow(this, [this](const events::NoteEdit& event) {
+        if (event.conversation == m_chat.toStdString())
             take_in_edits();
     });
-    app.follow(this, [this, conversation](const events::NoteChanged& event) {
-        if (event.conversation == conversation)
+    app.follow(this, [this](const events::NoteChanged& event) {
+        if (event.conversation == m_chat.toStdString())
             read_people();
     });
     connect(&app, &AppModel::refreshed, this, [this] {

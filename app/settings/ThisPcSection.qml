@@ -9,7 +9,8 @@ Section {
 
     readonly property string atLogin: pc.hasTray
         ? "velmo starts in the tray when you sign in, so calls and files reach you; with a PIN, it asks for it first. "
-            + "Closing its window keeps it running there (Quit in its menu, or Ctrl+Q, quits)."
+            + (pc.keepsRunning ? "Closing its window keeps it running there (Quit in its menu, or Ctrl+Q, quits)."
+                : "Closing its window quits it.")
         : "velmo starts minimised when you sign in, so calls and files reach you; with a PIN, it asks for it first. "
             + "This desktop has no tray: closing velmo's window quits it."
 

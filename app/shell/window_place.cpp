@@ -103,8 +103,8 @@ void WindowPlace::keep_title_bar_in_reach() {
 }
 
 bool WindowPlace::eventFilter(QObject* receiver, QEvent* event) {
-    // By now it has its title bar.
-    if (event->type() == QEvent::Expose && !std::exchange(m_has_been_seen, true))
+    // By now it has its title bar. Wayland says nothing of where that is.
+    if (event->type() == QEvent::Expose && !std::exchange(m_has_been_seen, true) && !is_on_wayland())
         keep_title_bar_in_reach();
     if (event->type() == QEvent::Hide && is_on_wayland())
         prepare_to_open_again();

@@ -386,6 +386,33 @@ TEST_F(CallWindow, NobodyWritesInAChatBehindTheCall) {
     EXPECT_EQ(stage.value("composer", "text"), "");
 }
 
+TEST_F(CallWindow, TellsWhatWentWrongAlsoWhereTheChatTakesItsRoom) {
+    Stage stage = show();
+    stage.window().resize(720, 460);
+    calls().show(std::optional(call_with(1)));
+    calls().set_shown(true);
+    stage.click("call-chat");
+    EXPECT_FALSE(stage.shows("running-call"));
+    calls().call()->chat()->sendFiles({QUrl::fromLocalFile("/usr")});
+    EXPECT_EQ(stage.value("call-notice", "text"), calls().call()->notice());
+    EXPECT_TRUE(calls().call()->notice().contains("send folders in a chat"));
+    stage.picture("call-chat-notice");
+    stage.click("call-chat-close");
+    EXPECT_TRUE(stage.shows("call-notice"));
+}
+
+TEST_F(CallWindow, OnePressBringsItBackFromUnderAPage) {
+    Stage stage = show();
+    calls().show(std::optional(call_with(1)));
+    calls().set_shown(true);
+    account.home().openPage(Home::Settings);
+    EXPECT_FALSE(stage.shows("running-call"));
+    stage.click("call-size");
+    EXPECT_TRUE(stage.shows("running-call"));
+    stage.click("call-size");
+    EXPECT_FALSE(stage.shows("running-call"));
+}
+
 TEST_F(CallWindow, EnterAnswersOnlyWhenNothingElseTakesIt) {
     Stage stage = show();
     account.home().set_watched(true);

@@ -259,6 +259,16 @@ TEST_F(NotesTest, TheKeyboardIsNeverLost) {
     stage().click("note-editor");
     home().notes()->toggle();
     EXPECT_EQ(stage().focus(), "composer");
+
+    // What has it is in view.
+    for (int i = 0; i < 40; ++i)
+        operations::add_todo_to_chat(ada(), chat(), "One of many").wait().value();
+    home().notes()->showTodos();
+    stage().click("new-list");
+    stage().wait_until([&] {
+        return stage().focus() == "todo-edit" &&
+               stage().element("todo-edit").mapToScene({0, 20}).y() < stage().window().height();
+    });
 }
 
 TEST_F(NotesTest, AMessageBecomesATodo) {

@@ -88,6 +88,23 @@ TEST_F(SendBoxTest, SendsFilesWithTheirCaption) {
     send({a, b}, "  ", true, {"> a.txt: ", "b.jpg: "});
 }
 
+/// A file manager that offers to move them would delete them.
+TEST_F(SendBoxTest, CopiesWhatIsDropped) {
+    QMimeData content;
+    content.setUrls({file("a.txt")});
+    const QPointF place = middle_of(stage().element("messages"));
+    const auto actions = Qt::CopyAction | Qt::MoveAction;
+    QDragEnterEvent enter(place.toPoint(), actions, &content, Qt::LeftButton, Qt::NoModifier);
+    QDragMoveEvent move(place.toPoint(), actions, &content, Qt::LeftButton, Qt::NoModifier);
+    QDropEvent drop(place, actions, &content, Qt::LeftButton, Qt::NoModifier);
+    for (QDropEvent* event : {static_cast<QDropEvent*>(&enter), static_cast<QDropEvent*>(&move), &drop}) {
+        event->setDropAction(Qt::MoveAction);
+        QCoreApplication::sendEvent(&stage().window(), event);
+    }
+    EXPECT_EQ(drop.dropAction(), Qt::CopyAction);
+    stage().wait_until([&] { return box() != nullptr; });
+}
+
 TEST_F(SendBoxTest, GivesTheCaptionBack) {
     const auto other = operations::send_text(ada(), chat(), {.text = "Mine"}).wait().value();
     stage().wait_until([&] { return list().last_visible() == 0; });

@@ -82,6 +82,20 @@ TEST(Ui, AHeldKeyActsOnceAndWritesOnAndOn) {
     EXPECT_EQ(stage.value("box", "text"), "\n\n\n\n\n");
 }
 
+TEST(Ui, APointerThatComesBackToTheWindowPressesAtOnce) {
+    Stage stage("Button { property int clicks; objectName: 'button'; text: 'Answer'; onClicked: ++clicks }");
+    QObject guard;
+    guard_presses(guard, std::chrono::hours(1));
+    stage.click("button");
+    QEvent leave(QEvent::Leave);
+    QCoreApplication::sendEvent(&stage.window(), &leave);
+    // As a finger does: at the same place, without a way there.
+    stage.hand().move_to(middle_of(stage.element("button")));
+    stage.hand().press();
+    stage.hand().release();
+    EXPECT_EQ(stage.value("button", "clicks"), 2);
+}
+
 TEST(Ui, TheRightMouseButtonOpensAMenuAndPressesNothing) {
     Stage stage(R"(
         Column {
@@ -250,6 +264,19 @@ TEST(Gallery, ShowsEveryBuildingBlockInLightAndDark) {
         stage.picture("dialog-" + colours);
         stage.hand().press_key(Qt::Key_Escape);
         stage.wait_until([&] { return !stage.shows("dialog-confirm"); });
+    }
+    theme().set_dark(false);
+}
+
+TEST(Ui, TheChosenOneOfAFewStandsOut) {
+    Stage stage(R"(Segments { objectName: "choice"; options: ["One", "Two"]; current: 0 })");
+    for (const bool dark : {false, true}) {
+        theme().set_dark(dark);
+        const auto picture = stage.picture();
+        const auto face = [&](const QString& name) {
+            return picture.pixelColor(stage.element(name).mapToScene({4, 8}).toPoint()).lightness();
+        };
+        EXPECT_GT(face("choice-0"), face("choice-1") + 8);
     }
     theme().set_dark(false);
 }

@@ -17,8 +17,7 @@ T.AbstractButton {
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
     // The Tab key reaches it, and a click leaves the caret where somebody writes.
     focusPolicy: Qt.TabFocus
-    // It would lie over what the click opens.
-    onPressed: Tips.hide(background)
+    onPressed: Tips.spend(background)
     // A menu, a dialog or another window has the keyboard for a while, and gives it back with the ring.
     property bool lends: false
     onVisualFocusChanged: lends = !visualFocus && [Qt.PopupFocusReason, Qt.ActiveWindowFocusReason].includes(focusReason)

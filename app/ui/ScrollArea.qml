@@ -30,9 +30,21 @@ Flickable {
             wheel.scrollTo(top + item.height + room - height);
     }
 
+    // Where it was when it was last brought into view.
+    property real focusedTop: 0
+    function follow() {
+        show(focused);
+        focusedTop = focused.mapToItem(contentItem, 0, 0).y;
+    }
+
     onFocusedChanged: {
         if (focused && isInside(focused))
-            show(focused);
+            follow();
+    }
+    // It may move, as the line for the next entry does. Whoever has scrolled away from it stays where they are.
+    onContentHeightChanged: {
+        if (focused && isInside(focused) && focusedTop >= contentY && focusedTop <= contentY + height)
+            follow();
     }
 
     WheelScroll {

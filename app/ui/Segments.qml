@@ -81,7 +81,7 @@ Rectangle {
                     anchors.fill: parent
                     visible: segment.selected && segment.enabled
                     radius: segment.radius
-                    z: -1
+                    z: -2 // under the face
                 }
             }
         }

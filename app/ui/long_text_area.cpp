@@ -1,6 +1,5 @@
 #include "app/ui/long_text_area.h"
 
-#include <QAbstractTextDocumentLayout>
 #include <QTextLayout>
 
 #include <algorithm>
@@ -188,12 +187,16 @@ void LongTextArea::turn_page(int direction, bool selects) {
 
 std::vector<QTextBlock> LongTextArea::paragraphs_in_view() const {
     const auto& inside = *QQuickTextEditPrivate::get(const_cast<LongTextArea*>(this));
+    const auto& document = *inside.document;
     const auto view = clipRect().translated(-inside.xoff, -inside.yoff);
-    const auto& layout = *inside.document->documentLayout();
+    const auto top = [](const QTextBlock& paragraph) { return paragraph.layout()->position().y(); };
+    // The last one that begins above the view, or at its edge. Qt would look for it from the first one on.
+    const auto numbers = std::views::iota(1, document.blockCount());
+    const auto below = std::ranges::partition_point(
+        numbers, [&](int number) { return top(document.findBlockByNumber(number)) <= view.top(); });
     std::vector<QTextBlock> paragraphs;
-    for (auto paragraph = inside.document->findBlock(layout.hitTest({0, view.top()}, Qt::FuzzyHit));
-         paragraph.isValid() && paragraph.layout()->position().y() < view.bottom();
-         paragraph = paragraph.next())
+    for (auto paragraph = document.findBlockByNumber(int(below - numbers.begin()));
+         paragraph.isValid() && top(paragraph) < view.bottom(); paragraph = paragraph.next())
         paragraphs.push_back(paragraph);
     return paragraphs;
 }

@@ -57,7 +57,7 @@ private:
             connect(&window, &QQuickWindow::frameSwapped, this, &Guard::look_again, Qt::UniqueConnection);
             return false;
         case QEvent::Leave:
-            m_pointed.clear();
+            forget_pointer();
             return false;
         case QEvent::KeyPress:
             return is_too_many(static_cast<const QKeyEvent&>(event), window.activeFocusItem());
@@ -128,6 +128,14 @@ private:
         QMouseEvent still(QEvent::MouseMove, m_place, m_pointed->mapToGlobal(m_place), Qt::NoButton,
                           Qt::NoButton, QGuiApplication::keyboardModifiers());
         QCoreApplication::sendEvent(m_pointed, &still);
+    }
+
+    /// It may come back at the place where it left, by a finger, say, and hasn't rested there.
+    void forget_pointer() {
+        m_pointed.clear();
+        m_resting.invalidate();
+        m_pressed = false;
+        m_button_came.invalidate();
     }
 
     void follow_pointer(QPointF place) {

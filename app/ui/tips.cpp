@@ -6,7 +6,7 @@
 namespace velmo {
 
 void Tips::show(QQuickItem* item, const QString& text) {
-    if (text.isEmpty())
+    if (text.isEmpty() || item == m_spent)
         return;
     if (!m_bubble) {
         QQmlComponent component(qmlEngine(item), QUrl("qrc:/qt-project.org/imports/velmo/Tooltip.qml"));
@@ -21,6 +21,16 @@ void Tips::show(QQuickItem* item, const QString& text) {
 void Tips::hide(QQuickItem* item) {
     if (m_bubble && m_bubble->property("parent").value<QQuickItem*>() == item)
         m_bubble->setProperty("visible", false);
+}
+
+void Tips::spend(QQuickItem* item) {
+    hide(item);
+    m_spent = item;
+}
+
+void Tips::renew(QQuickItem* item) {
+    if (m_spent == item)
+        m_spent.clear();
 }
 
 } // namespace velmo

@@ -15,9 +15,14 @@ class Tips : public QObject {
 public:
     Q_INVOKABLE void show(QQuickItem* item, const QString& text);
     Q_INVOKABLE void hide(QQuickItem* item);
+    /// Somebody has pressed the item: its tooltip would lie over what that opens, however late it comes.
+    Q_INVOKABLE void spend(QQuickItem* item);
+    /// The pointer has left.
+    Q_INVOKABLE void renew(QQuickItem* item);
 
 private:
     QPointer<QObject> m_bubble;
+    QPointer<QQuickItem> m_spent;
 };
 
 } // namespace velmo

@@ -63,7 +63,13 @@ void use_window_colours_in_dialogs(QQmlEngine& engine) {
 /// Gives the window its colour from the moment at which the desktop has it.
 class Filler : public QObject {
 public:
-    explicit Filler(QWindow& window) : QObject(&window) { window.installEventFilter(this); }
+    explicit Filler(QWindow& window) : QObject(&window) {
+        window.installEventFilter(this);
+        connect(&theme(), &Theme::changed, this, [&window] {
+            if (window.handle())
+                fill_until_drawn(window, theme().background());
+        });
+    }
 
     bool eventFilter(QObject* window, QEvent* event) override {
         if (event->type() == QEvent::PlatformSurface &&

@@ -54,6 +54,18 @@ TEST(PadState, SendsALargeEditInParts) {
     EXPECT_EQ(pad.server_text(), server_text);
 }
 
+TEST(PadState, ReplacesALongTextWithoutALongerOneOnTheWay) {
+    std::u16string server_text(3 * PadState::most_at_once, u'x');
+    const std::u16string other(server_text.size(), u'y');
+    PadState pad(textop::utf16_to_string(server_text));
+    std::uint64_t revision = 0;
+    for (auto part = type(pad, other); part; part = pad.ack(++revision)) {
+        server_text = part->op.apply(server_text).value();
+        EXPECT_LE(server_text.size(), other.size());
+    }
+    EXPECT_EQ(server_text, other);
+}
+
 TEST(PadState, KeepsLocalTextInFront) {
     PadState pad("");
     type(pad, u"x");

@@ -96,13 +96,14 @@ void announce(MessengerState& state) {
     tell_members(state, *envelope);
 }
 
-void leave_call(MessengerState& state, const std::string& group) {
+void leave_call(MessengerState& state, const std::string& group,
+                events::CallEnded::Reason reason = events::CallEnded::Reason::Ended) {
     const auto serial = state.calls->with([&](Table& table) -> std::optional<std::uint64_t> {
         const auto* call = table.current.get();
         return call && call->shown.voice_channel == group ? std::optional(call->serial) : std::nullopt;
     });
     if (serial)
-        end(state, {events::CallEnded::Reason::Ended}, serial);
+        end(state, {reason}, serial);
 }
 
 /// Whether the user is in the call of this room of the channel.
@@ -336,7 +337,7 @@ void leave(MessengerState& state) {
         [](ChannelTable& table) { return std::exchange(table.own, std::nullopt); });
     if (!own)
         return;
-    leave_call(state, own->group);
+    leave_call(state, own->group, events::CallEnded::Reason::Left);
     auto envelope = presence(state, own->group);
     envelope.state = "out";
     tell_members(state, envelope);

@@ -79,7 +79,9 @@ public:
             tell<events::PeerLeft>(left.peer);
             tell_changed();
         }
-        may_be_alone = m_call.ended_elsewhere && !m_call.anybody_present();
+        ++m_call.departures;
+        const bool is_deserted = m_call.shown.connected_at && m_call.is_for_two();
+        may_be_alone = (m_call.ended_elsewhere || is_deserted) && !m_call.anybody_present();
     }
 
     void take(report::PeerVerified& verified) {
@@ -188,6 +190,11 @@ public:
     }
 
     void take(report::FileOffered& offered) {
+        if (offered.peer == m_call.shown.own_peer) {
+            auto& file = add_file(offered.peer, std::move(offered.file), std::nullopt);
+            file.shown.saved_as = file.path;
+            return;
+        }
         // Others in the call know the ids of its files, and can't take their places.
         if (m_call.files.size() >= most_files || text::longer_than(offered.file.id, longest_id) ||
             m_call.received_file(offered.file.id))
@@ -206,22 +213,16 @@ public:
         }
     }
     void take(report::FileComplete& complete) {
-        if (complete.peer == m_call.shown.own_peer) {
-            auto& file = add_file(complete.peer, std::move(complete.file), std::nullopt);
-            file.shown.progress = 1;
-            file.shown.complete = true;
-            file.shown.saved_as = file.path;
-            return;
-        }
         auto* file = file_from(complete.peer, complete.file.id);
-        if (!file)
+        if (!file || file->shown.failed)
             return;
         const auto sender = m_call.people.find(complete.peer);
         if (sender != m_call.people.end() && sender->second.shown.account)
             file->account = sender->second.shown.account;
         file->shown.progress = 1;
         file->shown.complete = true;
-        arrived = complete.file.id;
+        if (!file->shown.own)
+            arrived = complete.file.id;
         tell<events::CallFile>(complete.file.id);
     }
     void take(const report::FileFailed& failed) {

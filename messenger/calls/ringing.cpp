@@ -62,13 +62,26 @@ awaitable<void> miss_later(std::shared_ptr<MessengerState> state, std::string ca
 }
 
 awaitable<void> end_when_alone(std::shared_ptr<MessengerState> state, std::uint64_t serial) {
-    asio::steady_timer timer(state->executor, state->calls->patience.alone);
+    struct Left {
+        int departures;
+        bool is_over;
+    };
+    const auto look = [&] {
+        return state->calls->with([&](Table& table) -> std::optional<Left> {
+            const auto* call = table.current.get();
+            if (!call || call->serial != serial || call->anybody_present())
+                return std::nullopt;
+            return Left{call->departures, call->ended_elsewhere};
+        });
+    };
+    const auto left = look();
+    if (!left)
+        co_return;
+    const auto& patience = state->calls->patience;
+    asio::steady_timer timer(state->executor, left->is_over ? patience.alone : patience.deserted);
     co_await timer.async_wait(use_awaitable);
-    const bool is_alone = state->calls->with([&](Table& table) {
-        return table.current && table.current->serial == serial && table.current->ended_elsewhere &&
-               !table.current->anybody_present();
-    });
-    if (is_alone)
+    // Who came back and left again is waited for anew.
+    if (const auto now = look(); now && now->departures == left->departures)
         end(*state, {events::CallEnded::Reason::Ended}, serial);
 }
 

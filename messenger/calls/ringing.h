@@ -30,7 +30,9 @@ struct EndNotice {
 };
 void tell_end(MessengerState& state, const EndNotice& notice);
 
-/// Ends a call that others have called over, unless somebody is still there after a moment.
+/// Ends a call that others have called over, unless somebody is still there after a moment. One for two
+/// people ends too, but later, when the other one has gone without a word: their line may come back, or their
+/// program has crashed, and the user's microphone would stay on.
 void wait_alone(MessengerState& state, std::uint64_t serial);
 
 /// Everybody else in a conversation.

@@ -142,8 +142,11 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
 
 std::optional<std::string> end(MessengerState& state, Ending ending, std::optional<std::uint64_t> serial) {
     auto call = state.calls->with([&](Table& table) -> std::unique_ptr<RunningCall> {
-        return table.current && (!serial || table.current->serial == *serial) ? std::move(table.current)
-                                                                              : nullptr;
+        if (!table.current || (serial && table.current->serial != *serial))
+            return nullptr;
+        table.ended = table.current->shown;
+        table.ended->link.clear(); // it would let others in
+        return std::move(table.current);
     });
     if (!call)
         return std::nullopt;
@@ -156,7 +159,11 @@ std::optional<std::string> end(MessengerState& state, Ending ending, std::option
                          .conversation = *shown.conversation,
                          .reason = "ended",
                          .nobody_came = shown.outgoing && !shown.connected_at});
+    const bool refused = ending.reason == events::CallEnded::Reason::Refused;
     state.emit(events::CallEnded{shown.id, ending.reason, std::move(ending.word)});
+    // Somebody else was quicker to take the last place.
+    if (refused && shown.voice_channel)
+        channels::leave(state);
     return shown.id;
 }
 

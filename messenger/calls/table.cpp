@@ -17,6 +17,10 @@ bool RunningCall::is_secret() const {
     return shown.conversation && conversation_kind(*shown.conversation) == ChatKind::Secret;
 }
 
+bool RunningCall::is_for_two() const {
+    return shown.conversation && conversation_kind(*shown.conversation) != ChatKind::Group && !room.server;
+}
+
 Participant& RunningCall::person(const std::string& peer) {
     const auto [found, is_new] = people.try_emplace(peer);
     if (is_new) {

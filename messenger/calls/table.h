@@ -51,6 +51,7 @@ struct RunningCall {
     std::set<AccountId> decliners{}; ///< members of the group that the user rings
     bool welcomed = false;           ///< the others can be met
     bool ended_elsewhere = false;    ///< somebody said that it is over
+    int departures = 0;              ///< of the others
     int quiet_reports = 0;           ///< the user's own
     std::vector<events::CallChat> chat{};
     std::vector<File> files{};
@@ -62,6 +63,8 @@ struct RunningCall {
     bool anybody_present(const std::optional<AccountId>& but = {}) const;
     /// Nothing of it is kept.
     bool is_secret() const;
+    /// One person called the other, and nobody else is expected.
+    bool is_for_two() const;
     /// Makes somebody known who isn't.
     Participant& person(const std::string& peer);
     File* received_file(std::string_view id);
@@ -79,6 +82,7 @@ struct Offer {
 
 struct Table {
     std::unique_ptr<RunningCall> current{};
+    std::optional<Call> ended{}; ///< the one before
     std::optional<Offer> ringing{};
     std::map<std::string, Offer, std::less<>> of_groups{}; ///< by conversation
     /// Who has lately said of which call that it is over: the user may be on their way into it.
@@ -111,6 +115,7 @@ public:
         std::chrono::milliseconds for_answer = std::chrono::seconds(60);
         std::chrono::milliseconds ringing = std::chrono::seconds(70); ///< when the caller says nothing more
         std::chrono::milliseconds alone = std::chrono::seconds(4); ///< after the others said that it is over
+        std::chrono::milliseconds deserted = std::chrono::minutes(1); ///< after the only other one has gone
     };
     Patience patience;
 

@@ -45,6 +45,10 @@ std::optional<Call> call(const Messenger& messenger) {
     });
 }
 
+std::optional<Call> ended_call(const Messenger& messenger) {
+    return messenger.state().calls->with([](calls::Table& table) { return table.ended; });
+}
+
 std::vector<CallLink> recent_call_links(const Messenger& messenger) {
     constexpr std::int64_t kept_for = 6 * 3'600'000;
     return messenger.state().calls->with([](calls::Table& table) {

@@ -21,6 +21,8 @@ constexpr std::int64_t most_waiting = 500;
 awaitable<void> wait_and_introduce(std::shared_ptr<MessengerState> state, std::vector<AccountId> accounts) {
     asio::steady_timer timer(state->executor, time_of_travel);
     co_await timer.async_wait(use_awaitable);
+    // Who saw the user's status by then may have asked.
+    std::erase_if(accounts, [&](const auto& account) { return !state->photo_questions.may_answer(account); });
     if (state->store->write([&](sqlite::Connection& db) { return introduce(*state, db, accounts); }))
         state->wake_outbox();
 }

@@ -8,6 +8,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/missing_photos.h"
+#include "messenger/groups/succession.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/gone_chats.h"
 #include "messenger/records/id_list.h"
@@ -108,17 +109,9 @@ sqlite::Result<void> make_due_answers(MessengerState& state, sqlite::Connection&
     return {};
 }
 
-Envelope letter_about(const std::string& group, std::int64_t ts) {
-    auto letter = Envelope::make(EnvelopeType::Conv);
-    letter.ts = ts;
-    letter.conv = group;
-    letter.conv_kind = word_of(ChatKind::Group);
-    return letter;
-}
-
 /// How the group stands, for those who aren't in it: they hear that, and nothing else.
 Envelope without_others(const ConversationRow& group, std::int64_t ts, const Member& owner) {
-    auto letter = letter_about(group.id, ts);
+    auto letter = record_about(group.id, ts);
     letter.members = {owner};
     return letter;
 }
@@ -131,11 +124,7 @@ sqlite::Result<std::optional<Envelope>> letter_for(MessengerState& state, sqlite
         const auto gone = TRY(gone_chats::find(db, news.conv));
         if (!gone || !gone->left_at)
             return std::nullopt;
-        auto letter = TRY(goodbye(state, db, news.conv, *gone->left_at));
-        if (letter.members && !find(*letter.members, news.account)) // who may only say that they belong there
-            std::erase_if(*letter.members,
-                          [](const Member& member) { return role_of(member) != GroupRole::Owner; });
-        return letter;
+        return TRY(goodbye(state, db, news.conv, *gone->left_at, news.account));
     }
     auto record = TRY(record_of(state, db, *group));
     const auto self = record.members->front();
@@ -290,50 +279,6 @@ sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection&
     for (const auto& news : TRY(db.all<GroupNewsRow>(outsiders, group.id)))
         TRY(queue_envelope(db, news.account, news.ik, answer));
     return {};
-}
-
-sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, const std::string& id,
-                                 std::int64_t ts) {
-    auto letter = letter_about(id, ts);
-    letter.state = "leave";
-    const auto group = TRY(ConversationRow::get(db, id));
-    if (!group)
-        return letter;
-    auto others = TRY(load(state, db, *group));
-    const bool has_owner = group->left || has_roles(others);
-    std::erase_if(others, [&](const Member& member) { return member.account == state.account(); });
-    if (has_owner)
-        appoint_owner(others);
-    for (auto& member : others)
-        member.name.reset(); // known, and too much for those who are offline
-    letter.members = std::move(others);
-    return letter;
-}
-
-sqlite::Result<void> ask_owner(MessengerState& state, sqlite::Connection& db, const ConversationRow& group) {
-    auto question = TRY(record_of(state, db, group));
-    question.state = question_state;
-    const auto* owner = owner_of(*question.members);
-    // Once about each state of the group, however often somebody claims it.
-    if (!owner || owner->account == state.account() ||
-        !state.photo_questions.may_ask(group.id + owner->account, std::to_string(group.roster_ts)))
-        return {};
-    return queue_envelope(db, owner->account, b64url_decode(owner->ik), question);
-}
-
-sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& db,
-                                     const ConversationRow& group, const Member& asker,
-                                     const Envelope& question) {
-    const auto key = b64url_decode(asker.ik);
-    const auto* self = find(*question.members, state.account());
-    if (!key || group.invite || !self || role_of(*self) != GroupRole::Owner)
-        return {};
-    if (group.my_role == GroupRole::Owner)
-        return tell_later(db, group, asker.account, *key);
-    // The user left once, and was brought in again. Whoever owns the group tells the asker that.
-    return question.ts < group.roster_ts
-               ? queue_envelope(db, asker.account, *key, TRY(goodbye(state, db, group.id, group.roster_ts)))
-               : sqlite::Result<void>();
 }
 
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,

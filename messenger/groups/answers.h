@@ -11,9 +11,6 @@
 /// Nobody answers an owner: two of them would never stop.
 namespace velmo::groups {
 
-/// The state of a record that changes nothing: a member asks the owner whether it is true.
-inline constexpr auto question_state = "ask";
-
 /// Remembers somebody who came into a group or got another role there, with their key: also when they have
 /// gone, their changes are answered.
 sqlite::Result<void> remember(sqlite::Connection& db, const MemberRow& member);
@@ -45,20 +42,6 @@ sqlite::Result<void> tell_everybody_gone(MessengerState& state, sqlite::Connecti
 /// The user is about to leave a group that they own: those outside who still wait for an answer get it now.
 /// Nobody else may know of them.
 sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection& db, ConversationRow& group);
-/// That the user has left a group, as of that time, and who was in it then, with its new owner. Others may
-/// know of more people there, or fewer: all must name the same owner, who tells those whom nobody else knows.
-sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, const std::string& group,
-                                 std::int64_t ts);
-
-/// Somebody else says that they own the group. Asks the owner whom the user knows of: they answer how it
-/// stands, or that they have left.
-sqlite::Result<void> ask_owner(MessengerState& state, sqlite::Connection& db, const ConversationRow& group);
-/// A member asks so, who takes the user for the owner. Who isn't that any more tells them what they have
-/// missed.
-sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& db,
-                                     const ConversationRow& group, const Member& asker,
-                                     const Envelope& question);
-
 /// Lets somebody hear how the group stands as soon as they are online: what others couldn't pass on.
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,
                                 const AccountId& account, const Bytes& key);

@@ -117,12 +117,17 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
     return has_new_photo;
 }
 
+Envelope record_about(const std::string& group, std::int64_t ts) {
+    auto record = Envelope::make(EnvelopeType::Conv);
+    record.ts = ts;
+    record.conv = group;
+    record.conv_kind = word_of(ChatKind::Group);
+    return record;
+}
+
 sqlite::Result<Envelope> record_of(MessengerState& state, sqlite::Connection& db,
                                    const ConversationRow& group) {
-    auto record = Envelope::make(EnvelopeType::Conv);
-    record.ts = group.roster_ts;
-    record.conv = group.id;
-    record.conv_kind = word_of(ChatKind::Group);
+    auto record = record_about(group.id, group.roster_ts);
     record.title = group.title;
     record.timer = group.timer;
     record.history = group.history;

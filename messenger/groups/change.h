@@ -23,6 +23,8 @@ void take_own_place(ConversationRow& group, const Member& self);
 /// now, or none any more.
 sqlite::Result<bool> take_photo(sqlite::Connection& db, ConversationRow& group, const Envelope& record);
 
+/// A record that says nothing of the group yet.
+Envelope record_about(const std::string& group, std::int64_t ts);
 /// The record of a group as it is stored.
 sqlite::Result<Envelope> record_of(MessengerState& state, sqlite::Connection& db,
                                    const ConversationRow& group);

@@ -48,6 +48,11 @@ sqlite::Result<void> keep_claim(const Incoming& record) {
                             .envelope = record.envelope});
 }
 
+sqlite::Result<bool> has_claimed(sqlite::Connection& db, std::string_view group, const AccountId& account) {
+    return db.one<bool>("SELECT EXISTS (SELECT 1 FROM deferred WHERE conv = ? AND \"from\" = ? AND type = ?)",
+                        group, account, tag_of(EnvelopeType::Conv));
+}
+
 sqlite::Result<void> take(const Incoming& record) {
     const auto& group = *record.envelope.conv;
     for (auto& arrival : TRY(kept::of_conversation(record.db, group))) {

@@ -20,7 +20,9 @@ struct AppliedPage;
 } // namespace groups
 
 /// Catches up on what was said in the user's groups while they were away, or before they came: asks one
-/// member after the other for pages of the history, the newest first, until nothing new comes.
+/// member after the other for pages of the history, the newest first, until nothing new comes. Whoever has
+/// come into a group asks somebody else once more some seconds later. What is still on its way to the others
+/// by then comes from its authors: see newcomers.h.
 class History {
 public:
     /// Begins anew with one group. Who was asked before is asked last.

@@ -8,6 +8,7 @@
 #include "messenger/groups/early.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/groups/newcomers.h"
+#include "messenger/groups/succession.h"
 #include "messenger/groups/texts.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
@@ -80,19 +81,15 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         TRY(gone_chats::note_absence(in.db, id, record.ts));
         return false;
     }
-    const auto& author = *groups::find(members, in.sender);
-    const bool asks = record.state == groups::question_state;
-    if (!asks && !groups::may_manage(members, author))
+    if (!groups::may_manage(members, *groups::find(members, in.sender)))
         return false;
     // Also to those of an older record: the user left without having heard of them.
     if (groups::role_of(*self) != GroupRole::Member &&
-        TRY(gone_chats::say_goodbye_again(in.state, in.db, id, asks ? Roster{author} : members))) {
+        TRY(gone_chats::say_goodbye_again(in.state, in.db, id, members))) {
         in.after.refresh_watch();
         in.after.then([](MessengerState& state) { state.wake_answers(); });
         return false;
     }
-    if (asks)
-        return false;
     const auto gone = TRY(gone_chats::find(in.db, id));
     if (record.ts <= std::max(gone ? gone->ts : 0, known ? known->roster_ts : 0))
         return false;
@@ -176,16 +173,23 @@ void greet_newcomers(const Incoming& in, const Roster& before, const Roster& aft
     });
 }
 
+/// Somebody has made a change that they may not make. If they say that they own the group, the user may only
+/// not have heard of it.
+sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& group,
+                                     const Envelope& record) {
+    if (groups::role_of(*groups::find(*record.members, in.sender)) != GroupRole::Owner)
+        return {};
+    TRY(early::keep_claim(in));
+    TRY(groups::ask_owner(in.state, in.db, group));
+    in.after.wake_outbox();
+    return {};
+}
+
 sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& record) {
     const auto before = TRY(groups::load(in.state, in.db, group));
     const auto* author = groups::find(before, in.sender);
     if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
         return {};
-    if (author && record.state == groups::question_state) {
-        in.after.wake_outbox();
-        in.after.then([](MessengerState& state) { state.wake_answers(); });
-        return groups::answer_question(in.state, in.db, group, *author, record);
-    }
     const bool allowed = author && groups::may_change(before, *record.members, *author);
     const bool counts = allowed && record.ts > group.roster_ts;
     const bool was_absent = allowed && tells_of_absence(in, group, record, counts);
@@ -211,30 +215,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     tell(in, group.id, new_photo);
     if (counts)
         return early::take(in);
-    const bool claims_ownership =
-        author && groups::role_of(*groups::find(*record.members, in.sender)) == GroupRole::Owner;
-    if (claims_ownership && !allowed && record.ts > group.roster_ts) {
-        TRY(early::keep_claim(in));
-        TRY(groups::ask_owner(in.state, in.db, group));
-        in.after.wake_outbox();
-    }
-    return {};
-}
-
-/// The others, after the sender has left. Who follows an owner depends on who else is in the group, and not
-/// everybody knows the same of that: so the owner's word counts.
-Roster without_sender(const Incoming& in, const Envelope& goodbye, const Roster& before) {
-    auto others = before;
-    std::erase_if(others, [&](const Member& member) { return member.account == in.sender; });
-    if (!groups::has_roles(before))
-        return others;
-    const auto* heir = goodbye.members ? groups::owner_of(*goodbye.members) : nullptr;
-    if (heir && groups::role_of(*groups::find(before, in.sender)) == GroupRole::Owner)
-        for (auto& member : others)
-            if (member.account == heir->account)
-                member.role = heir->role;
-    groups::appoint_owner(others);
-    return others;
+    return !allowed && record.ts > group.roster_ts ? look_into_claim(in, group, record)
+                                                   : sqlite::Result<void>();
 }
 
 /// A member has left, whenever that was.
@@ -242,8 +224,8 @@ sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group, const
     const auto before = TRY(groups::load(in.state, in.db, group));
     if (!groups::find(before, in.sender))
         return {};
-    const auto after = without_sender(in, goodbye, before);
-    const auto names = TRY(groups::Names::load(in.state, in.db, before));
+    const auto after = TRY(groups::after_leaving(in.db, before, in.sender, goodbye));
+    const auto names = TRY(groups::Names::load(in.state, in.db, before, after));
     std::vector lines{fmt::format("{} left", names.who(in.sender))};
     const auto* owner = groups::owner_of(after);
     const auto* old_owner = groups::owner_of(before);
@@ -257,6 +239,8 @@ sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group, const
     TRY(groups::store(in.state, in.db, group, after, groups::Keys::AsKnown));
     for (const auto& line : lines)
         TRY(conversations::add_system_message(in.db, group.id, line));
+    if (goodbye.members && groups::may_manage(before, *groups::find(before, in.sender)))
+        TRY(groups::remember_named(in.db, group.id, *goodbye.members));
     if (has_new_owner && owner->account == in.own())
         TRY(groups::tell_everybody_gone(in.state, in.db, group));
     TRY(groups::answer_later(in.state, in.db, group,
@@ -281,6 +265,13 @@ sqlite::Result<bool> incoming::group_record(const Incoming& in) {
     }
     if (!record.members || !is_authentic(in, *record.members))
         return false;
+    if (record.state == groups::question_state) {
+        TRY(groups::answer_question(in.state, in.db, group, *groups::find(*record.members, in.sender),
+                                    record));
+        in.after.wake_outbox();
+        in.after.then([](MessengerState& state) { state.wake_answers(); });
+        return false;
+    }
     if (!is_inside)
         return join(in, std::move(group), record);
     TRY(update(in, std::move(*group), record));

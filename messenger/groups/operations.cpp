@@ -9,6 +9,7 @@
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/history_apply.h"
+#include "messenger/groups/succession.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
@@ -180,7 +181,9 @@ Result<> join_group(MessengerState& state, const std::string& id) {
 /// alone.
 Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow group) {
     TRY(groups::answer_outsiders(state, db, group));
-    const auto goodbye = TRY(groups::goodbye(state, db, group.id, conversations::next_time(state, group)));
+    auto goodbye = TRY(groups::goodbye(state, db, group.id, conversations::next_time(state, group)));
+    if (group.my_role != GroupRole::Owner || group.invite)
+        goodbye.members.reset(); // nobody has to follow the user
     group.left = true;
     group.my_role.reset();
     group.answer_at.reset();

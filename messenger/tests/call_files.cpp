@@ -48,6 +48,7 @@ TEST_F(CallFilesTest, GoToTheOthersAndAreKeptByThoseWhoWantThem) {
     EXPECT_EQ(file.size, 300'000);
     EXPECT_FALSE(file.saved_as);
     EXPECT_EQ(views::call_chat(ben).at(0).file, file.id);
+    EXPECT_TRUE(eventually([&] { return views::call_files(ada).at(0).complete; }));
     EXPECT_TRUE(views::call_files(ada).at(0).own);
 
     const auto saved = operations::save_call_file(ben, file.id).wait().value();

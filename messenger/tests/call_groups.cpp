@@ -108,6 +108,7 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
     cleo.close();
     ASSERT_TRUE(talk({&ada, &ben}));
     ASSERT_TRUE(operations::leave_voice_channel(ben).wait());
+    ben.expect<events::CallEnded>([](auto& event) { return event.reason == Reason::Left; });
     EXPECT_TRUE(eventually(
         [&] { return !views::call(ada) && views::voice_channel(dan, group).members.size() == 1; }));
     EXPECT_TRUE(views::voice_channel(ada, group).joined);
@@ -121,6 +122,29 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
     // Another call is more important.
     ASSERT_TRUE(operations::start_call(dan, dan->state().direct_conversation(ada.account())).wait());
     EXPECT_FALSE(views::current_voice_channel(dan));
+}
+
+TEST_F(GroupCallsTest, OfFiveWhoEnterAVoiceChannelAtOnceOneIsLeftOut) {
+    User eve{server->url()};
+    introduce(ada, eve);
+    start_all();
+    start(eve);
+    const std::vector<User*> everybody{&ada, &ben, &cleo, &dan, &eve};
+    const auto group = form_group({&ben, &cleo, &dan, &eve});
+    for (const auto* user : everybody)
+        ASSERT_TRUE(eventually([&] { return (*user)->state().presence.online().size() == 4; }));
+    std::vector<Operation<>> entering;
+    for (auto* user : everybody)
+        entering.push_back(operations::join_voice_channel(*user, group));
+    for (auto& operation : entering)
+        ASSERT_TRUE(std::move(operation).wait());
+    const auto knows_who_is_in = [&](const User* user) {
+        const auto channel = views::voice_channel(*user, group);
+        const auto call = views::call(*user);
+        return channel.joined ? channel.members.size() == 3 && call && call->members.size() == 3
+                              : channel.members.size() == 4 && channel.full && !call;
+    };
+    EXPECT_TRUE(eventually([&] { return std::ranges::all_of(everybody, knows_who_is_in); }));
 }
 
 /// Whatever the user does while their devices begin counts.

@@ -156,7 +156,12 @@ TEST_F(CallsTest, NobodyIsDisturbedInACall) {
     start(cleo);
     ASSERT_TRUE(eventually([&] { return cleo->state().presence.is_online(ada.account()); }));
     ASSERT_TRUE(operations::start_call(cleo, cleo->state().direct_conversation(ada.account())).wait());
-    EXPECT_EQ(cleo.expect<events::CallEnded>().reason, Reason::Busy);
+    const auto end = cleo.expect<events::CallEnded>();
+    EXPECT_EQ(end.reason, Reason::Busy);
+    const auto ended = views::ended_call(cleo);
+    ASSERT_TRUE(ended);
+    EXPECT_EQ(ended->id, end.call);
+    EXPECT_EQ(ended->conversation, cleo->state().direct_conversation(ada.account()));
     EXPECT_TRUE(ada.expect<events::MissedCall>().busy);
     EXPECT_TRUE(hears(ada, 1) || eventually([&] { return hears(ada, 1); }));
 }
@@ -170,6 +175,15 @@ TEST_F(CallsTest, WhoCallsAnewHasLeftTheCallBefore) {
     EXPECT_EQ(ada.expect<events::CallEnded>().call, first);
     ASSERT_TRUE(operations::answer_call(ada, ada.expect<events::CallOffered>().call).wait());
     EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+}
+
+/// Ben's program was killed, and he doesn't come back.
+TEST_F(CallsTest, EndsAWhileAfterTheOtherOneHasGone) {
+    start_both();
+    talk();
+    ada->state().calls->patience.deserted = 1ms;
+    ben->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
+    EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
 }
 
 /// A stranger who knows the id of a call can't end it.

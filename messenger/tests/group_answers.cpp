@@ -7,9 +7,7 @@
 namespace velmo {
 namespace {
 
-using testing::Contains;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 /// Ada owns a group, Ben and Cleo are admins there, and all have heard of that.
 struct AgreementTest : GroupTest {
@@ -99,29 +97,35 @@ TEST_F(AgreementTest, AnOwnerWhoLeavesAnswersBefore) {
 
 TEST_F(AgreementTest, WhoHasMissedThatTheOwnerLeftAsksThem) {
     const auto& heir = ben.account() < cleo.account() ? ben : cleo;
+    const std::vector<const User*> all{&ada, &ben, &cleo, &dan};
     ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
-    ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo, &dan}, group); }));
-    const auto heir_changes_it = [&](const std::vector<const User*>& members) {
-        // Dan still takes her for the owner.
+    ASSERT_TRUE(eventually([&] { return agree(all, group); }));
+    /// Dan takes Ada for the owner, and may not know that somebody is there who owns it.
+    const auto mislead_dan = [&](const std::string& unknown) {
         EXPECT_TRUE(dan->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-            TRY(db.run("UPDATE member SET role = 'admin' WHERE conv = ? AND role = 'owner'", group));
             TRY(db.run("UPDATE conversation SET rosterTs = rosterTs - 1 WHERE id = ?", group));
+            TRY(db.run("DELETE FROM member WHERE account = ?", unknown));
+            TRY(db.run("UPDATE member SET role = 'admin' WHERE role = 'owner'"));
             TRY(db.run("INSERT INTO member(conv, account, ik, role) SELECT conv, account, ik, 'owner' "
                        "FROM groupPerson WHERE account = ? ON CONFLICT DO UPDATE SET role = 'owner'",
                        ada.account()));
             return {};
         }));
-        const auto title = fmt::format("{} members", members.size());
-        ASSERT_TRUE(operations::rename_group(heir, group, title).wait());
-        EXPECT_TRUE(eventually([&] { return agree(members, group); }));
     };
     ASSERT_TRUE(operations::leave_group(ada, group).wait());
-    ASSERT_TRUE(eventually([&] { return !is_in(ada, group) && agree({&ben, &cleo, &dan}, group); }));
-    heir_changes_it({&ben, &cleo, &dan});
+    ASSERT_TRUE(eventually([&] { return is_one(all, group); }));
+    mislead_dan("nobody");
+    ASSERT_TRUE(operations::rename_group(heir, group, "Walkers").wait());
+    EXPECT_TRUE(eventually([&] { return is_one(all, group); }));
 
     ASSERT_TRUE(operations::add_members(heir, group, {ada.account()}).wait());
-    ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo, &dan}, group); }));
-    heir_changes_it({&ada, &ben, &cleo, &dan});
+    ASSERT_TRUE(eventually([&] { return agree(all, group); }));
+    ada.close(); // she has just answered him, and does so rarely
+    ada.open();
+    start(ada);
+    mislead_dan(heir.account());
+    ASSERT_TRUE(operations::rename_group(heir, group, "Runners").wait());
+    EXPECT_TRUE(eventually([&] { return agree(all, group); }));
 }
 
 TEST_F(AgreementTest, ReachesThoseWhoAreInvisibleOrBlocked) {
@@ -187,7 +191,8 @@ struct OwnerTest : IntakeTest {
         leave.state = "leave";
         return leave;
     }
-    Envelope record(const std::vector<const Person*>& members, std::optional<std::string> role = "admin") {
+    Envelope record(const std::vector<const Person*>& members,
+                    const std::optional<std::string>& role = "admin") {
         auto record = Envelope::make(EnvelopeType::Conv);
         record.conv = group;
         record.title = "Mine";

@@ -220,9 +220,13 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
 
     const std::vector<const User*> all{&ada, &ben, &cleo, &dan, &eve, &fay};
     EXPECT_TRUE(eventually([&] { return GroupTest::is_one(all, group); })) << views_of_all();
-    for (const auto* user : {&ben, &cleo})
+    // Also those who were taken out now and then: others may have heard of it late that they are in again.
+    for (const auto* user : all) {
+        if (!GroupTest::is_in(*user, group))
+            continue;
         EXPECT_TRUE(eventually([&] { return said(*user) == said(ada); }))
             << whereabouts(differences(said(ada), said(*user))) << views_of_all();
+    }
     EXPECT_FALSE(said(ada).empty());
 
     ASSERT_TRUE(operations::add_members(ada, group, {fay.account()}).wait());

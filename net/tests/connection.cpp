@@ -99,8 +99,8 @@ TEST_F(NetClientTest, LeavesAServerThatFellSilent) {
 
 TEST_F(NetClientTest, HearsAnAnswerThatIsQuickerThanItsOwnWriting) {
     auto settings = short_times();
-    settings.times.ping_every = 1500ms;
-    settings.times.frame_answer = 500ms;
+    settings.times.ping_every = 3s;
+    settings.times.frame_answer = 1s;
     make_client(settings);
     auto start = Clock::now();
     client->start();
@@ -118,7 +118,7 @@ TEST_F(NetClientTest, HearsAnAnswerThatIsQuickerThanItsOwnWriting) {
     peer.read_bytes(size - 1);
 
     EXPECT_EQ(peer.read().payload, R"({"t":"ping"})");
-    EXPECT_GE(Clock::now() - start, 1500ms) << "the client asked for an answer that it had";
+    EXPECT_GE(Clock::now() - start, 3s) << "the client asked for an answer that it had";
 }
 
 TEST_F(NetClientTest, LeavesAServerThatTakesNothing) {

@@ -27,12 +27,13 @@ TEST_F(CallTest, FilesGoToEverybodyInTheirOrder) {
         std::ofstream(path, std::ios::binary) << content;
         ann.call->send_file({std::to_string(size), "file", "a/b.txt", "text/plain", path, size});
     }
-    EXPECT_EQ(ann.expect<FileComplete>().file.id, "0");
+    EXPECT_EQ(ann.expect<FileOffered>().file.id, "0");
     for (const auto& content : contents) {
         const auto arrived = ben.expect<FileComplete>().file;
         EXPECT_EQ(arrived.size, content.size());
         EXPECT_EQ(arrived.path.filename(), "b.txt");
         EXPECT_TRUE(content_of(arrived.path) == content) << content.size();
+        EXPECT_EQ(ann.expect<FileComplete>().file.id, arrived.id);
     }
     ann.call->send_file({"missing", "file", "n", "m", folder.path() / "missing", 1});
     EXPECT_EQ(ann.expect<FileFailed>().file, "missing");
