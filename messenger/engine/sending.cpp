@@ -45,9 +45,10 @@ void send_now(MessengerState& state, std::string_view to, const Envelope& envelo
         state.spawn(await_in_vain(state.net.send_envelope(to, kind, *sealed, extras)));
 }
 
-awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope) {
+awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope,
+                              std::string kind) {
     if (auto sealed = seal(*state, to, envelope))
-        std::ignore = co_await state->net.send_envelope(to, "eph", *sealed);
+        std::ignore = co_await state->net.send_envelope(to, kind, *sealed);
 }
 
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,

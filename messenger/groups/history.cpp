@@ -6,6 +6,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/groups/history_page.h"
+#include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/transfers/fetching.h"
 
@@ -60,6 +61,24 @@ void note_given_out(MessengerState& state, const std::string& group) {
     });
     for (const auto& message : messages.value_or(std::vector<std::string>()))
         state.departures.note_silence(message);
+}
+
+std::optional<Envelope> page_for(MessengerState& state, const AccountId& member, const std::string& group,
+                                 const History::Question& question) {
+    note_given_out(state, group);
+    auto found = state.store->read_aside([&](sqlite::Connection& db) {
+        return groups::history_page(db, group, member, groups::HistoryPlace::from(question.cursor));
+    });
+    if (!found || !*found)
+        return std::nullopt;
+    auto page = Envelope::make(EnvelopeType::SyncPage);
+    page.conv = group;
+    page.target = question.mark;
+    page.recs = std::move((*found)->records);
+    page.next = std::move((*found)->next);
+    if (const auto row = conversation(state, group); row && (!row->hist_done || row->sync_cursor))
+        page.state = still_catching_up;
+    return page;
 }
 
 awaitable<void> wait(std::shared_ptr<MessengerState> state, std::chrono::milliseconds time) {
@@ -228,24 +247,33 @@ bool History::has_gaps(const Envelope& page) {
     return found != m_runs.end() && (found->second.gaps |= page.state == still_catching_up);
 }
 
-void History::answer(MessengerState& state, const AccountId& sender, const Envelope& request) {
-    if (!request.conv || !request.target)
-        return;
-    note_given_out(state, *request.conv);
-    auto found = state.store->read_aside([&](sqlite::Connection& db) {
-        return groups::history_page(db, *request.conv, sender, groups::HistoryPlace::from(request.cursor));
-    });
-    if (!found || !*found)
-        return;
-    auto page = Envelope::make(EnvelopeType::SyncPage);
-    page.conv = request.conv;
-    page.target = request.target;
-    page.recs = std::move((*found)->records);
-    page.next = std::move((*found)->next);
-    if (const auto group = conversation(state, *request.conv);
-        group && (!group->hist_done || group->sync_cursor))
-        page.state = still_catching_up;
-    send_now(state, sender, page, "sync");
+void History::answer(MessengerState& state, const AccountId& member, const std::string& group,
+                     Question question) {
+    std::unique_lock lock(m_lock);
+    const auto [questions, is_first] = m_questions.try_emplace(member);
+    questions->second.insert_or_assign(group, std::move(question));
+    lock.unlock(); // the first step may be done here and now
+    if (is_first)
+        state.spawn(answer_all(state.shared_from_this(), member));
+}
+
+std::optional<std::pair<std::string, History::Question>> History::next_question(const AccountId& member) {
+    std::lock_guard lock(m_lock);
+    const auto questions = m_questions.find(member);
+    if (questions->second.empty()) {
+        m_questions.erase(questions);
+        return std::nullopt;
+    }
+    auto next = questions->second.extract(questions->second.begin());
+    return std::pair(std::move(next.key()), std::move(next.mapped()));
+}
+
+awaitable<void> History::answer_all(std::shared_ptr<MessengerState> state, AccountId member) {
+    while (const auto next = state->history.next_question(member)) {
+        const auto& [group, question] = *next;
+        if (auto page = page_for(*state, member, group, question))
+            co_await send_and_wait(state, member, std::move(*page), "sync");
+    }
 }
 
 awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId sender, Envelope page) {
@@ -332,9 +360,11 @@ void History::settle_for_parts(MessengerState& state, const std::string& group) 
 // Neither question nor answer is stored, and both take their time: it isn't spent in the transaction that
 // others wait for.
 sqlite::Result<bool> incoming::history_request(const Incoming& in) {
-    in.after.then([sender = in.sender, request = in.envelope](MessengerState& state) {
-        History::answer(state, sender, request);
-    });
+    const auto& [group, mark, cursor] = std::tie(in.envelope.conv, in.envelope.target, in.envelope.cursor);
+    if (!group || !mark || !is_usable_id(*mark) || !TRY(is_member(in.db, *group, in.sender)))
+        return false;
+    in.after.then([sender = in.sender, group = *group, question = History::Question{*mark, cursor}](
+                      MessengerState& state) { state.history.answer(state, sender, group, question); });
     return false;
 }
 

@@ -35,8 +35,14 @@ public:
     /// The link went down: nobody answers any more.
     void forget();
 
-    /// Sends somebody the page that they ask for, if they may have it.
-    static void answer(MessengerState& state, const AccountId& sender, const Envelope& request);
+    /// What a member asks for: a page of a group's history.
+    struct Question {
+        std::string mark; ///< for the answer
+        std::optional<std::string> cursor;
+    };
+    /// Sends somebody the page that they ask for, if they may have it. The next one has to wait until it has
+    /// left: a flood of questions would keep the user's own messages from going out.
+    void answer(MessengerState& state, const AccountId& member, const std::string& group, Question question);
     /// Takes in a page if it is the one that was asked for.
     static awaitable<void> take(std::shared_ptr<MessengerState> state, AccountId sender, Envelope page);
 
@@ -76,7 +82,12 @@ private:
     static awaitable<void> ask_later(std::shared_ptr<MessengerState> state, std::string group,
                                      std::string question, bool at_once);
 
+    static awaitable<void> answer_all(std::shared_ptr<MessengerState> state, AccountId member);
+    std::optional<std::pair<std::string, Question>> next_question(const AccountId& member);
+
     std::mutex m_lock; ///< held for a look-up only
+    /// By member and group, of which each has one question at a time: the newest counts.
+    std::map<AccountId, std::map<std::string, Question>> m_questions;
     std::map<std::string, Run> m_runs;
     std::set<std::string> m_done; ///< groups, since the link came up
     /// Who was still catching up themselves when they were asked, since the link came up.

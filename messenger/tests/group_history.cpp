@@ -253,6 +253,17 @@ TEST_F(HistoryTest, APlaceIsReadWithCare) {
         EXPECT_EQ(HistoryPlace::from(text).text(), place) << text.value_or("none");
 }
 
+/// The link takes sixty frames a second, in their order.
+TEST_F(HistoryTest, AFloodOfQuestionsKeepsNobodyFromWriting) {
+    start(ada);
+    start(ben);
+    group = form_group({&ben});
+    for (int i = 0; i < 3000; ++i)
+        ada->state().history.answer(ada->state(), ben.account(), group, {std::to_string(i), {}});
+    write(ada, group, "still here");
+    EXPECT_TRUE(eventually([&] { return texts_of(ben, group) == std::vector<std::string>{"still here"}; }));
+}
+
 TEST_F(HistoryTest, NobodyMakesItsGapsGrowForEver) {
     start(ben);
     group = "g:club";
