@@ -128,7 +128,8 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     Outcome outcome{.text = !change.is_noop(), .people = true};
     if (outcome.text) {
         take_in(change);
-        m_changed = m_changed || arrival.revision > 0;
+        // Opening the note changes nothing, but both sides' words together are a text that nobody had before.
+        m_changed = m_changed || arrival.revision > 0 || !missing.is_noop();
     }
     m_connected = true;
     m_pad.load(textop::utf16_to_string(arrival.text), arrival.revision, false);

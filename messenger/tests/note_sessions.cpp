@@ -84,6 +84,20 @@ private:
 
 } // namespace
 
+/// Else an older copy would take the place of what two people wrote apart.
+TEST(NoteSessions, MakeATextNewerOnlyByWords) {
+    const auto opened = [](std::string_view text, std::u16string there) {
+        Session session(pad, text, "plan ");
+        session.join();
+        const auto versions = session.versions();
+        const Session::Arrival arrival{.text = std::move(there)};
+        session.load(versions, arrival, Session::merge(versions, arrival), "ada");
+        return std::pair(session.text(), session.changed());
+    };
+    EXPECT_EQ(opened("plan adas ", u"plan bens "), std::pair(std::u16string(u"plan bens adas "), true));
+    EXPECT_EQ(opened("plan ", u"plan bens "), std::pair(std::u16string(u"plan bens "), false));
+}
+
 /// Everything happens in any order: the first one stays connected, the others come and go.
 TEST(NoteSessions, EndWithEveryWordOnce) {
     for (unsigned seed = 0; seed < 1000; ++seed) {
