@@ -55,16 +55,23 @@ void TaskGroup::spawn(awaitable<void> work) {
         std::lock_guard lock(m_lock);
         m_tasks.insert(task);
     }
-    asio::co_spawn(
-        task->strand, std::move(work),
-        asio::bind_cancellation_slot(task->signal.slot(), [this, task](std::exception_ptr failure) {
-            {
-                std::lock_guard lock(m_lock);
-                m_tasks.erase(task);
-            }
-            if (!task->ended)
-                log_failure(failure);
-        }));
+    const auto forget = [this, task] {
+        std::lock_guard lock(m_lock);
+        m_tasks.erase(task);
+    };
+    // On the strand, where stop() finds it either suspended or not begun. A coroutine that is cancelled
+    // before its first step takes the program with it.
+    asio::post(task->strand, [task, forget, work = std::move(work)]() mutable {
+        if (task->ended)
+            return forget();
+        asio::co_spawn(
+            task->strand, std::move(work),
+            asio::bind_cancellation_slot(task->signal.slot(), [task, forget](std::exception_ptr failure) {
+                forget();
+                if (!task->ended)
+                    log_failure(failure);
+            }));
+    });
 }
 
 void TaskGroup::stop() {

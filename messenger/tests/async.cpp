@@ -1,12 +1,14 @@
 #include "messenger/engine/async.h"
 
 #include <boost/asio/co_spawn.hpp>
+#include <boost/asio/this_coro.hpp>
 #include <boost/asio/thread_pool.hpp>
 #include <boost/asio/use_future.hpp>
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <future>
+#include <thread>
 
 namespace velmo {
 namespace {
@@ -78,6 +80,28 @@ TEST_F(AsyncTest, ATaskThatFailsBeginsAgain) {
         co_return;
     });
     wait_until([&] { return runs == 2; });
+}
+
+/// Whoever closes their account doesn't know what has just begun.
+TEST_F(AsyncTest, TasksEndThatAreJustBeginning) {
+    TaskGroup tasks(pool.get_executor());
+    const auto work = []() -> awaitable<void> {
+        asio::steady_timer timer(co_await asio::this_coro::executor, std::chrono::hours(1));
+        co_await timer.async_wait(use_awaitable);
+    };
+    std::atomic<bool> over = false;
+    std::jthread spawning([&] {
+        for (int i = 0; i < 5000; ++i)
+            tasks.spawn(work());
+        over = true;
+    });
+    while (!over) {
+        tasks.stop();
+        std::this_thread::sleep_for(1ms);
+    }
+    spawning.join();
+    tasks.stop();
+    pool.join();
 }
 
 } // namespace
