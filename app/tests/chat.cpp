@@ -119,6 +119,9 @@ TEST_F(ChatTest, KeepsTheKeyboardWhereItIsExpected) {
     ASSERT_EQ(stage().focus(), "attach");
     hand().press_key(Qt::Key_Space);
     stage().wait_until([&] { return stage().shows("attach-files"); });
+    stage().picture();
+    EXPECT_LT(middle_of(stage().element("attach-poll")).y(), stage().element("attach").mapToScene({}).y())
+        << "the button stays in view, also the first time";
     hand().press_key(Qt::Key_Escape);
     stage().wait_until([&] { return stage().focus() == "attach"; });
     EXPECT_EQ(stage().value("attach", "visualFocus"), true) << "the menu gives back what it was lent";
