@@ -1,3 +1,4 @@
+#include "app/home/chat_rows.h"
 #include "app/script/script.h"
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
@@ -207,6 +208,22 @@ TEST_F(ChatTest, OpensAnInvitationInTheWindow) {
     hand().press_key(Qt::Key_Tab);
     hear("Far" + std::string(100, '\n') + "below");
     stage().wait_until([&] { return stage().focus() == "messages"; });
+}
+
+TEST_F(ChatTest, CountsNothingAsUnreadThatIsReadAsItComes) {
+    const Home& home = *shell().home();
+    std::vector<std::string> titles;
+    std::vector<int> badges;
+    QObject::connect(&home, &Home::titleChanged, &stage().window(),
+                     [&] { titles.push_back(home.title().toStdString()); });
+    QObject::connect(home.chat_rows(), &QAbstractItemModel::dataChanged, &stage().window(),
+                     [&] { badges.push_back(home.chat_rows()->rows().front().unread); });
+    for (const char* text : {"One", "Two", "Three"})
+        hear(text);
+    stage().wait_until(
+        [&] { return view().entry()->unread == 0 && home.chat_rows()->rows().front().line == "Three"; });
+    EXPECT_THAT(titles, testing::Each("velmo"));
+    EXPECT_THAT(badges, testing::AllOf(testing::Not(testing::IsEmpty()), testing::Each(0)));
 }
 
 TEST_F(ChatTest, DeletesWhatIsPickedOut) {
