@@ -110,9 +110,15 @@ void MessageDocument::place_link(const TextPart& link) {
         const int to = std::min(end, line.textStart() + line.textLength());
         if (from >= to)
             continue;
-        const qreal begin = line.cursorToX(from);
-        const qreal finish = line.cursorToX(to - 1, QTextLine::Trailing);
-        const QRectF place(std::min(begin, finish), line.y(), std::abs(finish - begin), line_height);
+        // Among letters that run the other way, its ends may lie within it.
+        qreal left = line.cursorToX(from), right = left;
+        for (int letter = from; letter < to; ++letter) {
+            for (const auto edge : {QTextLine::Leading, QTextLine::Trailing}) {
+                left = std::min(left, line.cursorToX(letter, edge));
+                right = std::max(right, line.cursorToX(letter, edge));
+            }
+        }
+        const QRectF place(left, line.y(), right - left, line_height);
         m_shown_links.push_back({.address = block.text().sliced(start, end - start),
                                  .place = place.translated(layout.position())});
     }

@@ -226,6 +226,23 @@ TEST_F(ChatTest, CountsNothingAsUnreadThatIsReadAsItComes) {
     EXPECT_THAT(badges, testing::AllOf(testing::Not(testing::IsEmpty()), testing::Each(0)));
 }
 
+TEST_F(ChatTest, GivesATextWithoutInkALine) {
+    const auto seen = hear("One");
+    const auto unseen = hear("\u200b");
+    const auto next = hear("Two");
+    EXPECT_EQ(row(unseen).height(), row(next).height());
+    EXPECT_TRUE(stage().shows(named("msg-", seen)));
+}
+
+TEST(MessageText, UnderlinesAWholeLinkAmongWordsFromRightToLeft) {
+    const auto width_in = [](const QString& text) {
+        Stage stage("MessageText { width: 600; text: \"" + text + "\" }");
+        return stage.element("link-0").width();
+    };
+    const QString link = "https://example.org/שלום";
+    EXPECT_EQ(width_in("ראו " + link + " בבקשה"), width_in(link));
+}
+
 TEST_F(ChatTest, DeletesWhatIsPickedOut) {
     const auto heard = hear("Keep this");
     const auto one = say("One");
