@@ -50,6 +50,11 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     }
     hand().press_key(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
     EXPECT_EQ(text(), "Our Plans");
+    for (const char* step : {"undo", "redo"}) {
+        stage().click("note-editor", Qt::RightButton);
+        stage().click(step);
+        EXPECT_EQ(text(), step == std::string("undo") ? "Our " : "Our Plans");
+    }
 
     bens->select(0, 3);
     stage().wait_until([&] { return stage().shows("note-mark"); });
@@ -261,6 +266,12 @@ TEST_F(NotesTest, TheKeyboardIsNeverLost) {
     ASSERT_EQ(stage().focus(), "qs-input");
     hand().press_key(Qt::Key_Escape);
     EXPECT_EQ(stage().focus(), "note-editor") << "a note must not go on in a message";
+    hand().type("Here");
+    hand().press_key(Qt::Key_Left);
+    home().openPage(Home::Settings);
+    home().closePage();
+    hand().type("!");
+    EXPECT_EQ(text(), "Her!e");
     home().notes()->toggle();
     EXPECT_EQ(stage().focus(), "composer");
 
