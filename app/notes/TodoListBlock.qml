@@ -9,6 +9,7 @@ Column {
     required property Home home
     required property TodoLists lists
     required property var list
+    required property TodoMenu todoMenu
 
     signal deletionAsked()
 
@@ -63,6 +64,7 @@ Column {
             lists: block.lists
             list: block.list.id
             todo: item
+            menu: block.todoMenu
         }
     }
     TodoAdder {

@@ -46,6 +46,7 @@ Column {
             home: view.home
             lists: view.lists
             list: item
+            todoMenu: menu
             onDeletionAsked: {
                 question.list = item;
                 question.open();
@@ -73,6 +74,9 @@ Column {
         topPadding: 6
         text: "Only you see these. They stay on this device and are never sent."
         color: Theme.textFaint
+    }
+    TodoMenu {
+        id: menu
     }
     ConfirmDialog {
         id: question

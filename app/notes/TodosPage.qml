@@ -57,7 +57,24 @@ Page {
                 home: page.home
                 todos: page.todos
                 line: item
+                onMenuAsked: (place, x, y) => {
+                    menu.todo = item.id;
+                    menu.popup(place, x, y);
+                }
             }
+        }
+    }
+    Menu {
+        id: menu
+
+        property string todo
+
+        MenuItem {
+            objectName: "todos-delete"
+            text: "Delete"
+            symbol: "trash"
+            destructive: true
+            onTriggered: page.todos.remove(menu.todo)
         }
     }
 }
