@@ -10,6 +10,7 @@ Column {
     required property TodoLists lists
     required property var list
     required property TodoMenu todoMenu
+    readonly property bool hasKeyboard: more.activeFocus
 
     signal deletionAsked()
 

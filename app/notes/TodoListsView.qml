@@ -24,6 +24,7 @@ Column {
             Layout.fillWidth: true
         }
         IconButton {
+            id: newList
             objectName: "new-list"
             text: "A new list of to-dos"
             symbol: "plus"
@@ -38,6 +39,10 @@ Column {
         onItemAdded: (index, item) => {
             if (first.hasKeyboard)
                 item.takeKeyboard();
+        }
+        onItemRemoved: (index, item) => {
+            if (item.hasKeyboard)
+                newList.forceActiveFocus(Qt.TabFocusReason);
         }
 
         TodoListBlock {

@@ -50,6 +50,11 @@ Page {
 
         Repeater {
             model: page.todos.rows
+            // The keyboard goes on with the next one.
+            onItemRemoved: (index, item) => {
+                if (item.activeFocus)
+                    itemAt(Math.min(index, count - 1))?.nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason);
+            }
 
             ChatTodoLine {
                 required property var item

@@ -284,6 +284,15 @@ TEST_F(NotesTest, TheKeyboardIsNeverLost) {
         return stage().focus() == "todo-edit" &&
                stage().element("todo-edit").mapToScene({0, 20}).y() < stage().window().height();
     });
+
+    // When its to-do goes, it goes on to the next one.
+    home().openPage(Home::Todos);
+    const auto todos = views::todo_lists(ada(), chat()).value().at(0).todos;
+    const auto tick = [&](int todo) { return "todos-tick-" + QString::fromStdString(todos.at(todo).id); };
+    stage().element(tick(0)).forceActiveFocus(Qt::TabFocusReason);
+    for (const auto key : {Qt::Key_Menu, Qt::Key_Down, Qt::Key_Return})
+        hand().press_key(key);
+    stage().wait_until([&] { return stage().focus() == tick(1); });
 }
 
 TEST_F(NotesTest, AMessageBecomesATodo) {
