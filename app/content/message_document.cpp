@@ -5,6 +5,7 @@
 #include "app/ui/theme.h"
 
 #include <QAbstractTextDocumentLayout>
+#include <QGlyphRun>
 #include <QTextBlock>
 #include <QTextCursor>
 #include <QTextDocument>
@@ -111,14 +112,12 @@ void MessageDocument::place_link(const TextPart& link) {
         if (from >= to)
             continue;
         // Among letters that run the other way, its ends may lie within it.
-        qreal left = line.cursorToX(from), right = left;
-        for (int letter = from; letter < to; ++letter) {
-            for (const auto edge : {QTextLine::Leading, QTextLine::Trailing}) {
-                left = std::min(left, line.cursorToX(letter, edge));
-                right = std::max(right, line.cursorToX(letter, edge));
-            }
+        qreal left = layout.boundingRect().right(), right = 0;
+        for (const QGlyphRun& run : line.glyphRuns(from, to - from)) {
+            left = std::min(left, run.boundingRect().left());
+            right = std::max(right, run.boundingRect().right());
         }
-        const QRectF place(left, line.y(), right - left, line_height);
+        const QRectF place(left, line.y(), std::max(0.0, right - left), line_height);
         m_shown_links.push_back({.address = block.text().sliced(start, end - start),
                                  .place = place.translated(layout.position())});
     }
