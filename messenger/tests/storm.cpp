@@ -64,6 +64,15 @@ struct StormTest : ChatTest {
         for (const auto& message : user.find<std::string>("SELECT id FROM message WHERE status = 'failed'"))
             attempt(operations::retry_message(user, message));
     }
+    void restart_server() {
+        const ServerOptions options{
+            .data = folder.path(), .port = server->port(), .limits = {.offline_per_day = 1'000'000}};
+        server.reset();
+        ASSERT_TRUE(eventually([&] { // its port may be taken for a moment
+            server = Server::start(options).value_or(nullptr);
+            return server != nullptr;
+        }));
+    }
     bool is_calm() const {
         return waiting_of(ada).empty() && waiting_of(ben).empty() && server->hooks().stored().empty();
     }
@@ -71,7 +80,7 @@ struct StormTest : ChatTest {
 
 TEST_F(StormTest, LosesAndDoublesNothing) {
     const auto [seed, seconds] = storm_settings();
-    server->hooks().set_limit("offline_per_day", 1'000'000);
+    restart_server();
     {
         Dice dice(seed);
         Player ada_plays(ada, server->url(), chat, "StormPlayer.*");
@@ -83,7 +92,10 @@ TEST_F(StormTest, LosesAndDoublesNothing) {
         for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
              std::chrono::steady_clock::now() < end;) {
             std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(400)));
-            make_trouble(*server, dice, {&ada_plays, &ben_plays});
+            if (dice.below(10) == 0)
+                restart_server();
+            else
+                make_trouble(*server, dice, {&ada_plays, &ben_plays});
         }
     }
     end_trouble(*server);
