@@ -2,6 +2,7 @@
 
 #include "messenger/chats.h"
 #include "messenger/messages.h"
+#include "messenger/storage.h"
 #include "messenger/tests/chat_test.h"
 
 /// Two people write for a while, each in a process of their own that may be killed at any moment, over a
@@ -19,7 +20,7 @@ constexpr std::array emojis{"👍", "🎉", "😮"};
 void act(Messenger& messenger, const std::string& chat, Dice& dice) {
     const auto page = views::message_page(messenger, chat, 20).value();
     const auto message = page.empty() ? std::nullopt : std::optional(dice.one_of(page));
-    const auto what = dice.below(12);
+    const auto what = dice.below(13);
     if (!message || what < 4) {
         attempt(operations::send_text(messenger, chat, {.text = writing_time()}));
     } else if (what == 4) {
@@ -38,6 +39,10 @@ void act(Messenger& messenger, const std::string& chat, Dice& dice) {
         attempt(operations::retry_message(messenger, message->id));
     } else if (what == 9) {
         attempt(operations::mark_read(messenger, chat));
+    } else if (what == 10 && dice.below(4) == 0) {
+        attempt(operations::limit_storage(messenger, 0)); // the drive is full
+        std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(500)));
+        attempt(operations::limit_storage(messenger, std::nullopt));
     } else {
         attempt(operations::react(messenger, message->id, dice.one_of(emojis), dice.below(3) > 0));
     }
