@@ -1,10 +1,6 @@
 #include "rtc/call_task.h"
 
-#include <algorithm>
-
 namespace velmo::rtc {
-
-using namespace std::chrono_literals;
 
 void CallTask::connect() {
     m_lost = false;
@@ -92,7 +88,7 @@ void CallTask::take(const room_event::Error& event) {
 void CallTask::lose_connection() {
     m_lost = true;
     report(call_report::Link{RoomState::Connecting});
-    m_reconnect.expires_after(std::min<Timer::duration>(1s * (1 << std::min(m_attempts++, 4)), 10s));
+    m_reconnect.expires_after(pause_after(m_attempts++));
     m_reconnect.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
         if (!error && !self->m_ended)
             self->reconnect();
