@@ -23,9 +23,12 @@ sqlite::Result<bool> may_send_note(const Incoming& in, const ConversationRow& ch
 /// merged may come to that.
 constexpr std::size_t longest_merged = 150'000;
 
-std::u16string merged(const notes::StoredNote& note, std::string_view copy) {
-    return notes::merge(textop::string_to_utf16(note.common), textop::string_to_utf16(note.text),
-                        textop::string_to_utf16(copy));
+std::u16string merged(const notes::StoredNote& note, const Envelope& envelope) {
+    const auto common = textop::string_to_utf16(note.common), text = textop::string_to_utf16(note.text),
+               copy = textop::string_to_utf16(*envelope.text);
+    // Its writer may have got some of the user's words, unless they say what they had.
+    const bool got_none = notes::is_made_of(envelope, note.common);
+    return notes::merge(got_none ? common : notes::with_arrived(common, text, copy), text, copy);
 }
 
 } // namespace
@@ -53,7 +56,7 @@ sqlite::Result<bool> note(const Incoming& in) {
         return false;
     }
     const bool is_plain = note.text == note.common || notes::is_made_of(in.envelope, note.text);
-    note.text = is_plain ? *copy : textop::utf16_to_string(merged(note, *copy));
+    note.text = is_plain ? *copy : textop::utf16_to_string(merged(note, in.envelope));
     note.common = *copy;
     note.updated_at = in.envelope.ts;
     note.unsent = false;

@@ -65,8 +65,8 @@ void LiveNote::take(const json::Object& frame) {
     const auto state = m_state.lock();
     if (!state)
         return;
-    const auto arrival = Session::arrival(frame);
-    if (!arrival) {
+    const auto arrived = arrival(frame);
+    if (!arrived) {
         std::unique_lock lock(m_lock);
         return follow(*state, m_session.take(frame, state->account()), std::move(lock));
     }
@@ -75,9 +75,9 @@ void LiveNote::take(const json::Object& frame) {
     // Merging two long texts takes longer than the window can wait for the lock.
     const auto versions = m_session.versions();
     lock.unlock();
-    const auto merged = Session::merge(versions, *arrival);
+    const auto merged = merge(versions, *arrived);
     lock.lock();
-    follow(*state, m_session.load(versions, *arrival, merged, state->account()), std::move(lock));
+    follow(*state, m_session.load(versions, *arrived, merged, state->account()), std::move(lock));
 }
 
 void LiveNote::take_copy_soon(const Envelope& copy, const AccountId& writer) {
@@ -120,7 +120,7 @@ void LiveNote::take_copies(MessengerState& state, Copies which) {
             return state.spawn(take_copies_later(weak_from_this(), state.workers));
         const auto taken = std::move(copy);
         lock.unlock();
-        const auto merged = Session::merge(versions, taken);
+        const auto merged = merge(versions, taken);
         lock.lock();
         m_copies.pop_front();
         follow(state, m_session.load(versions, merged), std::move(lock));

@@ -68,10 +68,10 @@ private:
     std::mutex m_merging; ///< locked first: what comes from two sides at once would stand there twice
     mutable std::mutex m_lock;
     Session m_session;
-    struct Copy : Session::Copy {
+    struct WaitingCopy : Copy {
         std::size_t here = 0; ///< how much of it was here when it was last looked at
     };
-    std::deque<Copy> m_copies;              ///< to be taken in
+    std::deque<WaitingCopy> m_copies;       ///< to be taken in
     std::optional<std::string> m_joined_in; ///< the server's session
     int m_users = 0;                        ///< guarded by the lock of LiveNotes
     std::atomic<std::uint64_t> m_changes = 0;

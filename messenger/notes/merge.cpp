@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 #include <tuple>
 #include <vector>
 
@@ -34,6 +35,30 @@ void add(std::u16string& merged, const Words& text, std::size_t index, std::u16s
     merged.append(word).append(space);
 }
 
+/// People who write apart use the same words. Between two old words, new ones count as the same only when one
+/// side has nothing else there. `same` holds the partners of the other side's words in ours; the other two
+/// those of either side in the text that both come from.
+void forget_chance(std::span<std::size_t> same, std::span<const std::size_t> ours_old,
+                   std::span<const std::size_t> other_old) {
+    const auto without = [](std::span<const std::size_t> partners) {
+        return static_cast<std::size_t>(std::ranges::count(partners, none));
+    };
+    std::size_t from = 0, ours_from = 0;
+    for (std::size_t to = 0; to <= same.size(); ++to) {
+        const bool at_end = to == same.size();
+        if (!at_end && (same[to] == none || other_old[to] == none))
+            continue;
+        const auto ours_to = at_end ? ours_old.size() : same[to];
+        const auto here = same.subspan(from, to - from);
+        const auto written = without(other_old.subspan(from, here.size())),
+                   we_wrote = without(ours_old.subspan(ours_from, ours_to - ours_from));
+        if (here.size() - without(here) < std::min(written, we_wrote))
+            std::ranges::fill(here, none);
+        from = to + 1;
+        ours_from = ours_to + 1;
+    }
+}
+
 } // namespace
 
 std::u16string merge(std::u16string_view common, std::u16string_view mine, std::u16string_view theirs) {
@@ -45,6 +70,7 @@ std::u16string merge(std::u16string_view common, std::u16string_view mine, std::
     for (std::size_t i = 0; i < other.size(); ++i)
         if (same[i] != none && other_old[i] != ours_old[same[i]])
             same[i] = none; // a new word that is like an old one
+    forget_chance(same, ours_old, other_old);
     const auto found_in = [](const std::vector<std::size_t>& partners, std::size_t size) {
         std::vector<bool> found(size);
         for (auto index : partners)
@@ -104,17 +130,28 @@ std::u16string with_arrived(std::u16string_view common, std::u16string_view edit
 }
 
 std::u16string shared(std::u16string_view before, std::u16string_view after) {
-    const auto words = words_of(before), later = words_of(after);
-    const auto kept = partners(bare(words), bare(later));
-    std::u16string both;
-    std::size_t next = 0;
-    for (std::size_t i = 0; i < words.size(); ++i) {
-        if (kept[i] != none)
-            next = kept[i] + 1;
-        else if (next >= later.size() || !later[next].starts_with(bare(words[i])))
-            continue; // Else somebody was in the middle of this word.
-        both += words[i];
+    return shared(before, std::vector{after});
+}
+
+std::u16string shared(std::u16string_view before, const std::vector<std::u16string_view>& later) {
+    const auto words = words_of(before);
+    std::vector<bool> found(words.size());
+    for (const auto text : later) {
+        const auto there = words_of(text);
+        const auto kept = partners(bare(words), bare(there));
+        std::size_t next = 0;
+        for (std::size_t i = 0; i < words.size(); ++i)
+            if (kept[i] != none) {
+                next = kept[i] + 1;
+                found[i] = true;
+            } else if (next < there.size() && there[next].starts_with(bare(words[i]))) {
+                found[i] = true; // Somebody was in the middle of this word.
+            }
     }
+    std::u16string both;
+    for (std::size_t i = 0; i < words.size(); ++i)
+        if (found[i])
+            both += words[i];
     return both;
 }
 

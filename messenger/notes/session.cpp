@@ -49,14 +49,15 @@ std::optional<TextOp> after(std::optional<TextOp> first, const TextOp& next) {
 } // namespace
 
 Session::Session(std::string pad, std::string_view text, std::string_view common, bool unsent)
-    : m_pad_id(std::move(pad)), m_pad(text), m_common(textop::string_to_utf16(common)),
+    : m_pad_id(std::move(pad)), m_pad(text), m_common(textop::string_to_utf16(common)), m_told{m_pad.text()},
       m_known{{.text = m_common}}, m_unsent(unsent) {}
 
 json::Object Session::join() {
     disconnect();
     m_joining = true;
     m_too_long = false;
-    return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(beginning(m_pad.text()))}};
+    m_seed = beginning(m_pad.text());
+    return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(m_seed)}};
 }
 
 bool Session::leave() {
@@ -67,49 +68,40 @@ bool Session::leave() {
 }
 
 void Session::disconnect() {
-    m_joining = false;
+    if (std::exchange(m_joining, false))
+        note_told(m_seed);
+    m_told = told();
     m_connected = false;
-    for (const auto& [key, person] : std::exchange(m_people, {}))
-        m_last_seen.insert_or_assign(person.account, LastSeen{m_pad.server_text(), true});
+    for (auto& [key, person] : std::exchange(m_people, {}))
+        m_last_seen.insert_or_assign(person.account, LastSeen{key, std::move(person.had)});
     m_sent_selection.reset();
 }
 
-std::optional<Session::Arrival> Session::arrival(const json::Object& frame) {
-    if (frame.text("t") != "pad")
-        return std::nullopt;
-    Arrival arrival{
-        .text = textop::string_to_utf16(frame.text("text").value_or("")),
-        .revision = static_cast<std::uint64_t>(std::max<std::int64_t>(frame.integer("rev").value_or(0), 0))};
-    if (const auto* people = frame.array("people"))
-        arrival.people = *people;
-    return arrival;
+/// Of the edits since, at most one has left this PC.
+std::vector<std::u16string> Session::told() const {
+    auto told = m_told;
+    if (m_connected) {
+        told.push_back(m_pad.server_text());
+        if (const auto& edit = m_pad.outstanding())
+            told.push_back(edit->apply(m_pad.server_text()).value_or(m_pad.text()));
+    }
+    return told;
 }
 
-Session::Versions Session::versions() const {
-    Versions versions{.common = m_common, .with_edit = m_common, .mine = m_pad.text()};
-    if (const auto& edit = m_pad.outstanding())
-        versions.with_edit = edit->apply(m_pad.server_text()).value_or(m_common);
-    return versions;
-}
-
-Session::Merged Session::merge(const Versions& versions, const Arrival& arrival) {
-    const auto& [common, with_edit, mine] = versions;
-    Merged merged{.text = mine, .change = {}, .missing = {}};
-    // Nobody has changed this text since somebody opened it: it can bring words, but delete none.
-    if (arrival.text != mine && arrival.revision == 0)
-        merged.text = notes::merge(shared(common, arrival.text), mine, arrival.text);
-    else if (arrival.text != mine)
-        merged.text = notes::merge(with_arrived(common, with_edit, arrival.text), mine, arrival.text);
-    merged.change = notes::diff(mine, merged.text);
-    merged.missing = notes::diff(arrival.text, merged.text);
-    return merged;
+Versions Session::versions() const {
+    return {.mine = m_pad.text(),
+            .common = m_common,
+            .told = told(),
+            .seed = m_seed,
+            .revision = m_pad.revision(),
+            .last_seen = m_last_seen};
 }
 
 Session::Outcome Session::load(const Versions& versions, const Arrival& arrival, const Merged& merged,
                                std::string_view own_account) {
     if (!std::exchange(m_joining, false))
         return {};
-    read_people(arrival.people, own_account);
+    read_people(arrival.visitors, own_account);
     // Somebody is sending the rest, unless nothing moves.
     if (!m_people.empty() && begins(arrival.text, versions.mine) && m_unfinished != arrival.revision) {
         m_unfinished = arrival.revision;
@@ -135,7 +127,9 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     m_pad.load(textop::utf16_to_string(arrival.text), arrival.revision, false);
     note_common();
     send(m_pad.local_edit(missing), outcome.frames);
+    read_people(arrival.visitors, own_account); // whose carets stand in the server's text
     m_merging = m_pad.has_pending();
+    m_told.clear();
     send_selection(outcome.frames);
     return outcome;
 }
@@ -175,7 +169,10 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
     } else if (type == "pad-ack") {
         if (revision)
             send(m_pad.ack(static_cast<std::uint64_t>(*revision)), outcome.frames);
-        m_merging = m_merging && m_pad.has_pending();
+        if (!m_pad.has_pending()) {
+            m_merging = false;
+            m_told.clear();
+        }
         note_common();
         send_selection(outcome.frames);
     } else if (type == "pad-stale") {
@@ -184,12 +181,12 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
     } else if (type == "pad-sel") {
         const auto person = m_people.find(std::string(frame.text("s").value_or("")));
         if (person != m_people.end()) {
-            person->second.selection = selection_of(frame.find("sel"));
+            person->second.selection = here(selection_of(frame.find("sel")));
+            person->second.had = m_pad.server_text();
             outcome.people = true;
         }
     } else if (type == "pad-people") {
-        if (const auto* people = frame.array("people"))
-            read_people(*people, own_account);
+        read_people(visitors(frame.array("people")), own_account);
         note_common();
         outcome.people = true;
     }
@@ -206,8 +203,8 @@ std::optional<TextOp> Session::server_edit(const TextOp& op, std::uint64_t revis
     return notes::diff(ours, merged);
 }
 
-Session::Copy Session::copy(std::string_view writer, std::u16string text,
-                            const std::function<bool(std::u16string_view)>& is_made_of) {
+Copy Session::copy(std::string_view writer, std::u16string text,
+                   const std::function<bool(std::u16string_view)>& is_made_of) {
     Copy copy{
         .writer = std::string(writer), .text = std::move(text), .before = m_common, .sure = !m_met_others};
     const auto known = std::ranges::find_if(m_known.rbegin(), m_known.rend(), [&](const Known& known) {
@@ -218,17 +215,9 @@ Session::Copy Session::copy(std::string_view writer, std::u16string text,
     else if (known != m_known.rend())
         std::tie(copy.before, copy.sure) = std::pair(known->text, true);
     else if (const auto seen = m_last_seen.find(writer); seen != m_last_seen.end())
-        std::tie(copy.before, copy.sure) = std::pair(seen->second.text, seen->second.sure);
+        std::tie(copy.before, copy.sure) = std::pair(seen->second.text, true);
     note_known({.text = copy.text, .copy_of = std::string(writer)});
     return copy;
-}
-
-Session::MergedCopy Session::merge(const Versions& versions, const Copy& copy) {
-    const auto before = copy.sure ? copy.before : shared(copy.before, copy.text);
-    // The words may stand in another order here: two PCs merged them at the same time.
-    const bool brings_nothing = has_all_words(versions.mine, copy.text) && has_all_words(copy.text, before);
-    return {.text = brings_nothing ? versions.mine : notes::merge(before, versions.mine, copy.text),
-            .common = notes::merge(before, versions.common, copy.text)};
 }
 
 Session::Outcome Session::load(const Versions& versions, const MergedCopy& merged) {
@@ -239,6 +228,7 @@ Session::Outcome Session::load(const Versions& versions, const MergedCopy& merge
         m_common = merged.common;
     Outcome outcome{.text = !change.is_noop()};
     if (outcome.text) {
+        note_told(merged.common);
         send(m_pad.local_edit(change), outcome.frames);
         m_merging = true;
         take_in(change);
@@ -319,29 +309,28 @@ void Session::send_selection(Frames& frames) {
                       {"sel", json::Value(json::Array{m_selection->first, m_selection->second})}});
 }
 
-void Session::read_people(const json::Array& people, std::string_view own_account) {
-    const auto before = std::exchange(m_people, {});
-    for (const auto& entry : people) {
-        const auto* person = entry.as_object();
-        const auto key = person ? person->text("s") : std::nullopt;
-        const auto account = person ? person->text("a") : std::nullopt;
-        if (key && account && *account != own_account)
-            m_people.emplace(*key, Person{.account = std::string(*account),
-                                          .selection = selection_of(person->find("sel"))});
+void Session::read_people(const std::vector<Visitor>& visitors, std::string_view own_account) {
+    auto before = std::exchange(m_people, {});
+    for (const auto& [key, account, selection] : visitors) {
+        if (account == own_account)
+            continue;
+        auto& person = m_people[key];
+        if (const auto known = before.find(key); known != before.end())
+            person.had = std::move(known->second.had);
+        else if (const auto last = m_last_seen.find(account); last != m_last_seen.end())
+            person.had = last->second.text;
+        person.account = account;
+        person.selection = here(selection);
     }
-    for (const auto& [key, person] : before)
-        if (!m_people.contains(key)) // They may have gone before our last words reached them.
-            m_last_seen.insert_or_assign(person.account, LastSeen{m_pad.server_text(), false});
+    for (auto& [key, person] : before)
+        if (!m_people.contains(key))
+            m_last_seen.insert_or_assign(person.account, LastSeen{key, std::move(person.had)});
 }
 
-std::optional<Selection> Session::selection_of(const json::Value* value) const {
-    const auto* ends = value ? value->as_array() : nullptr;
-    if (!ends || ends->size() != 2)
+std::optional<Selection> Session::here(const std::optional<Selection>& selection) const {
+    if (!selection)
         return std::nullopt;
-    const auto first = (*ends)[0].as_integer(), second = (*ends)[1].as_integer();
-    if (!first || !second || *first < 0 || *second < 0)
-        return std::nullopt;
-    return Selection(std::minmax(m_pad.map_position(*first), m_pad.map_position(*second)));
+    return Selection(m_pad.map_position(selection->first), m_pad.map_position(selection->second));
 }
 
 void Session::note_common() {
@@ -351,6 +340,14 @@ void Session::note_common() {
         note_known({.text = m_pad.server_text()});
     m_common = m_pad.server_text();
     m_met_others = true;
+}
+
+void Session::note_told(const std::u16string& text) {
+    if (std::ranges::find(m_told, text) != m_told.end())
+        return;
+    if (m_told.size() == 10)
+        m_told.erase(m_told.begin());
+    m_told.push_back(text);
 }
 
 void Session::note_known(Known known) {

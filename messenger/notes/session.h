@@ -1,17 +1,10 @@
 #pragma once
 #include "core/pad_state.h"
+#include "messenger/notes/versions.h"
 
 #include <functional>
-#include <map>
-#include <optional>
-#include <string>
-#include <utility>
-#include <vector>
 
 namespace velmo::notes {
-
-/// Two positions in the text, the smaller one first.
-using Selection = std::pair<std::int64_t, std::int64_t>;
 
 /// This PC's side of a shared note that is open. The window edits a text of its own, which may lag behind by
 /// what others wrote a moment ago; the server puts everybody's edits in one order. No input or output: what
@@ -45,46 +38,17 @@ public:
 
     /// The server's text comes in three steps, since merging may take long: what to merge, merge() without
     /// the owner's lock, and load().
-    struct Versions {
-        std::u16string common;
-        std::u16string with_edit; ///< and the edit on its way, of which nobody says whether it arrived
-        std::u16string mine;
-    };
-    struct Arrival {
-        std::u16string text;
-        std::uint64_t revision = 0;
-        json::Array people{};
-    };
-    static std::optional<Arrival> arrival(const json::Object& frame);
     Versions versions() const;
-    struct Merged {
-        std::u16string text;
-        TextOp change;  ///< to the user's text
-        TextOp missing; ///< in the server's
-    };
-    static Merged merge(const Versions& versions, const Arrival& arrival);
     Outcome load(const Versions& versions, const Arrival& arrival, const Merged& merged,
                  std::string_view own_account);
 
     /// Any other frame about this note.
     Outcome take(const json::Object& frame, std::string_view own_account);
 
-    /// The text as somebody left it, and what they had before: what is missing of that, they deleted.
-    struct Copy {
-        std::string writer;
-        std::u16string text;
-        std::u16string before;
-        bool sure = false; ///< else they may never have had the last words of it
-    };
     /// is_made_of: whether the copy says that others had this text when it was written.
     Copy copy(std::string_view writer, std::u16string text,
               const std::function<bool(std::u16string_view)>& is_made_of);
     /// It is merged without the owner's lock as well, and goes on like something that the user wrote.
-    struct MergedCopy {
-        std::u16string text;
-        std::u16string common;
-    };
-    static MergedCopy merge(const Versions& versions, const Copy& copy);
     Outcome load(const Versions& versions, const MergedCopy& merged);
 
     /// Something that the window did to its text. False when it doesn't fit.
@@ -115,6 +79,7 @@ public:
     struct Person {
         std::string account;
         std::optional<Selection> selection;
+        std::u16string had{}; ///< the server's text when they last gave a sign of life
     };
     /// The others, by the server's name for each of their PCs.
     const std::map<std::string, Person>& people() const { return m_people; }
@@ -127,14 +92,19 @@ private:
     std::optional<TextOp> server_edit(const TextOp& op, std::uint64_t revision);
     void send(const std::optional<PadState::Outgoing>& edit, Frames& frames);
     void send_selection(Frames& frames);
-    void read_people(const json::Array& people, std::string_view own_account);
-    std::optional<Selection> selection_of(const json::Value* value) const;
+    void read_people(const std::vector<Visitor>& visitors, std::string_view own_account);
+    std::optional<Selection> here(const std::optional<Selection>& selection) const;
     /// Others have by now what the server has.
     void note_common();
+    std::vector<std::u16string> told() const;
+    void note_told(const std::u16string& text);
 
     std::string m_pad_id;
     PadState m_pad;
     std::u16string m_common;
+    std::vector<std::u16string> m_told; ///< see Versions; nothing while the server has everything
+    std::u16string m_seed;
+    std::map<std::string, LastSeen, std::less<>> m_last_seen;
     /// What others had at some time, the newest last.
     struct Known {
         std::u16string text;
@@ -142,12 +112,6 @@ private:
     };
     std::vector<Known> m_known;
     void note_known(Known known);
-    /// What the others had when they were last there.
-    struct LastSeen {
-        std::u16string text;
-        bool sure; ///< else they may have gone before the last words reached them
-    };
-    std::map<std::string, LastSeen, std::less<>> m_last_seen;
     std::optional<TextOp> m_unseen; ///< what the window hasn't taken in yet
     std::map<std::string, Person> m_people;
     std::optional<Selection> m_selection;

@@ -36,6 +36,7 @@ public:
         m_session.take_edit();
         Session::Frames frames;
         ASSERT_TRUE(m_session.edit(textop::diff(m_session.text(), text), frames));
+        m_session.select({0, 0}, frames); // The caret goes along.
         queue(frames);
     }
 
@@ -51,12 +52,14 @@ public:
             return;
         const auto frame = json::parse_object(m_down.front()).value();
         m_down.pop_front();
-        const auto arrival = Session::arrival(frame);
+        const auto arrival = notes::arrival(frame);
         const auto versions = m_session.versions();
         const auto outcome =
-            arrival ? m_session.load(versions, *arrival, Session::merge(versions, *arrival), m_name)
+            arrival ? m_session.load(versions, *arrival, notes::merge(versions, *arrival), m_name)
                     : m_session.take(frame, m_name);
         queue(outcome.frames);
+        if (m_down.empty())
+            queue(m_session.repeat_selection());
         if (outcome.join != Session::Outcome::Join::No)
             connect();
     }
@@ -90,8 +93,8 @@ TEST(NoteSessions, MakeATextNewerOnlyByWords) {
         Session session(pad, text, "plan ");
         session.join();
         const auto versions = session.versions();
-        const Session::Arrival arrival{.text = std::move(there)};
-        session.load(versions, arrival, Session::merge(versions, arrival), "ada");
+        const Arrival arrival{.text = std::move(there)};
+        session.load(versions, arrival, notes::merge(versions, arrival), "ada");
         return std::pair(session.text(), session.changed());
     };
     EXPECT_EQ(opened("plan adas ", u"plan bens "), std::pair(std::u16string(u"plan bens adas "), true));
@@ -156,6 +159,46 @@ TEST(NoteSessions, EndWithEveryWordOnce) {
         for (const auto& writer : writers)
             EXPECT_EQ(writer.text(), text) << "seed " << seed;
     }
+}
+
+/// The server forgets a note that nobody has open. Ben is back first, and has changed something already.
+TEST(NoteSessions, LoseNothingWhenEverybodyWasGone) {
+    server::Pads pads;
+    Writer ada(pads, "ada"), ben(pads, "ben");
+    const auto talk = [&] {
+        for (int round = 0; round < 100; ++round)
+            for (auto* writer : {&ada, &ben}) {
+                writer->send_one();
+                writer->receive_one();
+            }
+    };
+    const auto meet_again = [&](const std::u16string& adas, const std::u16string& bens) {
+        ada.disconnect();
+        ben.disconnect();
+        ada.write(adas);
+        ben.connect();
+        talk();
+        ben.write(bens);
+        talk();
+        ada.connect();
+        talk();
+        EXPECT_EQ(ada.text(), ben.text());
+        return ada.text();
+    };
+    ada.connect();
+    ben.connect();
+    ada.write(u"plan\n");
+    talk();
+    EXPECT_EQ(meet_again(u"plan\nbuy the milk\n", u"plan\ncall the doctor\n"),
+              u"plan\ncall the doctor\nbuy the milk\n");
+
+    // Ben's PC slept while Ada went on, and nobody noticed.
+    ada.write(u"plan\ncall the doctor\nbuy the milk\nwater the flowers\n");
+    for (int frame = 0; frame < 10; ++frame) {
+        ada.send_one();
+        ada.receive_one();
+    }
+    EXPECT_EQ(meet_again(ada.text(), u"plan\nbuy the milk\n"), u"plan\nbuy the milk\nwater the flowers\n");
 }
 
 } // namespace velmo::notes

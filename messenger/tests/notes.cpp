@@ -222,9 +222,9 @@ TEST_F(NoteTest, ALongNoteArrivesWhole) {
 
 /// Two PCs merged the same words at the same time, and in another order.
 TEST(NoteMerge, TakesNothingFromACopyThatBringsNothing) {
-    const auto merged = notes::Session::merge(
-        {.common = u"plan ", .with_edit = u"plan ", .mine = u"plan adas bens "},
-        {.writer = "ada", .text = u"plan bens adas ", .before = u"plan bens ", .sure = true});
+    const auto merged =
+        notes::merge({.mine = u"plan adas bens ", .common = u"plan "},
+                     {.writer = "ada", .text = u"plan bens adas ", .before = u"plan bens ", .sure = true});
     EXPECT_EQ(merged.text, u"plan adas bens ");
 }
 
@@ -235,10 +235,10 @@ struct NoteSession : testing::Test {
     /// The server has the same text, and Ben has it open too.
     void connect() {
         std::ignore = session.join();
-        const auto arrival = notes::Session::arrival(
+        const auto arrival = notes::arrival(
             frame(R"({"t":"pad","pad":"pad","text":"abc","rev":1,"people":[{"s":"2","a":"ben"}]})"));
         const auto versions = session.versions();
-        session.load(versions, *arrival, notes::Session::merge(versions, *arrival), "ada");
+        session.load(versions, *arrival, notes::merge(versions, *arrival), "ada");
     }
 };
 
