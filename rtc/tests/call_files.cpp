@@ -110,8 +110,8 @@ TEST_F(FilesInTest, EmptyPiecesAreNotFree) {
                         static_cast<std::uint8_t>(i >> 8), static_cast<std::uint8_t>(i)});
     files->announce(meta("flood", 1, 1));
     files->announce(meta("next", 1, 1));
-    files->receive(piece(7, 0));
     EXPECT_EQ(reports->expect<FileOffered>().file.id, "next");
+    files->receive(piece(7, 0));
     EXPECT_EQ(reports->expect<FileComplete>().file.id, "next");
 }
 
