@@ -273,7 +273,7 @@ TEST(PinForm, ChangesTheLock) {
         {PinForm::Secret, pin, pin, "The secret PIN must be different from your main PIN"},
         {PinForm::Secret, pin, secret_pin, "Done. Lock the app and enter that PIN to open it.", true},
         {PinForm::Change, pin, secret_pin, "Choose a different PIN"},
-        {PinForm::Hello, "000000", "", "Current PIN is wrong"},
+        {PinForm::Fingerprint, "000000", "", "Current PIN is wrong"},
         {PinForm::TurnOff, "000000", "", "Current PIN is wrong"},
         {PinForm::TurnOff, " 135790 ", "", "PIN turned off.", true},
         {PinForm::TurnOff, pin, "", "Couldn't turn the PIN off"},
