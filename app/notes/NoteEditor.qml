@@ -118,6 +118,7 @@ Item {
                 EditMenu {
                     id: menu
                     field: area
+                    steps: editor.note
                 }
                 Repeater {
                     model: editor.note.writers
