@@ -52,7 +52,6 @@ Item {
         }
     }
     Rectangle {
-        id: card
         anchors.fill: parent
         anchors.margins: 12
         anchors.topMargin: people.y + people.height + 8
