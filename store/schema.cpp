@@ -438,6 +438,13 @@ CREATE TABLE groupWord (
 ALTER TABLE groupPerson ADD COLUMN goneAt INTEGER;
 )sql";
 
+/// Thousands of envelopes may wait for people who are offline.
+constexpr const char* indexes_for_long_outboxes = R"sql(
+CREATE INDEX outbox_msgId ON outbox(msgId);
+CREATE INDEX outbox_to ON outbox("to");
+CREATE INDEX outbox_untried ON outbox("to") WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -457,6 +464,7 @@ constexpr std::array steps{
     versions_of_sticker_sets,
     unsent_notes,
     words_in_groups,
+    indexes_for_long_outboxes,
 };
 
 } // namespace
