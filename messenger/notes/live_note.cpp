@@ -28,6 +28,12 @@ std::uint32_t colour_of(std::string_view account) {
     return colours[hash % colours.size()];
 }
 
+/// The session with the server, once it takes frames.
+std::optional<std::string> session_of(const MessengerState& state) {
+    auto session = state.net.session_nonce();
+    return state.net.link_state() == LinkState::Online ? session : std::nullopt;
+}
+
 } // namespace
 
 LiveNote::LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
@@ -40,13 +46,13 @@ void LiveNote::join() {
     if (!state || !state->notes.is_open(*this))
         return;
     std::lock_guard lock(m_lock);
-    const auto session = state->net.session_nonce();
+    const auto session = session_of(*state);
     if (session && (m_joined_in != session || !(m_session.joining() || m_session.connected())))
         join(*state);
 }
 
 void LiveNote::join(MessengerState& state) {
-    m_joined_in = state.net.session_nonce();
+    m_joined_in = session_of(state);
     state.net.send(m_session.join());
 }
 
@@ -54,7 +60,7 @@ void LiveNote::disconnect() {
     const auto state = m_state.lock();
     std::unique_lock lock(m_lock);
     // The news may come when the note is joined in the next session already.
-    if (!state || (m_joined_in && m_joined_in == state->net.session_nonce()))
+    if (!state || (m_joined_in && m_joined_in == session_of(*state)))
         return;
     m_session.disconnect();
     lock.unlock();
