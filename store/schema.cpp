@@ -438,6 +438,18 @@ CREATE TABLE groupWord (
 ALTER TABLE groupPerson ADD COLUMN goneAt INTEGER;
 )sql";
 
+/// What others had of a note: they may send something that was made of it.
+constexpr const char* versions_of_notes = R"sql(
+CREATE TABLE noteVersion (
+    conv TEXT NOT NULL,
+    mark TEXT NOT NULL,
+    text TEXT NOT NULL,
+    writer TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    UNIQUE (conv, mark)
+);
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -457,6 +469,7 @@ constexpr std::array steps{
     versions_of_sticker_sets,
     unsent_notes,
     words_in_groups,
+    versions_of_notes,
 };
 
 } // namespace
