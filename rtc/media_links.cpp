@@ -165,13 +165,12 @@ void Publisher::publish(const Publication& publication) {
 }
 
 /// Its place isn't used again: the server would take what comes next for the same track, or, as its packets
-/// don't say any more where they belong, for none.
+/// don't say any more where they belong, for none. But its section is free for a new place.
 void Publisher::unpublish(media::TrackSource source) {
     const auto place = m_places.extract(source);
     if (place.empty())
         return;
-    place.mapped()->sender()->SetTrack(nullptr);
-    place.mapped()->SetDirectionWithError(webrtc::RtpTransceiverDirection::kInactive);
+    place.mapped()->StopStandard();
     m_has_changed = true;
 }
 

@@ -438,6 +438,13 @@ CREATE TABLE groupWord (
 ALTER TABLE groupPerson ADD COLUMN goneAt INTEGER;
 )sql";
 
+/// Thousands of envelopes may wait for people who are offline.
+constexpr const char* indexes_for_long_outboxes = R"sql(
+CREATE INDEX outbox_msgId ON outbox(msgId);
+CREATE INDEX outbox_to ON outbox("to");
+CREATE INDEX outbox_untried ON outbox("to") WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL;
+)sql";
+
 /// What others had of a note: they may send something that was made of it.
 constexpr const char* versions_of_notes = R"sql(
 CREATE TABLE noteVersion (
@@ -469,6 +476,7 @@ constexpr std::array steps{
     versions_of_sticker_sets,
     unsent_notes,
     words_in_groups,
+    indexes_for_long_outboxes,
     versions_of_notes,
 };
 

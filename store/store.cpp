@@ -2,6 +2,7 @@
 
 #include "core/log.h"
 #include "platform/files.h"
+#include "store/free_room.h"
 #include "store/locked_heap.h"
 #include "store/schema.h"
 
@@ -64,6 +65,8 @@ std::expected<std::unique_ptr<Store>, StoreError> Store::open(const std::filesys
                                                               const Secret<32>& key) {
     TRY(prepare_folder(file.has_parent_path() ? file.parent_path() : "."));
     auto writer = TRY(connect(file, key, Use::Writing));
+    if (auto prepared = free_room::prepare(writer); !prepared)
+        log::warn("velmo_store", "the database stays larger than it has to be: {}", prepared.error().message);
     // Readers see the last committed state while somebody writes.
     TRY(writer.execute("PRAGMA journal_mode = 'WAL'"));
     TRY(schema::migrate(writer));

@@ -35,7 +35,7 @@ FocusScope {
             id: sidebar
             home: view.home
             // In a small window the chat keeps its room.
-            width: Math.min(view.home.sidebarWidth, Math.max(230, view.width - 420 - notes.width))
+            width: Math.min(view.home.sidebarWidth, Math.max(230, view.width - 420 - notes.room))
             height: parent.height
         }
         Item {
@@ -66,19 +66,25 @@ FocusScope {
                 visible: view.home.visibleChat !== "" && !calls.fillsRoom
                 anchors.fill: parent
                 anchors.topMargin: calls.height
-                anchors.rightMargin: notes.width
+                anchors.rightMargin: notes.room
             }
             Loader {
                 id: notes
-                readonly property bool wanted: view.home.notes.shown && view.home.visibleChat !== "" && !calls.fillsRoom
+                // What covers the chat covers them as well, and they stay as they are.
+                readonly property bool open: view.home.notes.shown && view.home.chat !== ""
+                readonly property bool inView: open && view.home.visibleChat !== "" && !calls.fillsRoom
+                readonly property real room: inView ? width : 0
+                // The keyboard was there when a page opened.
+                property bool goesOn: false
 
+                visible: inView
                 anchors.right: parent.right
                 anchors.top: calls.bottom
                 anchors.bottom: parent.bottom
-                width: wanted ? 300 : 0
-                onWantedChanged: {
+                width: 300
+                onOpenChanged: {
                     const hadKeyboard = activeFocus;
-                    wanted ? setSource("SidePanel.qml", { home: view.home }) : setSource("");
+                    open ? setSource("SidePanel.qml", { home: view.home }) : setSource("");
                     if (hadKeyboard)
                         view.turn();
                 }
@@ -172,7 +178,14 @@ FocusScope {
     }
     Connections {
         target: view.home
-        function onPageChanged() { view.turn(); }
+        function onPageChanged() {
+            notes.goesOn = notes.open && (notes.goesOn || notes.activeFocus);
+            view.turn();
+            if (notes.goesOn && view.home.page === Home.NoPage) {
+                notes.goesOn = false;
+                notes.forceActiveFocus();
+            }
+        }
         function onChatOpened() { view.turn(); }
         function onSwitcherChanged() { view.takeBack(); }
         function onPictureChanged() { view.takeBack(); }

@@ -10,6 +10,8 @@ Loader {
     required property ChatTodos todos
     required property var line
 
+    signal menuAsked(Item place, real x, real y)
+
     // With its to-dos beside it.
     function openChat() {
         home.openChat(line.chat);
@@ -105,23 +107,12 @@ Loader {
             }
             TapHandler {
                 acceptedButtons: Qt.RightButton
-                onTapped: eventPoint => menu.popup(text, eventPoint.position.x - text.x, eventPoint.position.y)
+                onTapped: eventPoint => row.menuAsked(text, eventPoint.position.x - text.x, eventPoint.position.y)
             }
             Keys.onPressed: event => {
                 event.accepted = event.key === Qt.Key_Menu || (event.key === Qt.Key_F10 && event.modifiers & Qt.ShiftModifier);
                 if (event.accepted)
-                    menu.popup(text, 0, text.height);
-            }
-            Menu {
-                id: menu
-
-                MenuItem {
-                    objectName: "todos-delete"
-                    text: "Delete"
-                    symbol: "trash"
-                    destructive: true
-                    onTriggered: row.todos.remove(row.line.id)
-                }
+                    row.menuAsked(text, 0, text.height);
             }
         }
     }

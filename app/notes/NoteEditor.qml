@@ -119,6 +119,7 @@ Item {
                 EditMenu {
                     id: menu
                     field: area
+                    steps: editor.note
                 }
                 Repeater {
                     model: editor.note.writers

@@ -15,9 +15,21 @@ Item {
         field.contentWidth;
         return field.positionToRectangle(Math.min(position, field.length));
     }
+    // The line from there on, or up to there. It may be read from right to left.
+    function part(place, position, fromThere) {
+        const left = field.leftPadding;
+        const right = field.width - field.rightPadding;
+        return field.isReadLeftwards(position) === fromThere
+            ? Qt.rect(left, place.y, place.x - left, place.height)
+            : Qt.rect(place.x, place.y, right - place.x, place.height);
+    }
     readonly property rect from: place(writer.from)
     readonly property rect to: place(writer.to)
     readonly property bool oneLine: from.y === to.y
+    readonly property rect first: oneLine
+        ? Qt.rect(Math.min(from.x, to.x), from.y, Math.abs(to.x - from.x), from.height)
+        : part(from, writer.from, true)
+    readonly property rect last: part(to, writer.to, false)
     readonly property color tint: Qt.rgba(writer.color.r, writer.color.g, writer.color.b, 0.22)
 
     objectName: "note-mark"
@@ -26,10 +38,10 @@ Item {
 
     Rectangle {
         visible: mark.writer.from < mark.writer.to
-        x: mark.oneLine ? Math.min(mark.from.x, mark.to.x) : mark.from.x
-        y: mark.from.y
-        width: mark.oneLine ? Math.abs(mark.to.x - mark.from.x) : mark.field.width - mark.field.rightPadding - mark.from.x
-        height: mark.from.height
+        x: mark.first.x
+        y: mark.first.y
+        width: mark.first.width
+        height: mark.first.height
         color: mark.tint
     }
     Rectangle {
@@ -42,10 +54,10 @@ Item {
     }
     Rectangle {
         visible: !mark.oneLine
-        x: mark.field.leftPadding
-        y: mark.to.y
-        width: mark.to.x - x
-        height: mark.to.height
+        x: mark.last.x
+        y: mark.last.y
+        width: mark.last.width
+        height: mark.last.height
         color: mark.tint
     }
     Rectangle {

@@ -10,7 +10,8 @@ Item {
     required property TodoLists lists
     required property string list
     required property var todo
-    readonly property bool hasKeyboard: tick.activeFocus || text.activeFocus
+    required property TodoMenu menu
+    readonly property bool hasKeyboard: tick.activeFocus || text.activeFocus || message.activeFocus
 
     function showMessage() { home.openChat(home.chat, todo.message); }
 
@@ -61,48 +62,27 @@ Item {
             Layout.fillWidth: true
             onEnded: text.forceActiveFocus(Qt.TabFocusReason)
         }
-        IconButton {
-            objectName: "todo-msg-" + row.todo.id
-            visible: row.todo.message !== ""
-            text: "Show the message it came from"
-            symbol: "message-square-text"
-            size: 22
-            Accessible.description: row.todo.text
-            onClicked: row.showMessage()
+        Loader {
+            id: message
+            visible: active
+            active: row.todo.message !== ""
+            sourceComponent: IconButton {
+                objectName: "todo-msg-" + row.todo.id
+                text: "Show the message it came from"
+                symbol: "message-square-text"
+                size: 22
+                Accessible.description: row.todo.text
+                onClicked: row.showMessage()
+            }
         }
     }
     Keys.onPressed: event => {
         event.accepted = event.key === Qt.Key_Menu || (event.key === Qt.Key_F10 && event.modifiers & Qt.ShiftModifier);
         if (event.accepted)
-            menu.popup(row, row.width / 2, row.height);
+            row.menu.openFor(row, row.width / 2, row.height);
     }
     TapHandler {
         acceptedButtons: Qt.RightButton
-        onTapped: eventPoint => menu.popup(row, eventPoint.position.x, eventPoint.position.y)
-    }
-    Menu {
-        id: menu
-
-        MenuItem {
-            objectName: "todo-show-message"
-            visible: row.todo.message !== ""
-            text: "Show Message"
-            symbol: "message-square-text"
-            onTriggered: row.showMessage()
-        }
-        MenuItem {
-            objectName: "todo-delete"
-            text: "Delete"
-            symbol: "trash"
-            destructive: true
-            onTriggered: row.lists.remove(row.todo.id)
-        }
-        MenuItem {
-            objectName: "todo-delete-done"
-            text: "Delete Checked Ones"
-            symbol: "list-checks"
-            destructive: true
-            onTriggered: row.lists.deleteDone(row.list)
-        }
+        onTapped: eventPoint => row.menu.openFor(row, eventPoint.position.x, eventPoint.position.y)
     }
 }

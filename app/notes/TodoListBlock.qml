@@ -9,6 +9,8 @@ Column {
     required property Home home
     required property TodoLists lists
     required property var list
+    required property TodoMenu todoMenu
+    readonly property bool hasKeyboard: more.activeFocus
 
     signal deletionAsked()
 
@@ -63,6 +65,7 @@ Column {
             lists: block.lists
             list: block.list.id
             todo: item
+            menu: block.todoMenu
         }
     }
     TodoAdder {

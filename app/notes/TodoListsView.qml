@@ -24,6 +24,7 @@ Column {
             Layout.fillWidth: true
         }
         IconButton {
+            id: newList
             objectName: "new-list"
             text: "A new list of to-dos"
             symbol: "plus"
@@ -39,6 +40,10 @@ Column {
             if (first.hasKeyboard)
                 item.takeKeyboard();
         }
+        onItemRemoved: (index, item) => {
+            if (item.hasKeyboard)
+                newList.forceActiveFocus(Qt.TabFocusReason);
+        }
 
         TodoListBlock {
             required property var item
@@ -46,6 +51,7 @@ Column {
             home: view.home
             lists: view.lists
             list: item
+            todoMenu: menu
             onDeletionAsked: {
                 question.list = item;
                 question.open();
@@ -73,6 +79,9 @@ Column {
         topPadding: 6
         text: "Only you see these. They stay on this device and are never sent."
         color: Theme.textFaint
+    }
+    TodoMenu {
+        id: menu
     }
     ConfirmDialog {
         id: question

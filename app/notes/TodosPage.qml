@@ -50,6 +50,11 @@ Page {
 
         Repeater {
             model: page.todos.rows
+            // The keyboard goes on with the next one.
+            onItemRemoved: (index, item) => {
+                if (item.activeFocus)
+                    itemAt(Math.min(index, count - 1))?.nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason);
+            }
 
             ChatTodoLine {
                 required property var item
@@ -57,7 +62,24 @@ Page {
                 home: page.home
                 todos: page.todos
                 line: item
+                onMenuAsked: (place, x, y) => {
+                    menu.todo = item.id;
+                    menu.popup(place, x, y);
+                }
             }
+        }
+    }
+    Menu {
+        id: menu
+
+        property string todo
+
+        MenuItem {
+            objectName: "todos-delete"
+            text: "Delete"
+            symbol: "trash"
+            destructive: true
+            onTriggered: page.todos.remove(menu.todo)
         }
     }
 }

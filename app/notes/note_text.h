@@ -7,6 +7,7 @@
 #include <QObject>
 #include <QTextDocument>
 
+#include <algorithm>
 #include <functional>
 #include <optional>
 #include <vector>
@@ -24,6 +25,8 @@ public:
 
     void load(std::u16string_view text);
     void take_in(const TextOp& theirs);
+    bool can_undo() const { return does_something(m_undo); }
+    bool can_redo() const { return does_something(m_redo); }
     bool undo() { return take_back(m_undo, m_redo); }
     bool redo() { return take_back(m_redo, m_undo); }
 
@@ -34,6 +37,10 @@ private:
     /// Whether an edit goes on with what the user was typing or deleting.
     bool goes_on(const TextOp& op);
     bool is_typing() const;
+    /// Others may have deleted all that the steps would change.
+    static bool does_something(const std::vector<TextOp>& steps) {
+        return !std::ranges::all_of(steps, &TextOp::is_noop);
+    }
     /// Leaves the caret at that place, if one is given, and otherwise with its text.
     void edit(const TextOp& op, std::optional<std::size_t> caret);
     bool take_back(std::vector<TextOp>& from, std::vector<TextOp>& to);

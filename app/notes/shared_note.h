@@ -44,11 +44,16 @@ class SharedNote : public QObject, public QQmlParserStatus {
     Q_PROPERTY(QAbstractItemModel* writers READ writers CONSTANT)
     /// One short line; empty without one.
     Q_PROPERTY(QString notice READ notice NOTIFY peopleChanged)
+    /// Ask when a menu opens: nothing tells of changes.
+    Q_PROPERTY(bool canUndo READ can_undo)
+    Q_PROPERTY(bool canRedo READ can_redo)
 
 public:
     bool connected() const { return m_connected; }
     QAbstractItemModel* writers() { return &m_writers; }
     QString notice() const;
+    bool can_undo() const { return m_note && m_text->can_undo(); }
+    bool can_redo() const { return m_note && m_text->can_redo(); }
 
     /// Takes back what the user did last, and nothing of what others did.
     Q_INVOKABLE void undo();

@@ -44,15 +44,21 @@ void Attendance::follow_desktop() {
     // Somebody may set a PIN, or an account may open, just when the user goes.
     connect(&m_shell->locks(), &Lock::changed, this, [this] {
         m_shell->set_away(m_away->away());
-        if (m_away->away() && m_shell->home())
-            take(AutoLock::Event::Away);
+        look_again();
     });
+    // The others may hang up when the user has gone already.
+    connect(m_shell, &Shell::callChanged, this, &Attendance::look_again, Qt::QueuedConnection);
     m_idle.emplace(idle_after);
     connect(&*m_idle, &IdleWatch::changed, this, &Attendance::tell_idle);
     connect(m_shell, &Shell::viewChanged, this, [this] {
         if (m_idle->idle())
             tell_idle();
     });
+}
+
+void Attendance::look_again() {
+    if (m_away->away() && m_shell->home())
+        take(AutoLock::Event::Away);
 }
 
 void Attendance::take_away(bool away) {

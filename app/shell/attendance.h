@@ -25,6 +25,7 @@ Q_SIGNALS:
 private:
     AutoLock::Situation situation() const;
     void follow_desktop();
+    void look_again();
     void take_away(bool away);
     void tell_idle();
 

@@ -186,6 +186,7 @@ Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::
         account.app->messenger().start();
     account.home = std::make_unique<Home>(*account.app, settings, Surroundings{m_lock, m_pc, m_updates});
     connect(account.home->calls(), &Calls::ringingChanged, this, &Shell::ringingChanged);
+    connect(account.home->calls(), &Calls::callChanged, this, &Shell::callChanged);
     connect(account.app.get(), &AppModel::chatsChanged, this, &Shell::stateChanged);
     connect(account.app.get(), &AppModel::myStatusChanged, this, &Shell::stateChanged);
     return account;

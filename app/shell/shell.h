@@ -72,6 +72,8 @@ Q_SIGNALS:
     /// What the tray shows may have changed.
     void stateChanged();
     void ringingChanged();
+    /// A call begins or ends.
+    void callChanged();
     /// The user followed a notification: the window should come forward.
     void wanted(const QByteArray& activation_token);
     /// A notification was shown, for a chat or for "requests".

@@ -50,6 +50,11 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     }
     hand().press_key(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
     EXPECT_EQ(text(), "Our Plans");
+    for (const char* step : {"undo", "redo"}) {
+        stage().click("note-editor", Qt::RightButton);
+        stage().click(step);
+        EXPECT_EQ(text(), step == std::string("undo") ? "Our " : "Our Plans");
+    }
 
     bens->select(0, 3);
     stage().wait_until([&] { return stage().shows("note-mark"); });
@@ -261,6 +266,12 @@ TEST_F(NotesTest, TheKeyboardIsNeverLost) {
     ASSERT_EQ(stage().focus(), "qs-input");
     hand().press_key(Qt::Key_Escape);
     EXPECT_EQ(stage().focus(), "note-editor") << "a note must not go on in a message";
+    hand().type("Here");
+    hand().press_key(Qt::Key_Left);
+    home().openPage(Home::Settings);
+    home().closePage();
+    hand().type("!");
+    EXPECT_EQ(text(), "Her!e");
     home().notes()->toggle();
     EXPECT_EQ(stage().focus(), "composer");
 
@@ -273,6 +284,15 @@ TEST_F(NotesTest, TheKeyboardIsNeverLost) {
         return stage().focus() == "todo-edit" &&
                stage().element("todo-edit").mapToScene({0, 20}).y() < stage().window().height();
     });
+
+    // When its to-do goes, it goes on to the next one.
+    home().openPage(Home::Todos);
+    const auto todos = views::todo_lists(ada(), chat()).value().at(0).todos;
+    const auto tick = [&](int todo) { return "todos-tick-" + QString::fromStdString(todos.at(todo).id); };
+    stage().element(tick(0)).forceActiveFocus(Qt::TabFocusReason);
+    for (const auto key : {Qt::Key_Menu, Qt::Key_Down, Qt::Key_Return})
+        hand().press_key(key);
+    stage().wait_until([&] { return stage().focus() == tick(1); });
 }
 
 TEST_F(NotesTest, AMessageBecomesATodo) {

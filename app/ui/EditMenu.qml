@@ -9,6 +9,8 @@ Loader {
     required property Item field
     // Takes files and pictures from the clipboard. `paste()` is false when there is only text.
     property var paster: null
+    // Who knows the user's last steps, where the field doesn't.
+    property var steps: field
 
     function pasteFiles() {
         return paster?.paste() ?? false;
@@ -19,6 +21,8 @@ Loader {
         // The field keeps its selection while the menu has the keyboard.
         field.persistentSelection = true;
         item.hasSelection = field.selectedText !== "";
+        item.canUndo = steps.canUndo;
+        item.canRedo = steps.canRedo;
         item.canPaste = field.canPaste || (paster?.canPaste() ?? false);
         item.popup(field, x, y);
     }
@@ -30,20 +34,22 @@ Loader {
         // When it opened: the field doesn't tell of a selection that came by undoing.
         property bool hasSelection: false
         property bool canPaste: false
+        property bool canUndo: false
+        property bool canRedo: false
 
         onClosed: loader.field.persistentSelection = false
 
         MenuItem {
             objectName: "undo"
             text: "Undo"
-            enabled: loader.field.canUndo
-            onTriggered: loader.field.undo()
+            enabled: menu.canUndo
+            onTriggered: loader.steps.undo()
         }
         MenuItem {
             objectName: "redo"
             text: "Redo"
-            enabled: loader.field.canRedo
-            onTriggered: loader.field.redo()
+            enabled: menu.canRedo
+            onTriggered: loader.steps.redo()
         }
         MenuSeparator {}
         MenuItem {

@@ -166,6 +166,10 @@ void LongTextArea::keep_view(const std::function<void()>& change) {
     view->setContentY(std::clamp(top, 0.0, std::max(view->contentHeight() - view->height(), 0.0)));
 }
 
+bool LongTextArea::isReadLeftwards(int position) {
+    return caret().document()->findBlock(position).textDirection() == Qt::RightToLeft;
+}
+
 /// Qt's field knows all the other keys.
 void LongTextArea::keyPressEvent(QKeyEvent* event) {
     const auto modifiers = event->modifiers() & ~Qt::KeypadModifier;

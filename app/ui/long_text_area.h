@@ -22,6 +22,8 @@ public:
     QTextCursor& caret();
     /// Lets others change the text: the reader goes on seeing what they see, and the caret if it is in view.
     void keep_view(const std::function<void()>& change);
+    /// Whether the paragraph there is written from right to left.
+    Q_INVOKABLE bool isReadLeftwards(int position);
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;

@@ -3,6 +3,7 @@
 #include "core/ids.h"
 #include "core/log.h"
 #include "core/sealing.h"
+#include "messenger/engine/held_back.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
@@ -18,6 +19,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto log_target = "velmo_messenger";
 constexpr auto round_lasts = std::chrono::seconds(15);
+constexpr auto until_noted_again = std::chrono::seconds(1);
 constexpr auto quiet_round_lasts = std::chrono::minutes(1); ///< while there is nothing to try again
 /// What the server passes on to somebody who is online, whatever it would store for them.
 constexpr std::size_t largest_passed_on = 40'960;
@@ -29,25 +31,31 @@ template <class Outcome> bool worked(const Outcome& outcome) {
     return outcome.has_value();
 }
 
-/// The next envelope to send. What isn't kept for its recipient goes while they are online. Of what waits for
-/// somebody who is held back only messages go that the server hasn't refused yet, and not even they while the
-/// answer waits that makes the user a contact there: they would be thrown away.
-sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db,
-                                                      const std::vector<AccountId>& online,
-                                                      const std::vector<AccountId>& held_back) {
-    static const auto ready =
-        OutboxEntry::select_sql() +
-        R"( WHERE parked = 0 AND (kind <> 'eph' OR "to" IN (SELECT value FROM json_each(?))))";
-    static const auto first = ready + " ORDER BY seq LIMIT 1";
-    if (held_back.empty())
-        return db.first<OutboxEntry>(first, id_list(online));
-    static const auto first_allowed =
-        ready +
-        R"( AND ("to" NOT IN (SELECT value FROM json_each(?)) OR msgId IS NOT NULL AND attempts = 0 AND "to" NOT IN (
-                SELECT "to" FROM outbox
-                WHERE msgId IS NULL AND CAST(envelope AS TEXT) ->> 'type' = 'contact-accept'))
-            ORDER BY seq LIMIT 1)";
-    return db.first<OutboxEntry>(first_allowed, id_list(online), id_list(held_back));
+/// The next envelope to send. What isn't kept for its recipient goes while they are online. For somebody for
+/// whom the server keeps nothing more only messages go that it hasn't refused yet, and not even they while
+/// the answer waits that makes the user a contact there: they would be thrown away.
+///
+/// Looks once at each person, however much waits for them.
+sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db, const Presence& presence,
+                                                      HeldBack& held_back) {
+    static const auto sql = OutboxEntry::select_sql() + R"( WHERE seq = (
+        WITH RECURSIVE recipient(account) AS (
+            SELECT min("to") FROM outbox UNION ALL
+            SELECT (SELECT min("to") FROM outbox WHERE "to" > account) FROM recipient WHERE account IS NOT NULL)
+        SELECT min(seq) FROM (
+            SELECT (SELECT seq FROM outbox WHERE "to" = account AND parked = 0
+                    AND (kind <> 'eph' OR account IN (SELECT value FROM json_each(?1)))
+                    AND seq NOT IN (SELECT value FROM json_each(?2)) ORDER BY seq LIMIT 1) AS seq
+            FROM recipient WHERE account NOT IN (SELECT value FROM json_each(?3))
+            UNION ALL
+            SELECT seq FROM outbox AS message WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL
+                AND "to" IN (SELECT value FROM json_each(?3)) AND seq NOT IN (SELECT value FROM json_each(?2))
+                AND NOT EXISTS (SELECT 1 FROM outbox WHERE "to" = message."to" AND msgId IS NULL
+                                AND CAST(envelope AS TEXT) ->> 'type' = 'contact-accept'))))";
+    const auto entries = held_back.entries();
+    return db.first<OutboxEntry>(sql, id_list(presence.online()),
+                                 json::write(json::Array(entries.begin(), entries.end())),
+                                 id_list(presence.held_back()));
 }
 
 /// How a group stands, or that the user has left it: everybody in it hears that, also those whom the user has
@@ -173,20 +181,23 @@ bool is_large(const MessengerState& state, ByteView body) {
 enum class Kept { Waiting, Shorter, Not };
 
 /// None when the account's data can't be read.
-std::optional<std::optional<OutboxEntry>> choose(MessengerState& state) {
-    const auto held_back = state.presence.held_back();
+std::optional<std::optional<OutboxEntry>> choose(MessengerState& state, HeldBack& held_back) {
     const auto choosing = state.departures.hold();
-    auto next = state.store->read(
-        [&](sqlite::Connection& db) { return next_entry(db, state.presence.online(), held_back); });
-    if (!worked(next))
-        return std::nullopt;
-    if (*next && (*next)->msg_id)
-        state.departures.begin(*(*next)->msg_id);
-    return std::move(*next);
+    for (;;) {
+        auto next = state.store->read(
+            [&](sqlite::Connection& db) { return next_entry(db, state.presence, held_back); });
+        if (!worked(next))
+            return std::nullopt;
+        if (*next && held_back.hold_if_early(**next))
+            continue;
+        if (*next && (*next)->msg_id)
+            state.departures.begin(*(*next)->msg_id);
+        return std::move(*next);
+    }
 }
 
 /// True when the entry is dealt with, and the next one can go.
-awaitable<bool> send(std::shared_ptr<MessengerState> state, OutboxEntry entry) {
+awaitable<bool> send(std::shared_ptr<MessengerState> state, HeldBack& held_back, OutboxEntry entry) {
     auto sealed = seal(*state, entry);
     if (!worked(sealed))
         co_return false;
@@ -204,17 +215,26 @@ awaitable<bool> send(std::shared_ptr<MessengerState> state, OutboxEntry entry) {
                           state->presence.is_online(entry.to);
     if (can_pass && body.size() <= largest_passed_on)
         reply = co_await state->net.send_envelope(entry.to, "sync", body);
-    if (reply)
-        co_return sent(*state, entry);
+    if (reply) {
+        // While the disk is full, say. Sent once more, it would take another place on the server.
+        while (!sent(*state, entry)) {
+            asio::steady_timer timer(state->executor, until_noted_again);
+            co_await timer.async_wait(use_awaitable);
+        }
+        co_return true;
+    }
 
     // Without an answer it may have arrived, or not: it goes once more, and nothing overtakes it.
     const auto reason = refusal_of(reply);
     if (entry.msg_id)
         reason.empty() ? state->departures.note_silence(*entry.msg_id)
                        : state->departures.note_refusal(*entry.msg_id);
-    if (reason.empty() || reason == "rate")
+    // Who has just left, or can't keep up with what is passed on, holds up nobody else.
+    const bool is_behind = can_pass && reason == "rate";
+    if (reason.empty() || (reason == "rate" && !is_behind))
         co_return false;
-    const bool can_wait = reason == "limit" || reason == "offline" || (reason == "too_big" && !can_pass);
+    const bool is_too_big = is_behind || (reason == "too_big" && !can_pass);
+    const bool can_wait = is_too_big || reason == "limit" || reason == "offline";
     if (!can_wait)
         co_return refused(*state, entry, reason);
     auto kept = state->store->write([&](sqlite::Connection& db) -> sqlite::Result<Kept> {
@@ -228,19 +248,19 @@ awaitable<bool> send(std::shared_ptr<MessengerState> state, OutboxEntry entry) {
     if (*kept == Kept::Not)
         co_return refused(*state, entry, reason);
     if (*kept == Kept::Waiting)
-        state->presence.hold_back(entry.to);
+        is_too_big ? held_back.hold(entry) : state->presence.hold_back(entry.to);
     co_return true;
 }
 
 /// Sends the first envelope that can go, or else a receipt. False when there is nothing more to do for now.
-awaitable<bool> send_next(std::shared_ptr<MessengerState> state) {
+awaitable<bool> send_next(std::shared_ptr<MessengerState> state, HeldBack& held_back) {
     if (state->net.link_state() != LinkState::Online)
         co_return false;
-    auto next = choose(*state);
+    auto next = choose(*state, held_back);
     if (!next)
         co_return false;
     if (*next)
-        co_return co_await send(state, std::move(**next));
+        co_return co_await send(state, held_back, std::move(**next));
     co_return co_await Receipts::send_next(state);
 }
 
@@ -259,13 +279,14 @@ bool something_waits(MessengerState& state) {
 } // namespace
 
 awaitable<void> outbox_loop(std::shared_ptr<MessengerState> state) {
+    HeldBack held_back(state->presence);
     for (auto round = Clock::now() - round_lasts;;) {
         if (Clock::now() >= round + round_lasts) {
             round = Clock::now();
             status::lapse(*state);
             state->presence.release_held_back();
         }
-        if (!co_await send_next(state))
+        if (!co_await send_next(state, held_back))
             co_await state->outbox_bell().wait_until(
                 round + (something_waits(*state) ? round_lasts : quiet_round_lasts));
     }

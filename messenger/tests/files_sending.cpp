@@ -1,4 +1,5 @@
 #include "messenger/tests/files_test.h"
+#include "messenger/transfers/content.h"
 
 #include <sys/stat.h>
 
@@ -112,6 +113,17 @@ TEST_F(SendingFilesTest, OnlyWhatWasntReadInIsLost) {
     ASSERT_TRUE(becomes(ben, kept, FileState::Saved));
     EXPECT_TRUE(eventually(
         [&] { return ada.find<int>("SELECT 1 FROM fileBlock WHERE file = ? LIMIT 1", lost).empty(); }));
+}
+
+TEST_F(SendingFilesTest, ADeletedFileLeavesItsRoomToTheDrive) {
+    const auto pages = [&] { return ada.find<int>("PRAGMA page_count").front(); };
+    ASSERT_TRUE(ada->state().store->write([](sqlite::Connection& db) {
+        return db.run("WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 149) "
+                      "INSERT INTO fileBlock(file, idx, data) SELECT 'deleted', i, zeroblob(262144) FROM n");
+    }));
+    ASSERT_GT(pages(), 9000);
+    content::tidy(ada->state());
+    EXPECT_TRUE(eventually([&] { return pages() < 4500; }));
 }
 
 /// Drawing all of the small pictures would take longer than anybody waits.

@@ -1,11 +1,16 @@
 #include "core/ids.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
+#include "messenger/engine/held_back.h"
 #include "messenger/groups.h"
 #include "messenger/limits.h"
 #include "messenger/messages.h"
 #include "messenger/own_account.h"
+#include "messenger/photos.h"
 #include "messenger/tests/chat_test.h"
+#include "messenger/tests/photo.h"
+
+#include <fmt/format.h>
 
 #include <gmock/gmock.h>
 
@@ -94,11 +99,30 @@ TEST_F(OutboxTest, TriesAgainWhatTheServerDidNotTake) {
     EXPECT_TRUE(becomes(third, "sent"));
 }
 
+TEST_F(OutboxTest, SendsNothingTwiceWhileItCannotNoteThatItWasSent) {
+    const auto run = [&](const char* statement) {
+        ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) { return db.execute(statement); }));
+    };
+    run("CREATE TRIGGER refuse BEFORE DELETE ON outbox BEGIN SELECT raise(ABORT, 'full'); END");
+    start(ada);
+    const auto message = write("hello");
+    const auto stored = [&] { return server->hooks().stored().size(); };
+    ASSERT_TRUE(eventually([&] { return stored() == 1; }));
+    for (int i = 0; i < 20; ++i) {
+        ada->state().wake_outbox();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_EQ(status(message), "queued");
+    run("DROP TRIGGER refuse");
+    EXPECT_TRUE(becomes(message, "sent"));
+    EXPECT_EQ(stored(), 1);
+}
+
 TEST_F(OutboxTest, HoldsBackWhatOnlySomebodyOnlineCanGet) {
     start(ada);
     const auto message = write("hello");
     ASSERT_TRUE(becomes(message, "sent"));
-    for (const std::string reason : {"limit", "too_big", "offline"}) {
+    for (const std::string reason : {"limit", "offline"}) {
         server->hooks().refuse("send", 1, reason);
         ASSERT_TRUE(operations::react(ada, message, "👍", true).wait());
         ASSERT_TRUE(operations::react(ada, message, "🎉", true).wait());
@@ -110,6 +134,83 @@ TEST_F(OutboxTest, HoldsBackWhatOnlySomebodyOnlineCanGet) {
         ben.expect<events::ContactStatus>();
         ben->stop();
         ada.expect<events::Presence>([](auto& event) { return !event.online; });
+    }
+}
+
+TEST_F(OutboxTest, LetsEverythingElsePassWhatIsTooLargeForSomebodyOffline) {
+    start(ada);
+    const auto first = write("hello");
+    ASSERT_TRUE(becomes(first, "sent"));
+    auto photo = png();
+    photo.resize(20'000);
+    ASSERT_TRUE(operations::set_photo(ada, photo).wait());
+    ASSERT_TRUE(operations::set_name(ada, "Ada").wait()); // the photo's envelope has the old name
+    ASSERT_TRUE(operations::edit_message(ada, first, {.text = "Hello!"}).wait());
+    ASSERT_TRUE(operations::react(ada, first, "👍", true).wait());
+    const auto last = write("still there?");
+    EXPECT_TRUE(becomes(last, "sent"));
+    EXPECT_THAT(waiting(), ElementsAre("profile", "profile"));
+
+    start(ben);
+    EXPECT_TRUE(empties());
+    EXPECT_TRUE(eventually([&] {
+        return ben.find<std::string>("SELECT name FROM contact") == std::vector<std::string>{"Ada"} &&
+               views::photo(ben.messenger(), ada.account()).has_value();
+    }));
+    EXPECT_THAT(texts_of(ben), ElementsAre("Hello!", "still there?"));
+    EXPECT_THAT(ben.find<std::string>("SELECT emoji FROM reaction"), ElementsAre("👍"));
+}
+
+TEST(HeldBack, LetsOnlyThatWaitWhichBuildsOnIt) {
+    using enum EnvelopeType;
+    struct Waiting {
+        EnvelopeType type;
+        const char* conversation = nullptr;
+        const char* target = nullptr;
+        const char* message = nullptr;
+        const char* to = "ben";
+    };
+    const struct {
+        Waiting earlier;
+        Waiting later;
+        bool waits;
+    } cases[] = {
+        {{Profile}, {Profile}, true},
+        {{Profile}, {Profile, nullptr, nullptr, nullptr, "cleo"}, false},
+        {{Profile}, {Text, "d:", nullptr, "1"}, false},
+        {{ContactAccept}, {Text, "d:", nullptr, "1"}, true},
+        {{Text, "d:", nullptr, "1"}, {Text, "d:", nullptr, "2"}, false},
+        {{Text, "d:", nullptr, "1"}, {Reaction, "d:", "1"}, true},
+        {{Text, "d:", nullptr, "1"}, {Reaction, "d:", "2"}, false},
+        {{Edit, "d:", "1"}, {Edit, "d:", "1"}, true},
+        {{Edit, "d:", "1"}, {Edit, "d:", "2"}, false},
+        {{Note, "d:"}, {Reaction, "d:", "1"}, false},
+        {{Conv, "g:"}, {Vote, "g:", "1"}, true},
+        {{Conv, "g:"}, {Vote, "g:2", "1"}, false},
+        {{Conv, "g:"}, {Text, "g:", nullptr, "1"}, false},
+    };
+    const auto entry = [](std::int64_t seq, const Waiting& what) {
+        const auto some = [](const char* text) {
+            return text ? std::optional<std::string>(text) : std::nullopt;
+        };
+        auto envelope = Envelope::make(what.type);
+        envelope.conv = some(what.conversation);
+        envelope.target = some(what.target);
+        const auto json = envelope.to_json();
+        return OutboxEntry{.seq = seq,
+                           .to = what.to,
+                           .kind = "msg",
+                           .envelope = {json.begin(), json.end()},
+                           .msg_id = some(what.message)};
+    };
+    for (const auto& [earlier, later, waits] : cases) {
+        const Presence nobody;
+        HeldBack held_back(nobody);
+        held_back.hold(entry(2, earlier));
+        const auto what = fmt::format("{} behind {}", tag_of(later.type), tag_of(earlier.type));
+        EXPECT_FALSE(held_back.hold_if_early(entry(1, later))) << what;
+        EXPECT_EQ(held_back.hold_if_early(entry(3, later)), waits) << what;
+        EXPECT_EQ(held_back.entries().size(), waits ? 2 : 1) << what;
     }
 }
 

@@ -5,6 +5,7 @@
 #include "core/log.h"
 #include "messenger/engine/state.h"
 #include "store/blocks.h"
+#include "store/free_room.h"
 
 namespace velmo::content {
 namespace {
@@ -29,9 +30,10 @@ Result<bool> remove_some(MessengerState& state, const std::string& file, bool al
     });
 }
 
-awaitable<void> remove(std::shared_ptr<MessengerState> state, std::string file, bool also_useful) {
+/// Repeats a step until there is no more to do.
+awaitable<void> go_on(std::shared_ptr<MessengerState> state, std::function<Result<bool>()> step) {
     for (;;) {
-        const auto more = co_await on(state->workers, [&] { return remove_some(*state, file, also_useful); });
+        const auto more = co_await on(state->workers, step);
         if (!more)
             log::warn(log_target, "can't remove the content of a file: {}", more.error().message());
         if (!more || !*more)
@@ -39,6 +41,10 @@ awaitable<void> remove(std::shared_ptr<MessengerState> state, std::string file, 
         asio::steady_timer pause(co_await asio::this_coro::executor, between_removals);
         co_await pause.async_wait(use_awaitable);
     }
+}
+
+awaitable<void> remove(std::shared_ptr<MessengerState> state, std::string file, bool also_useful) {
+    co_await go_on(state, [&] { return remove_some(*state, file, also_useful); });
 }
 
 /// Steps from file to file, not from block to block.
@@ -63,6 +69,8 @@ awaitable<void> remove_unneeded(std::shared_ptr<MessengerState> state) {
         co_return;
     for (const auto& file : *files)
         co_await remove(state, file, false);
+    co_await go_on(state,
+                   [&]() -> Result<bool> { return TRY(state->store->write(free_room::give_back_some)); });
 }
 
 /// False behind the last block.

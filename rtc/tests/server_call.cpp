@@ -34,11 +34,12 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     ann.call->screen_changed({1920, 15});
     EXPECT_TRUE(ben.expect<PeerScreen>().on);
     colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360, true);
-    // Each time leaves a section behind in what she offers, as a long call does.
-    for (int i = 0; i < 110; ++i)
+    // From the third time on, it gets the section of one that has ended.
+    for (int i = 0; i < 4; ++i) {
         ann.call->screen_changed({1280, 15});
-    EXPECT_FALSE(ben.expect<PeerScreen>().on);
-    EXPECT_TRUE(ben.expect<PeerScreen>().on);
+        EXPECT_FALSE(ben.expect<PeerScreen>().on);
+        EXPECT_TRUE(ben.expect<PeerScreen>().on);
+    }
     colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360, true);
 
     ann.media.camera->stop();

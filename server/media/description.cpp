@@ -9,7 +9,7 @@ namespace velmo::forwarding {
 
 namespace {
 
-/// They only grow in number: whatever a member has ever sent keeps its own.
+/// With some clients they only grow in number: whatever a member has ever sent keeps its own.
 constexpr std::size_t most_sections = 1000;
 constexpr std::size_t most_sizes = 3;
 constexpr std::size_t longest_word = 64;
@@ -52,10 +52,11 @@ bool is_name(std::string_view text) {
 
 std::optional<Section> section_of(std::string_view line) {
     const auto medium = next(line, ' ');
+    const bool is_over = next(line, ' ') == "0";
     if (medium == "audio")
-        return Section{.medium = Medium::Sound};
+        return Section{.medium = Medium::Sound, .is_over = is_over};
     if (medium == "video")
-        return Section{.medium = Medium::Video};
+        return Section{.medium = Medium::Video, .is_over = is_over};
     if (medium == "application")
         return Section{.medium = Medium::Data, .sends = false};
     return std::nullopt;
@@ -104,6 +105,8 @@ bool take_attribute(Section& section, std::string_view name, std::string_view va
         return ssrc.has_value();
     } else if (name == "recvonly" || name == "inactive") {
         section.sends = false;
+    } else if (name == "bundle-only") {
+        section.is_over = false; // its port is that of another section
     }
     return true;
 }
@@ -186,6 +189,11 @@ std::optional<MemberDescription> MemberDescription::read(std::string_view text) 
         else if (!sections.empty() && !take_attribute(sections.back(), name, line))
             return std::nullopt;
     }
+    for (auto& section : sections)
+        if (section.is_over) {
+            section.sends = false;
+            section.codec = 0;
+        }
     const bool complete =
         std::ranges::all_of(sections, [](const auto& section) { return !section.mid.empty(); });
     return complete ? std::optional(std::move(description)) : std::nullopt;

@@ -18,6 +18,7 @@ struct Section {
     std::string mid{};
     std::string track{}; ///< as the member calls it
     bool sends = true;
+    bool is_over = false; ///< for good: a later offer may have another track there, with another mid
     int codec = 0;        ///< the number of Opus or VP8; 0: neither is offered
     bool repeats = false; ///< whether what got lost can be asked for
     ExtensionNumbers extensions{};

@@ -1,8 +1,11 @@
 #include "app/shell/attendance.h"
 
+#include "app/calls/calls.h"
 #include "app/tests/account.h"
 #include "app/tests/open_files.h"
+#include "messenger/calls.h"
 #include "platform/desktop/tests/fake_system.h"
+#include "platform/sound/microphone.h"
 
 #include <gtest/gtest.h>
 
@@ -47,6 +50,30 @@ TEST(Attendance, LocksAnAccountThatOpensWhileItsUserGoes) {
     FakeDesktop::wait_until(
         [&] { return account.shell().lock_screen() && account.shell().lock_screen()->is_ready(); });
     EXPECT_FALSE(account.shell().home());
+}
+
+TEST(Attendance, LocksOnceACallIsOverWhoseUserHasGone) {
+    FakeDesktop desktop;
+    FakeLogind logind(desktop);
+    Account account;
+    account.add_chat({.name = "Bob"});
+    account.set_pin("135790");
+    account.open();
+    const Attendance attendance(account.shell(), false);
+    account.unlock("135790");
+    FakeDesktop::wait_until([&] { return logind.sleep_waits(); });
+    auto& messenger = account.app().messenger();
+    use_test_tone(440); // there is no microphone
+    const auto started = operations::start_call(messenger, "chat-1").wait();
+    use_test_tone(0);
+    ASSERT_TRUE(started);
+    FakeDesktop::wait_until([&] { return account.home().calls()->call() != nullptr; });
+
+    logind.lock_screen(true);
+    FakeDesktop::wait_until([&] { return !logind.sleep_waits(); });
+    ASSERT_TRUE(account.shell().home()) << "it was locked in a call";
+    ASSERT_TRUE(operations::leave_call(messenger).wait());
+    FakeDesktop::wait_until([&] { return account.shell().lock_screen() != nullptr; });
 }
 
 } // namespace velmo

@@ -110,12 +110,13 @@ TEST(Descriptions, TellWhatAMemberSends) {
         "a=extmap:3 http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01\r\n"
         "a=ssrc:77 cname:x\r\n"
         "m=video 9 UDP/TLS/RTP/SAVPF 96\r\na=mid:1\r\na=msid:call film\r\na=rtpmap:96 VP8/90000\r\n"
-        "a=rid:q send\r\na=rid:h send\r\n";
+        "a=rid:q send\r\na=rid:h send\r\n"
+        "m=video 0 UDP/TLS/RTP/SAVPF 96\r\na=mid:2\r\na=inactive\r\na=rtpmap:96 VP8/90000\r\n";
     const auto read = MemberDescription::read(offer);
     ASSERT_TRUE(read);
     EXPECT_EQ(read->name, "name");
     EXPECT_EQ(read->fingerprint, "sha-256 AB");
-    ASSERT_EQ(read->sections.size(), 2U);
+    ASSERT_EQ(read->sections.size(), 3U);
     EXPECT_EQ(read->sections[0].track, "track");
     EXPECT_EQ(read->sections[0].codec, 111);
     EXPECT_EQ(read->sections[0].extensions.transport, 3);
@@ -124,9 +125,10 @@ TEST(Descriptions, TellWhatAMemberSends) {
     EXPECT_EQ(read->sections[1].rids, (std::vector<std::string>{"q", "h"}));
 
     const auto answer = write_answer({"server", "password", "sha-256 CD", "10.0.0.1", 7882}, 1, *read,
-                                     {{.stereo = true, .quiet_pauses = true}, {}});
-    for (const auto* line : {"a=candidate:1 1 udp 2130706431 10.0.0.1 7882 typ host\r\n", "stereo=1",
-                             "usedtx=1", "a=simulcast:recv q;h\r\n", "a=group:BUNDLE 0 1\r\n"})
+                                     {{.stereo = true, .quiet_pauses = true}, {}, {}});
+    for (const auto* line :
+         {"a=candidate:1 1 udp 2130706431 10.0.0.1 7882 typ host\r\n", "stereo=1", "usedtx=1",
+          "a=simulcast:recv q;h\r\n", "a=group:BUNDLE 0 1\r\n", "\r\nm=video 0 "})
         EXPECT_NE(answer.find(line), answer.npos) << line << "\n" << answer;
 
     // Names come back in our answer, and must bring nothing else with them.
