@@ -152,7 +152,8 @@ void LiveNote::leave() {
         return;
     {
         std::lock_guard lock(m_lock);
-        if (m_session.leave())
+        const bool is_asking = m_session.joining(); // The server has us there all the same.
+        if (m_session.leave() || is_asking)
             state->net.send({{"t", "pad-leave"}, {"pad", pad}});
     }
     in_turn(*state, [note = shared_from_this()](MessengerState& state) -> Result<> {

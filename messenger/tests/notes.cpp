@@ -202,6 +202,18 @@ TEST_F(NoteTest, OpenedWhileTheLinkComesUpItIsJoined) {
     EXPECT_TRUE(eventually([&] { return adas.note().connected(); }));
 }
 
+/// Else the server would keep the text as it was, and show her there.
+TEST_F(NoteTest, ClosedBeforeTheServerAnswersItIsLeft) {
+    start(ada);
+    start(ben);
+    server->hooks().delay_frames(200ms);
+    Field(ada, chat);
+    server->hooks().delay_frames(0ms);
+    const Field bens(ben, chat);
+    ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
+    EXPECT_TRUE(eventually([&] { return bens.note().people().empty(); }));
+}
+
 /// Neither ever sees the other there.
 TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
     start(ada);
