@@ -2,6 +2,7 @@
 
 #include "core/base64url.h"
 #include "core/hash.h"
+#include "core/ids.h"
 #include "core/labels.h"
 #include "core/log.h"
 #include "messenger/engine/sending.h"

@@ -539,7 +539,7 @@ TEST_F(NoteStorm, EverybodyKeepsTheSameText) {
             field.reset();
         } else {
             field->text();
-            field->append({char16_t(0xa000 + step), u' '});
+            field->append(std::u16string{char16_t(0xa000 + step), u' '});
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(dice() % 100));
     }
@@ -548,7 +548,7 @@ TEST_F(NoteStorm, EverybodyKeepsTheSameText) {
         field.reset();
     }
     EXPECT_TRUE(eventually([&] {
-        return std::ranges::all_of(people, [&](const auto& person) {
+        return std::ranges::all_of(people, [&](const Person& person) {
             return person.user->find<int>("SELECT 1 FROM outbox").empty() &&
                    stored(person) == stored(people.front());
         });
