@@ -24,9 +24,6 @@ class MessageList : public QQuickItem {
     /// Whether the last row is the newest there is. Otherwise rows that are added at the end aren't followed,
     /// and who wants to see the end gives `newestWanted`.
     Q_PROPERTY(bool complete MEMBER m_complete NOTIFY completeChanged)
-    Q_PROPERTY(bool atEnd READ at_end NOTIFY moved)
-    Q_PROPERTY(int firstVisible READ first_visible NOTIFY moved)
-    Q_PROPERTY(int lastVisible READ last_visible NOTIFY moved)
     /// For a ScrollBar, as shares of the whole. They are estimates: most rows were never measured.
     Q_PROPERTY(qreal position READ position NOTIFY moved)
     Q_PROPERTY(qreal pageSize READ page_size NOTIFY moved)

@@ -179,7 +179,7 @@ private:
     void take(const events::PassRedeemed& event);
     void take(const events::SyncProgressChanged& event);
     void take(const events::Refresh& event);
-    /// What belongs to parts of the window that this version doesn't have.
+    /// Only those who follow() it need it.
     void take(const auto& /*event*/) {}
 
     void read_everything();
