@@ -1,10 +1,6 @@
 #include "rtc/call_task.h"
 
-#include <algorithm>
-
 namespace velmo::rtc {
-
-using namespace std::chrono_literals;
 
 void CallTask::connect() {
     m_lost = false;
@@ -97,7 +93,7 @@ void CallTask::take(const room_event::Error& event) {
 void CallTask::lose_connection() {
     m_lost = true;
     report(call_report::Link{RoomState::Connecting});
-    reconnect_after(std::min<Timer::duration>(1s * (1 << std::min(m_attempts++, 4)), 10s));
+    reconnect_after(pause_after(m_attempts++));
 }
 
 void CallTask::reconnect_after(Timer::duration wait) {

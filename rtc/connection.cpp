@@ -8,6 +8,9 @@ namespace {
 using Description = std::unique_ptr<webrtc::SessionDescriptionInterface>;
 using webrtc::SdpType;
 
+/// A side has a few ways for each of its addresses.
+constexpr std::size_t most_early = 200;
+
 class WhenCreated : public webrtc::CreateSessionDescriptionObserver {
 public:
     using Then = std::function<void(webrtc::RTCErrorOr<Description>)>;
@@ -168,8 +171,11 @@ void Connection::apply(SdpType type, const std::string& sdp) {
 void Connection::add_candidate(const IceCandidate& candidate) {
     if (!m_connection || candidate.candidate.empty())
         return;
-    if (!m_described)
-        return m_early.push_back(candidate);
+    if (!m_described) {
+        if (m_early.size() < most_early)
+            m_early.push_back(candidate);
+        return;
+    }
     webrtc::SdpParseError error;
     std::unique_ptr<webrtc::IceCandidateInterface> parsed(webrtc::CreateIceCandidate(
         candidate.sdp_mid.value_or(""), static_cast<int>(candidate.sdp_m_line_index.value_or(0)),

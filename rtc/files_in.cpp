@@ -23,6 +23,9 @@ constexpr std::size_t most_held = 64 << 20;
 constexpr std::int64_t largest_file = 1LL << 31;
 constexpr std::size_t header_size = 5;
 
+/// What a piece takes of the memory: an empty one isn't free.
+std::size_t weight(const Bytes& frame) { return frame.size() + 256; }
+
 bool is_sound(const call_message::FileMeta& meta) {
     const auto size = std::max<std::int64_t>(meta.size, 0);
     const auto pieces = (size + std::int64_t{FilesIn::piece_size} - 1) / std::int64_t{FilesIn::piece_size};
@@ -78,11 +81,11 @@ void FilesIn::announce(call_message::FileMeta meta) {
 void FilesIn::receive(Bytes frame) {
     if (frame.size() < header_size)
         return;
-    if (m_held + frame.size() > most_held) {
+    if (m_held + weight(frame) > most_held) {
         post([number = frame[0]](FilesIn& files) { files.m_files[number].lost = true; });
         return;
     }
-    m_held += frame.size();
+    m_held += weight(frame);
     post([frame = std::move(frame)](FilesIn& files) mutable { files.take(std::move(frame)); });
 }
 
@@ -106,18 +109,18 @@ void FilesIn::take(const call_message::FileMeta& meta) {
     incoming.id = meta.id;
     const auto early = std::exchange(incoming.early, {});
     if (incoming.lost || !open(incoming, meta)) {
-        for (const auto& content : early | std::views::values)
-            m_held -= content.size();
+        for (const auto& frame : early | std::views::values)
+            m_held -= weight(frame);
         return;
     }
     m_listener(call_report::FileOffered{m_peer, incoming.file});
-    for (const auto& [index, content] : early) {
-        write(found, index, content);
-        m_held -= content.size();
-        if (!m_files.contains(number))
-            return;
+    for (const auto& [index, frame] : early) {
+        if (m_files.contains(number)) // it is gone once writing failed
+            write(found, index, ByteView(frame).subspan(header_size));
+        m_held -= weight(frame);
     }
-    finish_if_complete(found);
+    if (m_files.contains(number))
+        finish_if_complete(found);
 }
 
 /// Each file has a folder of its own, so that names never meet.
@@ -146,15 +149,14 @@ bool FilesIn::open(Incoming& incoming, const call_message::FileMeta& meta) {
 }
 
 void FilesIn::take(Bytes frame) {
-    const auto found = m_files.try_emplace(frame[0]).first;
+    const auto number = frame[0];
+    const auto found = m_files.try_emplace(number).first;
     const std::uint32_t index = frame[1] << 24 | frame[2] << 16 | frame[3] << 8 | frame[4];
-    const auto size = frame.size();
+    const auto size = weight(frame);
     auto& incoming = found->second;
     if (incoming.id.empty() && !incoming.lost) {
-        frame.erase(frame.begin(), frame.begin() + header_size);
-        m_held -= header_size;
         if (!incoming.early.try_emplace(index, std::move(frame)).second)
-            m_held -= size - header_size;
+            m_held -= size;
         return;
     }
     if (incoming.lost && incoming.target)
@@ -162,7 +164,7 @@ void FilesIn::take(Bytes frame) {
     else if (incoming.target)
         write(found, index, ByteView(frame).subspan(header_size));
     m_held -= size;
-    if (const auto still = m_files.find(frame[0]); still != m_files.end())
+    if (const auto still = m_files.find(number); still != m_files.end())
         finish_if_complete(still);
 }
 
@@ -199,8 +201,8 @@ void FilesIn::finish_if_complete(Files::iterator file) {
 
 void FilesIn::abandon(Files::iterator file) {
     const auto abandoned = std::move(m_files.extract(file).mapped());
-    for (const auto& content : abandoned.early | std::views::values)
-        m_held -= content.size();
+    for (const auto& frame : abandoned.early | std::views::values)
+        m_held -= weight(frame);
     if (!abandoned.target)
         return;
     std::error_code error;

@@ -39,10 +39,10 @@ public:
 
 private:
     struct Incoming {
-        std::string id;  ///< empty until it is announced
-        CallFile file{}; ///< the same
-        File target{};   ///< none: this file isn't wanted
-        std::map<std::uint32_t, Bytes> early{};
+        std::string id;                         ///< empty until it is announced
+        CallFile file{};                        ///< the same
+        File target{};                          ///< none: this file isn't wanted
+        std::map<std::uint32_t, Bytes> early{}; ///< pieces that came before the announcement
         std::vector<bool> written{};
         std::size_t written_count = 0;
         double reported = 0;
@@ -62,7 +62,7 @@ private:
     const std::string m_peer;
     const std::filesystem::path m_folder;
     const Listener m_listener;
-    std::atomic<std::size_t> m_held = 0; ///< bytes that came and aren't written
+    std::atomic<std::size_t> m_held = 0; ///< of the memory, by what came and isn't written
     Files m_files;                       ///< on the strand; by the number that their pieces carry
 };
 

@@ -229,7 +229,7 @@ std::optional<json::Object> ServerCallTask::answered(std::string_view id) {
 void ServerCallTask::lose_connection() {
     ++m_connection; // Whatever the old one still says doesn't count.
     m_relation = Relation::Rejoining;
-    m_reconnect.expires_after(std::min<Timer::duration>(1s * (1 << std::min(m_attempts++, 4)), 10s));
+    m_reconnect.expires_after(pause_after(m_attempts++));
     m_reconnect.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
         if (!error && !self->m_ended)
             self->connect();

@@ -3,6 +3,8 @@
 #include "core/log.h"
 #include "rtc/socket_session.h"
 
+#include <algorithm>
+
 namespace velmo::rtc {
 
 using namespace net;
@@ -18,6 +20,10 @@ std::string random_id() {
     for (auto byte : random_bytes<8>())
         fmt::format_to(std::back_inserter(id), "{:02x}", byte);
     return id;
+}
+
+std::chrono::seconds pause_after(int attempts) {
+    return std::chrono::seconds(std::min(1 << std::min(attempts, 4), 10));
 }
 
 class Signaling::Session final : public SocketSession {

@@ -4,12 +4,16 @@
 
 #include <boost/asio/any_io_executor.hpp>
 
+#include <chrono>
 #include <memory>
 
 namespace velmo::rtc {
 
 /// A fresh id for a side of a connection: 16 hexadecimal digits.
 std::string random_id();
+
+/// How long to wait before joining a room again, after so many attempts in a row.
+std::chrono::seconds pause_after(int attempts);
 
 /// One connection to a room on the account server, through which those who are there find each other. It
 /// never connects again: whoever wants that makes a new one.

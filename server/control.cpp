@@ -1,7 +1,9 @@
 #include "server/control.h"
 
 #include "core/json.h"
+#include "core/try.h"
 #include "server/limits.h"
+#include "server/media/tcp_port.h"
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
@@ -183,16 +185,9 @@ struct ControlPort::Running {
 std::expected<std::unique_ptr<ControlPort>, std::string> ControlPort::open(ServerHooks& hooks,
                                                                            std::uint16_t port) {
     auto running = std::make_unique<Running>();
-    auto& acceptor = running->acceptor;
-    boost::system::error_code error;
-    acceptor.open(tcp::v4(), error);
-    acceptor.set_option(tcp::acceptor::reuse_address(true), error);
-    acceptor.bind({asio::ip::address_v4::loopback(), port}, error);
-    if (!error)
-        acceptor.listen(asio::socket_base::max_listen_connections, error);
-    if (error)
-        return std::unexpected("control port " + std::to_string(port) + ": " + error.message());
-    asio::co_spawn(running->loop, accept(hooks, acceptor), asio::detached);
+    running->acceptor = TRY(
+        forwarding::open_tcp_port(running->loop.get_executor(), {asio::ip::address_v4::loopback(), port}));
+    asio::co_spawn(running->loop, accept(hooks, running->acceptor), asio::detached);
     running->thread = std::thread([loop = &running->loop] { loop->run(); });
     return std::unique_ptr<ControlPort>(new ControlPort(std::move(running)));
 }

@@ -1,6 +1,8 @@
 #include "server/listener.h"
 
+#include "core/try.h"
 #include "server/http_connection.h"
+#include "server/media/tcp_port.h"
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/co_spawn.hpp>
@@ -25,17 +27,7 @@ std::expected<Listener, std::string> Listener::open(Services& services, const st
     auto ip = asio::ip::make_address(address, error);
     if (error)
         return std::unexpected(address + " isn't an address");
-    tcp::endpoint endpoint(ip, port);
-    tcp::acceptor acceptor(services.executor);
-    acceptor.open(endpoint.protocol(), error);
-    if (!error)
-        acceptor.set_option(tcp::acceptor::reuse_address(true), error);
-    if (!error)
-        acceptor.bind(endpoint, error);
-    if (!error)
-        acceptor.listen(asio::socket_base::max_listen_connections, error);
-    if (error)
-        return std::unexpected(address + ":" + std::to_string(port) + ": " + error.message());
+    auto acceptor = TRY(forwarding::open_tcp_port(services.executor, {ip, port}));
     port = acceptor.local_endpoint(error).port();
     return Listener(services, std::move(acceptor), port);
 }

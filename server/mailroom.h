@@ -25,7 +25,8 @@ struct StoredMessage {
 struct Deposit {
     std::shared_ptr<StoredMessage>
         message; ///< null: the sender has used up the day's messages to offline people
-    std::optional<std::int64_t> offline_today{}; ///< how many the sender has left, when this one counts
+    std::optional<std::int64_t>
+        offline_today{}; ///< how many of the day's messages are used up, when this one counts
 };
 
 /// The next messages of one account.
@@ -47,7 +48,7 @@ public:
     bool is_behind() const { return m_waiting_bytes > most_waiting_bytes; }
     void next_page(AccountId account, std::int64_t after, Done<Page> done);
     void acknowledge(AccountId account, const json::Array& mids);
-    /// What the account has left today for people who are offline.
+    /// How many messages the account has sent today to people who were offline.
     void offline_today(AccountId account, std::int64_t now, Done<std::int64_t> done);
     /// Deletes what waits for an account, and its counts.
     void forget(AccountId account, Done<bool> done);

@@ -1,5 +1,6 @@
 #include "store/sqlite.h"
 
+#include "core/log.h"
 #include "core/secret.h"
 #include "core/text.h"
 
@@ -234,9 +235,14 @@ Result<void> Statement::bind(int index, ByteView value) {
 
 Result<bool> Statement::step() {
     int code = sqlite3_step(m_compiled->statement);
-    if (code != SQLITE_ROW && code != SQLITE_DONE)
-        return std::unexpected(m_connection->error(code));
-    return code == SQLITE_ROW;
+    if (code == SQLITE_ROW || code == SQLITE_DONE)
+        return code == SQLITE_ROW;
+    auto error = m_connection->error(code);
+    // Many who write have nobody to tell. The values stay out: no statement holds any, but SQLite's own
+    // message may.
+    if (error.primary() != SQLITE_BUSY)
+        log::warn("velmo_store", "{}: {}", sqlite3_errstr(code), m_compiled->sql);
+    return std::unexpected(std::move(error));
 }
 
 Result<void> Statement::finish() {

@@ -22,7 +22,8 @@ struct sqlite3_stmt;
 ///     TRY(db.run("INSERT INTO person(name, age) VALUES (?, ?)", name, 42));
 ///     auto oldest = TRY(db.first<std::tuple<std::string, int>>("SELECT name, max(age) FROM person"));
 ///
-/// Values always travel as parameters, never inside the text of a statement.
+/// Values always travel as parameters, never inside the text of a statement: that goes into the log when it
+/// fails.
 namespace velmo::sqlite {
 
 struct Error {

@@ -7,7 +7,7 @@ RowLayout {
     id: card
 
     required property CallChat chat
-    // A CallChat.
+    // A CallLine.
     required property var item
     readonly property string sender: Texts.inSentence(item.sender)
 

@@ -3,8 +3,6 @@ import velmo
 
 // A small dark bubble over the call's pictures.
 Rectangle {
-    id: pill
-
     default property alias content: row.data
     property alias spacing: row.spacing
     property real horizontalPadding: 12

@@ -9,12 +9,6 @@ Column {
     // Of the first one, which rests with the other controls.
     required property real statusOpacity
     readonly property var state: call.state
-    readonly property bool focused: {
-        let item = Window.activeFocusItem;
-        while (item && item !== pills)
-            item = item.parent;
-        return item !== null;
-    }
 
     spacing: 6
 

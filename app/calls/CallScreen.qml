@@ -12,13 +12,19 @@ Rectangle {
     readonly property bool enlarged: stage.largePeer !== ""
     // The controls rest once nobody has moved or pressed anything for a while, so that a shared screen can be seen.
     readonly property bool canRest: stage.screen !== "" && !besideChat
-    readonly property bool inUse: bar.hovered || bar.focused || pills.focused || bar.menuOpen
+    readonly property bool inUse: bar.hovered || bar.menuOpen || holdsKeyboard(bar) || holdsKeyboard(pills)
     readonly property bool resting: canRest && !inUse && !activity.running
     readonly property bool waits: stage.screen === "" && call.state.others === 0
         && !(call.state.server && (call.state.inChat || call.state.voiceChannel))
 
     signal filesWanted()
 
+    function holdsKeyboard(area) {
+        let item = Window.activeFocusItem;
+        while (item && item !== area)
+            item = item.parent;
+        return item !== null;
+    }
     // Somebody is there.
     function touch() {
         activity.restart();

@@ -20,12 +20,6 @@ Rectangle {
     readonly property real size: measure[0]
     readonly property bool hovered: pointer.hovered
     readonly property bool menuOpen: devices.opened || sounds.opened || picker.opened || leave.menu.opened
-    readonly property bool focused: {
-        let item = Window.activeFocusItem;
-        while (item && item !== bar)
-            item = item.parent;
-        return item !== null;
-    }
 
     signal filesWanted()
 

@@ -145,7 +145,6 @@ Item {
         }
     }
     ScreenButton {
-        id: enlarger
         objectName: "tile-max-" + tile.item.peer
         visible: tile.mode === PersonTile.Shared && tile.height >= 60 && (pointer.hovered || activeFocus)
         anchors.right: parent.right

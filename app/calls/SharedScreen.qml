@@ -95,8 +95,6 @@ Rectangle {
             }
         }
         PinchHandler {
-            id: pinch
-
             property real before: 1
 
             target: null

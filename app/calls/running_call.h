@@ -15,7 +15,6 @@ struct CallState {
     Q_PROPERTY(QString title MEMBER title)
     Q_PROPERTY(QString chat MEMBER chat)
     Q_PROPERTY(QString link MEMBER link)
-    Q_PROPERTY(double connectedAt MEMBER connected_at)
     Q_PROPERTY(int others MEMBER others)
     Q_PROPERTY(QString other MEMBER other)
     Q_PROPERTY(bool onAir MEMBER on_air)

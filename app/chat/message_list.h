@@ -24,9 +24,6 @@ class MessageList : public QQuickItem {
     /// Whether the last row is the newest there is. Otherwise rows that are added at the end aren't followed,
     /// and who wants to see the end gives `newestWanted`.
     Q_PROPERTY(bool complete MEMBER m_complete NOTIFY completeChanged)
-    Q_PROPERTY(bool atEnd READ at_end NOTIFY moved)
-    Q_PROPERTY(int firstVisible READ first_visible NOTIFY moved)
-    Q_PROPERTY(int lastVisible READ last_visible NOTIFY moved)
     /// For a ScrollBar, as shares of the whole. They are estimates: most rows were never measured.
     Q_PROPERTY(qreal position READ position NOTIFY moved)
     Q_PROPERTY(qreal pageSize READ page_size NOTIFY moved)
@@ -59,6 +56,10 @@ public:
     Q_INVOKABLE void scrollToRow(int row, qreal where);
     /// From a ScrollBar.
     Q_INVOKABLE void scrollToPosition(qreal position);
+
+    /// The top edge went down by that, as when a line came in over the list. What somebody reads stays where
+    /// they look, unless it stands on the bottom edge.
+    Q_INVOKABLE void stayUnder(qreal moved);
 
     /// Takes the keyboard to a row, and brings it into view.
     Q_INVOKABLE void goTo(int row);

@@ -3,8 +3,6 @@ import velmo
 
 // Whom the user wants to write to.
 ContactPicker {
-    id: page
-
     required property Home home
 
     app: home.app

@@ -3,8 +3,6 @@ import velmo
 
 // With whom the user wants to write in secret.
 ContactPicker {
-    id: page
-
     required property Home home
 
     app: home.app

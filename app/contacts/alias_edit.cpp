@@ -7,7 +7,9 @@ namespace velmo {
 
 QString AliasEdit::hint() const {
     const QString hint = "Only you see this name.";
-    return m_name.isEmpty() ? hint : hint + QString(" Leave it empty for theirs, %1.").arg(in_its_own_direction(m_name));
+    return m_name.isEmpty()
+               ? hint
+               : hint + QString(" Leave it empty for theirs, %1.").arg(in_its_own_direction(m_name));
 }
 
 void AliasEdit::begin(const QString& account) {

@@ -87,23 +87,25 @@ Rectangle {
         }
         RowLayout {
             spacing: 2
-            Layout.rightMargin: -5
+            Layout.rightMargin: -4
             Layout.preferredHeight: votes.implicitHeight
 
             Hint {
                 text: card.poll.voters === 0 ? "No votes yet" : card.poll.voters === 1 ? "1 vote" : card.poll.voters + " votes"
                 Layout.fillWidth: true
             }
-            SmallTextButton {
+            TextButton {
                 id: votes
                 objectName: "voters-" + card.item.id
+                small: true
                 visible: card.poll.showsVotes && card.poll.voters > 0
                 text: card.unfolded ? "Hide Votes" : "View Votes"
                 focusPolicy: card.row.buttonFocus
                 onClicked: card.row.view.unfold(objectName)
             }
-            SmallTextButton {
+            TextButton {
                 objectName: "end-" + card.item.id
+                small: true
                 visible: card.poll.canEnd && card.open
                 text: "End Poll"
                 focusPolicy: card.row.buttonFocus

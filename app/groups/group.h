@@ -13,8 +13,6 @@ class Group : public QObject {
     QML_ELEMENT
     Q_PROPERTY(AppModel* app READ app WRITE set_app NOTIFY appChanged REQUIRED)
     Q_PROPERTY(QString chat READ chat WRITE set_chat NOTIFY chatChanged REQUIRED)
-    /// The chat is a group.
-    Q_PROPERTY(bool exists READ exists NOTIFY changed)
     Q_PROPERTY(QString title READ title NOTIFY changed)
     /// The user left, or was removed.
     Q_PROPERTY(bool left READ left NOTIFY changed)
@@ -43,6 +41,7 @@ public:
     const QString& chat() const { return m_chat; }
     void set_chat(const QString& chat);
 
+    /// The chat is a group.
     bool exists() const { return m_summary.has_value(); }
     const std::optional<GroupSummary>& summary() const { return m_summary; }
     const std::vector<GroupMember>& members() const { return m_members; }

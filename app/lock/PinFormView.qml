@@ -61,7 +61,7 @@ Page {
             }
         }
         SectionRow {
-            visible: view.mode !== PinForm.TurnOff && view.mode !== PinForm.Hello
+            visible: view.mode !== PinForm.TurnOff && view.mode !== PinForm.Fingerprint
             contentItem: PinField {
                 id: pin
                 objectName: "pin-new"
@@ -72,7 +72,7 @@ Page {
             }
         }
         SectionRow {
-            visible: view.mode !== PinForm.TurnOff && view.mode !== PinForm.Hello
+            visible: view.mode !== PinForm.TurnOff && view.mode !== PinForm.Fingerprint
             contentItem: PinField {
                 id: repeated
                 objectName: "pin-repeat"

@@ -60,7 +60,7 @@ void PinForm::save(const QString& current, const QString& pin) {
         return run([current = pin_in(current), pin = pin_in(pin)](Vault& vault) {
             return vault.set_secret_pin(pin, current);
         });
-    case Hello:
+    case Fingerprint:
         return ask_for_fingerprint(pin_in(current));
     }
 }

@@ -19,8 +19,8 @@ public:
         Set,
         Change,
         TurnOff,
-        Hello,  ///< a fingerprint opens the main account in the place of its PIN
-        Secret, ///< a new secret account, with a PIN of its own
+        Fingerprint, ///< a fingerprint opens the main account in the place of its PIN
+        Secret,      ///< a new secret account, with a PIN of its own
     };
     Q_ENUM(Mode)
 

@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Layouts
 import velmo
 
 // Beside the open chat: its shared note, or the user's to-dos.

@@ -30,4 +30,11 @@ Item {
         placeholderText: "Add a to-do"
         onAccepted: if (adder.lists.add(adder.list, text)) clear()
     }
+    Connections {
+        target: adder.lists
+        function onRefused(list, text) {
+            if (list === adder.list)
+                field.text = (text + " " + field.text).trim(); // perhaps the next one is begun already
+        }
+    }
 }

@@ -57,10 +57,14 @@ void TodoLists::deleteDone(const QString& list) {
 bool TodoLists::add(const QString& list, const QString& text) {
     if (text.trimmed().isEmpty())
         return false;
-    if (list.isEmpty())
-        operations::add_todo_to_chat(m_app->messenger(), m_chat.toStdString(), text.toStdString());
-    else
-        operations::add_todo(m_app->messenger(), list.toStdString(), text.toStdString());
+    auto& messenger = m_app->messenger();
+    when_done(list.isEmpty()
+                  ? operations::add_todo_to_chat(messenger, m_chat.toStdString(), text.toStdString())
+                  : operations::add_todo(messenger, list.toStdString(), text.toStdString()),
+              this, [this, chat = m_chat, list, text](const Result<bool>& added) {
+                  if (!added && chat == m_chat)
+                      Q_EMIT refused(list, text);
+              });
     return true;
 }
 

@@ -83,6 +83,8 @@ public:
 Q_SIGNALS:
     void chatChanged();
     void nextChanged();
+    /// What the user added to that list couldn't be stored: it belongs back where they wrote it.
+    void refused(const QString& list, const QString& text);
     void editingChanged();
 
 private:

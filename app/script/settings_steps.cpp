@@ -12,7 +12,7 @@ namespace {
 PinForm::Mode form_called(std::string_view name) {
     constexpr std::pair<std::string_view, PinForm::Mode> forms[] = {{"change", PinForm::Change},
                                                                     {"off", PinForm::TurnOff},
-                                                                    {"hello", PinForm::Hello},
+                                                                    {"hello", PinForm::Fingerprint},
                                                                     {"secret", PinForm::Secret}};
     const auto* form = std::ranges::find(forms, name, &std::pair<std::string_view, PinForm::Mode>::first);
     return form == std::end(forms) ? PinForm::Set : form->second;

@@ -59,7 +59,7 @@ Section {
             objectName: "hello"
             text: "Unlock with Fingerprint"
             on: section.lock.hasQuickUnlock
-            onToggled: on => on ? section.formWanted(PinForm.Hello) : section.lock.turnOffQuickUnlock()
+            onToggled: on => on ? section.formWanted(PinForm.Fingerprint) : section.lock.turnOffQuickUnlock()
         }
     }
     ActionRow {

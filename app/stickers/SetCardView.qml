@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Layouts
 import velmo
 
 // A whole sticker set, over the chat where somebody met it.
@@ -37,7 +36,6 @@ StickerOverlay {
         }
     }
     FloatingFace {
-        id: face
         objectName: "set-card"
         anchors.centerIn: parent
         width: Math.min(440, parent.width - 20)

@@ -1,6 +1,7 @@
 #pragma once
 #include "app/settings/settings.h"
 #include "app/shell/shell.h"
+#include "app/tests/stage.h"
 #include "platform/tests/temporary_folder.h"
 #include "store/store.h"
 
@@ -45,6 +46,8 @@ public:
     /// Types a PIN on the lock screen, and waits for what becomes of it.
     void unlock(const std::string& pin);
     void close();
+    /// The main window with it.
+    Stage show() { return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(m_shell.get())}}); }
     Shell& shell() { return *m_shell; }
     Home& home() const { return *m_shell->home(); }
     AppModel& app() const { return *home().app(); }

@@ -54,9 +54,7 @@ struct CallWindow : testing::Test {
     }
     void TearDown() override { sound_player().play_silently({}); }
     Calls& calls() { return *account.home().calls(); }
-    Stage show() {
-        return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
-    }
+    Stage show() { return account.show(); }
     template <class Event> void tell(Event event) { Q_EMIT account.app().happened(std::move(event)); }
     void end(events::CallEnded::Reason reason, const std::string& word = "") {
         tell(events::CallEnded{"call-1", reason, word});

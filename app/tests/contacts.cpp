@@ -28,10 +28,6 @@ struct ContactPages : Meeting {
     std::optional<Person> ben_here() { return views::person(ada.app().messenger(), ben.account()); }
 };
 
-Stage show(Account& account) {
-    return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
-}
-
 /// People as they really are called.
 void add_people(Account& account) {
     account.add_chat({.name = "Bob Marsh", .preview = "See you at eight"});
@@ -55,7 +51,7 @@ TEST(ContactPagesPicture, LookFinishedAtEverySize) {
     Account account;
     add_people(account);
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     account.home().openChat("chat-1");
     const std::pair<Home::Page, const char*> pages[] = {
         {Home::Contacts, "contacts"},      {Home::Requests, "requests"}, {Home::NewChat, "new-chat"},
@@ -96,7 +92,7 @@ TEST(RequestsPage, ThePressAfterADecisionDecidesNothing) {
         account.add_person(name, ContactState::Request);
     account.open();
     account.home().openPage(Home::Requests);
-    Stage stage = show(account);
+    Stage stage = account.show();
     const auto left = [&] { return account.app().requests().size(); };
     const auto first = [&] { return QString::fromStdString(account.app().requests().front().account); };
     const auto settle = [&] {

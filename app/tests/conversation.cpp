@@ -12,7 +12,7 @@ namespace {
 
 Stage open_window(Account& account) {
     account.open();
-    return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
+    return account.show();
 }
 
 } // namespace

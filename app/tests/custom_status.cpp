@@ -7,13 +7,6 @@
 #include <gtest/gtest.h>
 
 namespace velmo {
-namespace {
-
-Stage show(Account& account) {
-    return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
-}
-
-} // namespace
 
 TEST(StatusEdit, KeepsTheLastEmojiWhole) {
     constexpr std::pair<const char*, const char*> cases[] = {
@@ -59,7 +52,7 @@ TEST(StatusEdit, EndsDaysAtMidnightWhereTheUserIs) {
 TEST(CustomStatusPage, SetsAndClearsIt) {
     Account account;
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     const auto choose = [&](const char* entry) {
         stage.click("my-status");
         stage.wait_until([&] { return stage.shows(entry); });
@@ -96,7 +89,7 @@ TEST(CustomStatusPage, SetsAndClearsIt) {
 TEST(CustomStatusPage, StaysWhenItCantBeSaved) {
     Account account;
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     account.home().openPage(Home::CustomStatus);
     stage.wait_until([&] { return stage.focus() == "status-text"; });
     stage.hand().type("Climbing");

@@ -12,13 +12,6 @@
 #include <gtest/gtest.h>
 
 namespace velmo {
-namespace {
-
-Stage show(Account& account) {
-    return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
-}
-
-} // namespace
 
 /// Messages and statuses come while the window opens.
 TEST(SidebarRow, PlacesWhatAppearsWhileItGetsItsWidth) {
@@ -51,7 +44,7 @@ TEST(Home, LooksFinishedInLightAndDark) {
     account.add_person("Zoë", ContactState::Request);
     account.add_person("Zadie", ContactState::Active);
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     const auto look = [&](const QString& name) {
         stage.picture(name + (theme().is_dark() ? "-dark" : "-light"));
         stage.expect_accessible();
@@ -84,7 +77,7 @@ TEST(Home, LooksFinishedInLightAndDark) {
 TEST(Home, AsksANewUserForTheirName) {
     Account account("");
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     stage.expect_accessible();
     EXPECT_EQ(stage.focus(), "name");
     stage.picture("onboarding");
@@ -109,7 +102,7 @@ TEST(Home, TheChatListIsWorkedByKeyboard) {
     for (int i = 0; i < 40; ++i)
         account.add_chat({.name = "Contact " + std::to_string(i)});
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     const auto press = [&](Qt::Key key) { stage.hand().press_key(key); };
     while (!stage.focus().startsWith("conv-"))
         press(Qt::Key_Tab);
@@ -142,7 +135,7 @@ TEST(Home, TheChatListStaysWhereItIsWhileChatsMove) {
     for (int i = 0; i < 60; ++i)
         account.add_chat({.name = "Contact " + std::to_string(i)});
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     std::int64_t latest = QDateTime::currentMSecsSinceEpoch();
     const auto receive = [&](int number) {
         const auto id = "chat-" + std::to_string(number);
@@ -182,7 +175,7 @@ TEST(Home, TheChatListStaysWhereItIsWhileChatsMove) {
 TEST(Home, TheSidebarIsAsWideAsTheUserWantsIt) {
     Account account;
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     const auto edge = [&] { return middle_of(stage.element("sidebar-edge")); };
     EXPECT_EQ(edge().x(), 300);
     const std::pair<qreal, qreal> cases[] = {{350, 350}, {900, 520}, {10, 230}};
@@ -210,7 +203,7 @@ TEST(Home, MenusChangeTheStatusAndTheChat) {
     Account account;
     account.add_chat({.name = "Bob"});
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     const auto press = [&](std::initializer_list<Qt::Key> keys) {
         for (const Qt::Key key : keys)
             stage.hand().press_key(key);
@@ -246,7 +239,7 @@ TEST(Home, TheFirstTabLeadsIntoThePageThatOpened) {
     Account account;
     account.add_chat({.name = "Bob"});
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     stage.click("settings");
     stage.hand().press_key(Qt::Key_Tab);
     EXPECT_EQ(stage.focus(), "settings-done");

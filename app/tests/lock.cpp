@@ -19,10 +19,6 @@ namespace {
 constexpr auto pin = "135790";
 constexpr auto secret_pin = "246802";
 
-Stage show(Account& account) {
-    return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
-}
-
 } // namespace
 
 TEST(AutoLock, LocksAsChosen) {
@@ -87,7 +83,7 @@ TEST(LockScreen, TakesAPinByKeysAndPointer) {
     Account account;
     account.set_pin(pin);
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     EXPECT_EQ(stage.window().title(), "velmo");
     stage.expect_accessible();
     stage.picture("lock");
@@ -119,7 +115,7 @@ TEST(LockScreen, MakesThoseWaitWhoTryPins) {
         EXPECT_EQ(account.shell().lock_screen()->status(), status);
     }
     {
-        Stage stage = show(account);
+        Stage stage = account.show();
         stage.hand().type("1");
         stage.click("pin-1");
         EXPECT_EQ(account.shell().lock_screen()->digits(), 0);
@@ -157,7 +153,7 @@ TEST(Lock, LeavesNothingOfTheAccount) {
     account.set_pin(pin);
     account.open();
     account.unlock(pin);
-    Stage stage = show(account);
+    Stage stage = account.show();
     account.home().openChat(chat);
     stage.hand().type("Dear Ben");
     stage.click("new");
@@ -181,7 +177,7 @@ TEST(Lock, TakesTheKeyboardFromWhatHadIt) {
     account.set_pin(pin);
     account.open();
     account.unlock(pin);
-    Stage stage = show(account);
+    Stage stage = account.show();
     // A menu, a dialog, and one that Qt draws.
     for (const QString& opener :
          {QString("auto-lock"), QString("delete-account"), "set-photo-" + account.app().account()}) {
@@ -208,7 +204,7 @@ TEST(SecretAccount, StandsBesideTheMainOne) {
     account.add_secret_account(secret_pin, pin);
     account.open();
     account.unlock(secret_pin);
-    Stage stage = show(account);
+    Stage stage = account.show();
     EXPECT_TRUE(stage.shows("name")) << "it is new";
     operations::set_name(account.app().messenger(), "Eve").wait().value();
     stage.wait_until([&] { return account.app().my_name() == "Eve"; });
@@ -240,7 +236,7 @@ TEST(SecretAccount, IsNotErasedWhileItIsOpen) {
     account.add_secret_account(secret_pin, pin);
     account.open();
     account.unlock(secret_pin);
-    Stage stage = show(account);
+    Stage stage = account.show();
     stage.hand().type("Eve");
     stage.hand().press_key(Qt::Key_Return);
     stage.wait_until([&] { return stage.shows("new"); });
@@ -277,7 +273,7 @@ TEST(PinForm, ChangesTheLock) {
         {PinForm::Secret, pin, pin, "The secret PIN must be different from your main PIN"},
         {PinForm::Secret, pin, secret_pin, "Done. Lock the app and enter that PIN to open it.", true},
         {PinForm::Change, pin, secret_pin, "Choose a different PIN"},
-        {PinForm::Hello, "000000", "", "Current PIN is wrong"},
+        {PinForm::Fingerprint, "000000", "", "Current PIN is wrong"},
         {PinForm::TurnOff, "000000", "", "Current PIN is wrong"},
         {PinForm::TurnOff, " 135790 ", "", "PIN turned off.", true},
         {PinForm::TurnOff, pin, "", "Couldn't turn the PIN off"},
@@ -302,7 +298,7 @@ TEST(PinForm, ChangesTheLock) {
 TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {
     Account account;
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     stage.click("settings");
     stage.click("pin-set");
     EXPECT_EQ(stage.focus(), "pin-new-input");

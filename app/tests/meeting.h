@@ -24,7 +24,7 @@ struct Meeting : testing::Test {
         ASSERT_TRUE(operations::set_name(ben, "Ben").wait());
         ben->start();
     }
-    Stage show() { return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&ada.shell())}}); }
+    Stage show() { return ada.show(); }
 
     /// By which others find somebody.
     static std::string link_of(const Messenger& messenger) {

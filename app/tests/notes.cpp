@@ -250,6 +250,18 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     EXPECT_TRUE(home().notes()->shown() && home().notes()->on_todos());
 }
 
+TEST(Todos, WhatCannotBeStoredStaysInItsField) {
+    Account ada;
+    ada.open();
+    ada.refuse("INSERT ON todo");
+    Stage stage = ada.show();
+    ada.home().openPage(Home::Todos);
+    stage.click("todo-add-");
+    stage.hand().type("Milk");
+    stage.hand().press_key(Qt::Key_Return);
+    stage.wait_until([&] { return stage.value("todo-add-", "text") == "Milk"; });
+}
+
 TEST_F(NotesTest, TheKeyboardIsNeverLost) {
     home().openPage(Home::Todos);
     stage().click("todo-add-");

@@ -15,10 +15,6 @@
 namespace velmo {
 namespace {
 
-Stage show(Account& account) {
-    return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
-}
-
 /// Red at the left, blue at the right.
 QImage two_colours(QSize size) {
     QImage picture(size, QImage::Format_RGB32);
@@ -50,7 +46,7 @@ TEST(PhotoCropper, MakesAPhotoOfWhatIsInTheFrame) {
     ASSERT_TRUE(two_colours({400, 200}).save(path));
     Account account;
     account.open();
-    Stage stage = show(account);
+    Stage stage = account.show();
     PhotoCropper& cropper = *account.home().cropper();
     const auto own_photo = [&] {
         return views::photo(account.app().messenger(), account.app().account().toStdString());

@@ -2,8 +2,6 @@ import QtQuick
 
 // Takes the files that somebody drops there.
 DropArea {
-    id: area
-
     signal filesDropped(var files)
 
     // Who gives them as moved may delete them.

@@ -43,8 +43,8 @@ sqlite::Result<void> tell_everybody_gone(MessengerState& state, sqlite::Connecti
 /// Nobody else may know of them.
 sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection& db, ConversationRow& group);
 
-/// Lets somebody hear how the group stands, in some seconds or as soon as they are online: because they asked,
-/// or the server didn't keep all of it for them.
+/// Lets somebody hear how the group stands, in some seconds or as soon as they are online: because they
+/// asked, or the server didn't keep all of it for them.
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,
                                 const AccountId& account, const Bytes& key);
 

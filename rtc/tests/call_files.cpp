@@ -104,6 +104,17 @@ TEST_F(FilesInTest, WhatIsTooMuchIsNeverOffered) {
     EXPECT_EQ(reports->expect<FileComplete>().file.id, "next");
 }
 
+TEST_F(FilesInTest, EmptyPiecesAreNotFree) {
+    for (std::uint32_t i = 0; i < 300'000; ++i)
+        files->receive({7, static_cast<std::uint8_t>(i >> 24), static_cast<std::uint8_t>(i >> 16),
+                        static_cast<std::uint8_t>(i >> 8), static_cast<std::uint8_t>(i)});
+    files->announce(meta("flood", 1, 1));
+    files->announce(meta("next", 1, 1));
+    EXPECT_EQ(reports->expect<FileOffered>().file.id, "next");
+    files->receive(piece(7, 0));
+    EXPECT_EQ(reports->expect<FileComplete>().file.id, "next");
+}
+
 TEST_F(FilesInTest, NothingUnfinishedStays) {
     files->announce(meta("a", 16'385, 2));
     files->receive(piece(7, 0, FilesIn::piece_size));

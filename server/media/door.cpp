@@ -1,7 +1,9 @@
 #include "server/media/door.h"
 
+#include "core/try.h"
 #include "server/media/allowance.h"
 #include "server/media/plain_address.h"
+#include "server/media/tcp_port.h"
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/co_spawn.hpp>
@@ -226,19 +228,9 @@ asio::awaitable<void> serve(House& house, tcp::socket socket, std::shared_ptr<in
 std::expected<std::unique_ptr<Door>, std::string> Door::open(const asio::any_io_executor& executor,
                                                              const asio::ip::address& address,
                                                              std::uint16_t port, House& house) {
-    boost::system::error_code error;
-    const tcp::endpoint endpoint(address, port);
-    tcp::acceptor acceptor(executor);
-    acceptor.open(endpoint.protocol(), error);
-    if (!error)
-        acceptor.set_option(tcp::acceptor::reuse_address(true), error);
-    if (!error)
-        acceptor.bind(endpoint, error);
-    if (!error)
-        acceptor.listen(asio::socket_base::max_listen_connections, error);
-    if (error)
-        return std::unexpected(address.to_string() + ":" + std::to_string(port) + ": " + error.message());
-    port = acceptor.local_endpoint(error).port();
+    auto acceptor = TRY(open_tcp_port(executor, {address, port}));
+    boost::system::error_code ignored;
+    port = acceptor.local_endpoint(ignored).port();
     return std::unique_ptr<Door>(new Door(std::move(acceptor), port, house));
 }
 

@@ -129,7 +129,7 @@ bool Forwarder::narrow_line(std::string_view identity, std::int64_t bits_per_sec
         auto* member = m_running->house->find(identity);
         if (!member)
             return false;
-        m_running->port->faults();
+        m_running->port->faults(); // Without them it doesn't look at lines.
         member->set_thin_line(bits_per_second > 0 ? std::make_shared<ThinLine>(bits_per_second) : nullptr);
         return true;
     });

@@ -1,5 +1,7 @@
 #include "store/sqlite.h"
 
+#include "core/log.h"
+
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
@@ -91,6 +93,22 @@ TEST_F(Sqlite, UndoesATransactionWhoseBodyFails) {
     };
     EXPECT_EQ(db.write(add_twice).error().code, SQLITE_CONSTRAINT_UNIQUE);
     EXPECT_EQ(db.one<int>("SELECT count(*) FROM number").value(), 0);
+}
+
+// Many callers have nobody to whom they could tell it.
+TEST_F(Sqlite, LogsWhatFailsButNoValues) {
+    struct Lines final : log::Sink {
+        bool wants(log::Level, std::string_view) const override { return true; }
+        void write(log::Level, std::string_view, std::string_view text) override { all += text; }
+        std::string all;
+    } lines;
+    ASSERT_TRUE(db.execute("CREATE TABLE person(name UNIQUE)"));
+    ASSERT_TRUE(db.run("INSERT INTO person VALUES (?)", "Ada"));
+    auto& usual = log::sink();
+    log::set_sink(lines);
+    EXPECT_FALSE(db.run("INSERT INTO person VALUES (?)", "Ada"));
+    log::set_sink(usual);
+    EXPECT_EQ(lines.all, "constraint failed: INSERT INTO person VALUES (?)");
 }
 
 // A full disk makes SQLite undo everything at once. A body that overlooks it may not save its second half.

@@ -24,7 +24,7 @@ TEST(Fingerprint, OpensVelmoOnceTheUserWantsThat) {
 
     PinForm form;
     form.setProperty("lock", QVariant::fromValue(&account.shell().locks()));
-    form.setProperty("mode", PinForm::Hello);
+    form.setProperty("mode", PinForm::Fingerprint);
     form.save(pin, {});
     FakeDesktop::wait_until(asks);
     EXPECT_EQ(form.message(), "Touch the fingerprint reader");
