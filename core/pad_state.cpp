@@ -84,6 +84,12 @@ std::optional<PadState::Outgoing> PadState::resend(std::uint64_t revision) {
     return Outgoing{*m_outstanding, m_revision};
 }
 
+TextOp PadState::pending() const {
+    if (m_outstanding && m_buffer)
+        return m_outstanding->compose(*m_buffer).value();
+    return m_outstanding.value_or(TextOp());
+}
+
 std::int64_t PadState::map_position(std::int64_t position) const {
     for (const auto* pending : {&m_outstanding, &m_buffer})
         if (*pending)

@@ -40,6 +40,8 @@ public:
     const std::optional<TextOp>& outstanding() const { return m_outstanding; }
     std::uint64_t revision() const { return m_revision; }
     bool has_pending() const { return m_outstanding.has_value() || m_buffer.has_value(); }
+    /// All that the server doesn't have yet.
+    TextOp pending() const;
 
 private:
     Outgoing send(const TextOp& op);

@@ -155,7 +155,7 @@ void CallTask::take(const std::string& peer, Peer& link, PeerEvent event) {
         if (state->state == ChannelState::Open)
             greet(peer, link);
         else if (state->state == ChannelState::Closed && link.ready)
-            part(peer);
+            take_end(peer);
     } else if (const auto* message = std::get_if<Message>(&event); message && message->channel == control) {
         std::visit([&](const auto& content) { hear(peer, link, content); },
                    read_call_message(message->content));
@@ -166,6 +166,13 @@ void CallTask::take(const std::string& peer, Peer& link, PeerEvent event) {
         if (ice->state == IceState::Failed)
             restart(peer);
     }
+}
+
+void CallTask::take_end(const std::string& peer) {
+    part(peer);
+    // They may have found the server again, and meet everybody anew.
+    if (m_lost)
+        reconnect_after(0s);
 }
 
 void CallTask::greet(const std::string& peer, Peer& link) {

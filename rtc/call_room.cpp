@@ -29,9 +29,14 @@ void CallTask::take(const room_event::State& event) {
         report(call_report::Link{event.state});
 }
 
+/// Everybody is met anew, also those from before a lost connection: until now, talking to them went on.
 void CallTask::take(const room_event::Welcome& event) {
     m_welcomed = true;
     m_attempts = 0;
+    for (const auto& [peer, link] : m_peers)
+        report(call_report::PeerLeft{peer});
+    close_links();
+    m_departed.clear();
     for (const auto& peer : event.peers)
         meet(peer);
 }
@@ -88,20 +93,20 @@ void CallTask::take(const room_event::Error& event) {
 void CallTask::lose_connection() {
     m_lost = true;
     report(call_report::Link{RoomState::Connecting});
-    m_reconnect.expires_after(pause_after(m_attempts++));
+    reconnect_after(pause_after(m_attempts++));
+}
+
+void CallTask::reconnect_after(Timer::duration wait) {
+    m_reconnect.expires_after(wait);
     m_reconnect.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
         if (!error && !self->m_ended)
             self->reconnect();
     });
 }
 
-/// Meets everybody anew, under another id: the server may still show the old one to them.
+/// Under another id: the server may still show the old one to the others.
 void CallTask::reconnect() {
-    for (const auto& [peer, link] : m_peers)
-        report(call_report::PeerLeft{peer});
-    close_links();
     m_former_ids.insert(std::exchange(m_own_id, random_id()));
-    m_departed.clear();
     m_relays.clear();
     connect();
 }

@@ -90,6 +90,7 @@ private:
     void take(const room_event::Error& event);
     template <class Other> void take(const Other&) {} // of calls on the media server
     void lose_connection();
+    void reconnect_after(Timer::duration wait);
     void reconnect();
     bool is_own(const std::string& id) const { return id == m_own_id || m_former_ids.contains(id); }
     void send(const std::string& peer, LinkUse use, SignalPayload payload);
@@ -106,6 +107,7 @@ private:
     void take(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event);
     Link* find(LinkUse use, std::uint64_t number, const std::string& peer);
     void take(const std::string& peer, Peer& link, PeerEvent event);
+    void take_end(const std::string& peer);
     void greet(const std::string& peer, Peer& link);
     void apply_screen(Peer& link);
     void ramp_up_screen();

@@ -151,7 +151,7 @@ FocusScope {
                 iconSize: 20
                 color: Theme.fill
                 hoverColor: Qt.alpha(Theme.text, 0.12)
-                onClicked: attachMenu.popup(attach, 0, -attachMenu.height - 4)
+                onClicked: attachMenu.openAbove(attach)
                 Layout.alignment: Qt.AlignBottom
             }
             Loader {

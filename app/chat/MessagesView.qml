@@ -7,6 +7,12 @@ Item {
 
     required property ChatView view
     readonly property alias list: rows
+    property real topBefore: 0
+
+    onYChanged: {
+        rows.stayUnder(y - topBefore);
+        topBefore = y;
+    }
 
     MessageList {
         id: rows

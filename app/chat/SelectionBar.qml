@@ -42,7 +42,7 @@ Rectangle {
         small: true
         text: "Delete"
         enabled: bar.count > 0
-        onClicked: menu.popup(remove, 0, -menu.height - 4)
+        onClicked: menu.openAbove(remove)
 
         contentItem: Row {
             spacing: 6

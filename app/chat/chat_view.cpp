@@ -186,9 +186,10 @@ void ChatView::load_more() {
 /// One operation at a time. Whoever looks elsewhere hasn't read anything, be it another window or old
 /// messages.
 void ChatView::mark_read() {
+    const bool follows = m_home->watched() && m_home->visible_chat() == m_chat && m_messages->is_complete();
+    app().set_followed_chat(follows ? m_chat : QString());
     const ChatEntry* chat = entry();
-    if (!m_home->watched() || m_home->visible_chat() != m_chat || !m_messages->is_complete() || !chat ||
-        chat->unread == 0)
+    if (!follows || !chat || chat->unread == 0)
         return;
     if (m_marking_read) {
         m_read_again = true;

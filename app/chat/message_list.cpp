@@ -311,6 +311,11 @@ void MessageList::scrollToRow(int row, qreal where) {
     polish();
 }
 
+void MessageList::stayUnder(qreal moved) {
+    if (!m_at_end || !m_complete)
+        m_anchor_top -= moved;
+}
+
 void MessageList::goTo(int row) {
     m_current = std::clamp(row, 0, std::max(0, count() - 1));
     const QQuickItem* item = item_of(m_current);

@@ -57,6 +57,10 @@ public:
     /// From a ScrollBar.
     Q_INVOKABLE void scrollToPosition(qreal position);
 
+    /// The top edge went down by that, as when a line came in over the list. What somebody reads stays where
+    /// they look, unless it stands on the bottom edge.
+    Q_INVOKABLE void stayUnder(qreal moved);
+
     /// Takes the keyboard to a row, and brings it into view.
     Q_INVOKABLE void goTo(int row);
     /// Scrolls by a page: -1 towards older rows, 1 towards newer ones.

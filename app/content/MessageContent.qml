@@ -42,7 +42,8 @@ Column {
     MessageText {
         objectName: "text-" + content.item.id
         visible: content.item.content !== Content.Unknown && content.item.content !== Content.Poll && text !== ""
-        width: Math.min(implicitWidth, parent.width)
+        // What has no width gets no line, as a text without anything to see.
+        width: Math.max(1, Math.min(implicitWidth, parent.width))
         text: content.item.text
         query: content.query
         mentions: content.row.view.mentionedNames(content.item)

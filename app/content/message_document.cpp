@@ -5,6 +5,7 @@
 #include "app/ui/theme.h"
 
 #include <QAbstractTextDocumentLayout>
+#include <QGlyphRun>
 #include <QTextBlock>
 #include <QTextCursor>
 #include <QTextDocument>
@@ -110,9 +111,13 @@ void MessageDocument::place_link(const TextPart& link) {
         const int to = std::min(end, line.textStart() + line.textLength());
         if (from >= to)
             continue;
-        const qreal begin = line.cursorToX(from);
-        const qreal finish = line.cursorToX(to - 1, QTextLine::Trailing);
-        const QRectF place(std::min(begin, finish), line.y(), std::abs(finish - begin), line_height);
+        // Among letters that run the other way, its ends may lie within it.
+        qreal left = layout.boundingRect().right(), right = 0;
+        for (const QGlyphRun& run : line.glyphRuns(from, to - from)) {
+            left = std::min(left, run.boundingRect().left());
+            right = std::max(right, run.boundingRect().right());
+        }
+        const QRectF place(left, line.y(), std::max(0.0, right - left), line_height);
         m_shown_links.push_back({.address = block.text().sliced(start, end - start),
                                  .place = place.translated(layout.position())});
     }

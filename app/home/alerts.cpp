@@ -52,6 +52,10 @@ Alerts::Alerts(Home& home, Notifications& desktop)
                 follow(tag, action, token.toUtf8());
             });
     connect(&desktop, &Notifications::not_shown, this, &Alerts::show_in_window);
+    connect(&home, &Home::visibleChatChanged, this, [this] {
+        if (m_in_window.place == m_home->visible_chat() && m_in_window.line == m_home->notice())
+            m_home->showNotice({});
+    });
 }
 
 void Alerts::take(const events::MessageArrived& message) {
@@ -134,8 +138,10 @@ void Alerts::go_to(const QString& place, const QByteArray& activation_token) {
 /// cover it.
 void Alerts::show_in_window(const QString& tag) {
     const auto alert = m_alerts.find(tag);
-    if (alert != m_alerts.end() && alert->second.place != m_home->visible_chat())
-        m_home->showNotice(alert->second.line);
+    if (alert == m_alerts.end() || alert->second.place == m_home->visible_chat())
+        return;
+    m_in_window = alert->second;
+    m_home->showNotice(m_in_window.line);
 }
 
 } // namespace velmo

@@ -40,6 +40,7 @@ private:
     Notifications* m_desktop;
     CallAlerts m_calls;
     std::map<QString, Alert> m_alerts; ///< by their tags
+    Alert m_in_window;                 ///< the latest that was shown there
 };
 
 } // namespace velmo

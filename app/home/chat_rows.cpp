@@ -127,8 +127,8 @@ ChatRow ChatRows::row_of(const ChatEntry& chat) const {
         row.line = one_line(chat.preview.value_or(""));
     row.time = locale::time_label(chat.last_ts);
     row.identity = QString::fromStdString(chat.peer.value_or(chat.id));
-    row.unread = static_cast<int>(chat.unread);
-    row.mentions = static_cast<int>(chat.mentions);
+    row.unread = m_app->unread_in(chat);
+    row.mentions = std::min(row.unread, static_cast<int>(chat.mentions));
     row.muted = chat.muted;
     row.secret = is_secret(chat);
     if (chat.peer) {

@@ -61,7 +61,7 @@ void QuickSwitcher::add_chats(const std::vector<Person>& contacts) {
         candidate.row.chat = QString::fromStdString(chat.id);
         candidate.row.account = QString::fromStdString(chat.peer.value_or(""));
         candidate.row.presence = chat.peer ? m_app->presence_of(*chat.peer) : PresenceDot::None;
-        candidate.row.unread = static_cast<int>(chat.unread);
+        candidate.row.unread = m_app->unread_in(chat);
         candidate.row.secret = chat.kind == ChatKind::Secret;
         m_candidates.push_back(std::move(candidate));
     }

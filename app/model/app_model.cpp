@@ -116,12 +116,16 @@ const ChatEntry* AppModel::chat(std::string_view id) const {
 bool AppModel::in_call() const { return views::call(*m_messenger).has_value(); }
 
 int AppModel::unread() const {
-    std::int64_t unread = 0;
+    int unread = 0;
     for (const ChatEntry& chat : m_chats) {
         if (!chat.muted && chat.kind != ChatKind::Secret)
-            unread += chat.unread;
+            unread += unread_in(chat);
     }
-    return static_cast<int>(unread);
+    return unread;
+}
+
+int AppModel::unread_in(const ChatEntry& chat) const {
+    return chat.id == m_followed_chat ? 0 : static_cast<int>(chat.unread);
 }
 
 const events::SyncProgressChanged* AppModel::sync_of(const std::string& group) const {

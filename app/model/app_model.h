@@ -82,6 +82,11 @@ public:
     bool in_call() const;
     /// Messages that nobody has read, without those of muted and secret chats.
     int unread() const;
+    /// Those of one chat.
+    int unread_in(const ChatEntry& chat) const;
+    /// The chat in which the user reads what comes at once; empty without one. Nothing in it counts as
+    /// unread, though it takes a moment until that is kept.
+    void set_followed_chat(const QString& chat) { m_followed_chat = chat.toStdString(); }
 
     /// Every chat but the invitations, the latest first.
     const std::vector<ChatEntry>& chats() const { return m_chats; }
@@ -191,6 +196,7 @@ private:
     MyStatus m_my_status;
     Link m_link = Unreachable;
     std::vector<ChatEntry> m_chats;
+    std::string m_followed_chat;
     std::vector<Person> m_requests;
     std::vector<Person> m_pending;
     std::vector<GroupSummary> m_invites;

@@ -55,7 +55,7 @@ Item {
         anchors.fill: parent
         anchors.margins: 12
         anchors.topMargin: people.y + people.height + 8
-        anchors.bottomMargin: footnote.height + 20
+        anchors.bottomMargin: footnote.visible ? footnote.height + 20 : 12
         radius: 10
         color: Theme.fillFaint
         border.width: area.activeFocus ? 2 : 0
@@ -147,6 +147,8 @@ Item {
     Hint {
         id: footnote
         objectName: "note-footnote"
+        // Under a call in a small window the text comes first.
+        visible: editor.note.notice !== "" || editor.height > 200
         x: 12
         width: parent.width - 24
         anchors.bottom: parent.bottom

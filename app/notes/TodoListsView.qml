@@ -35,8 +35,10 @@ Column {
     Repeater {
         id: blocks
         model: view.lists.lists
-        // The first to-do makes the first list.
         onItemAdded: (index, item) => {
+            // Until then it lies over the button above, whose tooltip would come again.
+            view.forceLayout();
+            // The first to-do makes the first list.
             if (first.hasKeyboard)
                 item.takeKeyboard();
         }

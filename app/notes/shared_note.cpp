@@ -79,8 +79,9 @@ void SharedNote::take_in_edits() {
 void SharedNote::read_people() {
     if (!m_note)
         return;
+    m_connected = m_note->connected();
     std::vector<NoteWriter> rows;
-    for (const auto& person : m_note->people()) {
+    for (const auto& person : m_connected ? m_note->people() : std::vector<NotePerson>()) {
         NoteWriter row{.id = QString::fromStdString(person.key),
                        .name = person.name.empty() ? "Someone" : QString::fromStdString(person.name),
                        .color = QColor::fromRgb(person.colour)};
@@ -92,7 +93,6 @@ void SharedNote::read_people() {
         rows.push_back(std::move(row));
     }
     m_writers.show(std::move(rows));
-    m_connected = m_note->connected();
     m_too_long = m_note->too_long();
     Q_EMIT peopleChanged();
 }

@@ -121,6 +121,13 @@ TEST_F(AlertsTest, StandInTheWindowWhereTheDesktopShowsNoneUnlessTheirChatDoes) 
     receive("asks", "", true);
     Q_EMIT desktop.not_shown("requests|asks");
     EXPECT_EQ(account.home().notice(), ": asks");
+
+    account.home().openPage(Home::Settings);
+    receive("elsewhere", "chat-1");
+    Q_EMIT desktop.not_shown("chat-1|elsewhere");
+    EXPECT_EQ(account.home().notice(), ": elsewhere");
+    account.home().closePage();
+    EXPECT_EQ(account.home().notice(), "");
 }
 
 TEST_F(AlertsTest, OfferToCallBack) {

@@ -1,3 +1,4 @@
+#include "app/home/chat_rows.h"
 #include "app/script/script.h"
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
@@ -119,6 +120,9 @@ TEST_F(ChatTest, KeepsTheKeyboardWhereItIsExpected) {
     ASSERT_EQ(stage().focus(), "attach");
     hand().press_key(Qt::Key_Space);
     stage().wait_until([&] { return stage().shows("attach-files"); });
+    stage().picture();
+    EXPECT_LT(middle_of(stage().element("attach-poll")).y(), stage().element("attach").mapToScene({}).y())
+        << "the button stays in view, also the first time";
     hand().press_key(Qt::Key_Escape);
     stage().wait_until([&] { return stage().focus() == "attach"; });
     EXPECT_EQ(stage().value("attach", "visualFocus"), true) << "the menu gives back what it was lent";
@@ -204,6 +208,39 @@ TEST_F(ChatTest, OpensAnInvitationInTheWindow) {
     hand().press_key(Qt::Key_Tab);
     hear("Far" + std::string(100, '\n') + "below");
     stage().wait_until([&] { return stage().focus() == "messages"; });
+}
+
+TEST_F(ChatTest, CountsNothingAsUnreadThatIsReadAsItComes) {
+    const Home& home = *shell().home();
+    std::vector<std::string> titles;
+    std::vector<int> badges;
+    QObject::connect(&home, &Home::titleChanged, &stage().window(),
+                     [&] { titles.push_back(home.title().toStdString()); });
+    QObject::connect(home.chat_rows(), &QAbstractItemModel::dataChanged, &stage().window(),
+                     [&] { badges.push_back(home.chat_rows()->rows().front().unread); });
+    for (const char* text : {"One", "Two", "Three"})
+        hear(text);
+    stage().wait_until(
+        [&] { return view().entry()->unread == 0 && home.chat_rows()->rows().front().line == "Three"; });
+    EXPECT_THAT(titles, testing::Each("velmo"));
+    EXPECT_THAT(badges, testing::AllOf(testing::Not(testing::IsEmpty()), testing::Each(0)));
+}
+
+TEST_F(ChatTest, GivesATextWithoutInkALine) {
+    const auto seen = hear("One");
+    const auto unseen = hear("\u200b");
+    const auto next = hear("Two");
+    EXPECT_EQ(row(unseen).height(), row(next).height());
+    EXPECT_TRUE(stage().shows(named("msg-", seen)));
+}
+
+TEST(MessageText, UnderlinesAWholeLinkAmongWordsFromRightToLeft) {
+    const auto width_in = [](const QString& text) {
+        Stage stage("MessageText { width: 600; text: \"" + text + "\" }");
+        return stage.element("link-0").width();
+    };
+    const QString link = "https://example.org/שלום";
+    EXPECT_EQ(width_in("ראו " + link + " בבקשה"), width_in(link));
 }
 
 TEST_F(ChatTest, DeletesWhatIsPickedOut) {

@@ -167,6 +167,22 @@ TEST_F(ChatHistoryTest, GoesToAnOldMessageAndBackToTheEnd) {
     row(missed);
 }
 
+TEST_F(ChatHistoryTest, StaysWhereItIsReadWhenALineComesInOverIt) {
+    arrive(200);
+    list().scrollBy(2000);
+    settle();
+    const QQuickItem& row = *list().item_of(list().last_visible() - 1);
+    const qreal place = row.mapToScene({}).y();
+    const qreal top = list().mapToScene({}).y();
+    view().find()->open();
+    settle();
+    EXPECT_GT(list().mapToScene({}).y(), top);
+    EXPECT_EQ(row.mapToScene({}).y(), place);
+    view().find()->close();
+    settle();
+    EXPECT_EQ(row.mapToScene({}).y(), place);
+}
+
 TEST_F(ChatHistoryTest, TurnsItsPagesFromTheComposer) {
     arrive(200);
     stage().click("composer");

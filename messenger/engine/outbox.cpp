@@ -31,13 +31,13 @@ template <class Outcome> bool worked(const Outcome& outcome) {
     return outcome.has_value();
 }
 
-/// The next envelope to send. What isn't kept for its recipient goes while they are online. For somebody for
-/// whom the server keeps nothing more only messages go that it hasn't refused yet, and not even they while
-/// the answer waits that makes the user a contact there: they would be thrown away.
+/// The next envelope to send but those that are passed over. What isn't kept for its recipient goes while
+/// they are online. To somebody for whom the server keeps nothing more only messages go that it hasn't
+/// refused yet.
 ///
 /// Looks once at each person, however much waits for them.
 sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db, const Presence& presence,
-                                                      HeldBack& held_back) {
+                                                      const std::vector<std::int64_t>& passed_over) {
     static const auto sql = OutboxEntry::select_sql() + R"( WHERE seq = (
         WITH RECURSIVE recipient(account) AS (
             SELECT min("to") FROM outbox UNION ALL
@@ -48,14 +48,19 @@ sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db, co
                     AND seq NOT IN (SELECT value FROM json_each(?2)) ORDER BY seq LIMIT 1) AS seq
             FROM recipient WHERE account NOT IN (SELECT value FROM json_each(?3))
             UNION ALL
-            SELECT seq FROM outbox AS message WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL
-                AND "to" IN (SELECT value FROM json_each(?3)) AND seq NOT IN (SELECT value FROM json_each(?2))
-                AND NOT EXISTS (SELECT 1 FROM outbox WHERE "to" = message."to" AND msgId IS NULL
-                                AND CAST(envelope AS TEXT) ->> 'type' = 'contact-accept'))))";
-    const auto entries = held_back.entries();
+            SELECT seq FROM outbox WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL
+                AND "to" IN (SELECT value FROM json_each(?3)) AND seq NOT IN (SELECT value FROM json_each(?2)))))";
     return db.first<OutboxEntry>(sql, id_list(presence.online()),
-                                 json::write(json::Array(entries.begin(), entries.end())),
+                                 json::write(json::Array(passed_over.begin(), passed_over.end())),
                                  id_list(presence.held_back()));
+}
+
+/// Whether the answer still waits that makes the user a contact there. Until it has come, messages are thrown
+/// away.
+sqlite::Result<bool> comes_before_answer(sqlite::Connection& db, const OutboxEntry& entry) {
+    return db.one<bool>("SELECT EXISTS (SELECT 1 FROM outbox WHERE \"to\" = ? AND seq < ? AND msgId IS NULL "
+                        "AND CAST(envelope AS TEXT) ->> 'type' = 'contact-accept')",
+                        entry.to, entry.seq);
 }
 
 /// How a group stands, or that the user has left it: everybody in it hears that, also those whom the user has
@@ -183,17 +188,21 @@ enum class Kept { Waiting, Shorter, Not };
 /// None when the account's data can't be read.
 std::optional<std::optional<OutboxEntry>> choose(MessengerState& state, HeldBack& held_back) {
     const auto choosing = state.departures.hold();
-    for (;;) {
-        auto next = state.store->read(
-            [&](sqlite::Connection& db) { return next_entry(db, state.presence, held_back); });
-        if (!worked(next))
-            return std::nullopt;
-        if (*next && held_back.hold_if_early(**next))
-            continue;
-        if (*next && (*next)->msg_id)
-            state.departures.begin(*(*next)->msg_id);
-        return std::move(*next);
-    }
+    const auto next =
+        state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::optional<OutboxEntry>> {
+            auto passed_over = held_back.entries();
+            for (;;) {
+                auto entry = TRY(next_entry(db, state.presence, passed_over));
+                if (!entry || !(held_back.hold_if_early(*entry) || TRY(comes_before_answer(db, *entry))))
+                    return entry;
+                passed_over.push_back(*entry->seq);
+            }
+        });
+    if (!worked(next))
+        return std::nullopt;
+    if (*next && (*next)->msg_id)
+        state.departures.begin(*(*next)->msg_id);
+    return *next;
 }
 
 /// True when the entry is dealt with, and the next one can go.

@@ -55,8 +55,8 @@ void report(MessengerState& state, const std::string& group, std::optional<Accou
 /// others.
 void note_given_out(MessengerState& state, const std::string& group) {
     const auto messages = state.store->read([&](sqlite::Connection& db) {
-        return db.all<std::string>("SELECT DISTINCT m.id FROM outbox o JOIN message m ON m.id = o.msgId "
-                                   "WHERE m.conv = ?",
+        return db.all<std::string>("SELECT id FROM (SELECT DISTINCT msgId FROM outbox) "
+                                   "CROSS JOIN message ON id = msgId WHERE conv = ?", // few wait, many don't
                                    group);
     });
     for (const auto& message : messages.value_or(std::vector<std::string>()))

@@ -42,6 +42,15 @@ Selection moved(const Selection& selection, const TextOp& op) {
     return {std::max<std::int64_t>(first, 0), std::max<std::int64_t>(second, 0)};
 }
 
+std::int64_t start_of(const TextOp& op) {
+    const auto* before = op.parts().empty() ? nullptr : std::get_if<Retain>(&op.parts().front());
+    return before ? static_cast<std::int64_t>(before->count) : 0;
+}
+std::int64_t end_of(const TextOp& op) {
+    const auto* behind = op.parts().empty() ? nullptr : std::get_if<Retain>(&op.parts().back());
+    return static_cast<std::int64_t>(op.target_len() - (behind ? behind->count : 0));
+}
+
 std::optional<TextOp> after(std::optional<TextOp> first, const TextOp& next) {
     return first ? first->compose(next) : next;
 }
@@ -167,6 +176,8 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
         note_common();
         outcome.text = outcome.people = true;
     } else if (type == "pad-ack") {
+        if (const auto& edit = m_pad.outstanding())
+            m_written_to = end_of(*edit);
         if (revision)
             send(m_pad.ack(static_cast<std::uint64_t>(*revision)), outcome.frames);
         if (!m_pad.has_pending()) {
@@ -196,11 +207,20 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
 std::optional<TextOp> Session::server_edit(const TextOp& op, std::uint64_t revision) {
     const auto before = m_pad.server_text(), ours = m_pad.text();
     const auto server_text = op.apply(before);
-    if (!m_merging || !server_text || !write_the_same(op, notes::diff(before, ours)))
+    if (server_text && m_merging && write_the_same(op, notes::diff(before, ours))) {
+        const auto merged = notes::merge(with_arrived(before, ours, *server_text), ours, *server_text);
+        m_pad.merge(*server_text, revision, notes::diff(*server_text, merged));
+        return notes::diff(ours, merged);
+    }
+    const auto written_to = m_written_to;
+    if (m_written_to) // What others write there comes behind it.
+        m_written_to = op.transform_position(*m_written_to - 1) + 1;
+    if (!server_text || !m_pad.outstanding() || start_of(*m_pad.outstanding()) == written_to)
         return m_pad.server_op(op, revision);
-    const auto merged = notes::merge(with_arrived(before, ours, *server_text), ours, *server_text);
-    m_pad.merge(*server_text, revision, notes::diff(*server_text, merged));
-    return notes::diff(ours, merged);
+    // The user has begun behind a word that somebody is still writing: it stays whole.
+    auto both = op.transform(m_pad.pending());
+    m_pad.merge(*server_text, revision, both->second);
+    return std::move(both->first);
 }
 
 Copy Session::copy(std::string_view writer, std::u16string text,

@@ -120,6 +120,8 @@ private:
     /// Words from a merge are on their way. Somebody else may be sending the same ones: those of a copy that
     /// both got, or what its writer comes back with. Whoever is second merges anew.
     bool m_merging = false;
+    /// Where the user's last edit that the server has ends there.
+    std::optional<std::int64_t> m_written_to;
     bool m_met_others = false;
     bool m_joining = false;
     bool m_connected = false;

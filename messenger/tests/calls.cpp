@@ -285,10 +285,12 @@ TEST_F(CallsTest, GoOnWhenTheServerIsGoneForAWhile) {
     start_both();
     const auto call = talk();
     const auto port = server->port();
+    const auto both_hear = [&] { return hears(ada, 1) && hears(ben, 1); };
     server.reset();
-    ASSERT_TRUE(eventually([&] { return !hears(ada, 1); }));
+    std::this_thread::sleep_for(2s);
+    ASSERT_TRUE(eventually(both_hear));
     server = Server::start({.data = folder.path(), .port = port}).value();
-    ASSERT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+    ASSERT_TRUE(eventually([&] { return server->hooks().open_rooms() == 1 && both_hear(); }));
     EXPECT_EQ(views::call(ada)->id, call);
 }
 

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <deque>
 #include <random>
 
@@ -19,6 +20,7 @@ public:
 
     const std::u16string& text() const { return m_session.text(); }
     bool is_online() const { return m_online; }
+    bool is_connected() const { return m_session.connected(); }
     bool is_quiet() const { return m_session.connected() && m_up.empty() && m_down.empty(); }
 
     void connect() {
@@ -38,6 +40,16 @@ public:
         ASSERT_TRUE(m_session.edit(textop::diff(m_session.text(), text), frames));
         m_session.select({0, 0}, frames); // The caret goes along.
         queue(frames);
+    }
+
+    /// At the caret, which goes along with what others write there until the user begins.
+    void type(char16_t letter) {
+        if (const auto theirs = m_session.take_edit())
+            m_caret =
+                m_types ? theirs->transform_position(m_caret - 1) + 1 : theirs->transform_position(m_caret);
+        m_types = true;
+        auto text = m_session.text();
+        write(text.insert(static_cast<std::size_t>(m_caret++), 1, letter));
     }
 
     void send_one() {
@@ -81,6 +93,8 @@ private:
     std::string m_name;
     Session m_session{pad, "", ""};
     bool m_online = false;
+    std::int64_t m_caret = 0;
+    bool m_types = false;
     std::deque<json::Object> m_up;
     std::deque<std::string> m_down;
 };
@@ -158,6 +172,33 @@ TEST(NoteSessions, EndWithEveryWordOnce) {
         EXPECT_EQ(text.size(), length) << "seed " << seed;
         for (const auto& writer : writers)
             EXPECT_EQ(writer.text(), text) << "seed " << seed;
+    }
+}
+
+/// Each begins where the caret stands: often in the middle of a word that somebody else is writing.
+TEST(NoteSessions, KeepWordsWholeThatSeveralWriteAtOnePlace) {
+    const std::u16string words[] = {u"letters ", u"DIFFERENT ", u"1234567 "};
+    for (unsigned seed = 0; seed < 200; ++seed) {
+        std::mt19937 dice(seed);
+        server::Pads pads;
+        std::deque<Writer> writers;
+        for (const auto* name : {"ada", "ben", "cleo"})
+            writers.emplace_back(pads, name).connect();
+        std::array<std::size_t, 3> typed{};
+        for (int step = 0; step < 1000; ++step) {
+            const auto who = dice() % writers.size();
+            if (const auto what = dice() % 10; what < 4)
+                writers[who].send_one();
+            else if (what < 8)
+                writers[who].receive_one();
+            else if (writers[who].is_connected() && typed[who] < words[who].size())
+                writers[who].type(words[who][typed[who]++]);
+        }
+        for (const auto& word : words)
+            EXPECT_TRUE(writers[0].text().contains(word))
+                << "seed " << seed << ": " << textop::utf16_to_string(writers[0].text());
+        EXPECT_EQ(writers[1].text(), writers[0].text());
+        EXPECT_EQ(writers[2].text(), writers[0].text());
     }
 }
 

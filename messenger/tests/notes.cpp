@@ -257,6 +257,21 @@ TEST_F(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
     EXPECT_TRUE(session.repeat_selection().empty());
 }
 
+TEST_F(NoteSession, WhoBeginsBesideSomebodysWordLeavesItWhole) {
+    connect();
+    notes::Session::Frames frames;
+    ASSERT_TRUE(session.edit(textop::diff(u"abc", u"abcX"), frames));
+    session.take(frame(R"({"t":"pad-op","pad":"pad","rev":2,"op":[3,"d"]})"), "ada");
+    EXPECT_EQ(session.text(), u"abcdX");
+    EXPECT_EQ(session.take_edit()->apply(u"abcX"), u"abcdX");
+    // Who goes on keeps their own word whole.
+    session.take(frame(R"({"t":"pad-stale","pad":"pad","rev":2})"), "ada");
+    session.take(frame(R"({"t":"pad-ack","pad":"pad","rev":3})"), "ada");
+    ASSERT_TRUE(session.edit(textop::diff(u"abcdX", u"abcdXY"), frames));
+    session.take(frame(R"({"t":"pad-op","pad":"pad","rev":4,"op":[5,"b"]})"), "ada");
+    EXPECT_EQ(session.text(), u"abcdXYb");
+}
+
 /// Two versions that were merged may come to more than the server takes. Asking again changes nothing.
 TEST_F(NoteSession, WaitsUntilATextThatIsTooLongIsShorter) {
     connect();

@@ -251,6 +251,17 @@ TEST_F(OutboxTest, PassesLargeThingsOnToThoseWhoAreOnline) {
     EXPECT_TRUE(becomes(write(std::string(4000, 'a')), "failed"));
 }
 
+TEST_F(OutboxTest, NobodyWaitsForSomebodyWhoHasJustLeft) {
+    start(ada);
+    // Their leaving isn't known here yet, and so a large thing is passed on to them.
+    ASSERT_TRUE(eventually([&] { return ada->state().presence.come(ben.account()); }));
+    auto photo = png();
+    photo.resize(20'000);
+    ASSERT_TRUE(operations::set_photo(ada, photo).wait());
+    EXPECT_TRUE(becomes(write("hello"), "sent"));
+    EXPECT_THAT(waiting(), ElementsAre("profile"));
+}
+
 TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
     User cleo(server->url());
     introduce(ada, cleo);

@@ -2,6 +2,7 @@
 
 #include "messenger/chats.h"
 #include "messenger/messages.h"
+#include "messenger/storage.h"
 #include "messenger/tests/chat_test.h"
 
 /// Two people write for a while, each in a process of their own that may be killed at any moment, over a
@@ -19,7 +20,7 @@ constexpr std::array emojis{"👍", "🎉", "😮"};
 void act(Messenger& messenger, const std::string& chat, Dice& dice) {
     const auto page = views::message_page(messenger, chat, 20).value();
     const auto message = page.empty() ? std::nullopt : std::optional(dice.one_of(page));
-    const auto what = dice.below(12);
+    const auto what = dice.below(13);
     if (!message || what < 4) {
         attempt(operations::send_text(messenger, chat, {.text = writing_time()}));
     } else if (what == 4) {
@@ -38,6 +39,10 @@ void act(Messenger& messenger, const std::string& chat, Dice& dice) {
         attempt(operations::retry_message(messenger, message->id));
     } else if (what == 9) {
         attempt(operations::mark_read(messenger, chat));
+    } else if (what == 10 && dice.below(4) == 0) {
+        attempt(operations::limit_storage(messenger, 0)); // the drive is full
+        std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(500)));
+        attempt(operations::limit_storage(messenger, std::nullopt));
     } else {
         attempt(operations::react(messenger, message->id, dice.one_of(emojis), dice.below(3) > 0));
     }
@@ -64,6 +69,15 @@ struct StormTest : ChatTest {
         for (const auto& message : user.find<std::string>("SELECT id FROM message WHERE status = 'failed'"))
             attempt(operations::retry_message(user, message));
     }
+    void restart_server() {
+        const ServerOptions options{
+            .data = folder.path(), .port = server->port(), .limits = {.offline_per_day = 1'000'000}};
+        server.reset();
+        ASSERT_TRUE(eventually([&] { // its port may be taken for a moment
+            server = Server::start(options).value_or(nullptr);
+            return server != nullptr;
+        }));
+    }
     bool is_calm() const {
         return waiting_of(ada).empty() && waiting_of(ben).empty() && server->hooks().stored().empty();
     }
@@ -71,7 +85,7 @@ struct StormTest : ChatTest {
 
 TEST_F(StormTest, LosesAndDoublesNothing) {
     const auto [seed, seconds] = storm_settings();
-    server->hooks().set_limit("offline_per_day", 1'000'000);
+    restart_server();
     {
         Dice dice(seed);
         Player ada_plays(ada, server->url(), chat, "StormPlayer.*");
@@ -83,7 +97,10 @@ TEST_F(StormTest, LosesAndDoublesNothing) {
         for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
              std::chrono::steady_clock::now() < end;) {
             std::this_thread::sleep_for(std::chrono::milliseconds(dice.below(400)));
-            make_trouble(*server, dice, {&ada_plays, &ben_plays});
+            if (dice.below(10) == 0)
+                restart_server();
+            else
+                make_trouble(*server, dice, {&ada_plays, &ben_plays});
         }
     }
     end_trouble(*server);

@@ -97,6 +97,7 @@ public:
         if (m_process != 0)
             return;
         ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+        ::close_range(3, ~0U, 0); // the server's sockets would stay open
         if (::getppid() == parent)
             ::execve("/proc/self/exe", const_cast<char**>(arguments), variables.data());
         ::_exit(1);

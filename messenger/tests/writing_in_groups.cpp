@@ -1,5 +1,6 @@
 #include "core/group_record.h"
 #include "messenger/chats.h"
+#include "messenger/contacts.h"
 #include "messenger/messages.h"
 #include "messenger/own_account.h"
 #include "messenger/tests/chat_test.h"
@@ -121,6 +122,16 @@ TEST_F(GroupWritingTest, AnEditWaitsForItsMessage) {
     ASSERT_TRUE(eventually([&] { return row(ben, message).has_value(); }));
     EXPECT_EQ(row(ben, message)->text, "Hello");
     EXPECT_EQ(record_in(*row(ben, message))->text, "Helo");
+}
+
+TEST_F(GroupWritingTest, WhoIsBlockedDoesntHearThatTheUserTypes) {
+    start(cleo);
+    ASSERT_TRUE(operations::block(ada, ben.account()).wait());
+    ASSERT_TRUE(operations::send_typing(ada, group).wait());
+    EXPECT_EQ(cleo.expect<events::Typing>().account, ada.account());
+    const auto later = write(cleo, {.text = "What is it?"});
+    ASSERT_TRUE(eventually([&] { return row(ben, later).has_value(); }));
+    EXPECT_THAT(views::typing_in(ben, group), testing::IsEmpty());
 }
 
 TEST_F(GroupWritingTest, WhoHasLeftIsHeardNoMore) {

@@ -143,7 +143,9 @@ TEST_F(CallTest, OutlivesTheServer) {
     Caller ann(pool, *server, room), ben(pool, *server, room);
     ann.expect_voices(1);
     server.reset();
-    ann.expect<Link>([](const auto& link) { return link.state == RoomState::Connecting; });
+    for (int attempt = 0; attempt < 2; ++attempt)
+        ann.expect<Link>([](const auto& link) { return link.state == RoomState::Connecting; });
+    ann.expect_voices(1);
     server = Server::start({.data = folder.path(), .port = port}).value();
     ann.expect<PeerJoined>();
     ann.expect_voices(1);
