@@ -157,10 +157,15 @@ void LiveNote::leave() {
             state->net.send({{"t", "pad-leave"}, {"pad", pad}});
     }
     in_turn(*state, [note = shared_from_this()](MessengerState& state) -> Result<> {
-        do
-            note->take_copies(state, Copies::All);
-        while (!TRY(note->save(state, Others::Hear)));
+        const auto store = [&]() -> Result<> {
+            do
+                note->take_copies(state, Copies::All);
+            while (!TRY(note->save(state, Others::Hear)));
+            return {};
+        };
+        TRY(store());
         state.notes.remove(*note);
+        TRY(store()); // A copy may have come until then.
         state.wake_outbox();
         return {};
     });

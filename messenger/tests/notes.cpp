@@ -112,7 +112,8 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
         EXPECT_TRUE(eventually([&] {
             return bens.text().size() == (text + adas_word + bens_word).size() &&
                    (!opens || adas->text() == bens.text());
-        }));
+        })) << textop::utf16_to_string(bens.text())
+            << "| " << (opens ? textop::utf16_to_string(adas->text()) : stored(ada).at(0));
     }
 
     // Killed after a pause in typing.
