@@ -3,7 +3,7 @@
 namespace velmo::rtc {
 
 void CallTask::connect() {
-    m_lost = false;
+    m_lost = m_in_room = false;
     auto listener = [weak = weak_from_this(), number = ++m_connection](RoomEvent event, std::size_t) {
         if (const auto self = weak.lock())
             self->post([number, event = std::move(event)](CallTask& task) mutable {
@@ -31,7 +31,7 @@ void CallTask::take(const room_event::State& event) {
 
 /// Everybody is met anew, also those from before a lost connection: until now, talking to them went on.
 void CallTask::take(const room_event::Welcome& event) {
-    m_welcomed = true;
+    m_in_room = m_welcomed = true;
     m_attempts = 0;
     for (const auto& [peer, link] : m_peers)
         report(call_report::PeerLeft{peer});
@@ -111,7 +111,11 @@ void CallTask::reconnect() {
     connect();
 }
 
+/// Links from before a lost connection still talk. They end once we are back, and until then the server would
+/// take their words for a false key.
 void CallTask::send(const std::string& peer, LinkUse use, SignalPayload payload) {
+    if (!m_in_room)
+        return;
     if (use != LinkUse::Call)
         payload.channel = use == LinkUse::MusicOut ? "music-tx" : "music-rx";
     m_signaling->send_signal(peer, payload);

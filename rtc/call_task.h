@@ -151,6 +151,7 @@ private:
     std::optional<Signaling> m_signaling;
     std::uint64_t m_connection = 0; ///< its number
     bool m_lost = false;            ///< and is about to be built anew
+    bool m_in_room = false;         ///< by this connection
     bool m_welcomed = false;        ///< at least once
     int m_attempts = 0;
     std::vector<IceServer> m_relays;

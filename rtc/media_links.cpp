@@ -210,13 +210,14 @@ void Publisher::start_over() {
 }
 
 void Publisher::described(SessionDescription description) {
+    m_offered = description.sdp;
     tell(media_event::ToServer{
         {media::Offer{{std::move(description.type), std::move(description.sdp), ++m_offers}}}});
 }
 
 void Publisher::take(const media::Answer& answer) {
     if (library() && m_awaits_answer && (answer.id == m_offers || answer.id == 0))
-        apply(SdpType::kAnswer, answer.sdp);
+        apply(SdpType::kAnswer, without_ended(answer.sdp, m_offered));
 }
 
 void Publisher::applied(SdpType) {

@@ -108,6 +108,7 @@ private:
     std::map<media::TrackSource, Transceiver> m_places;
     std::unique_ptr<Channel> m_reliable, m_lossy;
     std::uint32_t m_offers = 0;
+    std::string m_offered;        ///< the last of them
     bool m_awaits_answer = false; ///< to the last of them
     bool m_has_changed = false;   ///< since the last offer
 };

@@ -24,8 +24,12 @@ sqlite::Result<void> prepare(sqlite::Connection& db) {
     TRY(db.execute("PRAGMA auto_vacuum = INCREMENTAL"));
     const auto free = TRY(unused(db));
     const auto used = TRY(db.one<std::int64_t>("PRAGMA page_count")) - free;
-    return free > worth_writing_anew && used < most_to_write_anew ? db.execute("VACUUM")
-                                                                  : sqlite::Result<void>();
+    if (free <= worth_writing_anew || used >= most_to_write_anew)
+        return {};
+    const auto written = db.execute("VACUUM");
+    // The log has become as large as the database, or has filled the drive.
+    TRY(db.execute("PRAGMA wal_checkpoint(TRUNCATE)"));
+    return written;
 }
 
 sqlite::Result<bool> give_back_some(sqlite::Connection& db) {

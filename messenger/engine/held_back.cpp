@@ -12,15 +12,8 @@ using Clock = std::chrono::steady_clock;
 
 } // namespace
 
-HeldBack::Waiting HeldBack::describe(const OutboxEntry& entry) const {
-    Waiting waiting{.to = entry.to,
-                    .message = entry.msg_id,
-                    .conversation = {},
-                    .target = {},
-                    .was_online = m_presence.is_online(entry.to),
-                    .until = {}};
-    // Who seemed to be online has only just come or left, or can't keep up.
-    waiting.until = Clock::now() + (waiting.was_online ? std::chrono::seconds(15) : std::chrono::hours(1));
+HeldBack::Waiting HeldBack::describe(const OutboxEntry& entry) {
+    Waiting waiting{.to = entry.to, .message = entry.msg_id, .conversation = {}, .target = {}};
     if (auto envelope = Envelope::from_json(entry.envelope)) {
         waiting.type = envelope->type;
         waiting.conversation = std::move(envelope->conv);
@@ -44,7 +37,12 @@ bool HeldBack::builds_on(const Waiting& earlier, const Waiting& later) {
            (earlier.type == later.type && earlier.target == later.target);
 }
 
-void HeldBack::hold(const OutboxEntry& entry) { m_entries.insert_or_assign(*entry.seq, describe(entry)); }
+void HeldBack::hold(const OutboxEntry& entry, bool seemed_online) {
+    auto waiting = describe(entry);
+    waiting.seemed_online = seemed_online;
+    waiting.until = Clock::now() + (seemed_online ? std::chrono::seconds(15) : std::chrono::hours(1));
+    m_entries.insert_or_assign(*entry.seq, std::move(waiting));
+}
 
 bool HeldBack::hold_if_early(const OutboxEntry& entry) {
     const auto end = m_entries.lower_bound(*entry.seq);
@@ -52,23 +50,31 @@ bool HeldBack::hold_if_early(const OutboxEntry& entry) {
     if (std::none_of(m_entries.begin(), end, is_for_same))
         return false;
     auto later = describe(entry);
-    const bool is_early =
-        std::any_of(m_entries.begin(), end, [&](const auto& held) { return builds_on(held.second, later); });
-    if (is_early)
-        m_entries.insert_or_assign(*entry.seq, std::move(later));
-    return is_early;
+    const auto earlier =
+        std::find_if(m_entries.begin(), end, [&](const auto& held) { return builds_on(held.second, later); });
+    if (earlier == end)
+        return false;
+    later.behind = earlier->first;
+    m_entries.insert_or_assign(*entry.seq, std::move(later));
+    return true;
 }
 
-std::vector<std::int64_t> HeldBack::entries() {
+sqlite::Result<std::vector<std::int64_t>> HeldBack::entries(sqlite::Connection& db) {
     const auto now = Clock::now();
-    std::erase_if(m_entries, [&](const auto& held) {
-        const auto& waiting = held.second;
-        return now >= waiting.until || (!waiting.was_online && m_presence.is_online(waiting.to));
-    });
     std::vector<std::int64_t> entries;
-    entries.reserve(m_entries.size());
-    for (const auto& [entry, waiting] : m_entries)
+    for (auto held = m_entries.begin(); held != m_entries.end();) {
+        const auto& [entry, waiting] = *held;
+        const bool can_go = waiting.behind ? !m_entries.contains(*waiting.behind)
+                                           : now >= waiting.until ||
+                                                 (!waiting.seemed_online && m_presence.is_online(waiting.to));
+        if (can_go ||
+            !TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM outbox WHERE seq = ? AND parked = 0)", entry))) {
+            held = m_entries.erase(held);
+            continue;
+        }
         entries.push_back(entry);
+        ++held;
+    }
     return entries;
 }
 

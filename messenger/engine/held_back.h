@@ -1,6 +1,7 @@
 #pragma once
 #include "core/envelope.h"
 #include "core/identity.h"
+#include "store/sqlite.h"
 
 #include <chrono>
 #include <map>
@@ -17,12 +18,14 @@ class HeldBack {
 public:
     explicit HeldBack(const Presence& presence) : m_presence(presence) {}
 
-    void hold(const OutboxEntry& entry);
+    /// Not for long when its recipient seemed to be online: they have only just come or left, or can't keep
+    /// up.
+    void hold(const OutboxEntry& entry, bool seemed_online);
     /// Holds an envelope that would be lost or undone if it overtook one that waits. False for all others.
     bool hold_if_early(const OutboxEntry& entry);
     /// Those that still wait. The others go when their recipient has come online, or after an hour: the
-    /// server may have changed its mind.
-    std::vector<std::int64_t> entries();
+    /// server may have changed its mind. What waits behind one that goes, or has left the outbox, goes too.
+    sqlite::Result<std::vector<std::int64_t>> entries(sqlite::Connection& db);
 
 private:
     struct Waiting {
@@ -31,11 +34,12 @@ private:
         EnvelopeType type = EnvelopeType::Text;
         std::optional<std::string> conversation;
         std::optional<std::string> target;
-        bool was_online = false;
-        std::chrono::steady_clock::time_point until;
+        std::optional<std::int64_t> behind{}; ///< the entry that it may not overtake
+        bool seemed_online = false;
+        std::chrono::steady_clock::time_point until{};
     };
 
-    Waiting describe(const OutboxEntry& entry) const;
+    static Waiting describe(const OutboxEntry& entry);
     static bool builds_on(const Waiting& earlier, const Waiting& later);
 
     const Presence& m_presence;

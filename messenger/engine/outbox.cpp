@@ -190,7 +190,7 @@ std::optional<std::optional<OutboxEntry>> choose(MessengerState& state, HeldBack
     const auto choosing = state.departures.hold();
     const auto next =
         state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::optional<OutboxEntry>> {
-            auto passed_over = held_back.entries();
+            auto passed_over = TRY(held_back.entries(db));
             for (;;) {
                 auto entry = TRY(next_entry(db, state.presence, passed_over));
                 if (!entry || !(held_back.hold_if_early(*entry) || TRY(comes_before_answer(db, *entry))))
@@ -257,7 +257,8 @@ awaitable<bool> send(std::shared_ptr<MessengerState> state, HeldBack& held_back,
     if (*kept == Kept::Not)
         co_return refused(*state, entry, reason);
     if (*kept == Kept::Waiting)
-        is_too_big ? held_back.hold(entry) : state->presence.hold_back(entry.to);
+        is_too_big ? held_back.hold(entry, is_behind || state->presence.is_online(entry.to))
+                   : state->presence.hold_back(entry.to);
     co_return true;
 }
 

@@ -64,6 +64,18 @@ struct NoteTest : ChatTest {
     }
 };
 
+// The server keeps no long note for Ben, but a short one.
+TEST_F(NoteTest, AShortNoteDoesNotWaitBehindTheLongOneThatItReplaces) {
+    start(ada);
+    leave_text(ada, std::u16string(30'000, u'a'));
+    ASSERT_TRUE(eventually([&] { return waiting_of(ada) == std::vector<std::string>{"note"}; }));
+    const auto message = send(ada, "hello"); // goes behind the note
+    ASSERT_TRUE(eventually([&] { return status_of(ada, message) == "sent"; }));
+    EXPECT_THAT(waiting_of(ada), ElementsAre("note"));
+    leave_text(ada, u"short");
+    EXPECT_TRUE(eventually([&] { return waiting_of(ada).empty(); }));
+}
+
 TEST_F(NoteTest, TwoWriteAtOnceAndSeeEachOther) {
     start(ada);
     start(ben);

@@ -9,6 +9,7 @@
 #include "messenger/photos.h"
 #include "messenger/tests/chat_test.h"
 #include "messenger/tests/photo.h"
+#include "store/schema.h"
 
 #include <fmt/format.h>
 
@@ -203,14 +204,23 @@ TEST(HeldBack, LetsOnlyThatWaitWhichBuildsOnIt) {
                            .envelope = {json.begin(), json.end()},
                            .msg_id = some(what.message)};
     };
+    auto db = sqlite::Connection::open(":memory:").value();
+    ASSERT_TRUE(schema::migrate(db));
+    const auto put = [&](OutboxEntry entry) {
+        EXPECT_TRUE(entry.insert(db));
+        return entry;
+    };
     for (const auto& [earlier, later, waits] : cases) {
         const Presence nobody;
         HeldBack held_back(nobody);
-        held_back.hold(entry(2, earlier));
+        held_back.hold(put(entry(2, earlier)), false);
         const auto what = fmt::format("{} behind {}", tag_of(later.type), tag_of(earlier.type));
         EXPECT_FALSE(held_back.hold_if_early(entry(1, later))) << what;
-        EXPECT_EQ(held_back.hold_if_early(entry(3, later)), waits) << what;
-        EXPECT_EQ(held_back.entries().size(), waits ? 2 : 1) << what;
+        EXPECT_EQ(held_back.hold_if_early(put(entry(3, later))), waits) << what;
+        EXPECT_EQ(held_back.entries(db)->size(), waits ? 2 : 1) << what;
+        ASSERT_TRUE(db.run("DELETE FROM outbox WHERE seq = 2")); // sent, or taken back
+        EXPECT_THAT(held_back.entries(db).value(), IsEmpty()) << what;
+        ASSERT_TRUE(db.run("DELETE FROM outbox"));
     }
 }
 

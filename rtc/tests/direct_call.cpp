@@ -154,6 +154,23 @@ TEST_F(CallTest, OutlivesTheServer) {
     ben.expect_voices(1);
 }
 
+/// What is meant for somebody in the room would be taken for a false key there.
+TEST_F(CallTest, SaysNothingToTheServerBeforeItIsBackInTheRoom) {
+    const auto port = server->port();
+    Caller ann(pool, *server, room), ben(pool, *server, room);
+    ann.expect_voices(1);
+    server.reset();
+    ann.expect<Link>([](const auto& link) { return link.state == RoomState::Connecting; });
+    server = Server::start({.data = folder.path(), .port = port}).value();
+    server->hooks().freeze();
+    ann.expect<OwnId>(); // she tries to come back
+    ann.call->share_sound(std::make_shared<LocalSound>("velmo-music"), "player");
+    std::this_thread::sleep_for(500ms);
+    server->hooks().thaw();
+    const auto first = ann.expect_first<Refused, PeerJoined>();
+    EXPECT_TRUE(std::holds_alternative<PeerJoined>(first));
+}
+
 TEST_F(CallTest, EndsAtAnyMoment) {
     Caller ann(pool, *server, room);
     for (int i = 0; i < 30; ++i) {

@@ -74,13 +74,15 @@ TEST_F(FreeRoom, GoesBackFromADatabaseOfAnEarlierVersionWhenItOpens) {
         EXPECT_FALSE(free_room::give_back_some(db).value());
         store_and_delete_large_file(db).value();
         EXPECT_FALSE(free_room::give_back_some(db).value());
+        db.run("INSERT INTO fileBlock(file, idx, data) VALUES ('kept', 0, zeroblob(?))", 3 << 20).value();
     }
     EXPECT_GT(size(), 36 * megabyte);
     auto store = Store::open(file, key).value();
     EXPECT_EQ(store->read(found).value(), std::vector<std::string>{"c"});
     EXPECT_EQ(store->read([](Connection& db) { return db.one<int>("PRAGMA auto_vacuum"); }).value(), 2);
+    EXPECT_LT(std::filesystem::file_size(file.string() + "-wal"), 1 * megabyte);
     store.reset();
-    EXPECT_LT(size(), 1 * megabyte);
+    EXPECT_LT(size(), 4 * megabyte);
 }
 
 } // namespace
