@@ -21,6 +21,8 @@ struct Visitor {
     std::string account;
     std::optional<Selection> selection; ///< in the server's text
 };
+/// More than are in a group. The server may name any number.
+inline constexpr std::size_t most_visitors = 100;
 std::vector<Visitor> visitors(const json::Array* people);
 std::optional<Selection> selection_of(const json::Value* value);
 

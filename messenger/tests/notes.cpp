@@ -257,6 +257,20 @@ TEST_F(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
     EXPECT_TRUE(session.repeat_selection().empty());
 }
 
+/// It would keep the text for each of them, and go through all of these when it joins.
+TEST_F(NoteSession, AServerThatNamesManyPeopleFillsNoMemory) {
+    connect();
+    json::Array people;
+    for (int i = 0; i < 500; ++i) {
+        const auto name = std::to_string(i);
+        people.emplace_back(json::Object{{"s", name}, {"a", name}});
+        session.take({{"t", "pad-people"}, {"people", json::Array{people.back()}}}, "ada");
+    }
+    EXPECT_LE(session.versions().last_seen.size(), notes::most_visitors);
+    session.take({{"t", "pad-people"}, {"people", std::move(people)}}, "ada");
+    EXPECT_LE(session.people().size(), notes::most_visitors);
+}
+
 TEST_F(NoteSession, WhoBeginsBesideSomebodysWordLeavesItWhole) {
     connect();
     notes::Session::Frames frames;
