@@ -165,7 +165,9 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
         auto op = value ? TextOp::from_json(*value) : std::nullopt;
         if (!op || !revision)
             return outcome;
-        const auto applied = server_edit(*op, static_cast<std::uint64_t>(*revision));
+        const auto applied = op->target_len() > longest_on_server
+                                 ? std::nullopt
+                                 : server_edit(*op, static_cast<std::uint64_t>(*revision));
         if (!applied) {
             outcome.join = Outcome::Join::Now;
             return outcome;

@@ -59,10 +59,11 @@ std::vector<Visitor> visitors(const json::Array* people) {
 }
 
 std::optional<Arrival> arrival(const json::Object& frame) {
-    if (frame.text("t") != "pad")
+    auto text = textop::string_to_utf16(frame.text("text").value_or(""));
+    if (frame.text("t") != "pad" || text.size() > longest_on_server)
         return std::nullopt;
     return Arrival{
-        .text = textop::string_to_utf16(frame.text("text").value_or("")),
+        .text = std::move(text),
         .revision = static_cast<std::uint64_t>(std::max<std::int64_t>(frame.integer("rev").value_or(0), 0)),
         .visitors = visitors(frame.array("people"))};
 }

@@ -26,6 +26,9 @@ inline constexpr std::size_t most_visitors = 100;
 std::vector<Visitor> visitors(const json::Array* people);
 std::optional<Selection> selection_of(const json::Value* value);
 
+/// What the server takes, in UTF-16 units. Whatever is longer isn't taken from it either.
+inline constexpr std::size_t longest_on_server = 150'000;
+
 /// The server's text.
 struct Arrival {
     std::u16string text;

@@ -271,6 +271,17 @@ TEST_F(NoteSession, AServerThatNamesManyPeopleFillsNoMemory) {
     EXPECT_LE(session.people().size(), notes::most_visitors);
 }
 
+TEST_F(NoteSession, TakesNoTextThatGrowsWithoutEnd) {
+    connect();
+    const std::string part(100'000, 'a');
+    session.take({{"t", "pad-op"}, {"rev", 2}, {"op", json::Array{part, 3}}}, "ada");
+    const auto outcome =
+        session.take({{"t", "pad-op"}, {"rev", 3}, {"op", json::Array{part, 100'003}}}, "ada");
+    EXPECT_EQ(outcome.join, notes::Session::Outcome::Join::Now);
+    EXPECT_EQ(session.text().size(), 100'003);
+    EXPECT_FALSE(notes::arrival({{"t", "pad"}, {"text", part + part}}));
+}
+
 TEST_F(NoteSession, WhoBeginsBesideSomebodysWordLeavesItWhole) {
     connect();
     notes::Session::Frames frames;
