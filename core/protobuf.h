@@ -95,7 +95,9 @@ template <class T> bool take(const Reader::Value& value, std::optional<T>& membe
     return take(value, member ? *member : member.emplace(), parts);
 }
 template <class T> bool take(const Reader::Value& value, std::vector<T>& member, int& parts) {
-    return --parts >= 0 && take(value, member.emplace_back(), parts);
+    if (--parts < 0)
+        return false;
+    return take(value, member.emplace_back(), parts);
 }
 
 /// None when the field is another one.

@@ -445,6 +445,18 @@ CREATE INDEX outbox_to ON outbox("to");
 CREATE INDEX outbox_untried ON outbox("to") WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL;
 )sql";
 
+/// What others had of a note: they may send something that was made of it.
+constexpr const char* versions_of_notes = R"sql(
+CREATE TABLE noteVersion (
+    conv TEXT NOT NULL,
+    mark TEXT NOT NULL,
+    text TEXT NOT NULL,
+    writer TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    UNIQUE (conv, mark)
+);
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -465,6 +477,7 @@ constexpr std::array steps{
     unsent_notes,
     words_in_groups,
     indexes_for_long_outboxes,
+    versions_of_notes,
 };
 
 } // namespace

@@ -79,6 +79,14 @@ void ChatView::componentComplete() {
     connect(m_list, &MessageList::moved, this, &ChatView::load_more);
     connect(m_list, &MessageList::newestWanted, this, [this] { m_messages->reload({}); });
     connect(m_messages.get(), &ChatHistory::completeChanged, this, &ChatView::mark_read);
+    connect(m_group.get(), &Group::changed, this, [this] {
+        if (!m_group->left())
+            return;
+        // Nothing of that can be sent any more, and nobody would see that the microphone is on.
+        m_voice_input->put_aside();
+        m_attachments->close();
+        closePollForm();
+    });
     m_group->set_app(&app());
     m_heading->follow();
     open(m_home->chat());

@@ -232,6 +232,20 @@ TEST_F(GroupPages, LookFinishedWithEveryName) {
     theme().set_dark(false);
 }
 
+TEST_F(GroupPages, WhoeverIsRemovedIsLeftWithNothingToSend) {
+    const auto group = operations::create_group(ben, "Band", {ada_account()}).wait().value();
+    Stage stage = show();
+    stage.wait_until([&] { return ada.app().chat(group) != nullptr; });
+    ada.home().openChat(QString::fromStdString(group));
+    ChatView& view = chat_of(stage);
+    view.openPollForm();
+    stage.wait_until([&] { return stage.shows("poll-question"); });
+    ASSERT_TRUE(operations::remove_member(ben, group, ada_account()).wait());
+    stage.wait_until([&] { return view.group()->left(); });
+    EXPECT_EQ(view.poll_form(), nullptr);
+    EXPECT_TRUE(stage.shows("not-a-member"));
+}
+
 TEST_F(GroupPages, WhoeverLeavesCanOnlyRead) {
     const auto group = form_group();
     Stage stage = show();

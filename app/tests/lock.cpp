@@ -11,7 +11,6 @@
 
 namespace velmo {
 
-using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {

@@ -97,6 +97,8 @@ void MessengerState::stop() {
     transfers.tasks.stop();
     const auto was_offline = net.link_state() == LinkState::Offline;
     net.stop();
+    for (const auto& note : notes.all())
+        note->disconnect();
     if (!was_offline)
         emit(events::LinkState{LinkState::Offline});
     forget_presence(*this);

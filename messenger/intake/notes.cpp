@@ -23,12 +23,27 @@ sqlite::Result<bool> may_send_note(const Incoming& in, const ConversationRow& ch
 /// merged may come to that.
 constexpr std::size_t longest_merged = 150'000;
 
-std::u16string merged(const notes::StoredNote& note, const Envelope& envelope) {
-    const auto common = textop::string_to_utf16(note.common), text = textop::string_to_utf16(note.text),
-               copy = textop::string_to_utf16(*envelope.text);
-    // Its writer may have got some of the user's words, unless they say what they had.
-    const bool got_none = notes::is_made_of(envelope, note.common);
-    return notes::merge(got_none ? common : notes::with_arrived(common, text, copy), text, copy);
+/// What the copy's writer had of the text that is here. None if they don't say, or it is too old or too new.
+sqlite::Result<std::optional<std::u16string>> had(const Incoming& in, const notes::StoredNote& note) {
+    for (const auto& text : {note.text, note.common})
+        if (notes::is_made_of(in.envelope, text))
+            return textop::string_to_utf16(text);
+    const auto origin = TRY(notes::origin(in.db, in.envelope, in.sender));
+    if (!origin)
+        return std::nullopt;
+    // They may have got some of the later words as well.
+    return notes::with_arrived(textop::string_to_utf16(*origin), textop::string_to_utf16(note.common),
+                               textop::string_to_utf16(*in.envelope.text));
+}
+
+std::string merged(const notes::StoredNote& note, const std::string& copy,
+                   const std::optional<std::u16string>& before) {
+    if (!before && note.text == note.common)
+        return copy;
+    const auto text = textop::string_to_utf16(note.text), theirs = textop::string_to_utf16(copy);
+    return textop::utf16_to_string(notes::merge(
+        before ? *before : notes::with_arrived(textop::string_to_utf16(note.common), text, theirs), text,
+        theirs));
 }
 
 } // namespace
@@ -46,29 +61,23 @@ sqlite::Result<bool> note(const Incoming& in) {
         return false;
     auto note = TRY(notes::load(in.db, chat->id));
     const auto open = in.state.notes.of(chat->id);
-    if (note.updated_at >= in.envelope.ts) {
-        // Their words come back with what was written here since. Closing it would send that as well, but may
-        // be far away.
-        if (open && note.updated_at > in.envelope.ts && note.text != *copy) {
-            TRY(notes::queue_copy_for(in.state, in.db, in.sender, chat->id, note));
-            in.after.wake_outbox();
-        }
+    // Whoever wrote an older one puts what is theirs into this one, and sends that.
+    if (std::tie(in.envelope.ts, *copy) <= std::tie(note.updated_at, note.text)) {
+        if (notes::has_all_words(textop::string_to_utf16(note.text), textop::string_to_utf16(*copy)))
+            TRY(notes::remember(in.db, chat->id, *copy, in.sender));
         return false;
     }
-    const bool is_plain = note.text == note.common || notes::is_made_of(in.envelope, note.text);
-    note.text = is_plain ? *copy : textop::utf16_to_string(merged(note, in.envelope));
-    note.common = *copy;
-    note.updated_at = in.envelope.ts;
-    note.unsent = false;
-    if (note.text != *copy) {
-        // Newer than both, whatever the clocks say.
-        note.updated_at = std::max(in.state.timestamp(now_ms()), in.envelope.ts + 1);
-        TRY(notes::queue_copy(in.state, in.db, chat->id, note));
+    const auto before = TRY(had(in, note));
+    note = {.text = merged(note, *copy, before), .common = *copy, .updated_at = in.envelope.ts};
+    note.unsent = note.text != *copy;
+    TRY(notes::remember(in.db, chat->id, *copy, in.sender));
+    TRY(notes::save(in.db, chat->id, note));
+    if (open) { // Now, so that it doesn't store a text without the copy.
+        open->take_copy_soon(in.envelope, in.sender, before);
+    } else if (note.unsent) {
+        TRY(notes::publish(in.state, in.db, chat->id, note));
         in.after.wake_outbox();
     }
-    TRY(notes::save(in.db, chat->id, note));
-    if (open) // Now, so that it doesn't store a text without the copy.
-        open->take_copy_soon(in.envelope, in.sender);
     return false;
 }
 

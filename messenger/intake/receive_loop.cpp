@@ -38,6 +38,7 @@ void forget_old_marks(MessengerState& state, std::int64_t wait_days) {
     const auto oldest = now_ms() - (std::max<std::int64_t>(wait_days, 30) + 1) * day;
     auto forgotten = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
         TRY(effects::forget(db, oldest));
+        TRY(notes::forget_versions(db, oldest));
         return groups::forget_words(db, oldest);
     });
     if (!forgotten)

@@ -28,6 +28,12 @@ std::uint32_t colour_of(std::string_view account) {
     return colours[hash % colours.size()];
 }
 
+/// The session with the server, once it takes frames.
+std::optional<std::string> session_of(const MessengerState& state) {
+    auto session = state.net.session_nonce();
+    return state.net.link_state() == LinkState::Online ? session : std::nullopt;
+}
+
 } // namespace
 
 LiveNote::LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
@@ -40,13 +46,13 @@ void LiveNote::join() {
     if (!state || !state->notes.is_open(*this))
         return;
     std::lock_guard lock(m_lock);
-    const auto session = state->net.session_nonce();
+    const auto session = session_of(*state);
     if (session && (m_joined_in != session || !(m_session.joining() || m_session.connected())))
         join(*state);
 }
 
 void LiveNote::join(MessengerState& state) {
-    m_joined_in = state.net.session_nonce();
+    m_joined_in = session_of(state);
     state.net.send(m_session.join());
 }
 
@@ -54,7 +60,7 @@ void LiveNote::disconnect() {
     const auto state = m_state.lock();
     std::unique_lock lock(m_lock);
     // The news may come when the note is joined in the next session already.
-    if (!state || (m_joined_in && m_joined_in == state->net.session_nonce()))
+    if (!state || (m_joined_in && m_joined_in == session_of(*state)))
         return;
     m_session.disconnect();
     lock.unlock();
@@ -77,17 +83,21 @@ void LiveNote::take(const json::Object& frame) {
     lock.unlock();
     const auto merged = merge(versions, *arrived);
     lock.lock();
+    m_joined_words |= !merged.missing.is_noop();
     follow(*state, m_session.load(versions, *arrived, merged, state->account()), std::move(lock));
 }
 
-void LiveNote::take_copy_soon(const Envelope& copy, const AccountId& writer) {
+void LiveNote::take_copy_soon(const Envelope& copy, const AccountId& writer,
+                              const std::optional<std::u16string>& before) {
     const auto state = m_state.lock();
     if (!state)
         return;
     std::lock_guard lock(m_lock);
-    m_copies.push_back({m_session.copy(
+    auto& taken = m_copies.emplace_back(m_session.copy(
         writer, textop::string_to_utf16(copy.text.value_or("")),
-        [&](std::u16string_view text) { return is_made_of(copy, textop::utf16_to_string(text)); })});
+        [&](std::u16string_view text) { return is_made_of(copy, textop::utf16_to_string(text)); }));
+    if (before && !is_made_of(copy, textop::utf16_to_string(taken.before)))
+        std::tie(taken.before, taken.sure) = std::pair(*before, true);
     state->spawn(take_copies_later(weak_from_this(), state->workers));
 }
 
@@ -96,18 +106,23 @@ awaitable<void> LiveNote::take_copies_later(std::weak_ptr<LiveNote> weak, asio::
     co_await timer.async_wait(use_awaitable);
     co_await on(workers, [&] {
         const auto note = weak.lock();
-        if (const auto state = note ? note->m_state.lock() : nullptr)
-            note->take_copies(*state, Copies::Ready);
+        const auto state = note ? note->m_state.lock() : nullptr;
+        if (!state)
+            return true;
+        // Closing it would tell them as well, but may be far away.
+        const auto others = note->take_copies(*state, Copies::Ready) ? Others::Hear : Others::HearLater;
+        if (state->notes.is_open(*note) && note->save(*state, others))
+            state->wake_outbox();
         return true;
     });
 }
 
-void LiveNote::take_copies(MessengerState& state, Copies which) {
+bool LiveNote::take_copies(MessengerState& state, Copies which) {
     std::lock_guard merging(m_merging);
-    while (true) {
+    for (bool they_lack_words = false;;) {
         std::unique_lock lock(m_lock);
         if (m_copies.empty())
-            return;
+            return they_lack_words;
         auto& copy = m_copies.front();
         if (which == Copies::Ready && m_session.is_here(copy.writer)) {
             m_copies.pop_front(); // They bring it themselves.
@@ -116,13 +131,17 @@ void LiveNote::take_copies(MessengerState& state, Copies which) {
         const auto versions = m_session.versions();
         const bool arriving = !copy.sure && Session::begins(versions.mine, copy.text);
         if (which == Copies::Ready && arriving &&
-            std::exchange(copy.here, versions.mine.size()) != versions.mine.size())
-            return state.spawn(take_copies_later(weak_from_this(), state.workers));
+            std::exchange(copy.here, versions.mine.size()) != versions.mine.size()) {
+            state.spawn(take_copies_later(weak_from_this(), state.workers));
+            return they_lack_words;
+        }
         const auto taken = std::move(copy);
         lock.unlock();
         const auto merged = merge(versions, taken);
         lock.lock();
         m_copies.pop_front();
+        they_lack_words |= merged.text != taken.text;
+        m_joined_words |= merged.text != taken.text;
         follow(state, m_session.load(versions, merged), std::move(lock));
     }
 }
@@ -133,23 +152,15 @@ void LiveNote::leave() {
         return;
     {
         std::lock_guard lock(m_lock);
-        if (m_session.leave())
+        const bool is_asking = m_session.joining(); // The server has us there all the same.
+        if (m_session.leave() || is_asking)
             state->net.send({{"t", "pad-leave"}, {"pad", pad}});
     }
     in_turn(*state, [note = shared_from_this()](MessengerState& state) -> Result<> {
         do
             note->take_copies(state, Copies::All);
-        while (!TRY(note->save(state)));
+        while (!TRY(note->save(state, Others::Hear)));
         state.notes.remove(*note);
-        std::unique_lock lock(note->m_lock);
-        if (!note->m_session.take_unsent())
-            return {};
-        const StoredNote copy{.text = textop::utf16_to_string(note->m_session.text()),
-                              .common = textop::utf16_to_string(note->m_session.common()),
-                              .updated_at = state.timestamp(now_ms())};
-        lock.unlock();
-        TRY(state.store->write(
-            [&](sqlite::Connection& db) { return queue_copy(state, db, note->conversation, copy); }));
         state.wake_outbox();
         return {};
     });
@@ -280,7 +291,7 @@ awaitable<void> LiveNote::save_after_pause(std::weak_ptr<LiveNote> weak, asio::a
         note->m_saving = false;
         if (state->notes.find(note->pad) != note)
             co_return;
-        const auto saved = note->save(*state);
+        const auto saved = note->save(*state, Others::HearLater);
         if (!saved)
             log::warn("velmo_messenger::notes", "can't keep a note: {}", saved.error().message());
         if (saved.value_or(true) || note->m_saving.exchange(true))
@@ -300,26 +311,35 @@ awaitable<void> LiveNote::join_later(std::weak_ptr<LiveNote> weak, asio::any_io_
         note->join();
 }
 
-/// Only a change makes a text newer, not opening it.
-Result<bool> LiveNote::save(MessengerState& state) const {
-    return state.store->write([&](sqlite::Connection& db) -> Result<bool> {
+Result<bool> LiveNote::save(MessengerState& state, Others others) {
+    const auto saved = state.store->write([&](sqlite::Connection& db) -> Result<bool> {
         std::unique_lock lock(m_lock);
         if (!m_copies.empty())
             return false;
         StoredNote now{.text = textop::utf16_to_string(m_session.text()),
                        .common = textop::utf16_to_string(m_session.common()),
-                       .unsent = m_session.unsent()};
-        const bool changed = m_session.changed();
+                       .unsent = m_session.unsent() || m_joined_words};
+        const bool publishes = others == Others::Hear && now.unsent;
+        if (publishes) {
+            m_session.take_unsent();
+            m_joined_words = false;
+        }
         lock.unlock();
         if (!TRY(ConversationRow::get(db, conversation)))
             return true; // deleted while its note was open
         const auto before = TRY(load(db, conversation));
-        if (before.text == now.text && before.common == now.common && before.unsent == now.unsent)
-            return true;
-        now.updated_at = changed && before.text != now.text ? now_ms() : before.updated_at;
-        TRY(notes::save(db, conversation, now));
+        now.updated_at = before.updated_at;
+        if (publishes)
+            TRY(publish(state, db, conversation, now));
+        else if (before.text != now.text || before.common != now.common || before.unsent != now.unsent)
+            TRY(notes::save(db, conversation, now));
         return true;
     });
+    if (!saved && others == Others::Hear) {
+        std::lock_guard lock(m_lock);
+        m_joined_words = true; // They still haven't heard.
+    }
+    return saved;
 }
 
 std::shared_ptr<LiveNote> LiveNotes::find(std::string_view pad) const {

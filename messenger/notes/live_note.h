@@ -34,8 +34,9 @@ public:
     void disconnect();
     void take(const json::Object& frame);
     /// A copy that somebody sent. They may be opening the note themselves: what both sides put into it at the
-    /// same moment would stand there twice.
-    void take_copy_soon(const Envelope& copy, const AccountId& writer);
+    /// same moment would stand there twice. Before: what they had of this text, if that is known.
+    void take_copy_soon(const Envelope& copy, const AccountId& writer,
+                        const std::optional<std::u16string>& before);
     /// Stores the text, and sends it to the others if the user has changed it. Until then it can be opened
     /// again.
     void leave();
@@ -58,9 +59,11 @@ private:
     static awaitable<void> join_later(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
     static awaitable<void> take_copies_later(std::weak_ptr<LiveNote> note, asio::any_io_executor workers);
     enum class Copies : std::uint8_t { Ready, All };
-    void take_copies(MessengerState& state, Copies which);
+    /// Whether their writers lack something that stands here.
+    bool take_copies(MessengerState& state, Copies which);
+    enum class Others : std::uint8_t { Hear, HearLater };
     /// False while a copy waits: what is stored has it already.
-    Result<bool> save(MessengerState& state) const;
+    Result<bool> save(MessengerState& state, Others others);
 
     void join(MessengerState& state);
 
@@ -72,6 +75,7 @@ private:
         std::size_t here = 0; ///< how much of it was here when it was last looked at
     };
     std::deque<WaitingCopy> m_copies;       ///< to be taken in
+    bool m_joined_words = false;            ///< others were sent no copy since
     std::optional<std::string> m_joined_in; ///< the server's session
     int m_users = 0;                        ///< guarded by the lock of LiveNotes
     std::atomic<std::uint64_t> m_changes = 0;

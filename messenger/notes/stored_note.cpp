@@ -2,6 +2,7 @@
 
 #include "core/base64url.h"
 #include "core/hash.h"
+#include "core/ids.h"
 #include "core/labels.h"
 #include "core/log.h"
 #include "messenger/engine/sending.h"
@@ -53,35 +54,58 @@ sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, s
         hkdf_expand(hkdf_extract(bytes_of(labels::pad), {agreed->view()}), {bytes_of(row->id)}).view());
 }
 
-sqlite::Result<void> queue_copy(MessengerState& state, sqlite::Connection& db,
-                                const std::string& conversation, const StoredNote& note) {
+sqlite::Result<void> publish(MessengerState& state, sqlite::Connection& db, std::string_view conversation,
+                             StoredNote note) {
     const auto row = TRY(ConversationRow::get(db, conversation));
     if (!row)
         return {};
-    for (const auto& recipient : TRY(recipients(db, *row)))
-        TRY(queue_copy_for(state, db, recipient, conversation, note));
-    TRY(db.run("UPDATE sharedNote SET unsent = 0 WHERE conv = ?", conversation));
+    auto envelope = state.envelope(EnvelopeType::Note);
+    note.updated_at = envelope.ts = std::max(envelope.ts, note.updated_at + 1);
+    note.unsent = false;
+    TRY(save(db, conversation, note));
+    TRY(remember(db, conversation, note.text));
+    envelope.conv = row->id;
+    envelope.text = note.text;
+    envelope.target = mark(note.common);
+    const auto others = TRY(recipients(db, *row));
+    for (const auto& recipient : others)
+        TRY(db.run("DELETE FROM outbox WHERE \"to\" = ? AND CAST(envelope AS TEXT) ->> 'type' = 'note' "
+                   "AND CAST(envelope AS TEXT) ->> 'conv' = ?",
+                   recipient, conversation));
+    return queue_envelope(db, others, envelope);
+}
+
+sqlite::Result<void> remember(sqlite::Connection& db, std::string_view conversation, std::string_view text,
+                              std::string_view writer) {
+    constexpr int most = 10;
+    TRY(db.run("INSERT OR REPLACE INTO noteVersion(conv, mark, text, writer, ts) VALUES (?, ?, ?, ?, ?)",
+               conversation, mark(text), text, writer, now_ms()));
+    TRY(db.run("DELETE FROM noteVersion WHERE conv = ?1 AND rowid NOT IN "
+               "(SELECT rowid FROM noteVersion WHERE conv = ?1 ORDER BY rowid DESC LIMIT ?2)",
+               conversation, most));
     return {};
 }
 
-sqlite::Result<void> queue_copy_for(MessengerState& state, sqlite::Connection& db, const AccountId& recipient,
-                                    const std::string& conversation, const StoredNote& note) {
-    TRY(db.run("DELETE FROM outbox WHERE \"to\" = ? AND CAST(envelope AS TEXT) ->> 'type' = 'note' "
-               "AND CAST(envelope AS TEXT) ->> 'conv' = ?",
-               recipient, conversation));
-    auto envelope = state.envelope(EnvelopeType::Note);
-    envelope.ts = note.updated_at;
-    envelope.conv = conversation;
-    envelope.text = note.text;
-    envelope.target = mark(note.common);
-    return queue_envelope(db, {recipient}, envelope);
+sqlite::Result<void> forget_versions(sqlite::Connection& db, std::int64_t before) {
+    TRY(db.run("DELETE FROM noteVersion WHERE ts < ?", before));
+    return {};
+}
+
+sqlite::Result<std::optional<std::string>> origin(sqlite::Connection& db, const Envelope& copy,
+                                                  const AccountId& writer) {
+    auto text = TRY(db.first<std::string>("SELECT text FROM noteVersion WHERE conv = ? AND "
+                                          "(mark = ? OR writer = ?) ORDER BY rowid DESC LIMIT 1",
+                                          copy.conv, copy.target, writer));
+    if (!text && is_made_of(copy, ""))
+        text.emplace();
+    return text;
 }
 
 void send_unsent(MessengerState& state) {
     const auto queued = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
         for (const auto& conversation : TRY(db.all<std::string>("SELECT conv FROM sharedNote WHERE unsent")))
             if (!state.notes.of(conversation)) // else when it is closed
-                TRY(queue_copy(state, db, conversation, TRY(load(db, conversation))));
+                TRY(publish(state, db, conversation, TRY(load(db, conversation))));
         return {};
     });
     if (!queued)

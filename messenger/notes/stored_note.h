@@ -29,13 +29,19 @@ sqlite::Result<void> save(sqlite::Connection& db, std::string_view conversation,
 sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, sqlite::Connection& db,
                                                   std::string_view conversation);
 
-/// Queues the whole text for everybody else in the chat, in place of an older copy that still waits. Whoever
-/// still has the text of others that it was made of takes this one as it is.
-sqlite::Result<void> queue_copy(MessengerState& state, sqlite::Connection& db,
-                                const std::string& conversation, const StoredNote& note);
-/// The same for one of them.
-sqlite::Result<void> queue_copy_for(MessengerState& state, sqlite::Connection& db, const AccountId& recipient,
-                                    const std::string& conversation, const StoredNote& note);
+/// Stores the text as a new version, and queues it for everybody else in the chat in place of an older one
+/// that still waits. It is newer than whatever it was made of, also when somebody's clock is wrong.
+sqlite::Result<void> publish(MessengerState& state, sqlite::Connection& db, std::string_view conversation,
+                             StoredNote note);
+/// Keeps a text that others have as well: what they send may be made of it. Writer: who sent it, if it wasn't
+/// the user.
+sqlite::Result<void> remember(sqlite::Connection& db, std::string_view conversation, std::string_view text,
+                              std::string_view writer = {});
+/// Forgets those that nothing can come of any more.
+sqlite::Result<void> forget_versions(sqlite::Connection& db, std::int64_t before);
+/// The text that a copy was made of, or the last one of its writer. None if it isn't known here.
+sqlite::Result<std::optional<std::string>> origin(sqlite::Connection& db, const Envelope& copy,
+                                                  const AccountId& writer);
 /// What the user wrote before velmo was killed.
 void send_unsent(MessengerState& state);
 /// Whether the sender of this copy had just this text when they wrote it.

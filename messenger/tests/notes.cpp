@@ -178,6 +178,42 @@ TEST_F(NoteTest, AnEmptyOrOldTextReplacesNothing) {
     }
 }
 
+/// Somebody's clock was ahead when they wrote the text.
+TEST_F(NoteTest, WhatIsMadeOfATextIsNewerThanIt) {
+    start(ada);
+    start(ben);
+    leave_text(ada, u"one ");
+    ASSERT_TRUE(keeps(ben, "one "));
+    for (const auto* user : {&ada, &ben})
+        ASSERT_TRUE((*user)->state().store->write([&](sqlite::Connection& db) {
+            return db.run("UPDATE sharedNote SET updatedAt = updatedAt + 3600000");
+        }));
+    leave_text(ada, u"one two ");
+    EXPECT_TRUE(keeps(ben, "one two "));
+}
+
+/// The server has greeted the program, and takes nothing yet.
+TEST_F(NoteTest, OpenedWhileTheLinkComesUpItIsJoined) {
+    server->hooks().delay_frames(200ms);
+    ada->start();
+    ASSERT_TRUE(eventually([&] { return ada->state().net.session_nonce().has_value(); }));
+    ASSERT_NE(ada->link_state(), LinkState::Online);
+    const Field adas(ada, chat);
+    EXPECT_TRUE(eventually([&] { return adas.note().connected(); }));
+}
+
+/// Else the server would keep the text as it was, and show her there.
+TEST_F(NoteTest, ClosedBeforeTheServerAnswersItIsLeft) {
+    start(ada);
+    start(ben);
+    server->hooks().delay_frames(200ms);
+    Field(ada, chat);
+    server->hooks().delay_frames(0ms);
+    const Field bens(ben, chat);
+    ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
+    EXPECT_TRUE(eventually([&] { return bens.note().people().empty(); }));
+}
+
 /// Neither ever sees the other there.
 TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
     start(ada);
@@ -506,6 +542,58 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
     for (const auto* user : {&ada, &ben, &cleo})
         EXPECT_TRUE(eventually(
             [&] { return user->find<std::string>("SELECT text FROM sharedNote") == std::vector{expected}; }));
+}
+
+/// People open and close the note, write, lose their links and start velmo again, in any order.
+TEST_F(NoteStorm, EverybodyKeepsTheSameText) {
+    const char* given = std::getenv("VELMO_STORM_SEED");
+    const auto seed = given ? std::stoul(given) : std::random_device()();
+    std::printf("VELMO_STORM_SEED=%lu\n", static_cast<unsigned long>(seed));
+    std::mt19937 dice(static_cast<unsigned>(seed));
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    struct Person {
+        User* user;
+        std::unique_ptr<Field> field{};
+        bool online = true;
+    };
+    std::array<Person, 3> people{{{&ada}, {&ben}, {&cleo}}};
+    const auto stored = [](const Person& person) {
+        return person.user->find<std::string>("SELECT text FROM sharedNote");
+    };
+    for (char16_t step = 0; step < 60; ++step) {
+        auto& [user, field, online] = people[dice() % people.size()];
+        const auto what = dice() % 10;
+        if (what == 0) {
+            user->close();
+            field.reset();
+            user->open();
+            if (online)
+                start(*user);
+        } else if (what <= 2) {
+            online = !online;
+            online ? (*user)->start() : (*user)->stop();
+        } else if (!field) {
+            field = std::make_unique<Field>(*user, group);
+        } else if (what <= 4) {
+            field.reset();
+        } else {
+            field->text();
+            field->append(std::u16string{char16_t(0xa000 + step), u' '});
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(dice() % 100));
+    }
+    for (auto& [user, field, online] : people) {
+        (*user)->start();
+        field.reset();
+    }
+    EXPECT_TRUE(eventually([&] {
+        return std::ranges::all_of(people, [&](const Person& person) {
+            return person.user->find<int>("SELECT 1 FROM outbox").empty() &&
+                   stored(person) == stored(people.front());
+        });
+    })) << stored(people[0]).at(0)
+        << "| " << stored(people[1]).at(0) << "| " << stored(people[2]).at(0);
 }
 
 } // namespace

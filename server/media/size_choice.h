@@ -10,6 +10,7 @@ public:
     SizeChoice(Relay& relay, const media::TrackSettings& settings, Time now);
 
     bool has_any() const { return !m_sizes.empty(); }
+    bool is_chosen() const { return m_chosen.has_value(); }
     /// Both give the bits per second that it uses up, of those that are LEFT. A video whose smallest size
     /// doesn't fit stands still.
     double take_smallest(double left);

@@ -4,6 +4,7 @@
 #include "server/media/size_choice.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace velmo::forwarding {
 
@@ -12,6 +13,8 @@ namespace {
 constexpr auto choice_every = 100ms;
 constexpr auto trial_step = 2ms;
 constexpr double sound_rate = 40'000; ///< bits per second, with all headers
+constexpr auto try_every = 30s;
+constexpr auto try_for = 2s;
 
 } // namespace
 
@@ -156,6 +159,21 @@ void Subscriber::try_out_line() {
     });
 }
 
+/// Only pictures tell how many the line takes. When it seems too thin for any, somebody's go out now and then
+/// all the same: it may have seemed so because there were only voices.
+bool Subscriber::is_time_to_try(const std::vector<SizeChoice>& choices, Time now) {
+    if (choices.empty()) {
+        m_next_try = now;
+        return false;
+    }
+    const bool has_pictures = std::ranges::any_of(choices, &SizeChoice::is_chosen);
+    if (has_pictures || now >= m_next_try) {
+        m_next_try = now + try_every;
+        m_try_until = has_pictures ? now : now + try_for;
+    }
+    return now < m_try_until;
+}
+
 /// Sound always goes out. The rest of the line is for videos: the smallest size of each first, then larger
 /// ones as long as they fit.
 void Subscriber::choose_sizes(Time now) {
@@ -176,6 +194,8 @@ void Subscriber::choose_sizes(Time now) {
     }
     for (auto& choice : choices)
         left -= choice.take_smallest(left);
+    if (is_time_to_try(choices, now))
+        left -= choices.front().take_smallest(std::numeric_limits<double>::infinity());
     for (bool grows = true; grows;) {
         grows = false;
         for (auto& choice : choices)

@@ -11,6 +11,8 @@
 
 namespace velmo::forwarding {
 
+class SizeChoice;
+
 /// The connection on which a member gets what the others send.
 class Subscriber {
 public:
@@ -52,6 +54,7 @@ private:
     Place& free_place(Medium medium);
     Relay* relay_of(std::uint32_t ssrc);
     void choose_sizes(Time now);
+    bool is_time_to_try(const std::vector<SizeChoice>& choices, Time now);
     void try_out_line();
 
     const Certificate& m_certificate;
@@ -60,7 +63,7 @@ private:
     bool m_has_changed = true;
     bool m_awaits_answer = false;
     int m_version = 0;
-    Time m_last_choice;
+    Time m_last_choice, m_next_try, m_try_until;
     Transport m_transport;
     Line m_line;
     boost::asio::steady_timer m_trial;

@@ -41,7 +41,7 @@ TEST(Schema, ArrivesAtTheSameTablesFromEveryVersion) {
     auto count = [&](std::string_view type) {
         return std::ranges::count_if(expected, [&](const auto& item) { return item.starts_with(type); });
     };
-    EXPECT_EQ(count("table "), 29);
+    EXPECT_EQ(count("table "), 30);
     EXPECT_EQ(count("index "), 30);
     EXPECT_EQ(count("trigger "), 5);
 
