@@ -82,7 +82,7 @@ void Session::disconnect() {
     m_told = told();
     m_connected = false;
     for (auto& [key, person] : std::exchange(m_people, {}))
-        m_last_seen.insert_or_assign(person.account, LastSeen{key, std::move(person.had)});
+        note_gone(key, std::move(person));
     m_sent_selection.reset();
 }
 
@@ -165,7 +165,9 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
         auto op = value ? TextOp::from_json(*value) : std::nullopt;
         if (!op || !revision)
             return outcome;
-        const auto applied = server_edit(*op, static_cast<std::uint64_t>(*revision));
+        const auto applied = op->target_len() > longest_on_server
+                                 ? std::nullopt
+                                 : server_edit(*op, static_cast<std::uint64_t>(*revision));
         if (!applied) {
             outcome.join = Outcome::Join::Now;
             return outcome;
@@ -344,7 +346,12 @@ void Session::read_people(const std::vector<Visitor>& visitors, std::string_view
     }
     for (auto& [key, person] : before)
         if (!m_people.contains(key))
-            m_last_seen.insert_or_assign(person.account, LastSeen{key, std::move(person.had)});
+            note_gone(key, std::move(person));
+}
+
+void Session::note_gone(const std::string& key, Person person) {
+    if (m_last_seen.size() < most_visitors || m_last_seen.contains(person.account))
+        m_last_seen.insert_or_assign(std::move(person.account), LastSeen{key, std::move(person.had)});
 }
 
 std::optional<Selection> Session::here(const std::optional<Selection>& selection) const {
@@ -365,7 +372,7 @@ void Session::note_common() {
 void Session::note_told(const std::u16string& text) {
     if (std::ranges::find(m_told, text) != m_told.end())
         return;
-    if (m_told.size() == 10)
+    if (m_told.size() >= 10)
         m_told.erase(m_told.begin());
     m_told.push_back(text);
 }

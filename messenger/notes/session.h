@@ -93,6 +93,7 @@ private:
     void send(const std::optional<PadState::Outgoing>& edit, Frames& frames);
     void send_selection(Frames& frames);
     void read_people(const std::vector<Visitor>& visitors, std::string_view own_account);
+    void note_gone(const std::string& key, Person person);
     std::optional<Selection> here(const std::optional<Selection>& selection) const;
     /// Others have by now what the server has.
     void note_common();

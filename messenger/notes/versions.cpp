@@ -17,7 +17,9 @@ std::u16string had_there(const Versions& versions, const Arrival& arrival) {
             continue;
         if (person->second.key == key && arrival.revision >= revision)
             return common; // They have been there all the time.
-        had.push_back(person->second.text);
+        // Mostly they all had the same.
+        if (std::ranges::find(had, person->second.text) == had.end())
+            had.push_back(person->second.text);
     }
     return last_seen.empty() && arrival.revision > 0 ? common : shared(common, had);
 }
@@ -48,7 +50,7 @@ std::vector<Visitor> visitors(const json::Array* people) {
         const auto* person = entry.as_object();
         const auto key = person ? person->text("s") : std::nullopt;
         const auto account = person ? person->text("a") : std::nullopt;
-        if (key && account)
+        if (key && account && visitors.size() < most_visitors)
             visitors.push_back({.key = std::string(*key),
                                 .account = std::string(*account),
                                 .selection = selection_of(person->find("sel"))});
@@ -57,10 +59,11 @@ std::vector<Visitor> visitors(const json::Array* people) {
 }
 
 std::optional<Arrival> arrival(const json::Object& frame) {
-    if (frame.text("t") != "pad")
+    auto text = textop::string_to_utf16(frame.text("text").value_or(""));
+    if (frame.text("t") != "pad" || text.size() > longest_on_server)
         return std::nullopt;
     return Arrival{
-        .text = textop::string_to_utf16(frame.text("text").value_or("")),
+        .text = std::move(text),
         .revision = static_cast<std::uint64_t>(std::max<std::int64_t>(frame.integer("rev").value_or(0), 0)),
         .visitors = visitors(frame.array("people"))};
 }

@@ -21,8 +21,13 @@ struct Visitor {
     std::string account;
     std::optional<Selection> selection; ///< in the server's text
 };
+/// More than are in a group. The server may name any number.
+inline constexpr std::size_t most_visitors = 100;
 std::vector<Visitor> visitors(const json::Array* people);
 std::optional<Selection> selection_of(const json::Value* value);
+
+/// What the server takes, in UTF-16 units. Whatever is longer isn't taken from it either.
+inline constexpr std::size_t longest_on_server = 150'000;
 
 /// The server's text.
 struct Arrival {

@@ -306,6 +306,31 @@ TEST_F(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
     EXPECT_TRUE(session.repeat_selection().empty());
 }
 
+/// It would keep the text for each of them, and go through all of these when it joins.
+TEST_F(NoteSession, AServerThatNamesManyPeopleFillsNoMemory) {
+    connect();
+    json::Array people;
+    for (int i = 0; i < 500; ++i) {
+        const auto name = std::to_string(i);
+        people.emplace_back(json::Object{{"s", name}, {"a", name}});
+        session.take({{"t", "pad-people"}, {"people", json::Array{people.back()}}}, "ada");
+    }
+    EXPECT_LE(session.versions().last_seen.size(), notes::most_visitors);
+    session.take({{"t", "pad-people"}, {"people", std::move(people)}}, "ada");
+    EXPECT_LE(session.people().size(), notes::most_visitors);
+}
+
+TEST_F(NoteSession, TakesNoTextThatGrowsWithoutEnd) {
+    connect();
+    const std::string part(100'000, 'a');
+    session.take({{"t", "pad-op"}, {"rev", 2}, {"op", json::Array{part, 3}}}, "ada");
+    const auto outcome =
+        session.take({{"t", "pad-op"}, {"rev", 3}, {"op", json::Array{part, 100'003}}}, "ada");
+    EXPECT_EQ(outcome.join, notes::Session::Outcome::Join::Now);
+    EXPECT_EQ(session.text().size(), 100'003);
+    EXPECT_FALSE(notes::arrival({{"t", "pad"}, {"text", part + part}}));
+}
+
 TEST_F(NoteSession, WhoBeginsBesideSomebodysWordLeavesItWhole) {
     connect();
     notes::Session::Frames frames;
