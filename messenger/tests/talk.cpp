@@ -48,7 +48,9 @@ TEST_F(TalkTest, WhatIsReadWithinAMomentIsToldTogether) {
     start(ben);
     for (int i = 0; i < 100; ++i)
         send(ada, "Hello?");
-    ASSERT_TRUE(eventually([&] { return texts_of(ben).size() == 100; }));
+    ASSERT_TRUE(eventually([&] {
+        return ada.find<int>("SELECT count(*) FROM message WHERE status = 'delivered'") == std::vector{100};
+    }));
     // Ben's window reads one after the other, as fast as it can.
     const auto events = ada->subscribe();
     const auto began = std::chrono::steady_clock::now();
