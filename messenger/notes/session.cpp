@@ -127,11 +127,8 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
         change = std::move(both->second);
     }
     Outcome outcome{.text = !change.is_noop(), .people = true};
-    if (outcome.text) {
+    if (outcome.text)
         take_in(change);
-        // Opening the note changes nothing, but both sides' words together are a text that nobody had before.
-        m_changed = m_changed || arrival.revision > 0 || !missing.is_noop();
-    }
     m_connected = true;
     m_pad.load(textop::utf16_to_string(arrival.text), arrival.revision, false);
     note_common();
@@ -173,7 +170,6 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
             return outcome;
         }
         take_in(*applied);
-        m_changed = true;
         m_selection_met_edit = m_sent_selection.has_value();
         note_common();
         outcome.text = outcome.people = true;
@@ -254,7 +250,6 @@ Session::Outcome Session::load(const Versions& versions, const MergedCopy& merge
         send(m_pad.local_edit(change), outcome.frames);
         m_merging = true;
         take_in(change);
-        m_changed = true;
     }
     return outcome;
 }
@@ -277,7 +272,7 @@ bool Session::edit(const TextOp& typed, Frames& frames) {
         return false;
     send(m_pad.local_edit(op), frames);
     move_selections(op);
-    m_changed = m_unsent = true;
+    m_unsent = true;
     return true;
 }
 

@@ -68,9 +68,7 @@ public:
 
     const std::u16string& text() const { return m_pad.text(); }
     const std::u16string& common() const { return m_common; }
-    /// Somebody changed the text since it was opened.
-    bool changed() const { return m_changed; }
-    /// The user did, and others were sent no copy since.
+    /// The user has changed the text, and others were sent no copy since.
     bool unsent() const { return m_unsent; }
     bool take_unsent() { return std::exchange(m_unsent, false); }
     /// The server doesn't take a text as long as this.
@@ -126,7 +124,6 @@ private:
     bool m_met_others = false;
     bool m_joining = false;
     bool m_connected = false;
-    bool m_changed = false;
     bool m_unsent;
     bool m_too_long = false;
     bool m_selection_met_edit = false;

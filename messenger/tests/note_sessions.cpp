@@ -101,18 +101,15 @@ private:
 
 } // namespace
 
-/// Else an older copy would take the place of what two people wrote apart.
-TEST(NoteSessions, MakeATextNewerOnlyByWords) {
-    const auto opened = [](std::string_view text, std::u16string there) {
-        Session session(pad, text, "plan ");
-        session.join();
-        const auto versions = session.versions();
-        const Arrival arrival{.text = std::move(there)};
-        session.load(versions, arrival, notes::merge(versions, arrival), "ada");
-        return std::pair(session.text(), session.changed());
+/// Whoever has the others' words as well as their own has to send them a copy.
+TEST(NoteSessions, FindWhatTheOthersLack) {
+    const auto opened = [](std::u16string text, std::u16string there) {
+        const auto merged =
+            merge(Versions{.mine = std::move(text), .common = u"plan "}, Arrival{.text = std::move(there)});
+        return std::pair(merged.text, !merged.missing.is_noop());
     };
-    EXPECT_EQ(opened("plan adas ", u"plan bens "), std::pair(std::u16string(u"plan bens adas "), true));
-    EXPECT_EQ(opened("plan ", u"plan bens "), std::pair(std::u16string(u"plan bens "), false));
+    EXPECT_EQ(opened(u"plan adas ", u"plan bens "), std::pair(std::u16string(u"plan bens adas "), true));
+    EXPECT_EQ(opened(u"plan ", u"plan bens "), std::pair(std::u16string(u"plan bens "), false));
 }
 
 /// Everything happens in any order: the first one stays connected, the others come and go.
