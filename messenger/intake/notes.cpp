@@ -61,8 +61,13 @@ sqlite::Result<bool> note(const Incoming& in) {
         return false;
     auto note = TRY(notes::load(in.db, chat->id));
     const auto open = in.state.notes.of(chat->id);
+    // Of two from the same moment one counts, the same for everybody. But what was written since is in
+    // neither.
+    const bool is_older =
+        in.envelope.ts < note.updated_at ||
+        (in.envelope.ts == note.updated_at && (note.unsent ? *copy == note.common : *copy <= note.text));
     // Whoever wrote an older one puts what is theirs into this one, and sends that.
-    if (std::tie(in.envelope.ts, *copy) <= std::tie(note.updated_at, note.text)) {
+    if (is_older) {
         if (notes::has_all_words(textop::string_to_utf16(note.text), textop::string_to_utf16(*copy)))
             TRY(notes::remember(in.db, chat->id, *copy, in.sender));
         return false;
