@@ -1,4 +1,5 @@
 #include "core/base64url.h"
+#include "core/ids.h"
 #include "messenger/contacts.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/polls.h"
@@ -58,6 +59,12 @@ TEST_F(HistoryTest, ANewcomerCatchesUp) {
     start_all();
     group = form_group({&ben});
     talk(200);
+    // What leaves at the moment when somebody comes is also sent to them by itself.
+    for (const auto* user : {&ada, &ben})
+        ASSERT_TRUE(eventually([&] {
+            return user->find<int>("SELECT 1 FROM groupWord WHERE coalesce(leftAt, ?1) >= ?1", now_ms())
+                .empty();
+        }));
     ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
     EXPECT_TRUE(eventually([&] { return said(cleo) == said(ada); }));
     EXPECT_EQ(views::chat_entry(cleo.messenger(), group)->unread, 0);
