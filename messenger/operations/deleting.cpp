@@ -1,4 +1,5 @@
 #include "core/ids.h"
+#include "messenger/calls/channels.h"
 #include "messenger/chats.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/sending.h"
@@ -140,6 +141,7 @@ sqlite::Result<void> remember_newest_deletions(sqlite::Connection& db, const std
 }
 
 Result<> delete_chat(MessengerState& state, const std::string& conversation) {
+    calls::channels::leave(state, conversation); // as long as the others can be told
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(remember_newest_deletions(db, conversation));
         TRY(conversations::remove(db, conversation));
