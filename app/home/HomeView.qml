@@ -147,6 +147,7 @@ FocusScope {
     }
     ActionHandler {
         action: ActionHandler.QuickSwitch
+        enabled: !view.home.cropper.shown
         onTriggered: view.home.toggleSwitcher()
     }
     ActionHandler {
