@@ -294,6 +294,21 @@ TEST(PinForm, ChangesTheLock) {
     }
 }
 
+TEST(PinForm, ChangesTheLockAlsoWhenItIsClosed) {
+    Account account;
+    account.open();
+    Stage stage = account.show();
+    stage.click("settings");
+    stage.click("pin-set");
+    stage.hand().type(pin);
+    stage.hand().press_key(Qt::Key_Tab);
+    stage.hand().type(pin);
+    stage.click("pin-save");
+    stage.click("pin-cancel");
+    EXPECT_FALSE(stage.shows("pin-off"));
+    stage.wait_until([&] { return stage.shows("pin-off"); });
+}
+
 TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {
     Account account;
     account.open();
