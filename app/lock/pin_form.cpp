@@ -139,9 +139,11 @@ void PinForm::finish(const Outcome& outcome) {
     say(outcome.failed ? outcome.text : QString());
     if (outcome.failed)
         return;
-    if (m_lock->scripted())
-        report(
-            {{"pin", QMetaEnum::fromType<Mode>().valueToKey(m_mode)}, {"said", outcome.text.toStdString()}});
+    if (m_lock->scripted()) {
+        // Scripts know the fingerprint as "hello".
+        const char* form = m_mode == Fingerprint ? "Hello" : QMetaEnum::fromType<Mode>().valueToKey(m_mode);
+        report({{"pin", form}, {"said", outcome.text.toStdString()}});
+    }
     Q_EMIT done(outcome.text);
 }
 
