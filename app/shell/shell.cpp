@@ -63,6 +63,10 @@ void Shell::show_lock_screen(bool watched) {
     m_lock_screen = std::make_unique<LockScreen>(*m_locksmith, watched, m_place.scripted);
     m_lock_screen->set_away(m_away);
     connect(m_lock_screen.get(), &LockScreen::unlocked, this, &Shell::unlock);
+    connect(m_lock_screen.get(), &LockScreen::unneeded, this, [this] {
+        if (m_lock_screen) // else an account has opened meanwhile
+            open();
+    });
     tell_view();
 }
 

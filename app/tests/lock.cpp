@@ -146,6 +146,16 @@ TEST(LockScreen, KeepsAnAccountThatDoesntOpen) {
     EXPECT_TRUE(account.shell().lock_screen()->is_ready());
 }
 
+TEST(LockScreen, OpensWhenThePinWasTurnedOffMeanwhile) {
+    Account account;
+    account.set_pin(pin);
+    account.open();
+    account.shell().locks().locksmith().run([](Vault& vault) { EXPECT_TRUE(vault.remove_pin(pin)); });
+    account.unlock(pin);
+    ASSERT_TRUE(account.shell().home());
+    EXPECT_EQ(account.app().my_name(), "Ada");
+}
+
 TEST(Lock, LeavesNothingOfTheAccount) {
     Account account;
     const auto chat = QString::fromStdString(account.add_chat({.name = "Ben", .unread = 3}));
