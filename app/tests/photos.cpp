@@ -66,6 +66,8 @@ TEST(PhotoCropper, MakesAPhotoOfWhatIsInTheFrame) {
     EXPECT_EQ(account.home().page(), Home::Settings) << "which lies behind the cropper";
     stage.hand().press_key(Qt::Key_Plus);
     EXPECT_NEAR(cropper.zoom(), 1.2, 0.001);
+    stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);
+    EXPECT_EQ(account.home().switcher(), nullptr) << "the search would lie under the picture";
     cropper.set_zoom(0.5);
     cropper.moveBy(1000, 1000);
     EXPECT_EQ(cropper.place(), QRectF(0, 0, 600, 300));
