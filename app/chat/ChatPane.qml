@@ -22,7 +22,8 @@ FocusScope {
     // The send box lies over the chat.
     readonly property bool packing: view.attachments.box !== null
     readonly property bool covered: packing || view.stickers.card !== null || view.pollForm !== null
-    readonly property bool canFind: !covered && home.switcher === null
+    // Else the keyboard would go to a field that nobody sees.
+    readonly property bool canFind: !covered && home.switcher === null && !home.cropper.shown
 
     // Unless something lies over the text. Who has left a group can read.
     function goOnWriting() {

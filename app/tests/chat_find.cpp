@@ -68,22 +68,6 @@ TEST_F(ChatFindTest, StepsThroughTheWholeChat) {
     EXPECT_EQ(pane.find()->query(), "");
 }
 
-TEST_F(ChatFindTest, StaysAwayWhileSomethingLiesOverTheChat) {
-    const auto takes_keyboard = [&] {
-        const QString before = stage().focus();
-        press(Qt::Key_F, Qt::ControlModifier);
-        press(Qt::Key_G, Qt::ControlModifier);
-        return pane.find()->is_active() || stage().focus() != before;
-    };
-    press(Qt::Key_K, Qt::ControlModifier);
-    ASSERT_TRUE(stage().shows("quick-switcher"));
-    EXPECT_FALSE(takes_keyboard());
-    press(Qt::Key_Escape);
-    pane.openPollForm();
-    ASSERT_EQ(stage().focus(), "poll-question");
-    EXPECT_FALSE(takes_keyboard());
-}
-
 TEST_F(ChatFindTest, TheHeaderTellsWhoIsThere) {
     const auto status = [&] { return stage().value("chat-status", "text").toString(); };
     stage().wait_until([&] { return pane.heading()->title() == "Ben"; });

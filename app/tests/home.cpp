@@ -235,6 +235,19 @@ TEST(Home, MenusChangeTheStatusAndTheChat) {
     stage.wait_until([&] { return account.app().chats().empty() && !stage.shows("dialog-confirm"); });
 }
 
+TEST(Home, WhoSearchesWritesNowhereElse) {
+    Account account;
+    account.add_chat({.name = "Bob"});
+    account.open();
+    Stage stage = account.show();
+    account.home().openChat("chat-1");
+    for (const Qt::Key key : {Qt::Key_K, Qt::Key_F, Qt::Key_G})
+        stage.hand().press_key(key, Qt::ControlModifier);
+    stage.hand().type("bo");
+    EXPECT_EQ(stage.focus(), "qs-input");
+    EXPECT_EQ(stage.value("qs-input", "text"), "bo");
+}
+
 TEST(Home, TheFirstTabLeadsIntoThePageThatOpened) {
     Account account;
     account.add_chat({.name = "Bob"});

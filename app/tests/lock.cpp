@@ -109,12 +109,12 @@ TEST(LockScreen, MakesThoseWaitWhoTryPins) {
     Account account;
     account.set_pin(pin);
     account.open();
-    for (const char* status : {"Wrong PIN", "Wrong PIN", "Try again in 1 s"}) {
-        account.unlock("000000");
-        EXPECT_EQ(account.shell().lock_screen()->status(), status);
-    }
     {
         Stage stage = account.show();
+        for (const char* status : {"Wrong PIN", "Wrong PIN", "Try again in 1 s"}) {
+            account.unlock("000000");
+            EXPECT_EQ(account.shell().lock_screen()->status(), status);
+        }
         stage.hand().type("1");
         stage.click("pin-1");
         EXPECT_EQ(account.shell().lock_screen()->digits(), 0);

@@ -114,23 +114,21 @@ bool sent(MessengerState& state, const OutboxEntry& entry) {
     return true;
 }
 
+/// Gives the conversation when the message has failed with this. In a group it hasn't as long as another copy
+/// is still to go: most often only one person is blocked, or can't be reached.
 sqlite::Result<std::optional<std::string>> note_refused(sqlite::Connection& db, const OutboxEntry& entry,
                                                         const std::string& reason) {
-    if (!entry.msg_id) {
-        TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
-        return std::nullopt;
-    }
-    auto message = TRY((db.first<std::tuple<std::string, Word<MessageStatus>>>(
-        "SELECT conv, status FROM message WHERE id = ?", entry.msg_id)));
-    const bool can_go_again = message && (std::get<1>(*message) == MessageStatus::Queued ||
-                                          std::get<1>(*message) == MessageStatus::Failed);
-    if (can_go_again)
-        TRY(db.run("UPDATE outbox SET parked = 1 WHERE seq = ?", entry.seq));
-    else
-        TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
-    TRY(db.run("UPDATE message SET status = 'failed', error = ? WHERE id = ? AND status = 'queued'", reason,
-               entry.msg_id));
-    return message ? std::optional(std::get<0>(*message)) : std::nullopt;
+    const auto status =
+        TRY(db.first<Word<MessageStatus>>("SELECT status FROM message WHERE id = ?", entry.msg_id));
+    const bool can_go_again =
+        status && (*status == MessageStatus::Queued || *status == MessageStatus::Failed);
+    TRY(db.run(can_go_again ? "UPDATE outbox SET parked = 1 WHERE seq = ?"
+                            : "DELETE FROM outbox WHERE seq = ?",
+               entry.seq));
+    return db.first<std::string>("UPDATE message SET status = 'failed', error = ?1 "
+                                 "WHERE id = ?2 AND status = 'queued' AND NOT EXISTS "
+                                 "(SELECT 1 FROM outbox WHERE msgId = ?2 AND parked = 0) RETURNING conv",
+                                 reason, entry.msg_id);
 }
 
 /// Whether somebody has the message already, or it is gone from here: then it isn't up to the user any more,

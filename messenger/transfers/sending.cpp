@@ -377,13 +377,14 @@ awaitable<Result<std::string>> send(std::shared_ptr<MessengerState> state, std::
 }
 
 awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, std::string conversation,
-                                       FileRow file, std::string author, std::int64_t ts) {
+                                       FileRow file, Draft message, std::string author, std::int64_t ts) {
     const auto source = content::Source::find(file);
     if (!source)
         co_return std::unexpected(MessengerError::NotHere);
     NewFile copy{.row = std::move(file),
                  .read = [source = *source,
                           state = state.get()](std::uint32_t block) { return source.read(*state, block); },
+                 .message = std::move(message),
                  .author = std::move(author),
                  .ts = ts};
     auto& row = copy.row;
