@@ -152,10 +152,12 @@ FocusScope {
     }
     ActionHandler {
         action: ActionHandler.OpenSettings
+        enabled: !view.home.cropper.shown
         onTriggered: view.home.togglePage(Home.Settings)
     }
     ActionHandler {
         action: ActionHandler.AllTodos
+        enabled: !view.home.cropper.shown
         onTriggered: view.home.togglePage(Home.Todos)
     }
     // Search and pictures lie over everything for a while. Then the keyboard goes back to where it was.

@@ -149,7 +149,11 @@ TEST(Home, TheChatListStaysWhereItIsWhileChatsMove) {
     };
     const auto top_of = [&](const QString& row) { return stage.element(row).mapToScene({0, 0}).y(); };
 
+    const qreal highest = top_of("conv-chat-1");
+    stage.wait_until([&] { return stage.shows("link-state"); });
+    stage.picture();
     const qreal first = top_of("conv-chat-1");
+    EXPECT_GT(first, highest) << "the server is missed, but not at once";
     for (const int number : {60, 30, 5, 5, 2, 60}) {
         receive(number);
         EXPECT_EQ(top_of("conv-chat-" + QString::number(number)), first) << "the latest chat can't be seen";

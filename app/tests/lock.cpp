@@ -146,6 +146,16 @@ TEST(LockScreen, KeepsAnAccountThatDoesntOpen) {
     EXPECT_TRUE(account.shell().lock_screen()->is_ready());
 }
 
+TEST(LockScreen, OpensWhenThePinWasTurnedOffMeanwhile) {
+    Account account;
+    account.set_pin(pin);
+    account.open();
+    account.shell().locks().locksmith().run([](Vault& vault) { EXPECT_TRUE(vault.remove_pin(pin)); });
+    account.unlock(pin);
+    ASSERT_TRUE(account.shell().home());
+    EXPECT_EQ(account.app().my_name(), "Ada");
+}
+
 TEST(Lock, LeavesNothingOfTheAccount) {
     Account account;
     const auto chat = QString::fromStdString(account.add_chat({.name = "Ben", .unread = 3}));
@@ -292,6 +302,21 @@ TEST(PinForm, ChangesTheLock) {
         EXPECT_EQ(done ? told : form.message(), said);
         EXPECT_EQ(told.isEmpty(), !done) << said;
     }
+}
+
+TEST(PinForm, ChangesTheLockAlsoWhenItIsClosed) {
+    Account account;
+    account.open();
+    Stage stage = account.show();
+    stage.click("settings");
+    stage.click("pin-set");
+    stage.hand().type(pin);
+    stage.hand().press_key(Qt::Key_Tab);
+    stage.hand().type(pin);
+    stage.click("pin-save");
+    stage.click("pin-cancel");
+    EXPECT_FALSE(stage.shows("pin-off"));
+    stage.wait_until([&] { return stage.shows("pin-off"); });
 }
 
 TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {

@@ -145,12 +145,12 @@ TEST_F(OutboxTest, LetsEverythingElsePassWhatIsTooLargeForSomebodyOffline) {
     auto photo = png();
     photo.resize(20'000);
     ASSERT_TRUE(operations::set_photo(ada, photo).wait());
-    ASSERT_TRUE(operations::set_name(ada, "Ada").wait()); // the photo's envelope has the old name
+    ASSERT_TRUE(operations::set_name(ada, "Ada").wait()); // also beside the photo
     ASSERT_TRUE(operations::edit_message(ada, first, {.text = "Hello!"}).wait());
     ASSERT_TRUE(operations::react(ada, first, "👍", true).wait());
     const auto last = write("still there?");
     EXPECT_TRUE(becomes(last, "sent"));
-    EXPECT_THAT(waiting(), ElementsAre("profile", "profile"));
+    EXPECT_THAT(waiting(), ElementsAre("profile"));
 
     start(ben);
     EXPECT_TRUE(empties());

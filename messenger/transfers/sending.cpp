@@ -290,7 +290,7 @@ bool somebody_is_offline(MessengerState& state, const std::string& conversation)
     const auto others =
         state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::vector<AccountId>> {
             const auto chat = TRY(ConversationRow::get(db, conversation));
-            return chat ? recipients(db, *chat) : std::vector<AccountId>();
+            return chat ? readers(db, *chat) : std::vector<AccountId>();
         });
     return others && std::ranges::any_of(*others, [&](const AccountId& account) {
                return !state.presence.is_online(account);
