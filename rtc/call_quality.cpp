@@ -23,7 +23,7 @@ boost::asio::awaitable<std::map<std::string, PeerStats>> CallTask::stats() {
     }
     if (!unknown.empty()) {
         CallStats::Time now = net::Clock::now();
-        m_stats.take(co_await count(std::move(unknown)), std::nullopt, now);
+        m_stats.begin(co_await count(std::move(unknown)), now);
         co_await net::sleep_for(400ms);
     }
     auto counts = co_await count(std::move(all));
@@ -44,7 +44,7 @@ boost::asio::awaitable<std::map<std::string, LinkCount>> CallTask::count(std::ve
         const bool outgoing = m_setup.media.screen->is_on() && !closed;
         const auto counted = std::make_shared<net::Queue<LinkCount>>(m_strand);
         found->second.link->count(outgoing ? std::optional(screen_track) : std::nullopt,
-                                  video(peer, VideoKind::Screen) != nullptr,
+                                  m_videos.arrives(peer, VideoKind::Screen),
                                   [counted](LinkCount count) { counted->push(std::move(count)); });
         if (auto count = co_await counted->pop_until(net::Clock::now() + 2s)) {
             count->closed = closed;

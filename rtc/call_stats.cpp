@@ -97,6 +97,15 @@ VideoStats CallStats::rated(const std::string& peer, bool is_outgoing, VideoCoun
     return std::move(count.stats);
 }
 
+void CallStats::begin(std::map<std::string, LinkCount> counts, Time now) {
+    for (auto& [peer, count] : counts) {
+        if (count.incoming)
+            rated(peer, false, std::move(*count.incoming), now);
+        if (count.outgoing)
+            rated(peer, true, std::move(*count.outgoing), now);
+    }
+}
+
 std::map<std::string, PeerStats> CallStats::take(std::map<std::string, LinkCount> counts,
                                                  std::optional<int> budget, Time now) {
     std::map<std::string, PeerStats> result;

@@ -49,6 +49,8 @@ public:
     using Time = std::chrono::steady_clock::time_point;
 
     bool knows(const std::string& peer) const;
+    /// The first counts of newcomers, which later ones are compared with.
+    void begin(std::map<std::string, LinkCount> counts, Time now);
     /// BUDGET: the bits a second that the user's screen may take.
     std::map<std::string, PeerStats> take(std::map<std::string, LinkCount> counts, std::optional<int> budget,
                                           Time now);

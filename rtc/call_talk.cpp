@@ -29,6 +29,7 @@ void CallTask::hear(const std::string& peer, Peer&, const call_message::Chat& me
 }
 
 void CallTask::hear(const std::string& peer, Peer&, const call_message::Screen& message) {
+    m_videos.forget_picture(peer, VideoKind::Screen);
     report(call_report::PeerScreen{peer, message.on});
 }
 

@@ -5,7 +5,15 @@ namespace velmo::rtc {
 std::shared_ptr<Video> CallVideos::find(std::string_view peer, VideoKind kind) const {
     std::lock_guard lock(m_lock);
     const auto found = m_videos.find({std::string(peer), kind});
-    return found != m_videos.end() && found->second.arrives(kind) ? found->second.video->pictures() : nullptr;
+    const bool is_shown = found != m_videos.end() && !found->second.muted &&
+                          (kind == VideoKind::Screen || found->second.arrives(kind));
+    return is_shown ? found->second.video->pictures() : nullptr;
+}
+
+bool CallVideos::arrives(std::string_view peer, VideoKind kind) const {
+    std::lock_guard lock(m_lock);
+    const auto found = m_videos.find({std::string(peer), kind});
+    return found != m_videos.end() && found->second.arrives(kind);
 }
 
 /// One that it replaces ends outside the lock, as everywhere here: that takes the library's thread a moment.
@@ -29,6 +37,12 @@ void CallVideos::set_muted(const std::string& peer, VideoKind kind, bool muted) 
     std::lock_guard lock(m_lock);
     if (const auto found = m_videos.find({peer, kind}); found != m_videos.end())
         found->second.muted = muted;
+}
+
+void CallVideos::forget_picture(const std::string& peer, VideoKind kind) {
+    std::lock_guard lock(m_lock);
+    if (const auto found = m_videos.find({peer, kind}); found != m_videos.end())
+        found->second.video->forget_picture();
 }
 
 bool CallVideos::remove(const std::string& peer, VideoKind kind) {

@@ -11,14 +11,17 @@ namespace velmo::rtc {
 /// any thread.
 class CallVideos {
 public:
-    /// Somebody's pictures; none while none arrive.
+    /// Somebody's pictures. A camera has none while none arrive; of a screen the last one stays.
     std::shared_ptr<Video> find(std::string_view peer, VideoKind kind) const;
+    bool arrives(std::string_view peer, VideoKind kind) const;
 
     void add(const std::string& peer, VideoKind kind, std::shared_ptr<RemoteVideo> video);
     /// Those that began or ceased to arrive since this was last asked.
     std::vector<call_report::PeerVideo> changes();
     /// What its sender has switched off doesn't count as arriving, whatever is still on its way.
     void set_muted(const std::string& peer, VideoKind kind, bool muted);
+    /// What comes next is another screen.
+    void forget_picture(const std::string& peer, VideoKind kind);
     /// Whether it arrived until now.
     bool remove(const std::string& peer, VideoKind kind);
     void clear();

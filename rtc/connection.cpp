@@ -76,7 +76,9 @@ void Connection::close() {
 
 void Connection::fail(std::string_view what, const webrtc::RTCError& error) {
     log::warn(m_target, "{}: {} ({})", what, error.message(), webrtc::ToString(error.type()));
-    close();
+    // The library may be about to return from telling this. Closed meanwhile, it would tell it again, and end
+    // the program over that.
+    post(shared_from_this(), [](Connection& connection) { connection.close(); });
     failed();
 }
 

@@ -87,7 +87,6 @@ void MediaClient::leave() {
     close_links();
     m_retry.cancel();
     m_pings.cancel();
-    m_down.cancel();
     m_publications.clear();
 }
 
@@ -136,6 +135,13 @@ void MediaClient::connect_again(Timer::duration wait) {
         if (!error && !self->m_ended)
             self->open_door(!self->m_self.sid.empty());
     });
+}
+
+/// Joins as if for the first time.
+void MediaClient::begin_anew(std::string_view why) {
+    close_links();
+    m_self.sid.clear();
+    look_for_way_back(why);
 }
 
 void MediaClient::check_return() {
@@ -256,11 +262,10 @@ void MediaClient::take(const media::Leave& leave) {
     const auto why = fmt::format("the server's reason {}", static_cast<int>(leave.reason));
     if (leave.action == Disconnect && !leave.can_reconnect)
         return end(why);
-    if (leave.action != Resume) { // Join anew, as if for the first time.
-        close_links();
-        m_self.sid.clear();
-    }
-    look_for_way_back(why);
+    if (leave.action == Resume)
+        look_for_way_back(why);
+    else
+        begin_anew(why);
 }
 
 void MediaClient::take(const media::Speakers& speakers) {
@@ -314,6 +319,7 @@ void MediaClient::open_links(const std::vector<media::IceServer>& given) {
 void MediaClient::close_links() {
     ++m_stay;
     m_connected.clear();
+    m_down.cancel();
     const auto close = [](Connection& link) { link.close(); };
     if (const auto publisher = std::exchange(m_publisher, nullptr))
         rtc::post(publisher, close);
@@ -361,6 +367,8 @@ void MediaClient::take(const media_event::Connection& event) {
         return check_return();
     }
     m_connected.erase(event.side);
+    if (event.state == Connection::Closed)
+        return begin_anew("a connection had to be closed");
     if (event.state == Connection::Lost)
         return look_for_way_back("no connection");
     m_down.expires_after(patience);

@@ -107,6 +107,7 @@ private:
     void connect_again(Timer::duration wait);
     void look_for_way_back(std::string_view why);
     void check_return();
+    void begin_anew(std::string_view why);
     void end(std::string why);
     void say_pings();
 

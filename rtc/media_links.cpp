@@ -105,7 +105,7 @@ void MediaLink::found(IceCandidate candidate) {
     tell(media_event::ToServer{{media::Trickle{write_ice_candidate(candidate), m_side}}});
 }
 
-void MediaLink::failed() { tell(media_event::Connection{m_side, media_event::Connection::Lost}); }
+void MediaLink::failed() { tell(media_event::Connection{m_side, media_event::Connection::Closed}); }
 
 void MediaLink::OnConnectionChange(webrtc::PeerConnectionInterface::PeerConnectionState state) {
     using enum webrtc::PeerConnectionInterface::PeerConnectionState;

@@ -45,7 +45,12 @@ struct Message {
 };
 struct Connection {
     media::Target side;
-    enum State : std::uint8_t { Up, Down, Lost } state;
+    enum State : std::uint8_t {
+        Up,
+        Down,
+        Lost,
+        Closed, ///< it makes no sense any more, and never comes back
+    } state;
 };
 
 } // namespace media_event

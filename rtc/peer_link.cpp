@@ -47,7 +47,10 @@ void set_limits(const SendLimits& limits, webrtc::RtpParameters& parameters) {
 
 IceServer stun_server(std::string_view server_url) {
     const auto url = net::parse_server_url(server_url);
-    return {{fmt::format("stun:{}:3478", url ? url->host : "")}};
+    auto host = url ? url->host : std::string();
+    if (host.contains(':'))
+        host = "[" + host + "]";
+    return {{fmt::format("stun:{}:3478", host)}};
 }
 
 /// What a link does on the library's thread.

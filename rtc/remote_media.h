@@ -41,6 +41,7 @@ public:
     /// Whether pictures come that aren't black: those of a switched-off camera are.
     bool is_live() const;
     std::shared_ptr<Video> pictures() const { return m_pictures; }
+    void forget_picture() { m_pictures->clear(); }
 
 private:
     using Time = std::chrono::steady_clock::time_point;

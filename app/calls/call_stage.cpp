@@ -11,16 +11,17 @@ namespace velmo {
 void CallStage::show_call(const Call& call) {
     m_call = call;
     // A screen that is shared anew is shown anew.
-    std::erase_if(m_closed, [this](const std::string& peer) { return !shares(peer); });
+    const auto is_over = [this](const std::string& peer) { return !shares(peer); };
+    std::erase_if(m_closed, is_over);
+    std::erase_if(m_sharers, is_over);
     update();
 }
 
+/// Pictures may pause while the screen is still shared: it keeps its place.
 void CallStage::take(const events::MediaChanged& media) {
-    if (!media.screen)
+    if (!media.screen || !media.on || std::ranges::count(m_sharers, media.peer) > 0)
         return;
-    std::erase(m_sharers, media.peer);
-    if (media.on)
-        m_sharers.push_back(media.peer);
+    m_sharers.push_back(media.peer);
     update();
 }
 
@@ -64,10 +65,13 @@ bool CallStage::restore() {
 void CallStage::watch(const QString& peer, bool on) {
     const std::string id = peer.toStdString();
     operations::watch_screen(*m_messenger, id, on);
-    if (on)
+    if (on) {
         m_closed.erase(id);
-    else
+        std::erase(m_sharers, id);
+        m_sharers.push_back(id);
+    } else {
         m_closed.insert(id);
+    }
     update();
 }
 

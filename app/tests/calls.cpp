@@ -247,8 +247,11 @@ TEST_F(CallWindow, ShowsWhatIsShared) {
     Stage stage = show();
     CallStage& shown = *calls().call()->stage();
     EXPECT_EQ(shown.screen(), "p1") << "the last of them, when nobody knows who began last";
+    shown.take(events::MediaChanged{"call-1", "p1", true, true});
     shown.take(events::MediaChanged{"call-1", "p0", true, true});
     EXPECT_EQ(shown.screen(), "p0");
+    shown.take(events::MediaChanged{"call-1", "p0", true, false});
+    EXPECT_EQ(shown.screen(), "p0") << "without new pictures, but still shared";
     shown.set_expanded(true);
     stage.picture("call-shares");
     stage.expect_accessible();

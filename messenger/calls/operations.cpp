@@ -1,4 +1,5 @@
 #include "core/ids.h"
+#include "core/text.h"
 #include "messenger/calls/channels.h"
 #include "messenger/calls/crossing.h"
 #include "messenger/calls/files.h"
@@ -7,6 +8,7 @@
 #include "messenger/calls/session.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/sending.h"
+#include "messenger/limits.h"
 
 /// What the user does with calls.
 namespace velmo {
@@ -157,6 +159,7 @@ Result<> leave_channel(MessengerState& state) {
     return {};
 }
 
+/// Too large a message would close the channel, and with it the call.
 Result<> write(MessengerState& state, const std::string& text) {
     return state.calls->with([&](Table& table) -> Result<> {
         if (!table.current)
@@ -164,7 +167,7 @@ Result<> write(MessengerState& state, const std::string& text) {
         if (table.current->room.server)
             return std::unexpected(
                 MessengerError(MessengerError::Unsupported, "server calls carry no texts"));
-        table.current->line->write(text);
+        table.current->line->write(text::clip(text, longest_text));
         return {};
     });
 }

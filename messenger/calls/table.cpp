@@ -25,7 +25,8 @@ Participant& RunningCall::person(const std::string& peer) {
     const auto [found, is_new] = people.try_emplace(peer);
     if (is_new) {
         found->second.shown.peer = peer;
-        found->second.shown.sound_volume = 0.8F; // as calls play it until somebody changes that
+        // As the call plays it until somebody changes that.
+        found->second.shown.sound_volume = room.server ? 1 : 0.8F;
     }
     return found->second;
 }

@@ -1,4 +1,5 @@
 #include "messenger/engine/sending.h"
+#include "messenger/limits.h"
 #include "messenger/tests/call_test.h"
 
 namespace velmo {
@@ -67,6 +68,8 @@ TEST_F(CallsTest, TwoPeopleHearSeeAndWriteToEachOther) {
     EXPECT_FALSE(views::call_chat(ben).at(0).own);
     EXPECT_TRUE(eventually([&] { return views::call_chat(ada).size() == 1; }));
     EXPECT_TRUE(views::call_chat(ada).at(0).own);
+    ASSERT_TRUE(operations::write_in_call(ada, std::string(500'000, 'x')).wait());
+    EXPECT_EQ(ben.expect<events::CallChat>().text.size(), longest_text) << "and the call goes on";
 
     ASSERT_TRUE(operations::set_microphone(ben, false).wait());
     EXPECT_FALSE(views::call(ben)->mic);

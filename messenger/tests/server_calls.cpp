@@ -26,6 +26,7 @@ TEST_F(ServerCallsTest, RingInAChat) {
     EXPECT_TRUE(views::call(ada)->host);
     EXPECT_FALSE(views::call(ben)->host);
     EXPECT_FALSE(operations::write_in_call(ada, "unheard").wait());
+    EXPECT_EQ(other_in_call(ben).sound_volume, 1);
 
     ASSERT_TRUE(operations::set_camera(ada, true).wait());
     ASSERT_TRUE(operations::share_screen(ada, "test:pattern", ScreenQuality{1280, 15}).wait());

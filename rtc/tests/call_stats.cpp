@@ -60,6 +60,16 @@ TEST(CallStats, FindWhatHoldsAScreenUp) {
         }
     }
     CallStats stats;
+    stats.begin({{"a", sent(0, "bandwidth")}}, {});
+    EXPECT_EQ(stats.take({{"a", sent(1, "bandwidth")}}, 5'000'000, CallStats::Time{1s})["a"].outgoing->limit,
+              Limit::None)
+        << "it hasn't lasted yet";
+    stats.begin({{"b", sent(1, "")}}, CallStats::Time{1s});
+    EXPECT_EQ(stats.take({{"a", sent(2, "bandwidth")}}, 5'000'000, CallStats::Time{2s})["a"].outgoing->limit,
+              Limit::Connection)
+        << "whoever comes changes nothing for the others";
+
+    stats = {};
     stats.take({{"a", sent(0, "", 600'000)}}, 5'000'000, {});
     EXPECT_EQ(stats.take({{"a", sent(1, "", 600'000)}}, 5'000'000, CallStats::Time{1s})["a"].outgoing->limit,
               Limit::AtBudget);

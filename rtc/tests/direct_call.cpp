@@ -59,6 +59,7 @@ TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
     ben.call->watch(ann_id, false);
     EXPECT_EQ(ann.expect<PeerWatch>().peer, ben_id);
     ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Screen && !video.on; });
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360); // the last picture stays
     ben.call->watch(ann_id, true);
     ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Screen && video.on; });
 

@@ -1,7 +1,9 @@
 #include "rtc/peer_link.h"
 
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -112,6 +114,21 @@ TEST_F(PeerLinkTest, NonsenseFromTheOtherSideChangesNothing) {
     connect();
 }
 
+/// The second offer takes back who begins the encryption: the library finds no answer to that.
+TEST_F(PeerLinkTest, FailsInPeaceOverOffersThatContradictEachOther) {
+    for (const char* setup : {"actpass", "active"})
+        small.link().receive(
+            {.description = SessionDescription{
+                 "offer",
+                 fmt::format("v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nt=0 0\r\na=group:BUNDLE 0\r\n"
+                             "m=application 9 UDP/DTLS/SCTP webrtc-datachannel\r\n"
+                             "c=IN IP4 0.0.0.0\r\na=ice-ufrag:abcd\r\n"
+                             "a=ice-pwd:abcdefghijklmnopqrstuvwx\r\na=fingerprint:sha-256 {:02X}\r\n"
+                             "a=setup:{}\r\na=mid:0\r\na=sctp-port:5000\r\n",
+                             fmt::join(std::array<int, 32>{}, ":"), setup)}});
+    small.expect<peer_event::Failed>();
+}
+
 TEST_F(PeerLinkTest, HearsWhenTheOtherSideCloses) {
     connect();
     small.close();
@@ -128,6 +145,7 @@ TEST_F(PeerLinkTest, FailsWithServersThatAreNone) {
 
 TEST(StunServer, IsOnTheAccountServersHost) {
     EXPECT_EQ(stun_server("wss://user@velmo.example:5281/ws?a#b").urls[0], "stun:velmo.example:3478");
+    EXPECT_EQ(stun_server("ws://[::1]:5281/ws").urls[0], "stun:[::1]:3478");
 }
 
 } // namespace

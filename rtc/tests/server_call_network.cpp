@@ -1,4 +1,5 @@
 #include "rtc/tests/server_call_test.h"
+#include "rtc/tests/tunnel.h"
 #include "server/tests/control_client.h"
 
 #include <fmt/format.h>
@@ -133,6 +134,23 @@ TEST_F(BadNetworkTest, PeopleComeBackFromAnotherNetwork) {
         ben.expect_voices(1);
         is_still_there(ann, ben);
     }
+}
+
+/// Two offers that contradict each other: the library closes its connection over the second one.
+TEST_F(ServerCallTest, GoesOnAfterAnOfferWithoutAnswer) {
+    Tunnel way(server->port()), door(server->call_door());
+    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
+    const auto ann_id = ann.joined();
+    ben.expect_voices(1);
+    door.set_blocked(true);
+    door.replace("a=setup:actpass\r\na=candidate:1 ", "a=setup:active\r\na=candidate:11 ");
+    film(ann);
+    std::this_thread::sleep_for(2s);
+    door.replace("", "");
+    door.set_blocked(false);
+    EXPECT_TRUE(sees(ben, ann_id, 10));
+    EXPECT_TRUE(hears_on(ben));
 }
 
 TEST_F(ServerCallTest, ReachesItsServerAtAnyOfItsAddresses) {
