@@ -81,12 +81,13 @@ void CallTask::set_volume(const std::string& peer, bool music, double volume) {
     music ? set(m_music_in) : set(m_peers);
 }
 
-/// Whoever had closed our last screen sees the next one again.
+/// Whoever had closed our last screen sees the next one again. Another quality is no other screen.
 void CallTask::screen_changed(const ScreenQuality& quality) {
     m_setup.quality = quality;
     const bool on = m_setup.media.screen->is_on();
+    const bool goes_on = std::exchange(m_shares_screen, on) && on;
     for (auto& [peer, link] : m_peers) {
-        link.closed_screen = false;
+        link.closed_screen &= goes_on;
         if (on)
             apply_screen(link);
     }

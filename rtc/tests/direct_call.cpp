@@ -59,6 +59,8 @@ TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
     ben.call->watch(ann_id, false);
     EXPECT_EQ(ann.expect<PeerWatch>().peer, ben_id);
     ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Screen && !video.on; });
+    ann.call->screen_changed({1920, 15});
+    EXPECT_TRUE(stats(ann)[ben_id].closed) << "another quality doesn't open it again";
     ben.call->watch(ann_id, true);
     ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Screen && video.on; });
 
