@@ -41,11 +41,14 @@ void CallTask::write(const std::string& text) {
 }
 
 void CallTask::open(CallFile file) {
-    auto sent = [tell = later_report(), own = m_own_id](const CallFile& file) {
-        tell(call_report::FileComplete{own, file});
+    auto end = [tell = later_report(), own = m_own_id](const CallFile& file, bool arrived) {
+        if (arrived)
+            tell(call_report::FileComplete{own, file});
+        else
+            tell(call_report::FileFailed{own, file.id});
     };
-    boost::asio::post(m_opening, [self = shared_from_this(), file = std::move(file), sent = std::move(sent)] {
-        self->post([file, opened = SentFile::open(file, sent)](CallTask& task) mutable {
+    boost::asio::post(m_opening, [self = shared_from_this(), file = std::move(file), end = std::move(end)] {
+        self->post([file, opened = SentFile::open(file, end)](CallTask& task) mutable {
             if (opened)
                 task.send_file(std::move(opened));
             else
