@@ -152,10 +152,19 @@ void CallChat::send_file(const QUrl& file) {
 }
 
 void CallChat::save(const QString& id) {
+    if (!asks_for_folder())
+        return keep(id, {});
+    m_kept = id;
+    Q_EMIT folderWanted();
+}
+
+void CallChat::saveInto(const QUrl& folder) { keep(m_kept, folder.toLocalFile().toStdString()); }
+
+void CallChat::keep(const QString& id, std::optional<std::filesystem::path> folder) {
     const CallFile* saved = file(id.toStdString());
     const QString name =
         saved ? in_its_own_direction(shown_file_name(QString::fromStdString(saved->name))) : QString();
-    when_done(operations::save_call_file(m_app->messenger(), id.toStdString()), this,
+    when_done(operations::save_call_file(m_app->messenger(), id.toStdString(), std::move(folder)), this,
               [this, name](const Result<std::filesystem::path>& path) {
                   if (!path) {
                       log::warn("velmo::call", "save call file: {}", path.error().message());
