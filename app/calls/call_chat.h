@@ -90,7 +90,6 @@ Q_SIGNALS:
     void told(const QString& text);
 
 private:
-    void send_file(const QUrl& file);
     CallLine line_of(const events::CallChat& line) const;
     void describe(CallLine& line, const CallFile* file) const;
     const CallFile* file(const std::string& id) const;
