@@ -278,11 +278,12 @@ TEST_F(GroupScript, MakesAGroupAndAsksIt) {
 
     const TemporaryFolder folder;
     const auto plan = folder.path() / "plan.txt";
-    ASSERT_TRUE(files::replace(plan, bytes_of("meet at 8")));
+    ASSERT_TRUE(files::replace(plan, Bytes(3000, 'a')));
     run({"attach:" + plan.native(), "box-send"}, [&] { return newest().file.has_value(); });
-    const auto holder = QString::fromStdString("holder-" + newest().file->id + "-0");
+    const auto file = QString::fromStdString(newest().file->id);
+    stage->wait_until([&] { return stage->shows("deliv-" + file); });
     EXPECT_EQ(run({"deliveries", "deliveries"}), "");
-    EXPECT_TRUE(stage->shows(holder));
+    EXPECT_TRUE(stage->shows("holder-" + file + "-0"));
     EXPECT_EQ(run({"open:info", "files"}), "");
     EXPECT_TRUE(stage->shows("group-files-page"));
 
