@@ -128,20 +128,20 @@ void CallChat::send() {
               });
 }
 
+/// One after the other: several at once would overtake each other.
 void CallChat::sendFiles(const QList<QUrl>& files) {
-    for (const QUrl& file : files)
-        send_file(file);
-}
-
-void CallChat::send_file(const QUrl& file) {
-    const QString path = file.toLocalFile();
+    if (files.isEmpty())
+        return;
+    const QString path = files.first().toLocalFile();
+    const QList<QUrl> others = files.sliced(1);
     const QString name = in_its_own_direction(shown_file_name(QFileInfo(path).fileName()));
     if (QFileInfo(path).isDir()) {
         Q_EMIT told(name + " is a folder: send folders in a chat.");
-        return;
+        return sendFiles(others);
     }
     when_done(operations::send_call_file(m_app->messenger(), path.toStdString()), this,
-              [this, name](const Result<>& sent) {
+              [this, name, others](const Result<>& sent) {
+                  sendFiles(others);
                   if (sent)
                       return;
                   log::warn("velmo::call", "call file: {}", sent.error().message());
