@@ -39,6 +39,6 @@ RowLayout {
         text: bar.editing ? "Cancel editing (Esc)" : "Cancel reply (Esc)"
         symbol: "x"
         size: 20
-        onClicked: bar.composer.escape()
+        onClicked: bar.composer.cancel()
     }
 }

@@ -194,7 +194,8 @@ void Attachments::close_box() {
 
 struct Attachments::Parcel {
     QString chat;
-    QString written;            ///< by the user: theirs again when it couldn't be sent
+    QString written; ///< by the user: theirs again when it couldn't be sent, and so is this:
+    Composer::Addition addition;
     std::size_t awaited = 0;    ///< answers that are still to come
     QStringList failed_files{}; ///< with the reasons
     QString failed_text{};      ///< the reason
@@ -203,24 +204,25 @@ struct Attachments::Parcel {
 
 void Attachments::send(const std::vector<PendingFile>& files, const QString& caption) {
     Draft message{.text = caption.toStdString()};
-    m_view->composer()->complete(message);
+    Parcel parcel{
+        .chat = m_view->chat(), .written = caption, .addition = m_view->composer()->complete(message)};
     const bool needs_message =
         !caption.isEmpty() && (message.reply || files.size() > 1 || is_longer_than_a_message(caption));
-    send(files, std::move(message), needs_message, caption);
+    send(files, std::move(message), needs_message, std::move(parcel));
 }
 
 void Attachments::send_as_file(const QString& text) {
     Draft message;
-    m_view->composer()->complete(message);
+    Parcel parcel{.chat = m_view->chat(), .written = text, .addition = m_view->composer()->complete(message)};
     send({PendingFile::of_bytes("Message.txt", bytes_of_array(text.toUtf8()))}, std::move(message), false,
-         text);
+         std::move(parcel));
 }
 
 /// All of it is handed over at once: what becomes of it doesn't depend on this window any more.
 void Attachments::send(const std::vector<PendingFile>& files, Draft message, bool as_message_of_its_own,
-                       const QString& written) {
-    const auto parcel = std::make_shared<Parcel>(
-        Parcel{.chat = m_view->chat(), .written = written, .awaited = files.size() + as_message_of_its_own});
+                       Parcel new_parcel) {
+    const auto parcel = std::make_shared<Parcel>(std::move(new_parcel));
+    parcel->awaited = files.size() + as_message_of_its_own;
     const auto chat = m_view->chat().toStdString();
     for (const PendingFile& file : files) {
         OutgoingFile sent = outgoing(file);
@@ -260,8 +262,10 @@ void Attachments::report(Parcel& parcel) {
         failures += "Couldn't send: " + parcel.failed_text + ".";
     if (!failures.isEmpty())
         m_view->show_error(failures.join(". "));
-    if (parcel.is_written_lost)
-        m_view->composer()->give_back(parcel.chat, parcel.written);
+    if (!parcel.is_written_lost)
+        return;
+    m_view->composer()->give_back(parcel.chat, parcel.written, parcel.addition.picks);
+    m_view->composer()->answer_again(parcel.chat, parcel.addition.answered);
 }
 
 } // namespace velmo

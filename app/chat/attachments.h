@@ -61,7 +61,7 @@ private:
     void close_box();
     void send(const std::vector<PendingFile>& files, const QString& caption);
     void send(const std::vector<PendingFile>& files, Draft message, bool as_message_of_its_own,
-              const QString& written);
+              Parcel new_parcel);
     void report(Parcel& parcel);
     /// Does something that takes long, and goes on with what came of it if the same chat is open still.
     template <class Job, class Then> void prepare(Job job, Then then);

@@ -41,10 +41,12 @@ void ChatStickers::send(const QString& set, const QString& sha) {
     Messenger& messenger = m_view->messenger();
     when_done(is_gif ? operations::send_gif(messenger, chat, reply, sha.toStdString())
                      : operations::send_sticker(messenger, chat, reply, set.toStdString(), sha.toStdString()),
-              this, [this, is_gif](const Result<std::string>& sent) {
-                  if (!sent)
-                      m_view->show_error((is_gif ? "The GIF didn't go: " : "The sticker didn't go: ") +
-                                         QString::fromStdString(sent.error().message()));
+              this, [this, is_gif, chat = m_view->chat(), answered](const Result<std::string>& sent) {
+                  if (sent)
+                      return;
+                  m_view->show_error((is_gif ? "The GIF didn't go: " : "The sticker didn't go: ") +
+                                     QString::fromStdString(sent.error().message()));
+                  m_view->composer()->answer_again(chat, answered);
               });
     close();
     m_view->scroll_to_end();

@@ -289,7 +289,8 @@ bool ChatView::closePollForm() {
 
 QString ChatView::failureText(const QString& reason) const {
     const ChatEntry* chat = entry();
-    const QString name = chat ? in_its_own_direction(QString::fromStdString(chat->title)) : QString();
+    const QString name =
+        chat && chat->peer ? in_its_own_direction(QString::fromStdString(chat->title)) : "Somebody";
     if (reason == "offline")
         return name + " is offline.";
     if (reason == "limit")

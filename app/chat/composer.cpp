@@ -180,9 +180,9 @@ bool Composer::pickMention(int place) {
     return text.has_value();
 }
 
-bool Composer::escape() {
-    if (m_mentions.dismiss())
-        return true;
+bool Composer::escape() { return m_mentions.dismiss() || cancel(); }
+
+bool Composer::cancel() {
     if (m_task == Writing)
         return false;
     end_edit();

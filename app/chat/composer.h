@@ -73,7 +73,9 @@ public:
     /// nobody is.
     Q_INVOKABLE bool pickMention(int place = -1);
     /// Gives up the suggestions, the edit or the answer. False when there is none.
-    Q_INVOKABLE bool escape();
+    bool escape();
+    /// The same without the suggestions.
+    Q_INVOKABLE bool cancel();
     /// Lets go of a message that is gone: nothing stays here of what disappears.
     void refresh();
 

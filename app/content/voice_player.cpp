@@ -63,8 +63,8 @@ void VoicePlayer::play(const QString& file, VoiceNote note) {
     log::info("velmo::chat", "voice note {}: {:.1f} s", file.toStdString(), note.length);
     Q_EMIT opened(file, note.length);
     m_lengths[file] = note.length;
-    m_stopped.remove(file);
-    sound_player().play_note(file.toStdString(), std::move(note.sound), note.position, note.length);
+    if (sound_player().play_note(file.toStdString(), std::move(note.sound), note.position, note.length))
+        m_stopped.remove(file);
     m_ticker.start();
     look();
 }

@@ -47,6 +47,8 @@ Alerts::Alerts(Home& home, Notifications& desktop)
     home.app()->follow(this, [this](const events::FileSaved& file) { take(file); });
     connect(home.app(), &AppModel::chatsChanged, this, &Alerts::take_back_what_is_done);
     connect(home.app(), &AppModel::contactsChanged, this, &Alerts::take_back_what_is_done);
+    connect(&home, &Home::visibleChatChanged, this, &Alerts::take_back_what_is_done);
+    connect(&home, &Home::watchedChanged, this, &Alerts::take_back_what_is_done);
     connect(&desktop, &Notifications::activated, this,
             [this](const QString& tag, const QString& action, const QString& token) {
                 follow(tag, action, token.toUtf8());
@@ -67,7 +69,9 @@ void Alerts::take(const events::MessageArrived& message) {
     const QString tag = place + '|' + QString::fromStdString(message.message);
     const QString title = QString::fromStdString(message.title);
     const QString body = body_of(message);
-    m_alerts[tag] = {.place = place, .line = in_its_own_direction(title) + ": " + body.simplified()};
+    m_alerts[tag] = {.place = place,
+                     .line = in_its_own_direction(title) + ": " + body.simplified(),
+                     .unread = known && known->unread > 0};
     m_desktop->show({.tag = tag, .title = title, .body = body});
     Q_EMIT shown(place, title, body);
     sound_player().play(OwnSound::Message);
@@ -93,20 +97,28 @@ bool Alerts::is_seen(const QString& chat) const {
     return m_home->watched() && m_home->visible_chat() == chat;
 }
 
-bool Alerts::is_done(const QString& place) const {
-    if (place == requests)
+/// A reaction, say, makes nothing unread: its alert stands until the user has looked at the chat.
+bool Alerts::is_done(Alert& alert) const {
+    if (alert.place == requests)
         return m_home->app()->requests().empty() && m_home->app()->invites().empty();
-    const ChatEntry* chat = m_home->app()->chat(place.toStdString());
-    return !chat || chat->unread == 0;
+    const ChatEntry* chat = m_home->app()->chat(alert.place.toStdString());
+    if (!chat)
+        return true;
+    if (chat->unread > 0) {
+        alert.unread = true;
+        return false;
+    }
+    return alert.unread || is_seen(alert.place);
 }
 
 void Alerts::take_back_what_is_done() {
-    std::erase_if(m_alerts, [this](const auto& alert) {
-        const bool done = is_done(alert.second.place);
-        if (done)
-            m_desktop->remove(alert.first);
-        return done;
-    });
+    for (auto next = m_alerts.begin(); next != m_alerts.end();) {
+        const auto alert = next++;
+        if (!is_done(alert->second))
+            continue;
+        m_desktop->remove(alert->first);
+        m_alerts.erase(alert);
+    }
 }
 
 /// Also one that isn't known any more: the user may click while it is being taken back.

@@ -26,11 +26,12 @@ private:
     struct Alert {
         QString place; ///< the chat that a click opens, or "requests"
         QString line;
+        bool unread; ///< something unread has been in the chat since
     };
     void take(const events::MessageArrived& message);
     void take(const events::FileSaved& file);
     bool is_seen(const QString& chat) const;
-    bool is_done(const QString& place) const;
+    bool is_done(Alert& alert) const;
     void take_back_what_is_done();
     void follow(const QString& tag, const QString& action, const QByteArray& activation_token);
     void go_to(const QString& place, const QByteArray& activation_token);

@@ -1,7 +1,11 @@
 #include "app/home/alerts.h"
 
 #include "app/tests/account.h"
+#include "core/try.h"
+#include "messenger/engine/state.h"
 #include "platform/sound/player.h"
+
+#include <QCoreApplication>
 
 #include <gmock/gmock.h>
 
@@ -128,6 +132,41 @@ TEST_F(AlertsTest, StandInTheWindowWhereTheDesktopShowsNoneUnlessTheirChatDoes) 
     EXPECT_EQ(account.home().notice(), ": elsewhere");
     account.home().closePage();
     EXPECT_EQ(account.home().notice(), "");
+}
+
+TEST_F(AlertsTest, AreTakenBackOnceTheUserHasSeenWhatTheyTell) {
+    /// What is taken back isn't shown in the window either.
+    const auto stands = [this](const QString& tag) {
+        account.home().showNotice({});
+        Q_EMIT desktop.not_shown(tag);
+        return !account.home().notice().isEmpty();
+    };
+    const auto set_unread = [this](int unread) {
+        account.write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+            TRY(db.run("UPDATE conversation SET unread = ? WHERE id = 'chat-1'", unread));
+            return {};
+        });
+        account.app().messenger().state().emit(events::ConversationChanged{"chat-1"});
+        QCoreApplication::processEvents();
+    };
+    receive("message", "chat-1");
+    set_unread(2);
+    EXPECT_TRUE(stands("chat-1|message"));
+    set_unread(0);
+    EXPECT_FALSE(stands("chat-1|message"));
+
+    receive("reaction", "chat-1");
+    set_unread(0);
+    EXPECT_TRUE(stands("chat-1|reaction")) << "nothing was unread, so nobody has read it";
+    account.home().openChat("chat-1");
+    account.home().set_watched(true);
+    account.home().openPage(Home::Settings);
+    EXPECT_FALSE(stands("chat-1|reaction"));
+
+    receive("reaction", "chat-1");
+    set_unread(1);
+    set_unread(0);
+    EXPECT_FALSE(stands("chat-1|reaction")) << "read on another device";
 }
 
 TEST_F(AlertsTest, OfferToCallBack) {

@@ -140,6 +140,7 @@ TEST_F(GroupPages, TheChatTellsWhoIsTypingAndWhatIsCaughtUp) {
                stage.value("sync-line", "text").toString().startsWith("Caught up · ");
     });
     stage.picture("caught-up");
+    EXPECT_EQ(chat_of(stage).failureText("offline"), "Somebody is offline.") << "not the group";
 
     const auto line_in_sidebar = [&] {
         const auto rows = ada.home().chat_rows()->rows();

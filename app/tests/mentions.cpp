@@ -93,6 +93,17 @@ TEST_F(MentionsInGroup, ReachWhoWasPickedByKeyboard) {
     EXPECT_EQ(newest_of_ben().mentions, std::vector{cleo.account()});
 }
 
+TEST_F(MentionsInGroup, DontKeepAnAnswerFromBeingGivenUp) {
+    const auto message = operations::send_text(here(), group, {.text = "Well?"}).wait().value();
+    ChatItem sent;
+    sent.message = std::make_shared<MessageEntry>(views::message(here(), message).value());
+    Composer& composer = *chat_of(*stage).composer();
+    composer.reply(sent);
+    EXPECT_EQ(suggested("@b"), "Ben");
+    stage->click("cancel-reply");
+    EXPECT_EQ(composer.task(), Composer::Writing);
+}
+
 /// Faces of readers under an own message, and everybody by name after a click.
 TEST_F(MentionsInGroup, AndOwnMessagesShowWhoHasReadThem) {
     const auto message = operations::send_text(here(), group, {.text = "Who reads this?"}).wait().value();

@@ -218,6 +218,13 @@ TEST_F(SendBoxTest, PacksFoldersAndTellsWhatItCannotRead) {
     press(Qt::Key_Return);
     stage().wait_until([&] { return pane.notice().startsWith("Couldn't send a.txt: "); });
     expect_for_ben({"Holiday.zip: ", ": hello"});
+
+    pane.composer()->reply(ChatItem(pane.messages()->items().back()));
+    drop({file("b.txt")});
+    std::filesystem::remove(folder.path() / "b.txt");
+    press(Qt::Key_Return);
+    stage().wait_until([&] { return pane.notice().startsWith("Couldn't send b.txt: "); });
+    EXPECT_EQ(pane.composer()->task(), Composer::Answering) << "another file may answer";
 }
 
 TEST_F(SendBoxTest, SendsALongMessageAsAFile) {
