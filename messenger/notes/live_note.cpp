@@ -39,7 +39,7 @@ std::optional<std::string> session_of(const MessengerState& state) {
 LiveNote::LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
                    const StoredNote& stored)
     : conversation(std::move(conversation)), pad(std::move(pad)), m_state(std::move(state)),
-      m_session(this->pad, stored.text, stored.common, stored.unsent) {}
+      m_session(this->pad, stored.text, stored.common, stored.unsent, stored.readers) {}
 
 void LiveNote::join() {
     const auto state = m_state.lock();

@@ -57,9 +57,11 @@ std::optional<TextOp> after(std::optional<TextOp> first, const TextOp& next) {
 
 } // namespace
 
-Session::Session(std::string pad, std::string_view text, std::string_view common, bool unsent)
-    : m_pad_id(std::move(pad)), m_pad(text), m_common(textop::string_to_utf16(common)), m_told{m_pad.text()},
-      m_known{{.text = m_common}}, m_unsent(unsent) {}
+Session::Session(std::string pad, std::string_view text, std::string_view common, bool unsent,
+                 std::vector<std::string> readers)
+    : m_pad_id(std::move(pad)), m_readers(std::move(readers)), m_pad(text),
+      m_common(textop::string_to_utf16(common)), m_told{m_pad.text()}, m_known{{.text = m_common}},
+      m_unsent(unsent) {}
 
 json::Object Session::join() {
     disconnect();
@@ -102,6 +104,7 @@ Versions Session::versions() const {
             .common = m_common,
             .told = told(),
             .seed = m_seed,
+            .readers = m_readers,
             .revision = m_pad.revision(),
             .last_seen = m_last_seen};
 }

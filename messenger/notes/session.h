@@ -14,8 +14,9 @@ namespace velmo::notes {
 /// is never thrown away, but merged into whatever comes. And what nobody wrote replaces nothing.
 class Session {
 public:
-    /// Common is the last text that others had as well. Unsent: see below.
-    Session(std::string pad, std::string_view text, std::string_view common, bool unsent = false);
+    /// Common is the last text that others had as well. Unsent: see below. Readers: see Versions.
+    Session(std::string pad, std::string_view text, std::string_view common, bool unsent = false,
+            std::vector<std::string> readers = {});
 
     using Frames = std::vector<json::Object>;
 
@@ -102,6 +103,7 @@ private:
     void note_told(const std::u16string& text);
 
     std::string m_pad_id;
+    std::vector<std::string> m_readers;
     PadState m_pad;
     std::u16string m_common;
     std::vector<std::u16string> m_told; ///< see Versions; nothing while the server has everything

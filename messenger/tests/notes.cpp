@@ -500,6 +500,25 @@ struct GroupNoteTest : GroupTest {
     }
 };
 
+/// She has no copy of the text, and nobody else has the note open.
+TEST_F(GroupNoteTest, ANewMemberWhoWritesFirstReplacesNothing) {
+    start_all();
+    const auto group = form_group({&ben});
+    Field(ada, group).append(u"plan ");
+    ASSERT_TRUE(keeps(ben, "plan "));
+    ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
+    ASSERT_TRUE(eventually([&] { return is_in(cleo, group); }));
+    Field cleos(cleo, group);
+    ASSERT_TRUE(eventually([&] { return cleos.note().connected(); }));
+    cleos.append(u"hello ");
+    ASSERT_TRUE(keeps(cleo, "hello ")); // and so does the server
+    Field bens(ben, group);
+    EXPECT_TRUE(eventually([&] {
+        return cleos.text() == bens.text() && bens.text().contains(u"plan ") &&
+               bens.text().contains(u"hello ");
+    })) << textop::utf16_to_string(bens.text());
+}
+
 /// Two PCs that have the note open get the same copy, and neither hears of the other's edit before it sends
 /// its own.
 TEST_F(GroupNoteTest, ACopyThatSeveralTakeInStandsThereOnce) {
