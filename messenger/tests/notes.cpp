@@ -240,6 +240,7 @@ TEST_F(NoteTest, OpenedAgainBeforeTheServerAnswersItWaitsForItsOwnAnswer) {
     const Field adas(ada, chat);
     ASSERT_TRUE(eventually([&] { return adas.note().connected(); }));
     server->hooks().delay_frames(0ms);
+    ASSERT_TRUE(keeps(ben, "bread tea nuts "));
     Field bens(ben, chat);
     ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
     EXPECT_EQ(bens.text(), u"bread tea nuts ");
