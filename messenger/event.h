@@ -73,7 +73,7 @@ struct MessageArrived {
     bool request;        ///< a contact request, or from a group that the user hasn't joined
     bool do_not_disturb; ///< the user doesn't want to be disturbed now
 };
-/// The server refused one person's copy of a message.
+/// A message has failed: nobody gets it. Tells whose copy was the last to be refused.
 struct Dropped {
     std::string conversation;
     std::string message;

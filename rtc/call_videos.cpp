@@ -5,7 +5,7 @@ namespace velmo::rtc {
 std::shared_ptr<Video> CallVideos::find(std::string_view peer, VideoKind kind) const {
     std::lock_guard lock(m_lock);
     const auto found = m_videos.find({std::string(peer), kind});
-    return found != m_videos.end() && found->second.arrives() ? found->second.video->pictures() : nullptr;
+    return found != m_videos.end() && found->second.arrives(kind) ? found->second.video->pictures() : nullptr;
 }
 
 /// One that it replaces ends outside the lock, as everywhere here: that takes the library's thread a moment.
@@ -18,7 +18,7 @@ std::vector<call_report::PeerVideo> CallVideos::changes() {
     std::vector<call_report::PeerVideo> changes;
     std::lock_guard lock(m_lock);
     for (auto& [key, entry] : m_videos) {
-        const auto arrives = entry.arrives();
+        const auto arrives = entry.arrives(key.second);
         if (std::exchange(entry.seen, arrives) != arrives)
             changes.push_back({key.first, key.second, arrives});
     }

@@ -29,7 +29,10 @@ private:
         bool muted = false;
         bool seen = false; ///< as last reported
 
-        bool arrives() const { return !muted && video->is_live(); }
+        /// A shared screen may well be dark. Who shares none sends no pictures of it.
+        bool arrives(VideoKind kind) const {
+            return !muted && (kind == VideoKind::Screen ? video->is_coming() : video->is_live());
+        }
     };
 
     mutable std::mutex m_lock;

@@ -82,7 +82,11 @@ void FilesIn::receive(Bytes frame) {
     if (frame.size() < header_size)
         return;
     if (m_held + weight(frame) > most_held) {
-        post([number = frame[0]](FilesIn& files) { files.m_files[number].lost = true; });
+        post([number = frame[0]](FilesIn& files) {
+            auto& incoming = files.m_files[number];
+            incoming.lost = true;
+            files.abandon(incoming);
+        });
         return;
     }
     m_held += weight(frame);
@@ -91,21 +95,22 @@ void FilesIn::receive(Bytes frame) {
 
 void FilesIn::close() {
     post([](FilesIn& files) {
-        while (!files.m_files.empty())
-            files.abandon(files.m_files.begin());
+        for (auto& incoming : files.m_files | std::views::values)
+            files.abandon(incoming);
+        files.m_files.clear();
     });
 }
 
 void FilesIn::take(const call_message::FileMeta& meta) {
     const auto number = static_cast<std::uint8_t>(meta.seq);
-    auto found = m_files.try_emplace(number).first;
-    if (found->second.id == meta.id)
-        return; // told twice
-    if (!found->second.id.empty()) {
-        abandon(found);
-        found = m_files.try_emplace(number).first;
-    }
+    const auto found = m_files.try_emplace(number).first;
     auto& incoming = found->second;
+    if (incoming.id == meta.id)
+        return; // told twice
+    if (!incoming.id.empty()) {
+        abandon(incoming);
+        incoming = {};
+    }
     incoming.id = meta.id;
     const auto early = std::exchange(incoming.early, {});
     if (incoming.lost || !open(incoming, meta)) {
@@ -115,12 +120,10 @@ void FilesIn::take(const call_message::FileMeta& meta) {
     }
     m_listener(call_report::FileOffered{m_peer, incoming.file});
     for (const auto& [index, frame] : early) {
-        if (m_files.contains(number)) // it is gone once writing failed
-            write(found, index, ByteView(frame).subspan(header_size));
+        write(incoming, index, ByteView(frame).subspan(header_size));
         m_held -= weight(frame);
     }
-    if (m_files.contains(number))
-        finish_if_complete(found);
+    finish_if_complete(found);
 }
 
 /// Each file has a folder of its own, so that names never meet.
@@ -159,22 +162,17 @@ void FilesIn::take(Bytes frame) {
             m_held -= size;
         return;
     }
-    if (incoming.lost && incoming.target)
-        abandon(found);
-    else if (incoming.target)
-        write(found, index, ByteView(frame).subspan(header_size));
+    write(incoming, index, ByteView(frame).subspan(header_size));
     m_held -= size;
-    if (const auto still = m_files.find(number); still != m_files.end())
-        finish_if_complete(still);
+    finish_if_complete(found);
 }
 
-void FilesIn::write(Files::iterator file, std::uint32_t index, ByteView content) {
-    auto& incoming = file->second;
-    if (index >= incoming.written.size() || incoming.written[index])
+void FilesIn::write(Incoming& incoming, std::uint32_t index, ByteView content) {
+    if (!incoming.target || index >= incoming.written.size() || incoming.written[index])
         return;
     if (!write_at(incoming.target.get(), std::int64_t{index} * std::int64_t{piece_size}, content)) {
         log::warn(log_target, "call: writing a file: {}", std::generic_category().message(errno));
-        abandon(file);
+        abandon(incoming);
         return;
     }
     incoming.written[index] = true;
@@ -199,16 +197,16 @@ void FilesIn::finish_if_complete(Files::iterator file) {
     m_listener(call_report::FileFailed{m_peer, complete.id});
 }
 
-void FilesIn::abandon(Files::iterator file) {
-    const auto abandoned = std::move(m_files.extract(file).mapped());
-    for (const auto& frame : abandoned.early | std::views::values)
+/// The sender goes on for a while: it keeps its number, so that the rest isn't taken for another file's.
+void FilesIn::abandon(Incoming& incoming) {
+    for (const auto& frame : std::exchange(incoming.early, {}) | std::views::values)
         m_held -= weight(frame);
-    if (!abandoned.target)
+    if (!std::exchange(incoming.target, nullptr))
         return;
     std::error_code error;
-    fs::remove(abandoned.file.path, error);
-    fs::remove(abandoned.file.path.parent_path(), error);
-    m_listener(call_report::FileFailed{m_peer, abandoned.id});
+    fs::remove(incoming.file.path, error);
+    fs::remove(incoming.file.path.parent_path(), error);
+    m_listener(call_report::FileFailed{m_peer, incoming.id});
 }
 
 } // namespace velmo::rtc

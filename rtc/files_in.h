@@ -54,9 +54,9 @@ private:
     void take(const call_message::FileMeta& meta);
     void take(Bytes frame);
     bool open(Incoming& incoming, const call_message::FileMeta& meta);
-    void write(Files::iterator file, std::uint32_t index, ByteView content);
+    void write(Incoming& incoming, std::uint32_t index, ByteView content);
     void finish_if_complete(Files::iterator file);
-    void abandon(Files::iterator file);
+    void abandon(Incoming& incoming);
 
     const boost::asio::strand<boost::asio::any_io_executor> m_strand;
     const std::string m_peer;

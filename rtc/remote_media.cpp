@@ -3,6 +3,15 @@
 #include "rtc/library.h"
 
 namespace velmo::rtc {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+bool is_recent(Clock::time_point picture) {
+    return picture != Clock::time_point::min() && Clock::now() - picture < std::chrono::milliseconds(1500);
+}
+
+} // namespace
 
 RemoteSound::RemoteSound(::rtc::scoped_refptr<webrtc::AudioTrackInterface> track)
     : m_track(std::move(track)) {
@@ -27,16 +36,15 @@ RemoteVideo::RemoteVideo(::rtc::scoped_refptr<webrtc::VideoTrackInterface> track
 }
 RemoteVideo::~RemoteVideo() { m_track->RemoveSink(this); }
 
-bool RemoteVideo::is_live() const {
-    const auto last = m_last_lit.load();
-    return last != Time::min() && std::chrono::steady_clock::now() - last < std::chrono::milliseconds(1500);
-}
+bool RemoteVideo::is_coming() const { return is_recent(m_last); }
+bool RemoteVideo::is_live() const { return is_recent(m_last_lit); }
 
 void RemoteVideo::OnFrame(const webrtc::VideoFrame& frame) {
     if (m_frames++ % 4 == 0)
         m_lit = is_lit(*frame.video_frame_buffer());
+    m_last = Clock::now();
     if (m_lit)
-        m_last_lit = std::chrono::steady_clock::now();
+        m_last_lit = m_last.load();
     m_pictures->put(frame);
 }
 

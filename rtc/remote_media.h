@@ -36,6 +36,8 @@ public:
     RemoteVideo(const RemoteVideo&) = delete;
     RemoteVideo& operator=(const RemoteVideo&) = delete;
 
+    /// Whether pictures come, whatever they show.
+    bool is_coming() const;
     /// Whether pictures come that aren't black: those of a switched-off camera are.
     bool is_live() const;
     std::shared_ptr<Video> pictures() const { return m_pictures; }
@@ -46,6 +48,7 @@ private:
 
     const ::rtc::scoped_refptr<webrtc::VideoTrackInterface> m_track;
     const std::shared_ptr<NewestPicture> m_pictures = std::make_shared<NewestPicture>();
+    std::atomic<Time> m_last = Time::min();
     std::atomic<Time> m_last_lit = Time::min();
     unsigned m_frames = 0; // for OnFrame alone, as is the next one
     bool m_lit = true;

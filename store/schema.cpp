@@ -457,6 +457,10 @@ CREATE TABLE noteVersion (
 );
 )sql";
 
+/// What was refused waits for the user: nobody has to look through it for what can go.
+constexpr const char* index_for_waiting_envelopes =
+    "CREATE INDEX outbox_waiting ON outbox(\"to\") WHERE parked = 0";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -478,6 +482,7 @@ constexpr std::array steps{
     words_in_groups,
     indexes_for_long_outboxes,
     versions_of_notes,
+    index_for_waiting_envelopes,
 };
 
 } // namespace

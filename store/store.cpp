@@ -20,11 +20,15 @@ constexpr int busy_timeout_ms = 10'000;
 
 enum class Use { Writing, Reading };
 
-/// Asked before SQLite is: for a folder that may not be written it says that the file doesn't exist.
-std::expected<void, StoreError> prepare_folder(const std::filesystem::path& folder) {
+/// Asked before SQLite is: for a folder that may not be written it says that the file doesn't exist, and a
+/// file that may only be read it opens all the same.
+std::expected<void, StoreError> check_rights(const std::filesystem::path& file) {
+    const auto folder = file.has_parent_path() ? file.parent_path() : ".";
     TRY(files::create_private_folder(folder));
     if (::access(folder.c_str(), W_OK | X_OK) != 0)
         return std::unexpected(FileError("write to", folder, errno));
+    if (::access(file.c_str(), W_OK) != 0 && errno != ENOENT)
+        return std::unexpected(FileError("write to", file, errno));
     return {};
 }
 
@@ -63,7 +67,7 @@ bool passes_by_itself(const sqlite::Error& error) {
 
 std::expected<std::unique_ptr<Store>, StoreError> Store::open(const std::filesystem::path& file,
                                                               const Secret<32>& key) {
-    TRY(prepare_folder(file.has_parent_path() ? file.parent_path() : "."));
+    TRY(check_rights(file));
     auto writer = TRY(connect(file, key, Use::Writing));
     if (auto prepared = free_room::prepare(writer); !prepared)
         log::warn("velmo_store", "the database stays larger than it has to be: {}", prepared.error().message);

@@ -22,6 +22,8 @@ FocusScope {
     // The send box lies over the chat.
     readonly property bool packing: view.attachments.box !== null
     readonly property bool covered: packing || view.stickers.card !== null || view.pollForm !== null
+    // Else the keyboard would go to a field that nobody sees.
+    readonly property bool canFind: !covered && home.switcher === null && !home.cropper.shown
 
     // Unless something lies over the text. Who has left a group can read.
     function goOnWriting() {
@@ -41,14 +43,17 @@ FocusScope {
 
     ActionHandler {
         action: ActionHandler.FindInChat
+        enabled: pane.canFind
         onTriggered: pane.view.find.open()
     }
     ActionHandler {
         action: ActionHandler.FindOlder
+        enabled: pane.canFind
         onTriggered: pane.findNext(1)
     }
     ActionHandler {
         action: ActionHandler.FindNewer
+        enabled: pane.canFind
         onTriggered: pane.findNext(-1)
     }
     ActionHandler {

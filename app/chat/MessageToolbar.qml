@@ -15,7 +15,8 @@ Rectangle {
     visible: row !== null && !row.selecting && !row.item.isNote && !row.view.group.left
     // Beside the time. In a narrow chat that stands below.
     x: (row?.width ?? 0) - width - (row?.narrow ? 10 : 108)
-    y: (row?.contentTop ?? 0) - 6
+    // Of a long message whose beginning is out of view, at the top edge.
+    y: row ? Math.max(row.contentTop - 6, Math.min(2 - row.y, row.height - height - 2)) : 0
     width: 52
     height: 26
     radius: 13

@@ -99,11 +99,11 @@ Item {
     MessageToolbar {
         id: keyboardTools
         row: rows.visualFocus ? rows.current : null
-        onReactionsWanted: reactions.openOver(row, true)
+        onReactionsWanted: reactions.openOver(row, y, true)
     }
     MessageToolbar {
         row: rows.hovered === keyboardTools.row ? null : rows.hovered
-        onReactionsWanted: reactions.openOver(row, false)
+        onReactionsWanted: reactions.openOver(row, y, false)
     }
     QuickReactions {
         id: reactions

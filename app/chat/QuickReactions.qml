@@ -18,9 +18,11 @@ T.Popup {
             Qt.callLater(close);
     }
 
-    function openOver(row, byKeyboard) {
+    // At that height of the row.
+    function openOver(row, height, byKeyboard) {
         item = row.item;
         parent = row;
+        y = height - 36;
         emojis.index = 0;
         emojis.showsChoice = byKeyboard;
         open();
@@ -28,7 +30,6 @@ T.Popup {
 
     objectName: "strip-" + (item?.id ?? "")
     x: (parent?.width ?? 0) - width - 108
-    y: (parent?.contentTop ?? 0) - 42
     implicitWidth: implicitContentWidth + leftPadding + rightPadding
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
     margins: 4

@@ -75,6 +75,9 @@ void ChatHistory::reload(std::optional<int> reader) {
     const MessageCursor start =
         begin == 0 ? MessageCursor{.ts = m_items.front().message->ts, .id = {}} : m_items[begin - 1].cursor();
     if (auto messages = following(start, most)) {
+        // All that was loaded has disappeared. There may be more above it.
+        if (messages->empty())
+            return reload({});
         m_has_older = m_has_older || begin > 0;
         set_has_newer(messages->size() == most);
         replace(0, m_items.size(), std::move(*messages));

@@ -23,6 +23,11 @@ void Composer::set_text(const QString& text) {
     tell_typing();
 }
 
+bool Composer::is_blank() const {
+    const bool is_caption = m_task == Editing && m_subject.message->file;
+    return !is_caption && m_text.trimmed().isEmpty();
+}
+
 QString Composer::subject() const {
     if (m_task == Writing)
         return {};
@@ -45,9 +50,9 @@ void Composer::put_aside() {
 }
 
 void Composer::send() {
-    const QString text = m_text.trimmed();
-    if (text.isEmpty())
+    if (is_blank())
         return;
+    const QString text = m_text.trimmed();
     const bool is_too_long = text.toUtf8().size() > static_cast<qsizetype>(longest_message);
     if (is_too_long && m_task == Editing)
         return m_view->show_error("That's more than a message holds.");

@@ -17,7 +17,8 @@ class Composer : public QObject {
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has one")
     Q_PROPERTY(QString text READ text WRITE set_text NOTIFY textChanged)
-    /// There is nothing to send: white space alone doesn't count.
+    /// There is nothing to send: white space alone doesn't count. A file goes on without the words that it
+    /// had.
     Q_PROPERTY(bool blank READ is_blank NOTIFY textChanged)
     Q_PROPERTY(Task task READ task NOTIFY taskChanged)
     /// The message that is answered or edited, on one line.
@@ -33,7 +34,7 @@ public:
     const QString& text() const { return m_text; }
     /// What the user has written. The other person sees that they are typing.
     void set_text(const QString& text);
-    bool is_blank() const { return m_text.trimmed().isEmpty(); }
+    bool is_blank() const;
     Task task() const { return m_task; }
     QString subject() const;
     Mentions* mentions() { return &m_mentions; }

@@ -17,6 +17,21 @@ auto has_id(const std::string& id) {
 
 } // namespace
 
+Selection::Selection(ChatView& view) : m_view(&view) {
+    const ChatHistory* messages = view.messages();
+    connect(messages, &ChatHistory::dataChanged, this,
+            [this, messages](const QModelIndex& changed) { take_news(messages->items()[changed.row()]); });
+}
+
+/// Its file may have come meanwhile, and can be forwarded then.
+void Selection::take_news(const ChatItem& item) {
+    const auto picked = std::ranges::find_if(m_items, has_id(item.message->id));
+    if (picked == m_items.end())
+        return;
+    *picked = item;
+    Q_EMIT changed();
+}
+
 QStringList Selection::messages() const {
     QStringList ids;
     for (const ChatItem& item : m_items)

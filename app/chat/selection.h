@@ -21,7 +21,7 @@ class Selection : public QObject {
     Q_PROPERTY(bool canForward READ can_forward NOTIFY changed)
 
 public:
-    explicit Selection(ChatView& view) : m_view(&view) {}
+    explicit Selection(ChatView& view);
 
     bool is_active() const { return m_active; }
     /// Their ids.
@@ -47,6 +47,7 @@ Q_SIGNALS:
     void changed();
 
 private:
+    void take_news(const ChatItem& item);
     std::vector<std::string> take_all();
     /// The ids of those that can be forwarded, the oldest first.
     QStringList forwardable() const;

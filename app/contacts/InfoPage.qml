@@ -49,8 +49,8 @@ Page {
                     Layout.fillWidth: true
                 }
                 Label {
-                    visible: text !== ""
-                    text: info.presenceLine
+                    visible: info.account !== ""
+                    text: info.presenceLine || " " // as high while they are offline
                     color: Theme.textSecondary
                     font.pixelSize: Theme.Compact
                     horizontalAlignment: Text.AlignHCenter

@@ -147,14 +147,17 @@ FocusScope {
     }
     ActionHandler {
         action: ActionHandler.QuickSwitch
+        enabled: !view.home.cropper.shown
         onTriggered: view.home.toggleSwitcher()
     }
     ActionHandler {
         action: ActionHandler.OpenSettings
+        enabled: !view.home.cropper.shown
         onTriggered: view.home.togglePage(Home.Settings)
     }
     ActionHandler {
         action: ActionHandler.AllTodos
+        enabled: !view.home.cropper.shown
         onTriggered: view.home.togglePage(Home.Todos)
     }
     // Search and pictures lie over everything for a while. Then the keyboard goes back to where it was.

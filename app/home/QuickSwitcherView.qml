@@ -14,9 +14,11 @@ Rectangle {
     color: Qt.rgba(0, 0, 0, 0.2)
     Keys.onEscapePressed: dismissed()
 
+    // Nothing beneath gets the pointer: the press that closes this would reach it, if this went at once.
     MouseArea {
         anchors.fill: parent
-        onPressed: view.dismissed()
+        acceptedButtons: Qt.AllButtons
+        onPressed: Qt.callLater(view.dismissed)
         onWheel: event => event.accepted = true
         hoverEnabled: true
     }
@@ -32,6 +34,7 @@ Rectangle {
 
         MouseArea {
             anchors.fill: parent
+            acceptedButtons: Qt.AllButtons
         }
         Column {
             id: column
@@ -60,6 +63,9 @@ Rectangle {
                     onAccepted: view.switcher.chooseSelected()
                     Keys.onUpPressed: view.switcher.move(-1)
                     Keys.onDownPressed: view.switcher.move(1)
+                    // They would lead to what lies beneath.
+                    Keys.onTabPressed: {}
+                    Keys.onBacktabPressed: {}
                     Layout.fillWidth: true
                 }
             }

@@ -8,8 +8,16 @@ Rectangle {
 
     required property Home home
     readonly property AppModel app: home.app
+    readonly property bool offline: app.link !== AppModel.Connected
 
     color: Theme.sidebar
+
+    // A moment without the server is no reason to move the chats.
+    Timer {
+        id: patience
+        interval: 1000
+        running: sidebar.offline
+    }
 
     ColumnLayout {
         anchors.fill: parent
@@ -30,7 +38,7 @@ Rectangle {
         }
         SidebarBanner {
             objectName: "link-state"
-            visible: sidebar.app.link !== AppModel.Connected
+            visible: sidebar.offline && !patience.running
             symbol: "wifi-off"
             text: sidebar.app.link === AppModel.Connecting ? "Connecting…" : "Can't reach the server · trying again"
         }

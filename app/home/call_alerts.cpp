@@ -3,6 +3,7 @@
 #include "app/calls/calls.h"
 #include "app/locale/texts.h"
 #include "app/model/report.h"
+#include "app/photos/photo_cropper.h"
 #include "messenger/own_account.h"
 
 namespace velmo {
@@ -38,7 +39,7 @@ CallAlerts::CallAlerts(Home& home, Notifications& desktop) : m_home(&home), m_de
 
 void CallAlerts::take(const events::CallOffered& call) {
     // A picture over the whole window hides the call's bar.
-    const bool seen = m_home->watched() && !m_home->picture().isValid();
+    const bool seen = m_home->watched() && !m_home->picture().isValid() && !m_home->cropper()->is_shown();
     if (seen && !m_home->scripted())
         return;
     const Messenger& messenger = m_home->app()->messenger();

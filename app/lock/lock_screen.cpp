@@ -123,6 +123,10 @@ void LockScreen::take(PinResult<UnlockedKeys> result) {
         Q_EMIT unlocked(*result);
         return;
     }
+    if (result.error().problem == PinError::Problem::NoPin) {
+        Q_EMIT unneeded();
+        return;
+    }
     m_opening = false;
     if (result.error().problem == PinError::Problem::Wrong) {
         wait_for(result.error().wait);

@@ -55,6 +55,8 @@ Q_SIGNALS:
     void changed();
     /// From now on it waits for the account to open.
     void unlocked(const velmo::UnlockedKeys& keys);
+    /// There is no lock any more: the PIN was being turned off when velmo locked.
+    void unneeded();
 
 private:
     bool is_somebody_there() const { return m_watched && !m_away; }

@@ -68,8 +68,13 @@ void PinForm::save(const QString& current, const QString& pin) {
 QString PinForm::clipboard() const { return QGuiApplication::clipboard()->text(); }
 
 void PinForm::run(std::move_only_function<PinResult<void>(Vault&)> change) {
-    m_lock->locksmith().run(this, std::move(change),
-                            [this](const PinResult<void>& result) { finish(outcome(m_mode, result)); });
+    // The lock has changed also when nobody waits for that any more.
+    m_lock->locksmith().run(m_lock, std::move(change),
+                            [lock = m_lock, form = QPointer(this)](const PinResult<void>& result) {
+                                Q_EMIT lock->changed();
+                                if (form)
+                                    form->finish(outcome(form->m_mode, result));
+                            });
 }
 
 /// First the PIN, so that nobody else's finger turns this on.
@@ -132,12 +137,13 @@ PinForm::Outcome PinForm::outcome(Mode mode, const PinResult<void>& result) {
 void PinForm::finish(const Outcome& outcome) {
     m_busy = false;
     say(outcome.failed ? outcome.text : QString());
-    Q_EMIT m_lock->changed();
     if (outcome.failed)
         return;
-    if (m_lock->scripted())
-        report(
-            {{"pin", QMetaEnum::fromType<Mode>().valueToKey(m_mode)}, {"said", outcome.text.toStdString()}});
+    if (m_lock->scripted()) {
+        // Scripts know the fingerprint as "hello".
+        const char* form = m_mode == Fingerprint ? "Hello" : QMetaEnum::fromType<Mode>().valueToKey(m_mode);
+        report({{"pin", form}, {"said", outcome.text.toStdString()}});
+    }
     Q_EMIT done(outcome.text);
 }
 

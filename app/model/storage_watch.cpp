@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <limits>
 #include <mutex>
 #include <thread>
 
@@ -47,20 +48,23 @@ void StorageWatch::set_downloads(const std::filesystem::path& folder) {
 
 bool StorageWatch::is_full(Watched& watched) {
     std::unique_lock lock(watched.mutex);
-    const auto paths = {watched.account, watched.downloads};
+    const auto folders = {watched.account, watched.downloads};
     lock.unlock();
-    return std::ranges::any_of(paths, [](const std::filesystem::path& folder) {
-        const auto left = folder.empty() ? std::nullopt : free_space_at(folder);
-        return left && *left < too_little;
-    });
+    // A drive that doesn't tell has room.
+    auto left = std::numeric_limits<std::uint64_t>::max();
+    for (const std::filesystem::path& folder : folders) {
+        if (!folder.empty())
+            left = std::min(left, free_space_at(folder).value_or(left));
+    }
+    const bool full = left < too_little;
+    if (full && !watched.full)
+        log::warn("velmo::model", "the drive is full ({} bytes left)", left);
+    return full;
 }
 
 void StorageWatch::set_full(bool full) {
-    if (m_watched->full.exchange(full) == full)
-        return;
-    if (full)
-        log::warn("velmo::model", "a drive is full: that of the account, or that of received files");
-    Q_EMIT changed();
+    if (m_watched->full.exchange(full) != full)
+        Q_EMIT changed();
 }
 
 } // namespace velmo

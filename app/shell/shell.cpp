@@ -63,6 +63,10 @@ void Shell::show_lock_screen(bool watched) {
     m_lock_screen = std::make_unique<LockScreen>(*m_locksmith, watched, m_place.scripted);
     m_lock_screen->set_away(m_away);
     connect(m_lock_screen.get(), &LockScreen::unlocked, this, &Shell::unlock);
+    connect(m_lock_screen.get(), &LockScreen::unneeded, this, [this] {
+        if (m_lock_screen) // else an account has opened meanwhile
+            open();
+    });
     tell_view();
 }
 
@@ -90,7 +94,7 @@ void Shell::delete_accounts() {
     m_deletion.begin(accounts);
 }
 
-/// Removes everything of the accounts from this PC, and makes a new one.
+/// Removes everything of the accounts from this PC, and makes a new one on the same server.
 void Shell::begin_anew() {
     m_alerts.reset();
     m_secret_shown = false;
@@ -99,7 +103,7 @@ void Shell::begin_anew() {
     tell_view();
     retire(std::move(secret));
     retire(std::move(main));
-    m_settings->change([](Prefs& prefs) { prefs = {}; });
+    m_settings->change([](Prefs& prefs) { prefs = {.server_host = prefs.server_host}; });
     when_closed(
         [place = m_place](Vault& vault) -> opening::Accounts {
             if (const auto wiped = vault.wipe(); !wiped) {

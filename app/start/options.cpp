@@ -75,6 +75,8 @@ std::expected<StartOptions, std::string> read_options(Arguments arguments, const
     };
     StartOptions options;
     options.server = option_or_variable("--server", "VELMO_SERVER");
+    if (options.server == "") // the usual one
+        options.server.reset();
     options.data_folder = option_or_variable("--data", "VELMO_DATA").value_or(user_data_folder() / "velmo");
     options.steps = TRY(read_steps(arguments));
     if (const auto colours = value_of(arguments, "--appearance"))

@@ -66,10 +66,12 @@ TEST_F(DeletionTest, OfTwoAccountsRemembersWhichIsGone) {
 TEST_F(DeletionTest, LeavesNothingAndBeginsAnew) {
     ada.open();
     const auto old = ada.app().account();
+    ada.settings().change([](Prefs& prefs) { prefs = {.last_chat = "a", .server_host = "example.org"}; });
     wait_until([&] { return ada.app().link() == AppModel::Connected; });
     ada.shell().locks().deleteAccounts();
     wait_until([&] { return ada.shell().home() && ada.app().account() != old; });
     EXPECT_TRUE(ada.home().onboarding());
+    EXPECT_EQ(ada.settings().prefs(), Prefs{.server_host = "example.org"}) << "where the new one was made";
 }
 
 TEST_F(DeletionTest, IsFinishedByTheNextStart) {

@@ -208,6 +208,14 @@ TEST_F(AttachmentTest, TellWhoHasThem) {
     stage().wait_until([&] { return stage().shows(holder) && stage().value(holder, "text") == "Has it"; });
 }
 
+TEST_F(AttachmentTest, CanBeForwardedAsSoonAsTheyAreHere) {
+    const auto photo = add("photo.jpg", FileState::Transferring);
+    view().selection()->start(view().messages()->items().back());
+    EXPECT_FALSE(stage().element("sel-forward").isEnabled());
+    set_state(photo, FileState::Complete);
+    EXPECT_TRUE(stage().element("sel-forward").isEnabled());
+}
+
 TEST_F(AttachmentTest, AreForwarded) {
     const auto photo = receive("photo.jpg", sample_photo({800, 600}));
     hear("And this");

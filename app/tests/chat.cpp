@@ -70,6 +70,20 @@ TEST_F(ChatTest, ReactsByToolbarChipAndMenu) {
     EXPECT_FALSE(stage().shows("menu-reply"));
 }
 
+TEST_F(ChatTest, ReactsInTheMiddleOfALongMessage) {
+    std::string lines;
+    for (int i = 0; i < 60; ++i)
+        lines += "Line " + std::to_string(i) + "\n";
+    const auto heard = hear(lines);
+    ASSERT_LT(row(heard).y(), -100);
+    hand().move_to(middle_of(list()));
+    stage().picture("long-message");
+    stage().click(named("hr-", heard));
+    stage().picture("long-message-reactions");
+    stage().click(named("se-", heard) + "-✅");
+    EXPECT_TRUE(eventually([&] { return bens(heard)->reactions.size() == 1; }));
+}
+
 TEST_F(ChatTest, WorksByKeyboardAlone) {
     hear("First");
     hear("Second");

@@ -167,6 +167,22 @@ TEST_F(ChatHistoryTest, GoesToAnOldMessageAndBackToTheEnd) {
     row(missed);
 }
 
+TEST_F(ChatHistoryTest, GoesOnAboveWhatHasDisappeared) {
+    arrive(1000);
+    list().scrollBy(500);
+    settle();
+    ASSERT_FALSE(list().at_end());
+    const auto oldest = view().messages()->items().front().message->ts;
+    const auto disappear = [&](sqlite::Connection& db) {
+        return db.run("DELETE FROM message WHERE ts >= ?", oldest);
+    };
+    ada().state().store->write(disappear).value();
+    ada().state().emit(events::MessagesChanged{chat()});
+    settle();
+    ASSERT_FALSE(view().messages()->items().empty());
+    expect_whole();
+}
+
 TEST_F(ChatHistoryTest, StaysWhereItIsReadWhenALineComesInOverIt) {
     arrive(200);
     list().scrollBy(2000);

@@ -4,6 +4,7 @@
 #include "app/ui/theme.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
+#include "messenger/files.h"
 #include "messenger/messages.h"
 
 #include <QClipboard>
@@ -179,6 +180,22 @@ TEST_F(ComposerTest, EditsTheNewestMessage) {
     EXPECT_EQ(written(), "Helo there!");
     escape();
     EXPECT_EQ(written(), "A draft");
+}
+
+TEST_F(ComposerTest, TakesTheWordsOffAFile) {
+    const auto sent =
+        operations::send_file(ada(), chat(),
+                              {.content = Bytes(9, 'a'), .message = {.text = "Read this"}, .name = "a.txt"})
+            .wait()
+            .value();
+    stage().wait_until([&] { return bens(sent) && pane.messages()->row_of(sent); });
+    hand().press_key(Qt::Key_Up);
+    ASSERT_EQ(written(), "Read this");
+    hand().press_key(Qt::Key_A, Qt::ControlModifier);
+    hand().press_key(Qt::Key_Backspace);
+    enter();
+    EXPECT_FALSE(stage().shows("cancel-edit"));
+    EXPECT_TRUE(eventually([&] { return bens(sent)->text == ""; }));
 }
 
 TEST_F(ComposerTest, AnswersAMessage) {

@@ -149,7 +149,11 @@ TEST(Home, TheChatListStaysWhereItIsWhileChatsMove) {
     };
     const auto top_of = [&](const QString& row) { return stage.element(row).mapToScene({0, 0}).y(); };
 
+    const qreal highest = top_of("conv-chat-1");
+    stage.wait_until([&] { return stage.shows("link-state"); });
+    stage.picture();
     const qreal first = top_of("conv-chat-1");
+    EXPECT_GT(first, highest) << "the server is missed, but not at once";
     for (const int number : {60, 30, 5, 5, 2, 60}) {
         receive(number);
         EXPECT_EQ(top_of("conv-chat-" + QString::number(number)), first) << "the latest chat can't be seen";
@@ -233,6 +237,19 @@ TEST(Home, MenusChangeTheStatusAndTheChat) {
     stage.wait_until([&] { return stage.focus() == "dialog-confirm"; });
     press({Qt::Key_Return});
     stage.wait_until([&] { return account.app().chats().empty() && !stage.shows("dialog-confirm"); });
+}
+
+TEST(Home, WhoSearchesWritesNowhereElse) {
+    Account account;
+    account.add_chat({.name = "Bob"});
+    account.open();
+    Stage stage = account.show();
+    account.home().openChat("chat-1");
+    for (const Qt::Key key : {Qt::Key_K, Qt::Key_F, Qt::Key_G})
+        stage.hand().press_key(key, Qt::ControlModifier);
+    stage.hand().type("bo");
+    EXPECT_EQ(stage.focus(), "qs-input");
+    EXPECT_EQ(stage.value("qs-input", "text"), "bo");
 }
 
 TEST(Home, TheFirstTabLeadsIntoThePageThatOpened) {

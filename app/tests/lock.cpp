@@ -109,12 +109,12 @@ TEST(LockScreen, MakesThoseWaitWhoTryPins) {
     Account account;
     account.set_pin(pin);
     account.open();
-    for (const char* status : {"Wrong PIN", "Wrong PIN", "Try again in 1 s"}) {
-        account.unlock("000000");
-        EXPECT_EQ(account.shell().lock_screen()->status(), status);
-    }
     {
         Stage stage = account.show();
+        for (const char* status : {"Wrong PIN", "Wrong PIN", "Try again in 1 s"}) {
+            account.unlock("000000");
+            EXPECT_EQ(account.shell().lock_screen()->status(), status);
+        }
         stage.hand().type("1");
         stage.click("pin-1");
         EXPECT_EQ(account.shell().lock_screen()->digits(), 0);
@@ -144,6 +144,16 @@ TEST(LockScreen, KeepsAnAccountThatDoesntOpen) {
     EXPECT_EQ(account.shell().lock_screen()->status(), "Your account couldn't be opened. Why.");
     EXPECT_FALSE(std::filesystem::exists(account.folder() / "velmo.db")) << "a new account in its place";
     EXPECT_TRUE(account.shell().lock_screen()->is_ready());
+}
+
+TEST(LockScreen, OpensWhenThePinWasTurnedOffMeanwhile) {
+    Account account;
+    account.set_pin(pin);
+    account.open();
+    account.shell().locks().locksmith().run([](Vault& vault) { EXPECT_TRUE(vault.remove_pin(pin)); });
+    account.unlock(pin);
+    ASSERT_TRUE(account.shell().home());
+    EXPECT_EQ(account.app().my_name(), "Ada");
 }
 
 TEST(Lock, LeavesNothingOfTheAccount) {
@@ -292,6 +302,21 @@ TEST(PinForm, ChangesTheLock) {
         EXPECT_EQ(done ? told : form.message(), said);
         EXPECT_EQ(told.isEmpty(), !done) << said;
     }
+}
+
+TEST(PinForm, ChangesTheLockAlsoWhenItIsClosed) {
+    Account account;
+    account.open();
+    Stage stage = account.show();
+    stage.click("settings");
+    stage.click("pin-set");
+    stage.hand().type(pin);
+    stage.hand().press_key(Qt::Key_Tab);
+    stage.hand().type(pin);
+    stage.click("pin-save");
+    stage.click("pin-cancel");
+    EXPECT_FALSE(stage.shows("pin-off"));
+    stage.wait_until([&] { return stage.shows("pin-off"); });
 }
 
 TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {

@@ -29,6 +29,7 @@ TEST(Options, TheCommandLineComesBeforeTheEnvironment) {
     auto options =
         read({"--server", "wss://b/ws", "--data", "/b", "--data", "/c", "--background"}, variables);
     EXPECT_EQ(options.server, "wss://b/ws");
+    EXPECT_EQ(read({"--server", ""}, variables).server, std::nullopt);
     EXPECT_EQ(options.data_folder, "/b");
     EXPECT_TRUE(options.background);
 

@@ -61,8 +61,13 @@ TEST(PhotoCropper, MakesAPhotoOfWhatIsInTheFrame) {
     stage.picture("cropper");
     // The frame shows the middle of it: 300 pixels can be moved, half of them to each side.
     EXPECT_EQ(cropper.place(), QRectF(-150, 0, 600, 300));
+    stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);
+    stage.hand().press_key(Qt::Key_Comma, Qt::ControlModifier);
+    EXPECT_EQ(account.home().page(), Home::Settings) << "which lies behind the cropper";
     stage.hand().press_key(Qt::Key_Plus);
     EXPECT_NEAR(cropper.zoom(), 1.2, 0.001);
+    stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);
+    EXPECT_EQ(account.home().switcher(), nullptr) << "the search would lie under the picture";
     cropper.set_zoom(0.5);
     cropper.moveBy(1000, 1000);
     EXPECT_EQ(cropper.place(), QRectF(0, 0, 600, 300));

@@ -43,6 +43,21 @@ TEST_F(QuickSwitcherTest, BeginsWithTheLatestChats) {
     EXPECT_EQ(rows(switcher).size(), 8);
 }
 
+TEST_F(QuickSwitcherTest, KeepsPointerAndKeyboardFromWhatLiesUnderIt) {
+    account.add_chat({.name = "Anna"});
+    open();
+    Stage stage = account.show();
+    stage.hand().press_key(Qt::Key_Tab);
+    EXPECT_EQ(stage.focus().toStdString(), "qs-input");
+    for (const auto button : {Qt::RightButton, Qt::LeftButton}) {
+        stage.click("conv-chat-1", button);
+        stage.wait_until([&] { return account.home().switcher() == nullptr; });
+        EXPECT_FALSE(stage.shows("mute"));
+        EXPECT_EQ(account.home().chat(), "");
+        account.home().toggleSwitcher();
+    }
+}
+
 TEST_F(QuickSwitcherTest, RanksNamesAndAddsMessages) {
     account.add_chat({.name = "Joan"});
     const auto chat = account.add_chat({.name = "Anna"});

@@ -101,6 +101,8 @@ void measure_taking_in(Messenger& messenger, const std::string& server) {
     print("an own text right after that, until confirmed", milliseconds_since(writing), "ms");
 }
 
+/// The link sends 60 frames a second, and few more at once: nearly all of the time until the last text is
+/// confirmed goes into waiting for that.
 void measure_writing(Messenger& messenger) {
     std::vector<Operation<std::string>> texts;
     texts.reserve(own_texts);

@@ -344,5 +344,11 @@ void leave(MessengerState& state) {
     state.emit(events::VoiceChannelChanged{own->group});
 }
 
+void leave(MessengerState& state, std::string_view group) {
+    if (state.voice_channels->with(
+            [&](ChannelTable& table) { return table.own && table.own->group == group; }))
+        leave(state);
+}
+
 } // namespace channels
 } // namespace velmo::calls

@@ -94,6 +94,8 @@ void announce_to(MessengerState& state, const AccountId& account);
 awaitable<Result<>> join(std::shared_ptr<MessengerState> state, std::string group);
 /// Leaves the channel that the user is in, if there is one.
 void leave(MessengerState& state);
+/// The same if it is that of a group in which the user doesn't stay.
+void leave(MessengerState& state, std::string_view group);
 
 } // namespace channels
 } // namespace velmo::calls

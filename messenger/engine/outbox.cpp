@@ -40,16 +40,18 @@ sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db, co
                                                       const std::vector<std::int64_t>& passed_over) {
     static const auto sql = OutboxEntry::select_sql() + R"( WHERE seq = (
         WITH RECURSIVE recipient(account) AS (
-            SELECT min("to") FROM outbox UNION ALL
-            SELECT (SELECT min("to") FROM outbox WHERE "to" > account) FROM recipient WHERE account IS NOT NULL)
+            SELECT min("to") FROM outbox WHERE parked = 0 UNION ALL
+            SELECT (SELECT min("to") FROM outbox WHERE parked = 0 AND "to" > account)
+            FROM recipient WHERE account IS NOT NULL)
         SELECT min(seq) FROM (
-            SELECT (SELECT seq FROM outbox WHERE "to" = account AND parked = 0
+            SELECT (SELECT seq FROM outbox INDEXED BY outbox_waiting WHERE "to" = account AND parked = 0
                     AND (kind <> 'eph' OR account IN (SELECT value FROM json_each(?1)))
                     AND seq NOT IN (SELECT value FROM json_each(?2)) ORDER BY seq LIMIT 1) AS seq
             FROM recipient WHERE account NOT IN (SELECT value FROM json_each(?3))
             UNION ALL
-            SELECT seq FROM outbox WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL
-                AND "to" IN (SELECT value FROM json_each(?3)) AND seq NOT IN (SELECT value FROM json_each(?2)))))";
+            SELECT seq FROM outbox INDEXED BY outbox_untried
+                WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL AND "to" IN (SELECT value FROM json_each(?3))
+                AND seq NOT IN (SELECT value FROM json_each(?2)))))";
     return db.first<OutboxEntry>(sql, id_list(presence.online()),
                                  json::write(json::Array(passed_over.begin(), passed_over.end())),
                                  id_list(presence.held_back()));
@@ -58,8 +60,9 @@ sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db, co
 /// Whether the answer still waits that makes the user a contact there. Until it has come, messages are thrown
 /// away.
 sqlite::Result<bool> comes_before_answer(sqlite::Connection& db, const OutboxEntry& entry) {
-    return db.one<bool>("SELECT EXISTS (SELECT 1 FROM outbox WHERE \"to\" = ? AND seq < ? AND msgId IS NULL "
-                        "AND CAST(envelope AS TEXT) ->> 'type' = 'contact-accept')",
+    return db.one<bool>(R"(SELECT EXISTS (SELECT 1 FROM outbox INDEXED BY outbox_waiting
+        WHERE "to" = ? AND parked = 0 AND seq < ? AND msgId IS NULL
+        AND CAST(envelope AS TEXT) ->> 'type' = 'contact-accept'))",
                         entry.to, entry.seq);
 }
 
@@ -114,23 +117,21 @@ bool sent(MessengerState& state, const OutboxEntry& entry) {
     return true;
 }
 
+/// Gives the conversation when the message has failed with this. In a group it hasn't as long as another copy
+/// is still to go: most often only one person is blocked, or can't be reached.
 sqlite::Result<std::optional<std::string>> note_refused(sqlite::Connection& db, const OutboxEntry& entry,
                                                         const std::string& reason) {
-    if (!entry.msg_id) {
-        TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
-        return std::nullopt;
-    }
-    auto message = TRY((db.first<std::tuple<std::string, Word<MessageStatus>>>(
-        "SELECT conv, status FROM message WHERE id = ?", entry.msg_id)));
-    const bool can_go_again = message && (std::get<1>(*message) == MessageStatus::Queued ||
-                                          std::get<1>(*message) == MessageStatus::Failed);
-    if (can_go_again)
-        TRY(db.run("UPDATE outbox SET parked = 1 WHERE seq = ?", entry.seq));
-    else
-        TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
-    TRY(db.run("UPDATE message SET status = 'failed', error = ? WHERE id = ? AND status = 'queued'", reason,
-               entry.msg_id));
-    return message ? std::optional(std::get<0>(*message)) : std::nullopt;
+    const auto status =
+        TRY(db.first<Word<MessageStatus>>("SELECT status FROM message WHERE id = ?", entry.msg_id));
+    const bool can_go_again =
+        status && (*status == MessageStatus::Queued || *status == MessageStatus::Failed);
+    TRY(db.run(can_go_again ? "UPDATE outbox SET parked = 1 WHERE seq = ?"
+                            : "DELETE FROM outbox WHERE seq = ?",
+               entry.seq));
+    return db.first<std::string>("UPDATE message SET status = 'failed', error = ?1 "
+                                 "WHERE id = ?2 AND status = 'queued' AND NOT EXISTS "
+                                 "(SELECT 1 FROM outbox WHERE msgId = ?2 AND parked = 0) RETURNING conv",
+                                 reason, entry.msg_id);
 }
 
 /// Whether somebody has the message already, or it is gone from here: then it isn't up to the user any more,
@@ -280,8 +281,8 @@ bool something_waits(MessengerState& state) {
     return status.state_until || status.text_until || !state.presence.held_back().empty() ||
            state.store
                ->read([](sqlite::Connection& db) {
-                   return db.one<bool>(
-                       "SELECT EXISTS (SELECT 1 FROM outbox WHERE parked = 0 AND kind <> 'eph')");
+                   return db.one<bool>("SELECT EXISTS (SELECT 1 FROM outbox INDEXED BY outbox_waiting "
+                                       "WHERE parked = 0 AND kind <> 'eph')");
                })
                .value_or(true);
 }

@@ -99,6 +99,14 @@ sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
     return db.all<std::string>("SELECT account FROM member WHERE conv = ? ORDER BY rowid", conversation.id);
 }
 
+sqlite::Result<std::vector<AccountId>> readers(sqlite::Connection& db, const ConversationRow& conversation) {
+    auto accounts = TRY(recipients(db, conversation));
+    for (const auto& blocked :
+         TRY(db.all<std::string>("SELECT account FROM contact WHERE state = 'blocked'")))
+        std::erase(accounts, blocked);
+    return accounts;
+}
+
 sqlite::Result<bool> is_recipient(sqlite::Connection& db, std::string_view conversation,
                                   const AccountId& account) {
     const auto chat = TRY(ConversationRow::get(db, conversation));

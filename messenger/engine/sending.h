@@ -43,6 +43,8 @@ std::vector<std::vector<std::string>> in_batches(const std::vector<std::string>&
 /// Who gets what is sent to a conversation. Nobody in a group that the user left or hasn't joined.
 sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
                                                   const ConversationRow& conversation);
+/// The same without those whom the user has blocked, who get nothing of what is written there.
+sqlite::Result<std::vector<AccountId>> readers(sqlite::Connection& db, const ConversationRow& conversation);
 
 /// Whether somebody is one of them.
 sqlite::Result<bool> is_recipient(sqlite::Connection& db, std::string_view conversation,

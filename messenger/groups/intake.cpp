@@ -1,6 +1,7 @@
 #include "core/base64url.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/calls/channels.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/sending.h"
 #include "messenger/groups/answers.h"
@@ -213,6 +214,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
                               .may_manage = author && groups::may_manage(before, *author),
                               .new_photo = names_new_photo}));
     tell(in, group.id, new_photo);
+    if (group.left)
+        in.after.then([id = group.id](MessengerState& state) { calls::channels::leave(state, id); });
     if (counts)
         return early::take(in);
     return !allowed && record.ts > group.roster_ts ? look_into_claim(in, group, record)

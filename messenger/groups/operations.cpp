@@ -1,6 +1,7 @@
 #include "core/base64url.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/calls/channels.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/people.h"
@@ -201,6 +202,7 @@ Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow gr
 }
 
 Result<> leave_group(MessengerState& state, const std::string& id) {
+    calls::channels::leave(state, id); // as long as the others can be told
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         auto group = TRY(ConversationRow::get(db, id));
         return group && group->kind == ChatKind::Group && !group->left ? leave(state, db, std::move(*group))

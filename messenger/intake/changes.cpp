@@ -41,7 +41,7 @@ sqlite::Result<bool> note_progress(const Incoming& in, const std::string& messag
     if (moves_on)
         TRY(in.db.run("UPDATE message SET status = ?, error = NULL WHERE id = ?", word_of(reached), message));
     // It came through before the server refused it: there is nothing to send them again.
-    if (moves_on && status == MessageStatus::Failed) {
+    if (moves_on && rank(status) == 0) {
         TRY(in.db.run("DELETE FROM outbox WHERE msgId = ? AND \"to\" = ? AND parked = 1", message,
                       in.sender));
         TRY(release_copies(in.db, message));

@@ -1,6 +1,5 @@
 #include "core/ids.h"
 #include "messenger/engine/sending.h"
-#include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/stickers/exchange.h"
 #include "messenger/stickers/pack.h"
@@ -12,7 +11,7 @@ namespace velmo {
 namespace {
 
 bool is_acceptable(const FileRef& file) {
-    return is_usable_id(file.id) && file.kind == "stickers" && file.size > 0 &&
+    return is_plain_id(file.id) && file.kind == "stickers" && file.size > 0 &&
            std::cmp_less_equal(file.size, stickers::largest_pack);
 }
 

@@ -58,15 +58,17 @@ sqlite::Result<bool> incoming::message(const Incoming& in) {
     const auto& envelope = in.envelope;
     if (!envelope.conv || !is_usable_id(envelope.id))
         return false;
-    if (TRY(is_repeated_or_deleted(in))) // before it could bring a deleted chat back
+    // Before it could bring a deleted chat back.
+    if (TRY(is_repeated_or_deleted(in)))
+        return false;
+    if (is_file(envelope) && !TRY(is_usable(in, *envelope.file)))
         return false;
     const auto conversation = TRY(open_conversation(in.db, in.own(), *envelope.conv, in.sender));
     if (!conversation)
         return false;
-    if (is_file(envelope) && !TRY(is_usable(in, *envelope.file)))
-        return false;
 
-    const auto poll = envelope.poll ? envelope.poll->normalize() : std::nullopt;
+    const bool asks = envelope.type == EnvelopeType::Text && envelope.poll;
+    const auto poll = asks ? envelope.poll->normalize() : std::nullopt;
     auto message = TRY(row_of(in, *conversation, poll));
     TRY(edits::apply_waiting(in.db, message));
     if (is_file(envelope))

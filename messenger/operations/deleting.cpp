@@ -1,4 +1,5 @@
 #include "core/ids.h"
+#include "messenger/calls/channels.h"
 #include "messenger/chats.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/sending.h"
@@ -15,15 +16,16 @@
 namespace velmo {
 namespace {
 
-/// The other side may send a message again whose receipt by the server it never learnt of. In a group, only
-/// deletions that are signed for everybody leave such a mark.
-sqlite::Result<void> remember_deletion(sqlite::Connection& db, const MessageRow& message) {
-    if (message.author.empty() || conversation_kind(message.conv) == ChatKind::Group)
+/// The other side may send a message again whose receipt by the server it never learnt of. In a group, the
+/// others also bring back what the user wrote.
+sqlite::Result<void> remember_deletion(const MessengerState& state, sqlite::Connection& db,
+                                       const MessageRow& message) {
+    if (message.author.empty() && conversation_kind(message.conv) != ChatKind::Group)
         return {};
     TombstoneRow tombstone;
     tombstone.id = message.id;
     tombstone.conv = message.conv;
-    tombstone.author = message.author;
+    tombstone.author = message.author.empty() ? state.account() : message.author;
     tombstone.ts = now_ms();
     return tombstone.upsert(db);
 }
@@ -35,7 +37,7 @@ Result<> delete_message(MessengerState& state, const std::string& id) {
             if (!message)
                 return std::nullopt;
             TRY(messages::remove(db, *message));
-            TRY(remember_deletion(db, *message));
+            TRY(remember_deletion(state, db, *message));
             TRY(conversations::update_preview(db, message->conv));
             return message->conv;
         }));
@@ -139,6 +141,7 @@ sqlite::Result<void> remember_newest_deletions(sqlite::Connection& db, const std
 }
 
 Result<> delete_chat(MessengerState& state, const std::string& conversation) {
+    calls::channels::leave(state, conversation); // as long as the others can be told
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(remember_newest_deletions(db, conversation));
         TRY(conversations::remove(db, conversation));

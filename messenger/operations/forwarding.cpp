@@ -23,11 +23,13 @@ struct Item {
     std::string author; ///< the name of whoever wrote it first
 };
 
+/// As they call themselves: others don't learn what the user calls them.
 sqlite::Result<std::string> author_of(sqlite::Connection& db, const MessageRow& message) {
     if (message.fwd && !message.fwd->empty())
         return *message.fwd;
-    const auto name =
-        message.author.empty() ? settings::text(db, "name") : TRY(names::display_name(db, message.author));
+    const auto name = message.author.empty()
+                          ? settings::text(db, "name")
+                          : TRY(names::announced_name(db, message.author)).value_or(std::string());
     return name.empty() ? std::string(nobody_known) : text::clip(name, longest_name);
 }
 
@@ -63,6 +65,7 @@ Result<> send_text_on(MessengerState& state, const std::string& conversation, co
 awaitable<bool> send_on(std::shared_ptr<MessengerState> state, std::string conversation, Item item) {
     if (item.file)
         co_return (co_await sending::forward(state, conversation, std::move(*item.file),
+                                             {.text = item.message.text.value_or(std::string())},
                                              std::move(item.author), state->timestamp(now_ms())))
             .has_value();
     co_return (co_await on(state->turns(), [&] {

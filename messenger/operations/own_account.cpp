@@ -10,11 +10,21 @@
 #include "messenger/photos.h"
 #include "messenger/records/photos.h"
 
+#include <set>
+
 /// The user's own name, status and account.
 namespace velmo {
 namespace {
 
 constexpr auto deletion_takes = std::chrono::seconds(10);
+
+/// Takes back the photos that haven't left yet, since the old name is beside them. Gives for whom they were.
+sqlite::Result<std::set<AccountId>> take_back_photos(sqlite::Connection& db) {
+    const auto accounts = TRY(db.all<std::string>(R"(DELETE FROM outbox WHERE msgId IS NULL
+        AND CAST(envelope AS TEXT) ->> 'type' = 'profile' AND CAST(envelope AS TEXT) ->> 'conv' IS NULL
+        AND CAST(envelope AS TEXT) ->> 'photo' IS NOT NULL RETURNING "to")"));
+    return std::set<AccountId>(accounts.begin(), accounts.end());
+}
 
 Result<> set_name(MessengerState& state, const std::string& text) {
     auto profile = state.envelope(EnvelopeType::Profile);
@@ -22,7 +32,11 @@ Result<> set_name(MessengerState& state, const std::string& text) {
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(Store::set_meta(db, "name", bytes_of(*profile.name)));
         const auto contacts = TRY(db.all<std::string>("SELECT account FROM contact WHERE state = 'active'"));
+        const auto lack_photo = TRY(take_back_photos(db));
         TRY(queue_envelope(db, contacts, profile));
+        // Behind the name: it may be too large for people who are offline.
+        if (!lack_photo.empty())
+            TRY(profile::queue(state, db, {lack_photo.begin(), lack_photo.end()}));
         return {};
     }));
     state.emit(events::MyNameChanged{});

@@ -58,15 +58,8 @@ Result<> send_typing(MessengerState& state, const std::string& conversation) {
     if (status::mine(state).state == StatusState::Invisible)
         return {};
     const auto others = TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::vector<AccountId>> {
-        std::vector<AccountId> accounts;
         const auto row = TRY(ConversationRow::get(db, conversation));
-        for (auto& account : row ? TRY(recipients(db, *row)) : std::vector<AccountId>()) {
-            // Whom the user has blocked gets no texts either.
-            const auto contact = TRY(ContactRow::get(db, account));
-            if (!contact || contact->state != ContactState::Blocked)
-                accounts.push_back(std::move(account));
-        }
-        return accounts;
+        return row ? TRY(readers(db, *row)) : std::vector<AccountId>();
     }));
     auto notice = state.envelope(EnvelopeType::Typing);
     notice.conv = conversation;

@@ -124,6 +124,19 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
     EXPECT_FALSE(views::current_voice_channel(dan));
 }
 
+TEST_F(GroupCallsTest, WhoLeavesAGroupLeavesItsVoiceChannel) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    meet_all();
+    for (auto* user : {&ben, &cleo})
+        ASSERT_TRUE(operations::join_voice_channel(*user, group).wait());
+    ASSERT_TRUE(talk({&ben, &cleo}));
+    ASSERT_TRUE(operations::leave_group(ben, group).wait());
+    EXPECT_FALSE(views::current_voice_channel(ben));
+    EXPECT_FALSE(views::call(ben));
+    EXPECT_TRUE(eventually([&] { return views::voice_channel(ada, group).members.size() == 1; }));
+}
+
 TEST_F(GroupCallsTest, OfFiveWhoEnterAVoiceChannelAtOnceOneIsLeftOut) {
     User eve{server->url()};
     introduce(ada, eve);

@@ -137,5 +137,15 @@ TEST_F(GroupFilesTest, AnyMemberGivesAFileAlsoOutOfAFolder) {
     EXPECT_EQ(saved(cleo, file), content);
 }
 
+TEST_F(GroupFilesTest, TheServerGetsNoCopyForThoseWhomTheSenderHasBlocked) {
+    save_beside_data(ben);
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ASSERT_TRUE(eventually([&] { return ada->state().presence.is_online(ben.account()); }));
+    ASSERT_TRUE(operations::block(ada, cleo.account()).wait());
+    ASSERT_TRUE(becomes(ben, send_file(ada, group, content_of(600'000)), FileState::Saved));
+    EXPECT_EQ(ben.find<int>("SELECT 1 FROM file WHERE blob IS NOT NULL").size(), 0);
+}
+
 } // namespace
 } // namespace velmo

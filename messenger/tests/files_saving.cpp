@@ -110,6 +110,12 @@ TEST_F(SavingFilesTest, CopiesAreWholeAndNeverTheLastOne) {
     EXPECT_EQ(views::file_content(ben, file).wait().error(), MessengerError::NotHere);
 }
 
+TEST_F(SavingFilesTest, AnOwnFileGetsACopyBeforeAnyOtherWasSaved) {
+    const auto file = send_file(ben, chat, content_of(100));
+    ASSERT_TRUE(becomes(ben, file, FileState::Complete));
+    EXPECT_EQ(operations::export_file(ben, file).wait().value(), downloads / "velmo-Ben/cat.bin");
+}
+
 TEST_F(SavingFilesTest, AnInterruptedFileIsSavedOnce) {
     const auto file = receive();
     const auto path = fs::path(*views::file(ben, file)->saved_as);

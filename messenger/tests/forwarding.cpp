@@ -16,7 +16,11 @@ struct ForwardingTest : FilesTest {
         save_beside_data(cleo);
         cleos_chat = ben->state().direct_conversation(cleo.account());
         EXPECT_TRUE(operations::set_name(ben, "Ben").wait());
-        EXPECT_TRUE(operations::set_alias(ben, ada.account(), "Ada").wait());
+        EXPECT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
+            return db.run("UPDATE contact SET name = 'Ada' WHERE account = ?", ada.account());
+        }));
+        // Which is nobody else's business.
+        EXPECT_TRUE(operations::set_alias(ben, ada.account(), "My boss").wait());
     }
 
     Forwarded forward(std::vector<std::string> messages, std::string comment = {}) {
@@ -58,14 +62,17 @@ TEST_F(ForwardingTest, FilesGoOnFromWhereTheyAre) {
     start_both();
     start(cleo);
     const auto content = content_of(300'000);
-    const auto file = send_file(ada, chat, content);
+    const auto message =
+        operations::send_file(ada, chat, {.content = content, .message = {.text = "My cat"}}).wait().value();
+    const auto file = views::message(ada, message)->file->id;
     ASSERT_TRUE(becomes(ben, file, FileState::Saved));
-    const auto message = *views::file(ben, file)->message;
     EXPECT_EQ(forward({message}).sent, 1);
     const auto copy = ben.find<std::string>("SELECT fileId FROM message WHERE conv = ?", cleos_chat).front();
     ASSERT_NE(copy, file);
     ASSERT_TRUE(becomes(cleo, copy, FileState::Saved));
     EXPECT_EQ(saved(cleo, copy), content);
+    EXPECT_THAT(cleo.find<std::string>("SELECT text || ' / ' || fwd FROM message"),
+                ElementsAre("My cat / Ada"));
 
     std::filesystem::remove(*views::file(ben, file)->saved_as);
     const auto missing = forward({message});

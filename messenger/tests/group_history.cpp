@@ -155,6 +155,21 @@ TEST_F(HistoryTest, ANewcomerAsksAnotherMemberToo) {
                 IsEmpty());
 }
 
+/// Whoever starts velmo anew asks the others for the newest messages.
+TEST_F(HistoryTest, WhatSomebodyDeletedForThemselvesStaysAway) {
+    start_all();
+    group = form_group({&ben});
+    talk(4);
+    for (const auto& message : ben.find<std::string>("SELECT id FROM message WHERE text LIKE 'text %'"))
+        ASSERT_TRUE(operations::delete_message(ben, message).wait());
+    const auto left = said(ben);
+    ben.open();
+    start(ben);
+    ben.expect<events::SyncProgressChanged>(
+        [](auto& event) { return event.stage == events::SyncProgressChanged::Stage::Done; });
+    EXPECT_EQ(said(ben), left);
+}
+
 TEST_F(HistoryTest, WhatBlockedPeopleSaidIsSkipped) {
     start_all();
     group = form_group({&ben});

@@ -237,6 +237,27 @@ TEST_F(IntakeMessagesTest, APoll) {
     EXPECT_EQ(message(no_poll.id)->type, MessageKind::Text);
 }
 
+TEST_F(IntakeMessagesTest, FilesThatCantBeThereLeaveNothing) {
+    const auto file = [&](std::string id, std::int64_t size) {
+        auto envelope = text(chat, "");
+        envelope.type = EnvelopeType::File;
+        envelope.file.emplace();
+        envelope.file->id = std::move(id);
+        envelope.file->size = size;
+        envelope.poll = PollSpec{.q = "Tea?", .opts = {"yes", "no"}, .multi = {}};
+        return envelope;
+    };
+    const auto largest = std::int64_t{1} << 40;
+    for (const auto& envelope :
+         {file("", 1), file("a.b", 1), file(std::string(65, 'x'), 1), file("large", largest + 1)})
+        take(ben, envelope);
+    EXPECT_EQ(count("message"), 0);
+    EXPECT_FALSE(conversation(chat)) << "an empty chat";
+    const auto usable = file("usable", largest);
+    take(ben, usable);
+    EXPECT_EQ(message(usable.id)->type, MessageKind::File);
+}
+
 TEST_F(IntakeMessagesTest, TextsOfAChatWithATimerExpire) {
     auto secret = ConversationRow::make("s:timed", ChatKind::Secret, ben.account, 1);
     secret.timer = 400LL * 24 * 60 * 60;

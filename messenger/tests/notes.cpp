@@ -266,7 +266,8 @@ TEST_F(NoteTest, CopiesDeleteWhatTheirWriterDeleted) {
     Field adas(ada, chat);
     adas.append(u"adas ");
     for (const std::u16string text : {u"milk ", u"milk tea ", u"tea ", u""}) {
-        leave_text(ben, text);
+        const bool has_adas = Field(ben, chat).text().contains(u"adas "); // if her answer was quick
+        leave_text(ben, (has_adas ? u"adas " : u"") + text);
         start(ben);
         EXPECT_TRUE(eventually([&] { return adas.text().size() == text.size() + 5; }))
             << textop::utf16_to_string(adas.text());

@@ -145,12 +145,12 @@ TEST_F(OutboxTest, LetsEverythingElsePassWhatIsTooLargeForSomebodyOffline) {
     auto photo = png();
     photo.resize(20'000);
     ASSERT_TRUE(operations::set_photo(ada, photo).wait());
-    ASSERT_TRUE(operations::set_name(ada, "Ada").wait()); // the photo's envelope has the old name
+    ASSERT_TRUE(operations::set_name(ada, "Ada").wait()); // also beside the photo
     ASSERT_TRUE(operations::edit_message(ada, first, {.text = "Hello!"}).wait());
     ASSERT_TRUE(operations::react(ada, first, "👍", true).wait());
     const auto last = write("still there?");
     EXPECT_TRUE(becomes(last, "sent"));
-    EXPECT_THAT(waiting(), ElementsAre("profile", "profile"));
+    EXPECT_THAT(waiting(), ElementsAre("profile"));
 
     start(ben);
     EXPECT_TRUE(empties());
@@ -288,21 +288,24 @@ TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
 
     start(ada);
     server->hooks().refuse("send", 1, "limit");
-    const auto refused_first = write_to_group();
-    EXPECT_EQ(ada.expect<events::Dropped>().message, refused_first);
-    EXPECT_TRUE(becomes(refused_first, "sent"));
+    EXPECT_TRUE(becomes(write_to_group(), "sent"));
     EXPECT_TRUE(empties()); // it goes once more
 
-    // The last copy fails, because its recipient is blocked: the others have the message.
+    // The last copy can't go, because its recipient is blocked: the others have the message.
     const auto last = cleo.account(); // she came last
     ASSERT_TRUE(operations::block(ada, last).wait());
-    const auto refused_last = write_to_group();
+    EXPECT_TRUE(becomes(write_to_group(), "sent"));
+    EXPECT_TRUE(empties());
+
+    // The user hears of a failure only when nobody gets it.
+    server->hooks().refuse("send", 1, "limit");
+    const auto lost = write_to_group();
     const auto dropped = ada.expect<events::Dropped>();
-    EXPECT_EQ(dropped.message, refused_last);
+    EXPECT_EQ(dropped.message, lost);
     EXPECT_EQ(dropped.recipient, last);
     EXPECT_EQ(dropped.reason, "no_key");
-    EXPECT_EQ(status(refused_last), "sent");
-    EXPECT_THAT(waiting(), IsEmpty());
+    EXPECT_EQ(status(lost), "failed");
+    EXPECT_THAT(waiting(), ElementsAre("text", "text"));
 }
 
 TEST_F(OutboxTest, AGroupMessageWaitsForThoseWhoAreOffline) {

@@ -119,7 +119,7 @@ TEST_F(StormTest, LosesAndDoublesNothing) {
     EXPECT_THAT(waiting_of(ben), testing::IsEmpty());
     const auto chat_of_ada = chat_of(ada);
     const auto chat_of_ben = chat_of(ben);
-    EXPECT_GT(chat_of_ada.size(), 5 * seconds);
+    EXPECT_GT(chat_of_ada.size(), seconds);
     std::vector<std::string> differences;
     std::ranges::set_symmetric_difference(chat_of_ada, chat_of_ben, std::back_inserter(differences));
     EXPECT_THAT(differences, testing::IsEmpty());

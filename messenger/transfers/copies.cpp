@@ -36,6 +36,8 @@ bool is_taken(const fs::path& path) { return files::exists(path).value_or(true);
 awaitable<Result<fs::path>> put_into(std::shared_ptr<MessengerState> state, content::Source source,
                                      fs::path folder, std::string name,
                                      std::function<Result<>(const fs::path&)> note) {
+    if (const auto made = files::create_private_folder(folder); !made)
+        co_return std::unexpected(failure(made.error()));
     name = sanitize_file_name(received_file_name(name));
     std::optional<FileReplacement> copy;
     for (int number = 0;; ++number) {

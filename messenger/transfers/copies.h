@@ -4,8 +4,8 @@
 /// Copies of a content in the user's folders: whole or not at all.
 namespace velmo::copies {
 
-/// Puts a copy into a folder, under the first name that is free: "photo.jpg", "photo 1.jpg", ... Each name is
-/// noted before the file appears there.
+/// Puts a copy into a folder, and makes that if it is missing. The copy gets the first name that is free:
+/// "photo.jpg", "photo 1.jpg", ... Each name is noted before the file appears there.
 awaitable<Result<std::filesystem::path>>
 put_into(std::shared_ptr<MessengerState> state, content::Source source, std::filesystem::path folder,
          std::string name, std::function<Result<>(const std::filesystem::path&)> note = {});

@@ -290,7 +290,7 @@ bool somebody_is_offline(MessengerState& state, const std::string& conversation)
     const auto others =
         state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::vector<AccountId>> {
             const auto chat = TRY(ConversationRow::get(db, conversation));
-            return chat ? recipients(db, *chat) : std::vector<AccountId>();
+            return chat ? readers(db, *chat) : std::vector<AccountId>();
         });
     return others && std::ranges::any_of(*others, [&](const AccountId& account) {
                return !state.presence.is_online(account);
@@ -377,13 +377,14 @@ awaitable<Result<std::string>> send(std::shared_ptr<MessengerState> state, std::
 }
 
 awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, std::string conversation,
-                                       FileRow file, std::string author, std::int64_t ts) {
+                                       FileRow file, Draft message, std::string author, std::int64_t ts) {
     const auto source = content::Source::find(file);
     if (!source)
         co_return std::unexpected(MessengerError::NotHere);
     NewFile copy{.row = std::move(file),
                  .read = [source = *source,
                           state = state.get()](std::uint32_t block) { return source.read(*state, block); },
+                 .message = std::move(message),
                  .author = std::move(author),
                  .ts = ts};
     auto& row = copy.row;

@@ -23,7 +23,7 @@ awaitable<Result<std::string>> send(std::shared_ptr<MessengerState> state, std::
 
 /// The same with the content of a file that is here, as a message that names its first author.
 awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, std::string conversation,
-                                       FileRow file, std::string author, std::int64_t ts);
+                                       FileRow file, Draft message, std::string author, std::int64_t ts);
 
 /// Goes on with the files that waited for the server, or that an interruption left.
 void go_on(MessengerState& state);

@@ -99,10 +99,8 @@ TEST_F(NetClientTest, LeavesAServerThatFellSilent) {
 
 TEST_F(NetClientTest, HearsAnAnswerThatIsQuickerThanItsOwnWriting) {
     auto settings = short_times();
-    settings.times.ping_every = 3s;
     settings.times.frame_answer = 1s;
     make_client(settings);
-    auto start = Clock::now();
     client->start();
     auto peer = server.accept_open();
     peer.log_in();
@@ -117,8 +115,9 @@ TEST_F(NetClientTest, HearsAnAnswerThatIsQuickerThanItsOwnWriting) {
     EXPECT_EQ(event(), "other answer");
     peer.read_bytes(size - 1);
 
-    EXPECT_EQ(peer.read().payload, R"({"t":"ping"})");
-    EXPECT_GE(Clock::now() - start, 3s) << "the client asked for an answer that it had";
+    std::this_thread::sleep_for(1500ms);
+    client->send({{"t", "small"}});
+    EXPECT_EQ(peer.read().payload, R"({"t":"small"})") << "the client asked for an answer that it had";
 }
 
 TEST_F(NetClientTest, LeavesAServerThatTakesNothing) {

@@ -115,6 +115,30 @@ TEST_F(FilesInTest, EmptyPiecesAreNotFree) {
     EXPECT_EQ(reports->expect<FileComplete>().file.id, "next");
 }
 
+/// Its sender doesn't hear of it, and sends the rest all the same.
+TEST_F(FilesInTest, TheRestOfAFailedFileIsInNobodysWay) {
+    const auto send = [&](std::uint8_t number, int pieces) {
+        for (int i = 0; i < pieces; ++i)
+            files->receive(piece(number, static_cast<std::uint8_t>(i), 300'000));
+    };
+    const auto announce = [&](std::int64_t number, std::string id, std::int64_t size) {
+        files->announce({number, std::move(id), "file", "name", "m", size, size});
+    };
+    files->announce(meta("failed", 4'194'304, 256));
+    send(8, 223); // as much as may wait before an announcement
+    send(7, 1);
+    EXPECT_EQ(reports->expect<FileFailed>().file, "failed");
+    announce(8, "waited", 1);
+    EXPECT_EQ(reports->expect<FileComplete>().file.id, "waited");
+
+    send(7, 256);
+    announce(9, "empty", 0);
+    EXPECT_EQ(reports->expect<FileComplete>().file.id, "empty");
+    announce(10, "next", 1);
+    files->receive(piece(10, 0));
+    EXPECT_EQ(reports->expect<FileComplete>().file.id, "next");
+}
+
 TEST_F(FilesInTest, NothingUnfinishedStays) {
     files->announce(meta("a", 16'385, 2));
     files->receive(piece(7, 0, FilesIn::piece_size));

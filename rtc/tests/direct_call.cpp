@@ -1,5 +1,7 @@
+#include "rtc/camera_feed.h"
 #include "rtc/signaling.h"
 #include "rtc/tests/caller.h"
+#include "rtc/tests/grey_camera.h"
 #include "rtc/tests/tunnel.h"
 
 #include <boost/asio/co_spawn.hpp>
@@ -62,6 +64,24 @@ TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
 
     ann.media.camera->stop();
     ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Camera && !video.on; });
+}
+
+TEST_F(CallTest, AScreenMayBeDark) {
+    std::string black(GreyCamera::size, '\x80');
+    for (std::size_t i = 0; i < black.size(); i += 2)
+        black[i] = 16;
+    const GreyCamera camera(V4L2_PIX_FMT_YUYV, 2 * GreyCamera::width, black);
+    Caller ann(pool, *server, room), ben(pool, *server, room);
+    const auto ann_id = ben.expect<PeerJoined>().peer;
+    ann.expect<PeerJoined>();
+    for (const auto& video : {ann.media.camera, ann.media.screen})
+        video->start(start_camera(*video, {}, {}).value());
+    ann.call->screen_changed({1280, 15});
+    EXPECT_EQ(ben.expect<PeerVideo>().kind, VideoKind::Screen);
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 480);
+    EXPECT_FALSE(ben.call->video(ann_id, VideoKind::Camera)); // as if it were off
+    for (const auto& video : {ann.media.camera, ann.media.screen})
+        video->stop(); // before the camera is gone
 }
 
 TEST_F(CallTest, SharedSoundHasAWayOfItsOwn) {

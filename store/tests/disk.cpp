@@ -82,7 +82,7 @@ TEST(Disk, LosesNothingWhenItIsFull) {
     });
 }
 
-TEST(Disk, SaysWhenAFolderMayNotBeWritten) {
+TEST(Disk, SaysWhenAnAccountMayNotBeWritten) {
     TemporaryFolder folder;
     auto account = folder.path() / "account";
     auto key = Secret<32>::random();
@@ -104,6 +104,11 @@ TEST(Disk, SaysWhenAFolderMayNotBeWritten) {
             ::chmod(account.c_str(), 0700);
             EXPECT_TRUE(Store::open(account / "velmo.db", key)) << state;
         }
+        // As a copy from a drive that can only be read.
+        ::chmod((account / "velmo.db").c_str(), 0400);
+        const auto store = Store::open(account / "velmo.db", key);
+        ASSERT_FALSE(store) << "nothing that is written would be kept";
+        EXPECT_TRUE(store.error().read_only()) << store.error().text();
     });
 }
 

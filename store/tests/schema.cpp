@@ -42,7 +42,7 @@ TEST(Schema, ArrivesAtTheSameTablesFromEveryVersion) {
         return std::ranges::count_if(expected, [&](const auto& item) { return item.starts_with(type); });
     };
     EXPECT_EQ(count("table "), 30);
-    EXPECT_EQ(count("index "), 30);
+    EXPECT_EQ(count("index "), 31);
     EXPECT_EQ(count("trigger "), 5);
 
     for (std::size_t version = 1; version <= migrations().size(); ++version) {

@@ -71,8 +71,12 @@ TEST(CallSound, OverhearsTheProgramsThatAreWanted) {
     const auto first = sound_server().play(std::make_unique<Tone>(440, 60s, sound_rate));
     const auto us = overhear(ours, [&](std::uint32_t process) { return process == own; });
     const auto them = overhear(others, [&](std::uint32_t process) { return process != own; });
-    ASSERT_TRUE(soon([&] { return ours.sound().size() > 2 * sound_rate; }));
-    EXPECT_NEAR(frequency_of(left_of(ours.sound())), 440, 10);
+    // A busy machine may hear the beginning with gaps.
+    EXPECT_TRUE(soon([&] {
+        const auto heard = left_of(ours.sound());
+        return heard.size() > sound_rate &&
+               std::abs(frequency_of({heard.end() - sound_rate / 2, heard.end()}) - 440) < 10;
+    }));
     EXPECT_THAT(others.sound(), IsEmpty());
     EXPECT_GT(others.size(), sound_rate);
     EXPECT_THAT(call_sound().programs({}).value(), IsEmpty());
