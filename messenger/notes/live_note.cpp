@@ -36,9 +36,9 @@ std::optional<std::string> session_of(const MessengerState& state) {
 
 } // namespace
 
-LiveNote::LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
+LiveNote::LiveNote(const std::shared_ptr<MessengerState>& state, std::string conversation, std::string pad,
                    const StoredNote& stored)
-    : conversation(std::move(conversation)), pad(std::move(pad)), m_state(std::move(state)),
+    : conversation(std::move(conversation)), pad(std::move(pad)), m_state(state),
       m_session(this->pad, stored.text, stored.common, stored.unsent, stored.readers) {}
 
 void LiveNote::join() {
@@ -255,7 +255,8 @@ std::vector<NotePerson> LiveNote::people() const {
 
 /// Frames go out under the lock, in the order in which they were made. Events don't: a window asks for the
 /// note when they come, and they only say that there is something to look at.
-void LiveNote::follow(MessengerState& state, Session::Outcome outcome, std::unique_lock<std::mutex> lock) {
+void LiveNote::follow(MessengerState& state, const Session::Outcome& outcome,
+                      std::unique_lock<std::mutex> lock) {
     send(state, outcome.frames);
     if (outcome.join == Session::Outcome::Join::Now)
         join(state);

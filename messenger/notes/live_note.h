@@ -21,7 +21,7 @@ namespace velmo::notes {
 /// held while these are used.
 class LiveNote : public std::enable_shared_from_this<LiveNote> {
 public:
-    LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
+    LiveNote(const std::shared_ptr<MessengerState>& state, std::string conversation, std::string pad,
              const StoredNote& stored);
 
     const std::string conversation;
@@ -51,7 +51,7 @@ public:
 private:
     friend class LiveNotes;
 
-    void follow(MessengerState& state, Session::Outcome outcome, std::unique_lock<std::mutex> lock);
+    void follow(MessengerState& state, const Session::Outcome& outcome, std::unique_lock<std::mutex> lock);
     void send(MessengerState& state, const Session::Frames& frames) const;
     void save_soon(MessengerState& state);
     static awaitable<void> save_after_pause(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);

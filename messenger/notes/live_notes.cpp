@@ -21,6 +21,7 @@ std::shared_ptr<LiveNote> LiveNotes::of(std::string_view conversation) const {
 std::vector<std::shared_ptr<LiveNote>> LiveNotes::all() const {
     std::lock_guard lock(m_lock);
     std::vector<std::shared_ptr<LiveNote>> notes;
+    notes.reserve(m_notes.size());
     for (const auto& [pad, note] : m_notes)
         notes.push_back(note);
     return notes;

@@ -13,8 +13,8 @@ namespace {
 class Reach {
 public:
     void begin_step() { m_rows.emplace_back(2 * m_rows.size() + 1); }
-    int& at(int step, int diagonal) { return m_rows[std::size_t(step)][std::size_t(diagonal + step)]; }
-    int at(int step, int diagonal) const { return m_rows[std::size_t(step)][std::size_t(diagonal + step)]; }
+    int& at(int step, int diagonal) { return m_rows[step][diagonal + step]; }
+    int at(int step, int diagonal) const { return m_rows[step][diagonal + step]; }
     /// Whether the step to this diagonal leaves out a column, not a row: from where it gets further.
     bool leaves_out_column(int step, int diagonal) const {
         return diagonal == -step ||
@@ -156,7 +156,7 @@ void Matching::match_step_by_step(const Part& part) {
             while (is_same(row, row - diagonal))
                 ++row;
             reach.at(step, diagonal) = row;
-            if (!may_look(std::size_t(row - start + 1)))
+            if (!may_look(row - start + 1))
                 return;
             if (row >= rows && row - diagonal >= columns)
                 return match_back(part, reach, step, diagonal);
