@@ -97,7 +97,6 @@ Q_SIGNALS:
     void folderWanted();
 
 private:
-    void send_file(const QUrl& file);
     void keep(const QString& id, std::optional<std::filesystem::path> folder);
     CallLine line_of(const events::CallChat& line) const;
     void describe(CallLine& line, const CallFile* file) const;

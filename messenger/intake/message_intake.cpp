@@ -126,6 +126,7 @@ awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
         const auto outcome = try_to_store(part, merges);
         if (outcome == Outcome::AfterMerging) {
             co_await on(m_state->workers, [&merges] { return merges.run(), true; });
+            together = 1; // The others needn't be taken in anew for each.
             continue;
         }
         if (outcome != Outcome::Stored && part.size() > 1) {
