@@ -41,11 +41,14 @@ void CallTask::write(const std::string& text) {
 }
 
 void CallTask::open(CallFile file) {
-    auto sent = [tell = later_report(), own = m_own_id](const CallFile& file) {
-        tell(call_report::FileComplete{own, file});
+    auto end = [tell = later_report(), own = m_own_id](const CallFile& file, bool arrived) {
+        if (arrived)
+            tell(call_report::FileComplete{own, file});
+        else
+            tell(call_report::FileFailed{own, file.id});
     };
-    boost::asio::post(m_opening, [self = shared_from_this(), file = std::move(file), sent = std::move(sent)] {
-        self->post([file, opened = SentFile::open(file, sent)](CallTask& task) mutable {
+    boost::asio::post(m_opening, [self = shared_from_this(), file = std::move(file), end = std::move(end)] {
+        self->post([file, opened = SentFile::open(file, end)](CallTask& task) mutable {
             if (opened)
                 task.send_file(std::move(opened));
             else
@@ -81,12 +84,13 @@ void CallTask::set_volume(const std::string& peer, bool music, double volume) {
     music ? set(m_music_in) : set(m_peers);
 }
 
-/// Whoever had closed our last screen sees the next one again.
+/// Whoever had closed our last screen sees the next one again. Another quality is no other screen.
 void CallTask::screen_changed(const ScreenQuality& quality) {
     m_setup.quality = quality;
     const bool on = m_setup.media.screen->is_on();
+    const bool goes_on = std::exchange(m_shares_screen, on) && on;
     for (auto& [peer, link] : m_peers) {
-        link.closed_screen = false;
+        link.closed_screen &= goes_on;
         if (on)
             apply_screen(link);
     }

@@ -165,6 +165,7 @@ private:
         m_volumes; ///< by peer, and whether it is for what they share
 
     CallVideos m_videos;
+    bool m_shares_screen = false; ///< as the others were last told
 
     CallStats m_stats;
 

@@ -222,12 +222,15 @@ private:
             m_state = Running;
             m_changed.notify_all();
         }
-        while (!stop.stop_requested()) {
+        constexpr int most_lost = 100;
+        for (int lost = 0; !stop.stop_requested();) {
             const int error = (*stream)->next([&](const CameraFrame& frame) {
                 if (const auto planes = planes_of(frame); planes && !stop.stop_requested())
                     m_track->push(planes);
             });
-            if (error != 0 && error != EAGAIN && error != EIO) { // EIO: one picture was lost
+            // EIO: one picture was lost, or the camera has given up and says so without a pause.
+            lost = error == EIO ? lost + 1 : 0;
+            if (error != 0 && error != EAGAIN && (error != EIO || lost >= most_lost)) {
                 log::warn(log_target, "camera: {}; stopped", camera_error(error));
                 return camera_error(error);
             }

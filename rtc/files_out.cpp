@@ -15,11 +15,11 @@ constexpr std::size_t most_waiting = 1 << 20;
 
 } // namespace
 
-std::shared_ptr<SentFile> SentFile::open(CallFile file, std::function<void(const CallFile&)> sent) {
+std::shared_ptr<SentFile> SentFile::open(CallFile file, Ended ended) {
     File content(std::fopen(file.path.c_str(), "rbe"));
-    return content
-               ? std::shared_ptr<SentFile>(new SentFile(std::move(file), std::move(content), std::move(sent)))
-               : nullptr;
+    return content ? std::shared_ptr<SentFile>(
+                         new SentFile(std::move(file), std::move(content), std::move(ended)))
+                   : nullptr;
 }
 
 std::uint32_t SentFile::piece_count() const {
@@ -69,6 +69,8 @@ void FilesOut::pump() {
             }
             log::warn("velmo_rtc::call", "call: a file to send got shorter, or can't be read any more");
             m_failed(file->file());
+        } else {
+            file->note_arrival();
         }
         m_queue.pop_front();
     }

@@ -2,6 +2,7 @@
 #include "rtc/files_in.h"
 #include "rtc/peer_link.h"
 
+#include <atomic>
 #include <deque>
 
 namespace velmo::rtc {
@@ -10,24 +11,29 @@ namespace velmo::rtc {
 /// slow work.
 class SentFile {
 public:
-    /// SENT hears when nobody waits for more of it. Null when it can't be read.
-    static std::shared_ptr<SentFile> open(CallFile file, std::function<void(const CallFile&)> sent);
+    /// ENDED hears when nobody waits for more of it, and whether anybody was sent all of it. Null when it
+    /// can't be read.
+    using Ended = std::function<void(const CallFile&, bool arrived)>;
+    static std::shared_ptr<SentFile> open(CallFile file, Ended ended);
     SentFile(const SentFile&) = delete;
     SentFile& operator=(const SentFile&) = delete;
-    ~SentFile() { m_sent(m_file); }
+    ~SentFile() { m_ended(m_file, m_has_arrived); }
 
     const CallFile& file() const { return m_file; }
     std::uint32_t piece_count() const;
     /// None when it can't be read as far as its size says.
     std::optional<Bytes> piece(std::uint8_t number, std::uint32_t index) const;
+    /// Somebody was sent the last piece.
+    void note_arrival() { m_has_arrived = true; }
 
 private:
-    SentFile(CallFile file, File content, std::function<void(const CallFile&)> sent)
-        : m_file(std::move(file)), m_content(std::move(content)), m_sent(std::move(sent)) {}
+    SentFile(CallFile file, File content, Ended ended)
+        : m_file(std::move(file)), m_content(std::move(content)), m_ended(std::move(ended)) {}
 
     const CallFile m_file;
     const File m_content;
-    const std::function<void(const CallFile&)> m_sent;
+    const Ended m_ended;
+    std::atomic<bool> m_has_arrived = false;
 };
 
 /// The files on their way to one person, one after the other, as fast as the line takes them.

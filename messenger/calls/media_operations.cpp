@@ -121,13 +121,18 @@ SharedSound sound_of_program(std::uint32_t process) {
     return sound_of(process, found == programs.end() ? std::string() : found->name);
 }
 
-/// That of the window that is shared, or else everything but velmo's own.
-SharedSound sound_beside(const std::optional<std::string>& screen) {
-    const auto owner = screen ? rtc::process_of_window(*screen) : std::nullopt;
-    if (const auto program = owner ? program_of(*owner) : std::filesystem::path(); !program.empty())
-        return sound_of(*owner, program.stem());
+/// That of the window that is shared, or else everything but velmo's own. Whoever wants the others to hear
+/// one program never shares all that they listen to.
+Result<SharedSound> sound_beside(const std::optional<std::string>& screen) {
+    if (screen && screen->starts_with("window:")) {
+        const auto owner = rtc::process_of_window(*screen);
+        if (const auto program = owner ? program_of(*owner) : std::filesystem::path(); !program.empty())
+            return sound_of(*owner, program.stem());
+        return std::unexpected(
+            MessengerError(MessengerError::Unsupported, "the window doesn't say whose it is"));
+    }
     const auto own = static_cast<std::uint32_t>(::getpid());
-    return {[own](std::uint32_t other) { return !belongs_to(other, own); }};
+    return SharedSound{[own](std::uint32_t other) { return !belongs_to(other, own); }};
 }
 
 awaitable<Result<>> share_sound(std::shared_ptr<MessengerState> state, std::optional<std::uint32_t> process) {
@@ -136,10 +141,16 @@ awaitable<Result<>> share_sound(std::shared_ptr<MessengerState> state, std::opti
         co_return std::unexpected(MessengerError::NoCall);
     SharedSound shared{.is_wanted = {}, .app = "Test tone"};
     if (!test_tone()) {
-        const auto screen = state->calls->with(
-            [](Table& table) { return table.current ? table.current->shown.shared_screen : std::nullopt; });
-        shared = co_await on(state->workers,
-                             [&] { return process ? sound_of_program(*process) : sound_beside(screen); });
+        const auto screen = state->calls->with([&](Table& table) {
+            return table.current && media->is_on(Medium::Screen) ? table.current->shown.shared_screen
+                                                                 : std::nullopt;
+        });
+        auto found = co_await on(state->workers, [&]() -> Result<SharedSound> {
+            return process ? sound_of_program(*process) : sound_beside(screen);
+        });
+        if (!found)
+            co_return std::unexpected(found.error());
+        shared = std::move(*found);
     }
     if (const auto started = co_await media->start_sound(std::move(shared.is_wanted)); !started)
         co_return started;

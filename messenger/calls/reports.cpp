@@ -249,7 +249,10 @@ private:
     }
     void tell_changed() { tell<events::CallChanged>(); }
 
+    /// What is told twice stands there once: the window knows its lines by their ids.
     void add_line(events::CallChat line) {
+        if (std::ranges::find(m_call.chat, line.id, &events::CallChat::id) != m_call.chat.end())
+            return;
         if (m_call.chat.size() >= most_lines)
             m_call.chat.erase(m_call.chat.begin());
         events.emplace_back(m_call.chat.emplace_back(std::move(line)));

@@ -92,6 +92,10 @@ TEST_F(CallFilesTest, AreSafeFromOthersInTheCall) {
     EXPECT_TRUE(is_complete());
     EXPECT_EQ(views::call_files(ben).at(0).name, "notes.txt");
 
+    // The window has one line for each id.
+    take(rtc::call_report::Chat{"thief", id, "Hi", 1});
+    EXPECT_EQ(views::call_chat(ben).size(), 1);
+
     // Nor does anybody fill the memory with what is kept of each.
     const std::string endless(10'000, 'x');
     take(rtc::call_report::Chat{"thief", endless, "Hi", 1});

@@ -1,6 +1,7 @@
 #include "platform/sound/call_sound.h"
 
 #include "core/base64url.h"
+#include "messenger/calls/own_media.h"
 #include "messenger/tests/call_test.h"
 #include "messenger/tests/group_test.h"
 #include "platform/sound/tests/recording.h"
@@ -134,6 +135,24 @@ TEST_F(ChatTest, NobodyIsRecordedWhoIsMuted) {
     }
     ASSERT_TRUE(operations::leave_call(ada).wait());
     EXPECT_TRUE(soon([&] { return !sound.is_recording(); }));
+}
+
+TEST_F(ChatTest, BesideAWindowNothingElseIsHeard) {
+    const TestSoundServer sound;
+    ASSERT_TRUE(operations::start_call(ada, chat).wait());
+    const auto media = ada->state().calls->with([](calls::Table& table) {
+        table.current->shown.shared_screen = "window:12345678"; // there is none
+        return table.current->media;
+    });
+    auto& screen = *media->tracks.screen;
+    screen.start(rtc::start_test_pattern(screen, 64, 36, 5));
+    EXPECT_EQ(operations::share_sound(ada).wait().error().kind(), MessengerError::Unsupported);
+    EXPECT_FALSE(views::call(ada)->sound);
+
+    // One that was shared before doesn't count.
+    screen.stop();
+    EXPECT_TRUE(operations::share_sound(ada).wait());
+    EXPECT_TRUE(views::call(ada)->sound);
 }
 
 TEST_F(ChatTest, ALostCameraIsTold) {

@@ -15,7 +15,11 @@ std::string content_of(const fs::path& path) {
 }
 
 TEST_F(CallTest, FilesGoToEverybodyInTheirOrder) {
-    Caller ann(pool, *server, room), ben(pool, *server, room);
+    Caller ann(pool, *server, room);
+    std::ofstream(folder.path() / "early") << "content";
+    ann.call->send_file({"early", "file", "n", "m", folder.path() / "early", 7});
+    EXPECT_EQ(ann.expect<FileFailed>().file, "early") << "nobody is there yet";
+    Caller ben(pool, *server, room);
     ann.expect<PeerJoined>();
     ben.expect<PeerJoined>();
     std::vector<std::string> contents;

@@ -63,6 +63,10 @@ TEST(CameraFeed, ShowsWhatTheCameraSeesUntilItIsUnplugged) {
     camera.refusal = ENODEV;
     ASSERT_TRUE(soon([&] { return video.failure().has_value(); }));
     EXPECT_EQ(video.failure(), "The camera was unplugged.");
+    camera.refusal = 0;
+    video.start(start_camera(video, {}, {}).value());
+    camera.refusal = EIO;
+    EXPECT_TRUE(soon([&] { return video.failure().has_value(); })) << "it gives no more pictures";
     camera.refusal = EBUSY;
     EXPECT_EQ(start_camera(video, {}, {}).error(), "camera: Another app is using the camera.");
 }

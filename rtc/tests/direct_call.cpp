@@ -60,6 +60,8 @@ TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
     EXPECT_EQ(ann.expect<PeerWatch>().peer, ben_id);
     ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Screen && !video.on; });
     colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360); // the last picture stays
+    ann.call->screen_changed({1920, 15});
+    EXPECT_TRUE(stats(ann)[ben_id].closed) << "another quality doesn't open it again";
     ben.call->watch(ann_id, true);
     ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Screen && video.on; });
 
