@@ -68,6 +68,12 @@ const cricket::ContentInfo* section(const webrtc::SessionDescriptionInterface* d
     return &description->description()->contents()[index];
 }
 
+/// Listens to channels that nobody asked for. Unheard, each could fill 16 MB of the memory.
+struct Nobody final : webrtc::DataChannelObserver {
+    void OnStateChange() override {}
+    void OnMessage(const webrtc::DataBuffer&) override {}
+};
+
 using Transceivers = std::vector<::rtc::scoped_refptr<webrtc::RtpTransceiverInterface>>;
 
 /// Whether it has a form for a video that we send, and makes sense of all its numbers.
@@ -274,6 +280,11 @@ void Connection::add_candidate(const IceCandidate& candidate) {
                                           log::debug(target, "candidate: {}", refused.message());
                                       Library::get().post([kept] {});
                                   });
+}
+
+void Connection::OnDataChannel(::rtc::scoped_refptr<webrtc::DataChannelInterface> channel) {
+    static auto& nobody = *new Nobody; // outlives the library's thread
+    channel->RegisterObserver(&nobody);
 }
 
 void Connection::OnIceCandidate(const webrtc::IceCandidateInterface* candidate) {

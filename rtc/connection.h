@@ -60,7 +60,7 @@ private:
     void take_into_use(webrtc::SdpType type, std::unique_ptr<webrtc::SessionDescriptionInterface> made);
 
     void OnSignalingChange(webrtc::PeerConnectionInterface::SignalingState) override {}
-    void OnDataChannel(::rtc::scoped_refptr<webrtc::DataChannelInterface>) override {}
+    void OnDataChannel(::rtc::scoped_refptr<webrtc::DataChannelInterface> channel) override;
     void OnIceGatheringChange(webrtc::PeerConnectionInterface::IceGatheringState) override {}
     void OnIceCandidate(const webrtc::IceCandidateInterface* candidate) override;
 
