@@ -167,8 +167,10 @@ Operation<> leave_voice_channel(Messenger& messenger);
 Operation<> write_in_call(Messenger& messenger, std::string text);
 /// Sends a file to everybody in a direct call. TooBig above 200 MiB.
 Operation<> send_call_file(Messenger& messenger, std::filesystem::path file);
-/// Keeps a received file where files of its sender go, and gives its path.
-Operation<std::filesystem::path> save_call_file(Messenger& messenger, std::string file);
+/// Keeps a received file in a folder, and gives its path. Without a folder it goes where files of its sender
+/// go.
+Operation<std::filesystem::path> save_call_file(Messenger& messenger, std::string file,
+                                                std::optional<std::filesystem::path> folder = {});
 
 // For the host of a call through the server. Others get NotAllowed.
 

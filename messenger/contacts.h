@@ -28,6 +28,12 @@ struct Person {
     std::optional<PeerStatus> status;
 };
 
+enum class OneTimeLink {
+    Open, ///< it still admits somebody
+    Used,
+    RanOut,
+};
+
 namespace views {
 
 /// Active contacts by name, requests with the newest first, others with the oldest first.
@@ -45,8 +51,8 @@ std::optional<PeerStatus> status_of(const Messenger& messenger, std::string_view
 
 /// The link by which others find the user; none when the account's data can't be read.
 std::optional<std::string> own_contact_link(const Messenger& messenger);
-/// Whether a link of operations::new_one_time_link still admits somebody.
-bool one_time_link_open(const Messenger& messenger, std::string_view link);
+/// How it stands with a link of operations::new_one_time_link.
+OneTimeLink one_time_link(const Messenger& messenger, std::string_view link);
 
 } // namespace views
 

@@ -99,6 +99,7 @@ std::unique_ptr<Subscription> Messenger::subscribe(std::function<void()> bell) c
     return std::make_unique<Subscription>(m_state->events(), std::move(bell));
 }
 
+Messenger::Profile Messenger::profile() const { return m_state->profile; }
 const AccountId& Messenger::account() const { return m_state->account(); }
 LinkState Messenger::link_state() const { return m_state->net.link_state(); }
 std::optional<AccountLimits> Messenger::limits() const { return m_state->net.limits(); }

@@ -29,7 +29,7 @@ enum class LinkState : std::uint8_t;
 class Messenger {
 public:
     /// A second account can hide behind a PIN of its own. In calls it neither shows the user's name nor asks
-    /// for the server's limits.
+    /// for the server's limits, and no file goes from it to the disk unless the user says where to.
     enum class Profile : std::uint8_t { Main, Secret };
 
     /// Opens the account in the store, and makes a new one in an empty store. Takes some milliseconds on the
@@ -57,6 +57,7 @@ public:
     /// Receives every event from now on.
     std::unique_ptr<Subscription> subscribe(std::function<void()> bell = {}) const;
 
+    Profile profile() const;
     const AccountId& account() const;
     LinkState link_state() const;
     /// As the server last reported them; none while offline.

@@ -63,7 +63,8 @@ RowLayout {
         objectName: "call-file-save-" + card.item.file
         visible: card.item.step === CallChat.Arrived
         text: "Save"
-        tip: card.item.account === "" ? `Save to Downloads › ${card.chat.folder}`
+        tip: card.chat.asksForFolder ? "Save to a folder that you choose"
+            : card.item.account === "" ? `Save to Downloads › ${card.chat.folder}`
             : `Save to Downloads › ${card.chat.folder} › ${card.sender}; or always save theirs, as they come`
         Accessible.description: card.item.text
         onClicked: card.chat.save(card.item.file)
@@ -71,7 +72,7 @@ RowLayout {
     IconButton {
         id: always
         objectName: "call-file-always-" + card.item.file
-        visible: card.item.step === CallChat.Arrived && card.item.account !== ""
+        visible: card.item.step === CallChat.Arrived && card.item.account !== "" && !card.chat.asksForFolder
         text: "More ways to save"
         symbol: "chevron-down"
         size: 22

@@ -67,6 +67,23 @@ FocusScope {
         acceptLabel: "Send"
         onPicked: files => place.call.chat.sendFiles(files)
     }
+    // Where a file from the call's chat goes.
+    Loader {
+        id: folder
+
+        Connections {
+            target: place.call.chat
+            function onFolderWanted() {
+                if (!folder.item)
+                    folder.setSource("FolderChoice.qml", { inWindow: place.home.scripted, acceptLabel: "Save" });
+                folder.item.open();
+            }
+        }
+        Connections {
+            target: folder.item
+            function onAccepted() { place.call.chat.saveInto(folder.item.selectedFolder); }
+        }
+    }
     Connections {
         target: screen
         function onFilesWanted() { files.open(); }

@@ -9,7 +9,8 @@ Menu {
     required property RunningCall call
     // A CallTile.
     required property var item
-    readonly property bool known: item.account !== ""
+    // Their files can be saved as they come.
+    readonly property bool savable: item.account !== "" && !call.chat.asksForFolder
     readonly property bool removable: call.state.host
     property bool saves: false
 
@@ -102,11 +103,11 @@ Menu {
         onTriggered: menu.call.setVolume(menu.item.peer, 1)
     }
     MenuSeparator {
-        visible: menu.known || menu.removable
+        visible: menu.savable || menu.removable
     }
     MenuItem {
         objectName: "save-their-files"
-        visible: menu.known
+        visible: menu.savable
         text: "Save Their Files Automatically"
         symbol: menu.saves ? "check" : ""
         onTriggered: menu.call.saveFilesOf(menu.item.account, !menu.saves)

@@ -128,20 +128,20 @@ void CallChat::send() {
               });
 }
 
+/// One after the other: several at once would overtake each other.
 void CallChat::sendFiles(const QList<QUrl>& files) {
-    for (const QUrl& file : files)
-        send_file(file);
-}
-
-void CallChat::send_file(const QUrl& file) {
-    const QString path = file.toLocalFile();
+    if (files.isEmpty())
+        return;
+    const QString path = files.first().toLocalFile();
+    const QList<QUrl> others = files.sliced(1);
     const QString name = in_its_own_direction(shown_file_name(QFileInfo(path).fileName()));
     if (QFileInfo(path).isDir()) {
         Q_EMIT told(name + " is a folder: send folders in a chat.");
-        return;
+        return sendFiles(others);
     }
     when_done(operations::send_call_file(m_app->messenger(), path.toStdString()), this,
-              [this, name](const Result<>& sent) {
+              [this, name, others](const Result<>& sent) {
+                  sendFiles(others);
                   if (sent)
                       return;
                   log::warn("velmo::call", "call file: {}", sent.error().message());
@@ -152,10 +152,19 @@ void CallChat::send_file(const QUrl& file) {
 }
 
 void CallChat::save(const QString& id) {
+    if (!asks_for_folder())
+        return keep(id, {});
+    m_kept = id;
+    Q_EMIT folderWanted();
+}
+
+void CallChat::saveInto(const QUrl& folder) { keep(m_kept, folder.toLocalFile().toStdString()); }
+
+void CallChat::keep(const QString& id, std::optional<std::filesystem::path> folder) {
     const CallFile* saved = file(id.toStdString());
     const QString name =
         saved ? in_its_own_direction(shown_file_name(QString::fromStdString(saved->name))) : QString();
-    when_done(operations::save_call_file(m_app->messenger(), id.toStdString()), this,
+    when_done(operations::save_call_file(m_app->messenger(), id.toStdString(), std::move(folder)), this,
               [this, name](const Result<std::filesystem::path>& path) {
                   if (!path) {
                       log::warn("velmo::call", "save call file: {}", path.error().message());

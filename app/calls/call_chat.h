@@ -54,6 +54,8 @@ class CallChat : public QObject {
     Q_PROPERTY(bool sending READ sending NOTIFY changed)
     /// Where saved files go, in a word.
     Q_PROPERTY(QString folder READ folder NOTIFY changed)
+    /// In a secret account no file is saved by itself, or where the user didn't say.
+    Q_PROPERTY(bool asksForFolder READ asks_for_folder CONSTANT)
 
 public:
     /// How far a file of somebody else is.
@@ -70,6 +72,7 @@ public:
     int unread() const { return m_unread; }
     bool sending() const { return m_sending; }
     QString folder() const;
+    bool asks_for_folder() const { return m_app->is_secret(); }
 
     /// By which the people in the call are called.
     void show_names(const Call& call);
@@ -77,10 +80,12 @@ public:
 
     Q_INVOKABLE void send();
     Q_INVOKABLE void sendFiles(const QList<QUrl>& files);
-    /// Keeps a file that has arrived, and shows it in its folder.
+    /// Keeps a file that has arrived, and shows it in its folder. May ask for that first.
     Q_INVOKABLE void save(const QString& file);
     /// The same, and with all that they send from now on.
     Q_INVOKABLE void alwaysSave(const QString& file);
+    /// Goes on with save(), once the user has said where to.
+    Q_INVOKABLE void saveInto(const QUrl& folder);
     Q_INVOKABLE void showInFolder(const QString& file);
 
 Q_SIGNALS:
@@ -88,9 +93,11 @@ Q_SIGNALS:
     void draftChanged();
     /// One short line for the user.
     void told(const QString& text);
+    /// For save().
+    void folderWanted();
 
 private:
-    void send_file(const QUrl& file);
+    void keep(const QString& id, std::optional<std::filesystem::path> folder);
     CallLine line_of(const events::CallChat& line) const;
     void describe(CallLine& line, const CallFile* file) const;
     const CallFile* file(const std::string& id) const;
@@ -102,6 +109,7 @@ private:
     std::vector<CallFile> m_files;
     std::vector<CallMember> m_people;
     std::set<std::string> m_told; ///< files of which the user knows that they don't come
+    QString m_kept;               ///< the file that waits for its folder
     QString m_draft;
     std::size_t m_seen = 0;
     int m_unread = 0;

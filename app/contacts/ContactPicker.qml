@@ -115,6 +115,7 @@ ListPage {
         app: picker.app
         who: People.Contacts
         without: picker.without
+        onGone: account => picks.drop(account)
     }
     readonly property Picks picks: Picks {
         id: picks

@@ -106,7 +106,7 @@ Page {
         }
     }
     Section {
-        visible: info.account !== "" && !info.secret
+        visible: info.account !== "" && !info.secret && !page.home.app.secret
         heading: "Files"
         footnote: `Into ${info.filesFolder} › ${Texts.inSentence(info.title)} as they arrive. Their folder is renamed when their name changes. Secret chats keep their files inside the app.`
 

@@ -49,8 +49,8 @@ void ContactAdding::add() {
     if (is_blank())
         return;
     when_done(operations::add_contact(m_app->messenger(), m_text.trimmed().toStdString()), this,
-              [this](const Result<Person>& added) {
-                  if (added) {
+              [this, text = m_text](const Result<Person>& added) {
+                  if (added && m_text == text) { // or the next one stands there already
                       m_text.clear();
                       Q_EMIT textChanged();
                   }

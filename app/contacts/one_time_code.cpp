@@ -19,17 +19,20 @@ void OneTimeCode::componentComplete() {
 }
 
 void OneTimeCode::check() {
-    constexpr auto valid = 10min;
-    constexpr auto replaced = 9min;
     if (m_link.isEmpty())
         return renew();
-    const auto age = std::chrono::milliseconds(m_age.elapsed());
-    const bool open = views::one_time_link_open(m_app->messenger(), m_link.toStdString());
-    if (open && age < replaced)
-        return;
-    if (!open)
-        m_note = age < valid ? "The last code was used. This is a new one."
-                             : "The last code ran out. This is a new one.";
+    switch (views::one_time_link(m_app->messenger(), m_link.toStdString())) {
+    case OneTimeLink::Open:
+        if (!m_age.hasExpired(std::chrono::milliseconds(9min).count()))
+            return;
+        break;
+    case OneTimeLink::Used:
+        m_note = "The last code was used. This is a new one.";
+        break;
+    case OneTimeLink::RanOut: // while the PC slept, say
+        m_note = "The last code ran out. This is a new one.";
+        break;
+    }
     renew();
 }
 

@@ -9,6 +9,7 @@
 #include <iterator>
 #include <map>
 #include <ranges>
+#include <set>
 
 namespace velmo {
 namespace {
@@ -115,8 +116,14 @@ void People::read() {
     for (Person& person : people)
         by_name.emplace(text::lower(person.display_name), std::move(person));
     std::ranges::move(by_name | std::views::values, people.begin());
-    m_people = std::move(people);
+    const auto before = std::exchange(m_people, std::move(people));
     show();
+    std::set<std::string_view> listed;
+    for (const Person& person : m_people)
+        listed.insert(person.account);
+    for (const Person& person : before)
+        if (!listed.contains(person.account))
+            Q_EMIT gone(QString::fromStdString(person.account));
 }
 
 void People::show() { m_rows.show(m_who == Waiting ? rows_of_requests() : rows_of_contacts()); }

@@ -74,6 +74,8 @@ public:
 
 Q_SIGNALS:
     void leavesOutChanged();
+    /// Somebody isn't in the list any more.
+    void gone(const QString& account);
 
 private:
     void classBegin() override {}

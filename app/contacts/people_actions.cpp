@@ -7,6 +7,18 @@
 #include "platform/desktop/opening.h"
 
 namespace velmo {
+namespace {
+
+/// Also when the page that asked for it is gone by then.
+void decline_invitation(Home& home, const QString& group) {
+    when_done(operations::decline_invite(home.app()->messenger(), group.toStdString()), &home,
+              [&home](const Result<>& declined) {
+                  if (!declined)
+                      home.showNotice("Couldn't decline the invitation.");
+              });
+}
+
+} // namespace
 
 void PeopleActions::accept(const QString& account) {
     run(operations::accept_request(messenger(), account.toStdString()), "Couldn't accept the request.",
@@ -40,15 +52,18 @@ void PeopleActions::join(const QString& group) {
         [this, group] { m_home->openChat(group); });
 }
 
-void PeopleActions::declineInvitation(const QString& group) {
-    run(operations::decline_invite(messenger(), group.toStdString()), "Couldn't decline the invitation.");
-}
+void PeopleActions::declineInvitation(const QString& group) { decline_invitation(*m_home, group); }
 
 void PeopleActions::blockInviter(const QString& inviter, const QString& group) {
     if (inviter.isEmpty())
         return declineInvitation(group);
-    run(operations::block(messenger(), inviter.toStdString()), "Couldn't block them.",
-        [this, group] { declineInvitation(group); });
+    when_done(operations::block(messenger(), inviter.toStdString()), m_home,
+              [home = m_home, group](const Result<>& blocked) {
+                  if (blocked)
+                      decline_invitation(*home, group);
+                  else
+                      home->showNotice("Couldn't block them.");
+              });
 }
 
 void PeopleActions::saveFiles(const QString& account, bool on) {

@@ -8,4 +8,9 @@ void Picks::toggle(const QString& account) {
     Q_EMIT changed();
 }
 
+void Picks::drop(const QString& account) {
+    if (m_accounts.removeOne(account))
+        Q_EMIT changed();
+}
+
 } // namespace velmo

@@ -22,6 +22,8 @@ public:
 
     /// Picks somebody, unless there are enough, or lets them go.
     Q_INVOKABLE void toggle(const QString& account);
+    /// For somebody who can't be picked any more.
+    Q_INVOKABLE void drop(const QString& account);
 
 Q_SIGNALS:
     void changed();

@@ -55,17 +55,21 @@ void FileActions::show_in_folder(const std::string& file) {
 
 /// In the place where it was saved, or else in a new one. Looking there may take long on a drive in the
 /// network.
-void FileActions::when_on_disk(const std::string& id, std::function<void(const Path&)> then) {
+void FileActions::when_on_disk(const std::string& id, Then then) {
     const auto details = views::file(m_app->messenger(), id);
-    const auto saved = details ? details->saved_as.value_or(Path()) : Path();
-    off_window_thread([self = QPointer(this), id, saved, then = std::move(then)] {
+    if (!details)
+        return Q_EMIT notOpened();
+    const auto saved = details->saved_as.value_or(m_app->is_secret() ? m_places[id] : Path());
+    off_window_thread([self = QPointer(this), id, name = details->file.name, saved, then = std::move(then)] {
         std::error_code unreadable;
         const bool is_there = !saved.empty() && fs::exists(saved, unreadable);
-        on_window_thread([self, id, saved, then, is_there] {
+        on_window_thread([self, id, name, saved, then, is_there] {
             if (!self)
                 return;
             if (is_there)
                 return then(saved);
+            if (self->m_app->is_secret())
+                return self->ask_for_place(id, name, then);
             when_done(operations::export_file(self->m_app->messenger(), id), self,
                       [self, then](const Result<Path>& path) {
                           if (path)
@@ -77,17 +81,20 @@ void FileActions::when_on_disk(const std::string& id, std::function<void(const P
     });
 }
 
-void FileActions::saveAs(const ChatFile& file) {
-    m_kept = file.view().id;
+void FileActions::saveAs(const ChatFile& file) { ask_for_place(file.view().id, file.view().name, {}); }
+
+void FileActions::ask_for_place(const std::string& id, const std::string& name, Then then) {
+    m_kept = id;
+    m_then = std::move(then);
     const auto folder = views::downloads_folder(m_app->messenger());
-    const auto name = numbered_name(sanitize_file_name(file.name().toStdString()));
-    off_window_thread([self = QPointer(this), id = m_kept, folder, name] {
+    const auto suggestion = folder / numbered_name(sanitize_file_name(shown_file_name(name)));
+    off_window_thread([self = QPointer(this), id, folder, suggestion] {
         // A dialog shows another one in the place of one that is missing.
         std::error_code error;
         fs::create_directories(folder, error);
         if (error)
             log::warn("velmo::files", "can't make the folder for downloads: {}", error.message());
-        on_window_thread([self, id, place = QUrl::fromLocalFile(text_of_path(folder / name))] {
+        on_window_thread([self, id, place = QUrl::fromLocalFile(text_of_path(suggestion))] {
             if (self && self->m_kept == id)
                 Q_EMIT self->placeWanted(place);
         });
@@ -95,8 +102,16 @@ void FileActions::saveAs(const ChatFile& file) {
 }
 
 void FileActions::saveTo(const QUrl& place) {
-    when_done(operations::save_file_as(m_app->messenger(), m_kept, place.toLocalFile().toStdString()), this,
-              [this](const Result<>& result) { Q_EMIT saved(result.has_value()); });
+    const Path path = place.toLocalFile().toStdString();
+    when_done(operations::save_file_as(m_app->messenger(), m_kept, path), this,
+              [this, id = m_kept, path, then = std::exchange(m_then, {})](const Result<>& result) {
+                  if (result)
+                      m_places[id] = path;
+                  if (result && then)
+                      then(path);
+                  else
+                      Q_EMIT saved(result.has_value());
+              });
 }
 
 QString FileActions::nameOf(const QUrl& place) const {

@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 
 namespace velmo {
 
@@ -47,13 +48,19 @@ Q_SIGNALS:
 private:
     using Path = std::filesystem::path;
 
-    /// Goes on once the file lies on the disk, in plain.
-    void when_on_disk(const std::string& id, std::function<void(const Path&)> then);
+    using Then = std::function<void(const Path&)>;
+
+    /// Goes on once the file lies on the disk, in plain. That of a secret account gets there only if the user
+    /// says where to.
+    void when_on_disk(const std::string& id, Then then);
+    void ask_for_place(const std::string& id, const std::string& name, Then then);
     void open_path(const Path& path);
 
     AppModel* m_app = nullptr;
-    Path m_program;     ///< that waits for the second word
-    std::string m_kept; ///< the file that waits for its place
+    Path m_program;                       ///< that waits for the second word
+    std::string m_kept;                   ///< the file that waits for its place
+    Then m_then;                          ///< what it is wanted for there, if not just to be kept
+    std::map<std::string, Path> m_places; ///< that the user has chosen
 };
 
 } // namespace velmo

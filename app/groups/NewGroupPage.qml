@@ -158,6 +158,7 @@ ListPage {
         who: People.Contacts
         heading: "Members"
         footnote: page.rule
+        onGone: account => group.members.drop(account)
     }
     readonly property NewGroup group: NewGroup {
         id: group

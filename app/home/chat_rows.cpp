@@ -20,8 +20,10 @@ QString summary_of(const std::vector<Person>& requests, const std::vector<GroupS
             .arg(pending)
             .arg(pending == 1 ? "them" : "people");
     QStringList names;
-    for (const Person& person : requests | std::views::take(3))
-        names += person.name.empty() ? "Someone" : in_its_own_direction(QString::fromStdString(person.name));
+    for (const Person& person : requests | std::views::take(3)) {
+        const QString name = one_line(person.name);
+        names += name.isEmpty() ? "Someone" : in_its_own_direction(name);
+    }
     for (const GroupSummary& group : invites | std::views::take(3 - names.size()))
         names += in_its_own_direction(one_line(group.title));
     return names.join(", ");

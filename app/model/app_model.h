@@ -37,6 +37,8 @@ class AppModel : public QObject {
     QML_UNCREATABLE("the shell makes it when the account is open")
     /// The user's own.
     Q_PROPERTY(QString account READ account CONSTANT)
+    /// It hides behind a PIN of its own: it never notifies, and saves no files by itself.
+    Q_PROPERTY(bool secret READ is_secret CONSTANT)
     Q_PROPERTY(QString myName READ my_name NOTIFY myNameChanged)
     /// How the user's own avatar shows them: offline while the server can't be reached.
     Q_PROPERTY(int myPresence READ my_presence NOTIFY myStatusChanged)
@@ -70,6 +72,7 @@ public:
     Messenger& messenger() { return *m_messenger; }
 
     QString account() const;
+    bool is_secret() const { return m_messenger->profile() == Messenger::Profile::Secret; }
     const QString& my_name() const { return m_my_name; }
     /// As it is in force now.
     MyStatus my_status() const;

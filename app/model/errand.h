@@ -61,6 +61,8 @@ protected:
                   });
     }
 
+    void forget_failure() { set(m_busy, {}); }
+
 private:
     void set(bool busy, const QString& failure) {
         m_busy = busy;

@@ -1,5 +1,6 @@
 #include "app/notes/chat_todos.h"
 
+#include "app/locale/texts.h"
 #include "messenger/todos.h"
 
 #include <algorithm>
@@ -52,7 +53,7 @@ void ChatTodos::read() {
             rows.push_back({.kind = ChatTodos::Chat,
                             .id = id,
                             .chat = id,
-                            .text = QString::fromStdString(chat.title),
+                            .text = one_line(chat.title),
                             .identity = QString::fromStdString(chat.peer.value_or(chat.id)),
                             .secret = secret});
             for (const auto& list : *lists)

@@ -65,7 +65,7 @@ void PhotoCropper::show(const QImage& picture, const QString& group) {
     m_offset = {};
     m_is_too_large = false;
     set_zoom(1);
-    Q_EMIT changed();
+    forget_failure();
     Q_EMIT shownChanged();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "app/chat/chat_view.h"
+#include "app/model/window_thread.h"
 #include "app/script/hand.h"
 #include "app/script/routine.h"
 #include "app/shell/main_window.h"
@@ -26,6 +27,8 @@ public:
 
     /// Lets the window go on.
     Pause pause(std::chrono::milliseconds time) { return {time, this}; }
+    /// The same until an operation has ended.
+    template <class T> Routine<Result<T>> outcome_of(Operation<T> operation);
 
     /// Waits a moment for an element, and scrolls to it where it lies out of sight. False when it doesn't
     /// come.
@@ -51,5 +54,13 @@ private:
     Shell* m_shell;
     Hand m_hand;
 };
+
+template <class T> Routine<Result<T>> Actor::outcome_of(Operation<T> operation) {
+    std::optional<Result<T>> outcome;
+    when_done(std::move(operation), this, [&](Result<T> result) { outcome.emplace(std::move(result)); });
+    while (!outcome)
+        co_await pause(std::chrono::milliseconds(20));
+    co_return std::move(*outcome);
+}
 
 } // namespace velmo

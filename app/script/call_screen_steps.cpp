@@ -1,5 +1,4 @@
 #include "app/calls/calls.h"
-#include "app/model/window_thread.h"
 #include "app/script/step.h"
 #include "core/json.h"
 
@@ -115,17 +114,13 @@ Routine<StepResult> call_rest(Actor& actor, std::string) {
 
 /// Shares the first screen or window that there is.
 Routine<StepResult> share_first(Actor& actor, std::optional<ScreenQuality> quality) {
-    std::optional<Result<std::vector<ScreenSource>>> sources;
-    when_done(views::screen_sources(actor.app().messenger(), false), &actor,
-              [&sources](Result<std::vector<ScreenSource>> found) { sources = std::move(found); });
-    while (!sources)
-        co_await actor.pause(std::chrono::milliseconds(20));
+    const auto sources = co_await actor.outcome_of(views::screen_sources(actor.app().messenger(), false));
     RunningCall* call = actor.home().calls()->call();
-    if (!*sources || (*sources)->empty())
+    if (!sources || sources->empty())
         co_return std::unexpected("nothing to share");
     if (!call)
         co_return std::unexpected("no call");
-    call->screen_share()->share(QString::fromStdString((*sources)->front().id), quality);
+    call->screen_share()->share(QString::fromStdString(sources->front().id), quality);
     co_return {};
 }
 
@@ -206,10 +201,7 @@ StepResult call_chat_send(Actor&, RunningCall& call, const std::string& text) {
 }
 
 StepResult call_files(Actor&, RunningCall& call, const std::string& paths) {
-    QList<QUrl> files;
-    for (const QString& path : QString::fromStdString(paths).split(','))
-        files += QUrl::fromLocalFile(path);
-    call.chat()->sendFiles(files);
+    call.chat()->sendFiles(files_of(paths));
     return {};
 }
 
@@ -351,12 +343,8 @@ Routine<StepResult> call_tile_menu(Actor& actor, std::string name) {
 }
 
 Routine<StepResult> print_devices(Actor& actor, std::string) {
-    std::optional<Result<CallDevices>> found;
-    when_done(views::call_devices(actor.app().messenger()), &actor,
-              [&found](Result<CallDevices> devices) { found = std::move(devices); });
-    while (!found)
-        co_await actor.pause(std::chrono::milliseconds(20));
-    const CallDevices devices = found->value_or(CallDevices());
+    const auto found = co_await actor.outcome_of(views::call_devices(actor.app().messenger()));
+    const CallDevices devices = found.value_or(CallDevices());
     print_line(json::write(
         json::Object{{"devices", json::Object{{"camera", text_or_null(devices.camera)},
                                               {"input", text_or_null(devices.microphone)},

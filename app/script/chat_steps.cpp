@@ -190,10 +190,7 @@ Routine<StepResult> show_readers(Actor& actor, std::string) {
         co_await find_newest(actor, [](const ChatItem& item) { return item.message->receipts.has_value(); });
     if (!message)
         co_return std::unexpected("no receipts");
-    const auto faces = "faces-" + message->id();
-    if (!actor.chat()->property("unfolded").toStringList().contains(faces) &&
-        co_await reveal(actor, *message) && find_element(actor.window(), faces))
-        co_await actor.click(faces);
+    co_await unfold(actor, *message, "faces-" + message->id());
     co_return {};
 }
 

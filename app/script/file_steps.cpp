@@ -1,25 +1,22 @@
 #include "app/chat/attachments.h"
 #include "app/chat/chat_view.h"
 #include "app/content/full_picture.h"
-#include "app/model/window_thread.h"
 #include "app/script/message_hand.h"
 #include "app/script/step.h"
 #include "core/json.h"
+#include "core/print.h"
 #include "messenger/files.h"
 #include "messenger/storage.h"
 #include "platform/desktop/pictures.h"
 #include "platform/files.h"
 
 #include <QMimeData>
-#include <fmt/format.h>
 
 #include <cstring>
 #include <ranges>
 
 namespace velmo {
 namespace {
-
-namespace fs = std::filesystem;
 
 bool has_file(const ChatItem& item) { return item.message->file.has_value(); }
 bool is_their_file(const ChatItem& item) { return has_file(item) && !item.mine(); }
@@ -29,13 +26,10 @@ bool is_picture(const ChatItem& item) {
 }
 
 /// Drops files on the open chat.
-Routine<StepResult> attach(Actor& actor, std::string argument) {
+Routine<StepResult> attach(Actor& actor, std::string paths) {
     if (!co_await go_to_chat(actor))
         co_return {};
-    QList<QUrl> files;
-    for (const QString& path : QString::fromStdString(argument).split(','))
-        files += QUrl::fromLocalFile(QString::fromStdString(fs::absolute(path.toStdString()).native()));
-    actor.hand().drop(middle_of(*find_element(actor.window(), "messages")), files);
+    actor.hand().drop(middle_of(*find_element(actor.window(), "messages")), files_of(paths));
     co_return {};
 }
 
@@ -113,24 +107,21 @@ Routine<StepResult> save_file(Actor& actor, std::string path) {
     const auto message = co_await find_newest(actor, has_file);
     if (!message)
         co_return std::unexpected("no file");
-    when_done(
-        operations::save_file_as(actor.app().messenger(), message->message->file->id, fs::absolute(path)),
-        &actor, [](const Result<>& saved) {
-            if (!saved)
-                fmt::print(stderr, "export: {}\n", saved.error().message());
-        });
+    when_done(operations::save_file_as(actor.app().messenger(), message->message->file->id, full_path(path)),
+              &actor, [](const Result<>& saved) {
+                  if (!saved)
+                      print(stderr, "export: {}\n", saved.error().message());
+              });
     co_return {};
 }
 
 /// Lists who has the newest own file.
 Routine<StepResult> show_holders(Actor& actor, std::string) {
     const auto message = co_await find_newest(actor, is_own_file);
-    if (!message || !co_await reveal(actor, *message))
+    if (!message)
         co_return std::unexpected("no file of ours");
     // Of a single person it is told anyway.
-    const auto line = "deliv-" + QString::fromStdString(message->message->file->id);
-    if (find_element(actor.window(), line))
-        co_await actor.click(line);
+    co_await unfold(actor, *message, "deliv-" + QString::fromStdString(message->message->file->id));
     co_return {};
 }
 
@@ -169,10 +160,9 @@ Routine<StepResult> limit_storage(Actor& actor, std::string argument) {
     const auto bytes = read_count(argument);
     if (!bytes && argument != "none")
         co_return std::unexpected("limit-storage:BYTES|none");
-    when_done(operations::limit_storage(actor.app().messenger(), bytes), &actor, [](const Result<>& limited) {
-        if (!limited)
-            fmt::print(stderr, "limit-storage: {}\n", limited.error().message());
-    });
+    const auto limited = co_await actor.outcome_of(operations::limit_storage(actor.app().messenger(), bytes));
+    if (!limited)
+        co_return std::unexpected(limited.error().message());
     co_return {};
 }
 

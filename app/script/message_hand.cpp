@@ -75,4 +75,10 @@ Routine<bool> choose(Actor& actor, ChatItem message, QString entry) {
     co_return co_await actor.click(std::move(entry));
 }
 
+Routine<> unfold(Actor& actor, ChatItem message, QString button) {
+    const bool is_open = actor.chat()->property("unfolded").toStringList().contains(button);
+    if (!is_open && co_await reveal(actor, message) && find_element(actor.window(), button))
+        co_await actor.click(button);
+}
+
 } // namespace velmo

@@ -24,5 +24,7 @@ Routine<std::optional<ChatItem>> find_newest(Actor& actor, Condition fits);
 Routine<std::optional<QPointF>> reveal(Actor& actor, ChatItem message);
 /// Opens the menu of a message, and takes one of its entries. False when it has no such entry.
 Routine<bool> choose(Actor& actor, ChatItem message, QString entry);
+/// Opens what a button under a message lists, if it has that button. It stays open.
+Routine<> unfold(Actor& actor, ChatItem message, QString button);
 
 } // namespace velmo

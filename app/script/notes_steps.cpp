@@ -38,8 +38,8 @@ Routine<StepResult> type_in_note(Actor& actor, std::string text) {
 Routine<StepResult> add_todo(Actor& actor, std::string text) {
     if (actor.home().chat().isEmpty())
         co_return std::unexpected("no chat");
-    const auto added =
-        operations::add_todo_to_chat(actor.app().messenger(), actor.home().chat().toStdString(), text).wait();
+    const auto added = co_await actor.outcome_of(
+        operations::add_todo_to_chat(actor.app().messenger(), actor.home().chat().toStdString(), text));
     if (!added)
         co_return std::unexpected(added.error().message());
     co_return {};

@@ -145,6 +145,15 @@ Routine<StepResult> open_in_switcher(Actor& actor, std::string) {
     co_return {};
 }
 
+/// On the page about a group: what was sent there.
+Routine<StepResult> show_group_files(Actor& actor, std::string) {
+    if (!find_element(actor.window(), "group-info"))
+        co_return std::unexpected("no group Info");
+    if (find_element(actor.window(), "group-files"))
+        co_await actor.click("group-files");
+    co_return {};
+}
+
 Routine<StepResult> scroll_settings_down(Actor& actor, std::string) {
     const auto* content = find_element(actor.window(), "settings-page-scroll");
     if (!content)
@@ -164,6 +173,7 @@ std::span<const Step> page_steps() {
         {"add", add},
         {"pick", pick},
         {"pick-done", finish_picking},
+        {"files", show_group_files},
         {"switcher-type", type_in_switcher},
         {"switcher-move", move_in_switcher},
         {"switcher-open", open_in_switcher},

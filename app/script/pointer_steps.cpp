@@ -43,10 +43,7 @@ Routine<StepResult> drop(Actor& actor, std::string argument) {
     const auto place = read_point(parts->first, form);
     if (!place)
         co_return std::unexpected(place.error());
-    QList<QUrl> files;
-    for (const QString& path : QString::fromStdString(parts->second).split(','))
-        files += QUrl::fromLocalFile(path);
-    actor.hand().drop(*place, files);
+    actor.hand().drop(*place, files_of(parts->second));
     co_return {};
 }
 

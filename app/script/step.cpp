@@ -37,6 +37,18 @@ std::optional<std::pair<std::string, std::string>> split(std::string_view text, 
     return std::pair(std::string(text.substr(0, place)), std::string(text.substr(place + 1)));
 }
 
+std::filesystem::path full_path(const std::string& path) {
+    std::error_code empty;
+    return std::filesystem::absolute(path, empty);
+}
+
+QList<QUrl> files_of(const std::string& paths) {
+    QList<QUrl> files;
+    for (const QString& path : QString::fromStdString(paths).split(','))
+        files += QUrl::fromLocalFile(QString::fromStdString(full_path(path.toStdString()).native()));
+    return files;
+}
+
 bool begins_with(std::string_view name, std::string_view typed) {
     return text::lower(name).starts_with(text::lower(typed));
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <filesystem>
 #include <optional>
 #include <span>
 #include <string>
@@ -49,6 +50,10 @@ std::optional<std::int64_t> read_integer(std::string_view text);
 std::optional<double> read_number(std::string_view text);
 /// The texts before and after the first separator; none when there isn't one.
 std::optional<std::pair<std::string, std::string>> split(std::string_view text, char separator);
+/// A path from where velmo was started. An empty one stays so.
+std::filesystem::path full_path(const std::string& path);
+/// Files whose paths stand between commas.
+QList<QUrl> files_of(const std::string& paths);
 /// Whether a name begins with what was typed, in any case.
 bool begins_with(std::string_view name, std::string_view typed);
 

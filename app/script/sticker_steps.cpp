@@ -5,8 +5,6 @@
 #include "app/stickers/set_card.h"
 #include "app/stickers/sticker_work.h"
 
-#include <filesystem>
-
 namespace velmo {
 namespace {
 
@@ -68,7 +66,7 @@ Routine<StepResult> save_gif(Actor& actor, std::string) {
 }
 
 Routine<StepResult> add_gif(Actor& actor, std::string path) {
-    operations::add_gif(actor.app().messenger(), std::filesystem::absolute(path));
+    operations::add_gif(actor.app().messenger(), full_path(path));
     co_return {};
 }
 
@@ -94,14 +92,11 @@ Routine<StepResult> get_sets(Actor& actor, std::string) {
 }
 
 /// Without the dialog that asks for them.
-Routine<StepResult> make_set(Actor& actor, std::string argument) {
+Routine<StepResult> make_set(Actor& actor, std::string paths) {
     if (!co_await go_to_stickers(actor))
         co_return std::unexpected("no Stickers screen");
-    QList<QUrl> files;
-    for (const QString& path : QString::fromStdString(argument).split(','))
-        files += QUrl::fromLocalFile(
-            QString::fromStdString(std::filesystem::absolute(path.toStdString()).native()));
-    find_element(actor.window(), "stickers-page")->property("work").value<StickerWork*>()->makeSet(files);
+    const auto* page = find_element(actor.window(), "stickers-page");
+    page->property("work").value<StickerWork*>()->makeSet(files_of(paths));
     co_return {};
 }
 

@@ -36,6 +36,7 @@ Page {
         app: page.app
     }
     NotificationsSection {
+        visible: !page.app.secret
         account: account
     }
     SecuritySection {
@@ -61,6 +62,7 @@ Page {
         }
     }
     StorageSection {
+        visible: !page.app.secret
         home: page.home
         onFailed: page.say("Couldn't change that.")
     }

@@ -1,5 +1,6 @@
 #include "app/settings/status_edit.h"
 
+#include "core/clusters.h"
 #include "core/text.h"
 #include "messenger/own_account.h"
 
@@ -16,13 +17,6 @@ std::optional<std::int64_t> midnight(const QDateTime& now, int days) {
     if (!start.isValid() || start.time() != QTime(0, 0))
         return std::nullopt;
     return start.toMSecsSinceEpoch();
-}
-
-/// Whether it changes the emoji before it, or joins it to the next one.
-bool belongs_to_another(char32_t sign) {
-    const bool is_skin_tone = sign >= 0x1F3FB && sign <= 0x1F3FF;
-    const bool is_variant = sign == 0xFE0F;
-    return is_skin_tone || is_variant || sign == 0x200D;
 }
 
 } // namespace
@@ -53,13 +47,8 @@ QString StatusEdit::text() const { return QString::fromStdString(m_app->my_statu
 bool StatusEdit::ends() const { return m_app->my_status().text_until.has_value(); }
 
 QString StatusEdit::lastEmoji(const QString& written) {
-    const auto signs = written.trimmed().toStdU32String();
-    if (signs.empty())
-        return {};
-    std::size_t start = signs.size() - 1;
-    while (start > 0 && (belongs_to_another(signs[start]) || signs[start - 1] == 0x200D))
-        --start;
-    return QString::fromStdU32String(signs.substr(start));
+    const auto text = written.trimmed().toStdString();
+    return QString::fromStdString(text.substr(text::start_of_last_clusters(text, 1)));
 }
 
 void StatusEdit::save(const QString& emoji, const QString& text, ClearAfter choice) {

@@ -71,9 +71,7 @@ QString SetCard::subtitle() const {
     QString subtitle = QString("%1 sticker%2").arg(count()).arg(count() == 1 ? "" : "s");
     if (is_added())
         subtitle += " · yours";
-    if (m_left_out > 0)
-        subtitle += QString(" · %1 animated or video left out").arg(m_left_out);
-    return subtitle;
+    return subtitle + m_missing;
 }
 
 QString SetCard::explanation() const {
@@ -122,7 +120,7 @@ void SetCard::importSet() {
                 return;
             self->m_is_importing = false;
             if (imported)
-                self->m_left_out = imported->skipped;
+                self->m_missing = missing_from(*imported);
             else
                 self->m_failure = import_failure(imported.error(), QString::fromStdString(name));
             Q_EMIT self->changed();

@@ -77,7 +77,7 @@ private:
     bool m_asks_when_gone = false; ///< the user has just removed it
     bool m_is_importing = false;
     QString m_failure;
-    std::size_t m_left_out = 0; ///< by the last import
+    QString m_missing; ///< by the last import
 };
 
 } // namespace velmo

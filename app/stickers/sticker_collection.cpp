@@ -30,12 +30,19 @@ QString quoted(const std::string& title) {
 }
 
 QString told(const operations::ImportedSet& imported) {
-    const QString added = "Added " + quoted(imported.set.title);
-    return imported.skipped == 0 ? added + "."
-                                 : added + QString(" · %1 animated or video left out.").arg(imported.skipped);
+    return "Added " + quoted(imported.set.title) + missing_from(imported) + ".";
 }
 
 } // namespace
+
+QString missing_from(const operations::ImportedSet& imported) {
+    QString missing;
+    if (imported.skipped > 0)
+        missing += QString(" · %1 animated or video left out").arg(imported.skipped);
+    if (imported.failed > 0)
+        missing += QString(" · %1 didn't come").arg(imported.failed);
+    return missing;
+}
 
 QString import_failure(const MessengerError& error, const QString& name) {
     if (error.kind() == MessengerError::Telegram) {

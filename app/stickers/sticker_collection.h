@@ -67,6 +67,8 @@ private:
     std::unique_ptr<StickerPictures> m_pictures;
 };
 
+/// How many stickers of a set aren't there, and why: behind its name, and empty for a whole one.
+QString missing_from(const operations::ImportedSet& imported);
 /// Why a set of that name didn't come.
 QString import_failure(const MessengerError& error, const QString& name);
 

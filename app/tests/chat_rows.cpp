@@ -37,7 +37,7 @@ TEST(ChatRows, BeginWithTheRequests) {
     for (const auto& [requests, pending, row] : cases) {
         Account account;
         for (int i = 0; i < requests; ++i)
-            account.add_person(i > 0 ? "Ann" : "", ContactState::Request);
+            account.add_person(i > 0 ? "Ann" : "\n", ContactState::Request);
         for (int i = 0; i < pending; ++i)
             account.add_person("Bob", ContactState::Pending);
         account.open();

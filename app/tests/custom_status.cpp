@@ -14,6 +14,8 @@ TEST(StatusEdit, KeepsTheLastEmojiWhole) {
         {"ab", "b"},       {"🎮🎧 ", "🎧"},
         {"a👍🏽", "👍🏽"}, {"👩‍👧‍👦", "👩‍👧‍👦"},
         {"🎮✈️", "✈️"},      {"🎮👩‍🚀", "👩‍🚀"},
+        {"🎮🇩🇪", "🇩🇪"},    {"🇩🇪🇫", "🇫"},
+        {"🎮1️⃣", "1️⃣"},
     };
     for (const auto& [written, kept] : cases)
         EXPECT_EQ(StatusEdit::lastEmoji(written).toStdString(), kept) << written;

@@ -51,6 +51,22 @@ TEST_F(GroupPages, AGroupIsMadeByKeyboardAlone) {
     stage.wait_until([&] { return stage.value("chat-status", "text") == "3 members · 3 online"; });
 }
 
+/// Nobody could take them out of the choice again, and no group is made with them.
+TEST_F(GroupPages, WhoeverIsDeletedMeanwhileIsntChosenAnyMore) {
+    Stage stage = show();
+    ada.home().openPage(Home::NewGroup);
+    stage.wait_until([&] { return stage.shows(id("member-", cleo)); });
+    stage.click(id("member-", ben));
+    stage.click(id("member-", cleo));
+    stage.click("group-name");
+    stage.hand().type("Club");
+    ASSERT_TRUE(operations::delete_contact(here(), cleo.account()).wait());
+    stage.wait_until([&] { return !stage.shows(id("member-", cleo)); });
+    stage.click("group-create");
+    stage.wait_until([&] { return !ada.home().chat().isEmpty(); });
+    EXPECT_EQ(views::group_summary(here(), ada.home().chat().toStdString())->member_count, 2);
+}
+
 TEST_F(GroupPages, TheOwnerChangesTheGroupOnItsPage) {
     const auto group = form_group();
     Stage stage = show();
@@ -279,6 +295,20 @@ TEST_F(GroupPages, AnInvitationIsAnsweredAmongTheRequests) {
     stage.wait_until([&] { return ada.home().chat().toStdString() == group; });
     EXPECT_EQ(ada.home().page(), Home::NoPage);
     EXPECT_TRUE(ada.app().invites().empty());
+}
+
+TEST_F(GroupPages, WhoeverIsBlockedForAnInvitationIsAlsoDeclined) {
+    ASSERT_TRUE(operations::delete_contact(here(), ben.account()).wait());
+    const auto group = operations::create_group(ben, "Band", {ada_account()}).wait().value();
+    Stage stage = show();
+    stage.wait_until([&] { return !ada.app().invites().empty(); });
+    ada.home().openPage(Home::Requests);
+    const auto block = "gblock-" + QString::fromStdString(group);
+    stage.wait_until([&] { return stage.shows(block); });
+    stage.click(block);
+    ada.home().closePage(); // at once
+    stage.wait_until([&] { return ada.app().invites().empty(); });
+    EXPECT_EQ(views::person(here(), ben.account())->state, ContactState::Blocked);
 }
 
 /// Until that is answered, nothing of the group is in view, and nobody writes into it.

@@ -1,8 +1,11 @@
+#include "app/content/file_actions.h"
 #include "app/lock/auto_lock.h"
 #include "app/lock/pin_form.h"
 #include "app/tests/conversation.h"
 #include "app/tests/open_files.h"
 #include "core/log.h"
+#include "messenger/engine/state.h"
+#include "messenger/files.h"
 
 #include <QAccessible>
 
@@ -263,6 +266,59 @@ TEST(SecretAccount, IsNotErasedWhileItIsOpen) {
             account.home().closePage();
         }
     }
+}
+
+TEST(SecretAccount, LeavesNoFilesWhereTheUserDidNotSay) {
+    Account account;
+    account.set_pin(pin);
+    account.add_secret_account(secret_pin, pin);
+    account.open();
+    account.unlock(secret_pin);
+    Stage stage = account.show();
+    stage.window().resize(1000, 2200);
+    stage.hand().type("Eve");
+    stage.hand().press_key(Qt::Key_Return);
+    stage.wait_until([&] { return stage.shows("new"); });
+    auto& messenger = account.app().messenger();
+    const auto downloads = account.folder() / "Downloads";
+    operations::use_downloads_folder(messenger, downloads);
+    const auto chat = account.add_chat({.name = "Ben"});
+    messenger.state().emit(events::ConversationChanged{chat});
+    stage.wait_until([&] { return account.app().chat(chat) != nullptr; });
+
+    // Nothing is set there that has no effect.
+    account.home().openPage(Home::Settings);
+    stage.wait_until([&] { return stage.shows("own-name"); });
+    for (const char* setting : {"notify-preview-1", "save-received", "downloads-change"})
+        EXPECT_FALSE(stage.shows(setting)) << setting;
+    account.home().openChat(QString::fromStdString(chat));
+    account.home().openPage(Home::Info);
+    stage.wait_until([&] { return stage.shows("alias"); });
+    for (const char* setting : {"save-their-files", "their-folder"})
+        EXPECT_FALSE(stage.shows(setting)) << setting;
+
+    // Opening it would run it, so that this stays in the window.
+    operations::send_file(messenger, chat, {.content = Bytes(10), .name = "run.sh"}).wait().value();
+    const auto file = views::message_page(messenger, chat, 1).value().at(0).file->id;
+    stage.wait_until([&] { return views::file(messenger, file)->file.state == FileState::Complete; });
+    FileActions actions;
+    actions.set_app(&account.app());
+    QUrl suggestion;
+    QString program;
+    QObject::connect(&actions, &FileActions::placeWanted, [&](const QUrl& place) { suggestion = place; });
+    QObject::connect(&actions, &FileActions::programFound, [&](const QString& name) { program = name; });
+    actions.open(file);
+    stage.wait_until([&] { return !suggestion.isEmpty(); });
+    EXPECT_EQ(suggestion.toLocalFile().toStdString(), downloads / "run.sh");
+    EXPECT_TRUE(std::filesystem::is_empty(downloads)) << "not even a folder with a name";
+    actions.saveTo(QUrl::fromLocalFile(QString::fromStdString(downloads / "kept.sh")));
+    stage.wait_until([&] { return program == "kept.sh"; });
+
+    suggestion.clear();
+    program.clear();
+    actions.open(file); // It is known where it lies.
+    stage.wait_until([&] { return program == "kept.sh"; });
+    EXPECT_TRUE(suggestion.isEmpty());
 }
 
 TEST(PinForm, ChangesTheLock) {

@@ -59,6 +59,17 @@ TEST(PhotoCropper, MakesAPhotoOfWhatIsInTheFrame) {
     stage.wait_until([&] { return stage.shows("crop-viewport"); });
     stage.expect_accessible();
     stage.picture("cropper");
+    account.refuse("INSERT ON meta WHEN new.key = 'photo'");
+    stage.click("crop-choose");
+    stage.wait_until([&] { return stage.shows("crop-problem"); });
+    account.write([](sqlite::Connection& db) -> sqlite::Result<void> {
+        TRY(db.run("DROP TRIGGER refuse"));
+        return {};
+    });
+    stage.click("crop-cancel");
+    cropper.openFile(QUrl::fromLocalFile(path));
+    stage.wait_until([&] { return stage.shows("crop-viewport"); });
+    EXPECT_FALSE(stage.shows("crop-problem")) << "that was another picture";
     // The frame shows the middle of it: 300 pixels can be moved, half of them to each side.
     EXPECT_EQ(cropper.place(), QRectF(-150, 0, 600, 300));
     stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);

@@ -117,6 +117,7 @@ TEST_F(ScriptTest, RefusesWhatCannotBeDone) {
         {"pick:ann", "no contact picker"},
         {"pick-done", "no picker"},
         {"open:add-members", "no group Info"},
+        {"files", "no group Info"},
         {"join", "no invites"},
         {"timer:60", "no chat"},
         {"poll:Lunch?|Pizza|Soup", "no poll card"},
@@ -245,7 +246,8 @@ TEST_F(ScriptTest, SendsShowsAndForwardsFiles) {
     const TemporaryFolder folder;
     const auto photo = folder.path() / "sunset.jpg";
     ASSERT_TRUE(files::replace(photo, sample_photo({400, 300})));
-    run({"chat:ben", "attach:" + photo.native(), "caption:Look", "box-send"},
+    // One path is empty.
+    run({"chat:ben", "attach:" + photo.native() + ",", "caption:Look", "box-send"},
         [&] { return messages().size() == 1 && messages().front().file; });
     EXPECT_EQ(messages().front().text, "Look");
     EXPECT_THAT(run({"print-files"}), HasSubstr("{\"files\":[{\"name\":\"sunset.jpg\""));
@@ -269,9 +271,22 @@ TEST_F(GroupScript, MakesAGroupAndAsksIt) {
         [&] { return ada.app().chats().front().title == "Club" && !ada.home().chat().isEmpty(); });
     const std::string group = ada.home().chat().toStdString();
     const auto summary = [&] { return views::group_summary(here(), group).value(); };
+    const auto newest = [&] { return views::message_page(here(), group, 1).value().at(0); };
     EXPECT_EQ(summary().member_count, 2);
     EXPECT_EQ(run({"open:info", "open:add-members", "pick:cleo", "pick-done"}), "");
     stage->wait_until([&] { return summary().member_count == 3; });
+
+    const TemporaryFolder folder;
+    const auto plan = folder.path() / "plan.txt";
+    ASSERT_TRUE(files::replace(plan, Bytes(3000, 'a')));
+    run({"attach:" + plan.native(), "box-send"}, [&] { return newest().file.has_value(); });
+    const auto file = QString::fromStdString(newest().file->id);
+    stage->wait_until([&] { return stage->shows("deliv-" + file); });
+    EXPECT_EQ(run({"deliveries", "deliveries"}), "");
+    EXPECT_TRUE(stage->shows("holder-" + file + "-0"));
+    EXPECT_EQ(run({"open:info", "files"}), "");
+    EXPECT_TRUE(stage->shows("group-files-page"));
+
     EXPECT_EQ(run({"timer:3600"}), "");
     stage->wait_until([&] { return summary().timer == 3600; });
     EXPECT_EQ(run({"timer:60"}), "");
@@ -279,7 +294,6 @@ TEST_F(GroupScript, MakesAGroupAndAsksIt) {
     EXPECT_EQ(run({"timer:soon"}), "step timer:soon: timer:SECONDS\n");
 
     EXPECT_EQ(run({"poll:Lunch?|Pizza|Soup|multi"}), "");
-    const auto newest = [&] { return views::message_page(here(), group, 1).value().at(0); };
     stage->wait_until([&] { return newest().poll.has_value(); });
     EXPECT_TRUE(newest().poll->multi);
     stage->wait_until([&] { return stage->shows("opt-" + QString::fromStdString(newest().id) + "-1"); });

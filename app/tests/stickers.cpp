@@ -227,6 +227,7 @@ TEST_F(StickerTest, TheCardTellsHowItsSetArrives) {
     for (const char* name : {"🐱.png", "🐶.png", "🐭.png"})
         drawn(m_next++).save(QString::fromStdString(cats / name));
     std::ofstream(cats / "moving.tgs") << "none that stands still";
+    std::ofstream(cats / "broken.png") << "none at all";
     const auto set = operations::import_sticker_set(ben(), "Cats").wait().value().set;
     const auto sha = views::stickers_of(ben(), set.id)->at(0).sha;
     const auto sent = operations::send_sticker(ben(), chat(), {}, set.id, sha).wait().value();
@@ -264,7 +265,8 @@ TEST_F(StickerTest, TheCardTellsHowItsSetArrives) {
     stage().wait_until([&] { return stage().shows("card-telegram"); });
     stage().click("card-telegram");
     wait_for("card-grid");
-    EXPECT_EQ(stage().value("card-subtitle", "text"), "3 stickers · yours · 1 animated or video left out");
+    EXPECT_EQ(stage().value("card-subtitle", "text"),
+              "3 stickers · yours · 1 animated or video left out · 1 didn't come");
     stage().picture("set-card-yours");
     press({Qt::Key_Escape});
 }

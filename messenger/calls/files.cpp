@@ -52,8 +52,10 @@ void note_saved(MessengerState& state, const std::string& id, const fs::path& pa
         state.emit(events::CallFile{*call, id});
 }
 
-awaitable<Result<fs::path>> folder_for(std::shared_ptr<MessengerState> state,
-                                       std::optional<AccountId> sender) {
+awaitable<Result<fs::path>> folder_for(std::shared_ptr<MessengerState> state, std::optional<AccountId> sender,
+                                       std::optional<fs::path> chosen) {
+    if (chosen)
+        co_return *chosen;
     if (sender)
         co_return co_await folders::of_person(state, *sender);
     co_return folders::downloads(*state);
@@ -75,7 +77,7 @@ bool is_wanted(MessengerState& state, std::uint64_t serial, const std::string& i
 }
 
 awaitable<void> save_unasked(std::shared_ptr<MessengerState> state, std::string id) {
-    if (const auto saved = co_await save(state, id); !saved)
+    if (const auto saved = co_await save(state, id, {}); !saved)
         log::warn("velmo_messenger::calls", "call: can't save a file: {}", saved.error().message());
 }
 
@@ -99,14 +101,15 @@ void save_if_wanted(MessengerState& state, std::uint64_t serial, const std::stri
         state.spawn(save_unasked(state.shared_from_this(), file));
 }
 
-awaitable<Result<fs::path>> save(std::shared_ptr<MessengerState> state, std::string id) {
+awaitable<Result<fs::path>> save(std::shared_ptr<MessengerState> state, std::string id,
+                                 std::optional<fs::path> chosen) {
     const auto turn = co_await state->transfers.saving.lock();
     const auto file = find(*state, id);
     if (!file)
         co_return std::unexpected(MessengerError::NotHere);
     if (file->saved_as)
         co_return *file->saved_as;
-    const auto folder = co_await folder_for(state, file->sender);
+    const auto folder = co_await folder_for(state, file->sender, std::move(chosen));
     if (!folder)
         co_return std::unexpected(folder.error());
     const auto saved =

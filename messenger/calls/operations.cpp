@@ -259,8 +259,9 @@ Operation<> send_call_file(Messenger& messenger, std::filesystem::path file) {
     auto& state = messenger.state();
     return in_own_time_on(state, state.calls->turns, calls::send, std::move(file));
 }
-Operation<std::filesystem::path> save_call_file(Messenger& messenger, std::string file) {
-    return in_own_time(messenger.state(), calls::save, std::move(file));
+Operation<std::filesystem::path> save_call_file(Messenger& messenger, std::string file,
+                                                std::optional<std::filesystem::path> folder) {
+    return in_own_time(messenger.state(), calls::save, std::move(file), std::move(folder));
 }
 
 Operation<> lock_call(Messenger& messenger, bool locked) {

@@ -11,6 +11,7 @@
 #include "messenger/engine/settings.h"
 #include "messenger/groups/answers.h"
 #include "messenger/intake/receive_loop.h"
+#include "messenger/notes/live_note.h"
 #include "net/server_address.h"
 
 #include <boost/asio/co_spawn.hpp>

@@ -11,7 +11,7 @@
 #include "messenger/engine/typing.h"
 #include "messenger/groups/history.h"
 #include "messenger/messenger.h"
-#include "messenger/notes/live_note.h"
+#include "messenger/notes/live_notes.h"
 #include "messenger/stickers/exchange.h"
 #include "messenger/transfers/transfers.h"
 #include "messenger/voice/recording.h"

@@ -154,7 +154,12 @@ public:
             }
             while (choices.left()) {
                 Aftermath after;
-                VERIFY(take_in(state(), db, arrival_from(choices), after));
+                NoteMerges merges;
+                const auto arrival = arrival_from(choices);
+                while (!take_in(state(), db, arrival, after, merges)) {
+                    VERIFY(merges.are_needed());
+                    merges.run();
+                }
                 after.run(state());
             }
             check(db);

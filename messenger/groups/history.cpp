@@ -8,6 +8,7 @@
 #include "messenger/groups/history_page.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
+#include "messenger/transfers/content.h"
 #include "messenger/transfers/fetching.h"
 
 #include <algorithm>
@@ -294,6 +295,8 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
         state->emit(events::MessagesChanged{conversation});
         state->emit(events::ConversationChanged{conversation});
     }
+    if (applied->deleted)
+        content::tidy(*state);
 
     const auto run = self.go_on(*state, page, *applied);
     if (!run)

@@ -57,7 +57,8 @@ sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
     if ((deleted && deleted->author == record.author) || (expires_at && *expires_at <= now_ms()))
         return false;
 
-    const auto poll = record.poll ? record.poll->normalize() : std::nullopt;
+    const bool asks = record.type == tag_of(EnvelopeType::Text) && record.poll;
+    const auto poll = asks ? record.poll->normalize() : std::nullopt;
     auto message =
         TRY(messages::written(page.db, page.own, page.stored(record.author), envelope_of(record), poll));
     if (message.file_id && !TRY(take_file(page.db, *record.file, message)))
@@ -96,13 +97,15 @@ sqlite::Result<bool> edit(Page& page, const HistoryRecord& item) {
 /// Doesn't count as news: what it removed may be all that a page had.
 sqlite::Result<bool> deletion(Page& page, const HistoryRecord& item) {
     const auto& record = item.record;
-    page.result.changed.merge(
+    auto changed =
         TRY(messages::take_back(page.db, {.messages = record.ids.value_or(std::vector<std::string>()),
                                           .ts = record.ts,
                                           .account = record.author,
                                           .author = page.stored(record.author),
                                           .conversation = record.conv,
-                                          .record = item.bytes})));
+                                          .record = item.bytes}));
+    page.result.deleted |= !changed.empty();
+    page.result.changed.merge(std::move(changed));
     return false;
 }
 

@@ -34,6 +34,7 @@ struct AppliedPage {
     std::uint64_t news = 0;            ///< records that changed something
     std::optional<std::string> next{}; ///< where the next page begins; none when nothing is missing
     std::set<std::string> changed;     ///< chats
+    bool deleted = false;              ///< some messages are gone
 };
 /// Does to a group what its records did when they were new, whatever their order and however often they come,
 /// and notes what is still missing. Runs in the caller's write transaction.

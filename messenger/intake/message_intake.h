@@ -2,6 +2,7 @@
 #include "messenger/engine/async.h"
 #include "messenger/intake/aftermath.h"
 #include "messenger/intake/arrival.h"
+#include "messenger/intake/note_merges.h"
 #include "store/sqlite.h"
 
 #include <memory>
@@ -23,11 +24,11 @@ public:
     awaitable<void> take_kept();
 
 private:
-    enum class Outcome { Stored, Refused, NotNow };
+    enum class Outcome { Stored, Refused, NotNow, AfterMerging };
 
     std::vector<Arrival> open_all(std::vector<link_event::Message> messages);
     awaitable<void> store(std::vector<Arrival> arrivals);
-    Outcome try_to_store(std::span<const Arrival> arrivals);
+    Outcome try_to_store(std::span<const Arrival> arrivals, NoteMerges& merges);
     void refuse(const Arrival& arrival);
 
     const std::shared_ptr<MessengerState> m_state;
@@ -35,6 +36,6 @@ private:
 
 /// Takes in one message, inside the caller's write transaction.
 sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, const Arrival& arrival,
-                             Aftermath& after);
+                             Aftermath& after, NoteMerges& merges);
 
 } // namespace velmo

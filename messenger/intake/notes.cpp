@@ -23,27 +23,24 @@ sqlite::Result<bool> may_send_note(const Incoming& in, const ConversationRow& ch
 /// merged may come to that.
 constexpr std::size_t longest_merged = 150'000;
 
-/// What the copy's writer had of the text that is here. None if they don't say, or it is too old or too new.
-sqlite::Result<std::optional<std::u16string>> had(const Incoming& in, const notes::StoredNote& note) {
+/// The text that the copy was made of. None if its writer doesn't say, or it is too old or too new.
+sqlite::Result<std::optional<std::string>> origin(const Incoming& in, const notes::StoredNote& note) {
     for (const auto& text : {note.text, note.common})
         if (notes::is_made_of(in.envelope, text))
-            return textop::string_to_utf16(text);
-    const auto origin = TRY(notes::origin(in.db, in.envelope, in.sender));
-    if (!origin)
-        return std::nullopt;
-    // They may have got some of the later words as well.
-    return notes::with_arrived(textop::string_to_utf16(*origin), textop::string_to_utf16(note.common),
-                               textop::string_to_utf16(*in.envelope.text));
+            return text;
+    return notes::origin(in.db, in.envelope, in.sender);
 }
 
-std::string merged(const notes::StoredNote& note, const std::string& copy,
-                   const std::optional<std::u16string>& before) {
+/// The copy with what the user wrote and nobody else has yet.
+sqlite::Result<NoteMerges::Merged> joined(const Incoming& in, const notes::StoredNote& note) {
+    const auto& copy = *in.envelope.text;
+    auto before = TRY(origin(in, note));
+    if (before == note.text)
+        return NoteMerges::Merged{.text = copy, .before = textop::string_to_utf16(*before)};
     if (!before && note.text == note.common)
-        return copy;
-    const auto text = textop::string_to_utf16(note.text), theirs = textop::string_to_utf16(copy);
-    return textop::utf16_to_string(notes::merge(
-        before ? *before : notes::with_arrived(textop::string_to_utf16(note.common), text, theirs), text,
-        theirs));
+        return NoteMerges::Merged{.text = copy, .before = std::nullopt};
+    return in.merges.of(
+        {.copy = copy, .origin = std::move(before), .stored = note.text, .common = note.common});
 }
 
 } // namespace
@@ -72,8 +69,8 @@ sqlite::Result<bool> note(const Incoming& in) {
             TRY(notes::remember(in.db, chat->id, *copy, in.sender));
         return false;
     }
-    const auto before = TRY(had(in, note));
-    note = {.text = merged(note, *copy, before), .common = *copy, .updated_at = in.envelope.ts};
+    auto [text, before] = TRY(joined(in, note));
+    note = {.text = std::move(text), .common = *copy, .updated_at = in.envelope.ts};
     note.unsent = note.text != *copy;
     TRY(notes::remember(in.db, chat->id, *copy, in.sender));
     TRY(notes::save(in.db, chat->id, note));

@@ -9,6 +9,7 @@
 #include "messenger/groups/newcomers.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/intake/message_intake.h"
+#include "messenger/notes/live_note.h"
 #include "messenger/notes/stored_note.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/fetching.h"

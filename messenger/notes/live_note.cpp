@@ -36,10 +36,10 @@ std::optional<std::string> session_of(const MessengerState& state) {
 
 } // namespace
 
-LiveNote::LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
+LiveNote::LiveNote(const std::shared_ptr<MessengerState>& state, std::string conversation, std::string pad,
                    const StoredNote& stored)
-    : conversation(std::move(conversation)), pad(std::move(pad)), m_state(std::move(state)),
-      m_session(this->pad, stored.text, stored.common, stored.unsent) {}
+    : conversation(std::move(conversation)), pad(std::move(pad)), m_state(state),
+      m_session(this->pad, stored.text, stored.common, stored.unsent, stored.readers) {}
 
 void LiveNote::join() {
     const auto state = m_state.lock();
@@ -83,7 +83,6 @@ void LiveNote::take(const json::Object& frame) {
     lock.unlock();
     const auto merged = merge(versions, *arrived);
     lock.lock();
-    m_joined_words |= !merged.missing.is_noop();
     follow(*state, m_session.load(versions, *arrived, merged, state->account()), std::move(lock));
 }
 
@@ -92,10 +91,16 @@ void LiveNote::take_copy_soon(const Envelope& copy, const AccountId& writer,
     const auto state = m_state.lock();
     if (!state)
         return;
+    auto text = textop::string_to_utf16(copy.text.value_or(""));
     std::lock_guard lock(m_lock);
-    auto& taken = m_copies.emplace_back(m_session.copy(
-        writer, textop::string_to_utf16(copy.text.value_or("")),
-        [&](std::u16string_view text) { return is_made_of(copy, textop::utf16_to_string(text)); }));
+    if (std::ranges::any_of(m_copies, [&](const Copy& waiting) {
+            return std::tie(waiting.writer, waiting.text) == std::tie(writer, text);
+        }))
+        return; // The transaction that took it in was undone, and came again.
+    auto& taken =
+        m_copies.emplace_back(m_session.copy(writer, std::move(text), [&](std::u16string_view known) {
+            return is_made_of(copy, textop::utf16_to_string(known));
+        }));
     if (before && !is_made_of(copy, textop::utf16_to_string(taken.before)))
         std::tie(taken.before, taken.sure) = std::pair(*before, true);
     state->spawn(take_copies_later(weak_from_this(), state->workers));
@@ -141,8 +146,7 @@ bool LiveNote::take_copies(MessengerState& state, Copies which) {
         lock.lock();
         m_copies.pop_front();
         they_lack_words |= merged.text != taken.text;
-        m_joined_words |= merged.text != taken.text;
-        follow(state, m_session.load(versions, merged), std::move(lock));
+        follow(state, m_session.load(versions, taken, merged), std::move(lock));
     }
 }
 
@@ -153,6 +157,8 @@ void LiveNote::leave() {
     {
         std::lock_guard lock(m_lock);
         const bool is_asking = m_session.joining(); // The server has us there all the same.
+        if (const auto session = session_of(*state); is_asking && session && session == m_joined_in)
+            state->notes.expect_late_answer(pad, *session);
         if (m_session.leave() || is_asking)
             state->net.send({{"t", "pad-leave"}, {"pad", pad}});
     }
@@ -249,7 +255,8 @@ std::vector<NotePerson> LiveNote::people() const {
 
 /// Frames go out under the lock, in the order in which they were made. Events don't: a window asks for the
 /// note when they come, and they only say that there is something to look at.
-void LiveNote::follow(MessengerState& state, Session::Outcome outcome, std::unique_lock<std::mutex> lock) {
+void LiveNote::follow(MessengerState& state, const Session::Outcome& outcome,
+                      std::unique_lock<std::mutex> lock) {
     send(state, outcome.frames);
     if (outcome.join == Session::Outcome::Join::Now)
         join(state);
@@ -323,12 +330,10 @@ Result<bool> LiveNote::save(MessengerState& state, Others others) {
             return false;
         StoredNote now{.text = textop::utf16_to_string(m_session.text()),
                        .common = textop::utf16_to_string(m_session.common()),
-                       .unsent = m_session.unsent() || m_joined_words};
+                       .unsent = m_session.unsent()};
         const bool publishes = others == Others::Hear && now.unsent;
-        if (publishes) {
-            m_session.take_unsent();
-            m_joined_words = false;
-        }
+        if (publishes)
+            m_session.set_unsent(false);
         lock.unlock();
         if (!TRY(ConversationRow::get(db, conversation)))
             return true; // deleted while its note was open
@@ -342,77 +347,9 @@ Result<bool> LiveNote::save(MessengerState& state, Others others) {
     });
     if (!saved && others == Others::Hear) {
         std::lock_guard lock(m_lock);
-        m_joined_words = true; // They still haven't heard.
+        m_session.set_unsent(true); // They still haven't heard.
     }
     return saved;
-}
-
-std::shared_ptr<LiveNote> LiveNotes::find(std::string_view pad) const {
-    std::lock_guard lock(m_lock);
-    const auto note = m_notes.find(pad);
-    return note == m_notes.end() ? nullptr : note->second;
-}
-
-std::shared_ptr<LiveNote> LiveNotes::of(std::string_view conversation) const {
-    for (auto& note : all())
-        if (note->conversation == conversation)
-            return std::move(note);
-    return nullptr;
-}
-
-std::vector<std::shared_ptr<LiveNote>> LiveNotes::all() const {
-    std::lock_guard lock(m_lock);
-    std::vector<std::shared_ptr<LiveNote>> notes;
-    for (const auto& [pad, note] : m_notes)
-        notes.push_back(note);
-    return notes;
-}
-
-std::shared_ptr<LiveNote> LiveNotes::open(std::string_view pad) {
-    std::lock_guard lock(m_lock);
-    const auto note = m_notes.find(pad);
-    if (note == m_notes.end())
-        return nullptr;
-    ++note->second->m_users;
-    return note->second;
-}
-
-void LiveNotes::open(std::shared_ptr<LiveNote> note) {
-    std::lock_guard lock(m_lock);
-    ++note->m_users;
-    m_notes[note->pad] = std::move(note);
-}
-
-bool LiveNotes::close(LiveNote& note) {
-    std::lock_guard lock(m_lock);
-    return --note.m_users == 0;
-}
-
-bool LiveNotes::is_open(const LiveNote& note) const {
-    std::lock_guard lock(m_lock);
-    return note.m_users > 0;
-}
-
-void LiveNotes::remove(const LiveNote& note) {
-    std::lock_guard lock(m_lock);
-    if (const auto found = m_notes.find(note.pad);
-        found != m_notes.end() && found->second.get() == &note && note.m_users == 0)
-        m_notes.erase(found);
-}
-
-bool is_about_note(const json::Object& frame) {
-    const auto type = frame.text("t").value_or("");
-    return frame.text("pad") && (type.starts_with("pad") || type == "error");
-}
-
-awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame) {
-    const auto note = state->notes.find(*frame.text("pad"));
-    if (!note)
-        co_return;
-    if (frame.text("t") == "pad") // may take a while to merge
-        co_await on(state->workers, [&] { return note->take(frame), true; });
-    else
-        note->take(frame);
 }
 
 } // namespace velmo::notes

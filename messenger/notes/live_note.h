@@ -7,7 +7,6 @@
 #include <atomic>
 #include <deque>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 
@@ -22,7 +21,7 @@ namespace velmo::notes {
 /// held while these are used.
 class LiveNote : public std::enable_shared_from_this<LiveNote> {
 public:
-    LiveNote(std::shared_ptr<MessengerState> state, std::string conversation, std::string pad,
+    LiveNote(const std::shared_ptr<MessengerState>& state, std::string conversation, std::string pad,
              const StoredNote& stored);
 
     const std::string conversation;
@@ -52,7 +51,7 @@ public:
 private:
     friend class LiveNotes;
 
-    void follow(MessengerState& state, Session::Outcome outcome, std::unique_lock<std::mutex> lock);
+    void follow(MessengerState& state, const Session::Outcome& outcome, std::unique_lock<std::mutex> lock);
     void send(MessengerState& state, const Session::Frames& frames) const;
     void save_soon(MessengerState& state);
     static awaitable<void> save_after_pause(std::weak_ptr<LiveNote> note, asio::any_io_executor executor);
@@ -75,36 +74,11 @@ private:
         std::size_t here = 0; ///< how much of it was here when it was last looked at
     };
     std::deque<WaitingCopy> m_copies;       ///< to be taken in
-    bool m_joined_words = false;            ///< others were sent no copy since
     std::optional<std::string> m_joined_in; ///< the server's session
     int m_users = 0;                        ///< guarded by the lock of LiveNotes
     std::atomic<std::uint64_t> m_changes = 0;
     std::atomic<bool> m_saving = false;
     std::atomic<bool> m_joining = false;
 };
-
-/// The notes that are open now, by their names on the server.
-class LiveNotes {
-public:
-    std::shared_ptr<LiveNote> find(std::string_view pad) const;
-    std::shared_ptr<LiveNote> of(std::string_view conversation) const;
-    std::vector<std::shared_ptr<LiveNote>> all() const;
-    /// One that is open, or was until a moment ago and isn't stored yet.
-    std::shared_ptr<LiveNote> open(std::string_view pad);
-    void open(std::shared_ptr<LiveNote> note);
-    /// False while somebody else has it open.
-    bool close(LiveNote& note);
-    bool is_open(const LiveNote& note) const;
-    /// Once it is stored, unless it was opened again.
-    void remove(const LiveNote& note);
-
-private:
-    mutable std::mutex m_lock;
-    std::map<std::string, std::shared_ptr<LiveNote>, std::less<>> m_notes;
-};
-
-/// Takes in a frame of the server that is about a note; false for any other one.
-bool is_about_note(const json::Object& frame);
-awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame);
 
 } // namespace velmo::notes

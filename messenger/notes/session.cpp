@@ -57,9 +57,11 @@ std::optional<TextOp> after(std::optional<TextOp> first, const TextOp& next) {
 
 } // namespace
 
-Session::Session(std::string pad, std::string_view text, std::string_view common, bool unsent)
-    : m_pad_id(std::move(pad)), m_pad(text), m_common(textop::string_to_utf16(common)), m_told{m_pad.text()},
-      m_known{{.text = m_common}}, m_unsent(unsent) {}
+Session::Session(std::string pad, std::string_view text, std::string_view common, bool unsent,
+                 std::vector<std::string> readers)
+    : m_pad_id(std::move(pad)), m_readers(std::move(readers)), m_pad(text),
+      m_common(textop::string_to_utf16(common)), m_told{m_pad.text()}, m_known{{.text = m_common}},
+      m_unsent(unsent) {}
 
 json::Object Session::join() {
     disconnect();
@@ -102,6 +104,7 @@ Versions Session::versions() const {
             .common = m_common,
             .told = told(),
             .seed = m_seed,
+            .readers = m_readers,
             .revision = m_pad.revision(),
             .last_seen = m_last_seen};
 }
@@ -117,6 +120,7 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
         return {.people = true, .join = Outcome::Join::Later};
     }
     m_unfinished.reset();
+    m_unsent |= !merged.missing.is_noop();
 
     // What was typed while this was merged comes on top.
     auto change = merged.change;
@@ -147,46 +151,17 @@ bool Session::begins(std::u16string_view part, std::u16string_view whole) {
 Session::Outcome Session::take(const json::Object& frame, std::string_view own_account) {
     const auto type = frame.text("t").value_or("");
     const auto revision = frame.integer("rev");
+    if (type == "error")
+        return refused(frame.text("code").value_or(""));
+    if (!m_connected)
+        return {}; // The server's text is still to come, and has all of this in it.
+    if (type == "pad-op")
+        return take_op(frame);
+    if (type == "pad-ack" && revision)
+        return acknowledged(static_cast<std::uint64_t>(*revision));
     Outcome outcome;
-    if (type == "error") {
-        const auto code = frame.text("code");
-        disconnect();
-        outcome.people = true;
-        m_too_long = code == "too_long"; // Asking again changes nothing until the text is shorter.
-        if (!m_too_long)
-            outcome.join = code == "bad_op" ? Outcome::Join::Now : Outcome::Join::Later;
-    } else if (!m_connected) {
-        // The server's text is still to come, and has all of this in it.
-    } else if (type == "pad-op") {
-        const auto* value = frame.find("op");
-        auto op = value ? TextOp::from_json(*value) : std::nullopt;
-        if (!op || !revision)
-            return outcome;
-        const auto applied = op->target_len() > longest_on_server
-                                 ? std::nullopt
-                                 : server_edit(*op, static_cast<std::uint64_t>(*revision));
-        if (!applied) {
-            outcome.join = Outcome::Join::Now;
-            return outcome;
-        }
-        take_in(*applied);
-        m_selection_met_edit = m_sent_selection.has_value();
-        note_common();
-        outcome.text = outcome.people = true;
-    } else if (type == "pad-ack") {
-        if (const auto& edit = m_pad.outstanding())
-            m_written_to = end_of(*edit);
-        if (revision)
-            send(m_pad.ack(static_cast<std::uint64_t>(*revision)), outcome.frames);
-        if (!m_pad.has_pending()) {
-            m_merging = false;
-            m_told.clear();
-        }
-        note_common();
-        send_selection(outcome.frames);
-    } else if (type == "pad-stale") {
-        if (revision)
-            send(m_pad.resend(static_cast<std::uint64_t>(*revision)), outcome.frames);
+    if (type == "pad-stale" && revision) {
+        send(m_pad.resend(static_cast<std::uint64_t>(*revision)), outcome.frames);
     } else if (type == "pad-sel") {
         const auto person = m_people.find(std::string(frame.text("s").value_or("")));
         if (person != m_people.end()) {
@@ -199,6 +174,44 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
         note_common();
         outcome.people = true;
     }
+    return outcome;
+}
+
+Session::Outcome Session::refused(std::string_view code) {
+    using Join = Outcome::Join;
+    disconnect();
+    m_too_long = code == "too_long"; // Asking again changes nothing until the text is shorter.
+    return {.people = true, .join = m_too_long ? Join::No : code == "bad_op" ? Join::Now : Join::Later};
+}
+
+Session::Outcome Session::take_op(const json::Object& frame) {
+    const auto* value = frame.find("op");
+    const auto op = value ? TextOp::from_json(*value) : std::nullopt;
+    const auto revision = frame.integer("rev");
+    if (!op || !revision)
+        return {};
+    const auto applied = op->target_len() > longest_on_server
+                             ? std::nullopt
+                             : server_edit(*op, static_cast<std::uint64_t>(*revision));
+    if (!applied)
+        return {.join = Outcome::Join::Now};
+    take_in(*applied);
+    m_selection_met_edit = m_sent_selection.has_value();
+    note_common();
+    return {.text = true, .people = true};
+}
+
+Session::Outcome Session::acknowledged(std::uint64_t revision) {
+    Outcome outcome;
+    if (const auto& edit = m_pad.outstanding())
+        m_written_to = end_of(*edit);
+    send(m_pad.ack(revision), outcome.frames);
+    if (!m_pad.has_pending()) {
+        m_merging = false;
+        m_told.clear();
+    }
+    note_common();
+    send_selection(outcome.frames);
     return outcome;
 }
 
@@ -238,12 +251,13 @@ Copy Session::copy(std::string_view writer, std::u16string text,
     return copy;
 }
 
-Session::Outcome Session::load(const Versions& versions, const MergedCopy& merged) {
+Session::Outcome Session::load(const Versions& versions, const Copy& copy, const MergedCopy& merged) {
     auto change = notes::diff(versions.mine, merged.text);
     if (const auto typed = notes::diff(versions.mine, m_pad.text()); !typed.is_noop())
         change = std::move(typed.transform(change)->second);
     if (m_people.empty())
         m_common = merged.common;
+    m_unsent |= merged.text != copy.text;
     Outcome outcome{.text = !change.is_noop()};
     if (outcome.text) {
         note_told(merged.common);

@@ -14,8 +14,9 @@ namespace velmo::notes {
 /// is never thrown away, but merged into whatever comes. And what nobody wrote replaces nothing.
 class Session {
 public:
-    /// Common is the last text that others had as well. Unsent: see below.
-    Session(std::string pad, std::string_view text, std::string_view common, bool unsent = false);
+    /// Common is the last text that others had as well. Unsent: see below. Readers: see Versions.
+    Session(std::string pad, std::string_view text, std::string_view common, bool unsent = false,
+            std::vector<std::string> readers = {});
 
     using Frames = std::vector<json::Object>;
 
@@ -49,7 +50,7 @@ public:
     Copy copy(std::string_view writer, std::u16string text,
               const std::function<bool(std::u16string_view)>& is_made_of);
     /// It is merged without the owner's lock as well, and goes on like something that the user wrote.
-    Outcome load(const Versions& versions, const MergedCopy& merged);
+    Outcome load(const Versions& versions, const Copy& copy, const MergedCopy& merged);
 
     /// Something that the window did to its text. False when it doesn't fit.
     bool edit(const TextOp& typed, Frames& frames);
@@ -68,9 +69,9 @@ public:
 
     const std::u16string& text() const { return m_pad.text(); }
     const std::u16string& common() const { return m_common; }
-    /// The user has changed the text, and others were sent no copy since.
+    /// The text has changed here, by the user or a merge, and others were sent no copy since.
     bool unsent() const { return m_unsent; }
-    bool take_unsent() { return std::exchange(m_unsent, false); }
+    void set_unsent(bool unsent) { m_unsent = unsent; }
     /// The server doesn't take a text as long as this.
     bool too_long() const { return m_too_long; }
 
@@ -83,6 +84,9 @@ public:
     const std::map<std::string, Person>& people() const { return m_people; }
 
 private:
+    Outcome refused(std::string_view code);
+    Outcome take_op(const json::Object& frame);
+    Outcome acknowledged(std::uint64_t revision);
     /// A change that the window doesn't know of yet.
     void take_in(const TextOp& op);
     void move_selections(const TextOp& op);
@@ -99,6 +103,7 @@ private:
     void note_told(const std::u16string& text);
 
     std::string m_pad_id;
+    std::vector<std::string> m_readers;
     PadState m_pad;
     std::u16string m_common;
     std::vector<std::u16string> m_told; ///< see Versions; nothing while the server has everything

@@ -23,6 +23,10 @@ sqlite::Result<StoredNote> load(sqlite::Connection& db, std::string_view convers
         "SELECT text, common, updatedAt, unsent FROM sharedNote WHERE conv = ?", conversation)));
     if (row)
         std::tie(note.text, note.common, note.updated_at, note.unsent) = *row;
+    note.readers = TRY(db.all<AccountId>(
+        "SELECT peer FROM conversation WHERE id = ?1 AND peer IS NOT NULL "
+        "UNION SELECT account FROM member WHERE conv = ?1 AND (?2 = 0 OR coalesce(addedAt, 0) <= ?2)",
+        conversation, note.updated_at));
     return note;
 }
 

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace velmo {
 class MessengerState;
@@ -19,6 +20,8 @@ struct StoredNote {
     std::string common; ///< the last text that others had as well; what differs from it is the user's own
     std::int64_t updated_at = 0;
     bool unsent = false; ///< the user wrote in it, and others were sent no copy since
+    /// Others who were in the chat already when the text was last sent to everybody. Only read.
+    std::vector<AccountId> readers{};
 };
 /// Empty for a chat whose note nobody has written yet.
 sqlite::Result<StoredNote> load(sqlite::Connection& db, std::string_view conversation);

@@ -9,7 +9,12 @@ namespace {
 
 /// What they lack of this text, they deleted: they had it before.
 std::u16string had_there(const Versions& versions, const Arrival& arrival) {
-    const auto& [mine, common, told, seed, revision, last_seen] = versions;
+    const auto& [mine, common, told, seed, readers, revision, last_seen] = versions;
+    const bool readers_are_there = std::ranges::any_of(arrival.visitors, [&](const Visitor& visitor) {
+        return std::ranges::count(readers, visitor.account) > 0;
+    });
+    if (last_seen.empty() && arrival.revision > 0 && readers_are_there)
+        return common;
     std::vector<std::u16string_view> had{arrival.text};
     for (const auto& [key, account, selection] : arrival.visitors) {
         const auto person = last_seen.find(account);
@@ -21,7 +26,7 @@ std::u16string had_there(const Versions& versions, const Arrival& arrival) {
         if (std::ranges::find(had, person->second.text) == had.end())
             had.push_back(person->second.text);
     }
-    return last_seen.empty() && arrival.revision > 0 ? common : shared(common, had);
+    return shared(common, had);
 }
 
 /// What two texts come from, when the other one may also have got some of the user's words.

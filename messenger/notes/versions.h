@@ -51,6 +51,8 @@ struct Versions {
     std::vector<std::u16string> told{};
     /// What the server was offered when it was asked for the note.
     std::u16string seed{};
+    /// Others who were sent the stored text. A new member may be the first to open the note, and has nothing.
+    std::vector<std::string> readers{};
     std::uint64_t revision = 0;                               ///< the last one of the server
     std::map<std::string, LastSeen, std::less<>> last_seen{}; ///< by account
 };

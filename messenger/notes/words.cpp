@@ -9,42 +9,86 @@
 namespace velmo::notes {
 namespace {
 
+/// For each step of a search the furthest row on each diagonal. A diagonal is a row less its column.
+class Reach {
+public:
+    void begin_step() { m_rows.emplace_back(2 * m_rows.size() + 1); }
+    int& at(int step, int diagonal) { return m_rows[step][diagonal + step]; }
+    int at(int step, int diagonal) const { return m_rows[step][diagonal + step]; }
+    /// Whether the step to this diagonal leaves out a column, not a row: from where it gets further.
+    bool leaves_out_column(int step, int diagonal) const {
+        return diagonal == -step ||
+               (diagonal != step && at(step - 1, diagonal - 1) < at(step - 1, diagonal + 1));
+    }
+    /// The row to which the step leads.
+    int start(int step, int diagonal) const {
+        if (step == 0)
+            return 0;
+        return leaves_out_column(step, diagonal) ? at(step - 1, diagonal + 1)
+                                                 : at(step - 1, diagonal - 1) + 1;
+    }
+
+private:
+    std::vector<std::vector<int>> m_rows;
+};
+
 /// Finds partners as people see them: first the words that stand only once on either side, then between those
 /// the same again, and last as many as keep their order.
 class Matching {
 public:
-    Matching(const Words& from, const Words& to) : m_from(from), m_to(to), m_found(from.size(), none) {
-        match({0, from.size(), 0, to.size()}, 0);
+    Matching(const Words& from, const Words& to);
+    std::vector<std::size_t> find() {
+        match({0, m_from.size(), 0, m_to.size()}, 0);
+        return std::move(m_found);
     }
-    std::vector<std::size_t> take() { return std::move(m_found); }
 
 private:
+    /// Rows are words of `from`, columns words of `to`. Both end before the last.
     struct Part {
-        std::size_t row, last_row, column,
-            last_column; ///< rows are words of `from`; both end before the last
+        std::size_t row, last_row, column, last_column;
+        std::size_t size() const { return last_row - row + last_column - column; }
         bool is_empty() const { return row == last_row || column == last_column; }
     };
     struct Pair {
         std::size_t row, column;
     };
-    /// What a note that somebody wrote to be slow may cost.
+    /// What a text may cost that somebody wrote to be slow. Beyond that its words have no partners.
     static constexpr int deepest = 30, most_steps = 2000;
+    static constexpr std::size_t most_looks = 5'000'000;
 
     void match(Part part, int depth);
-    std::vector<Pair> landmarks(const Part& part) const;
+    std::vector<Pair> landmarks(const Part& part);
     void match_step_by_step(const Part& part);
+    void match_back(const Part& part, const Reach& reach, int step, int diagonal);
+    bool may_look(std::size_t times) { return (m_looks += times) <= most_looks; }
 
-    const Words& m_from;
-    const Words& m_to;
+    /// The words as numbers: the same for the same word.
+    std::vector<std::size_t> m_from, m_to;
+    struct Place {
+        std::size_t row = none, column = none;
+        bool often = false;
+    };
+    std::vector<Place> m_places; ///< by word: where it stands in the part that is looked at
     std::vector<std::size_t> m_found;
+    std::size_t m_looks = 0; ///< at single words, so far
 };
+
+Matching::Matching(const Words& from, const Words& to) : m_found(from.size(), none) {
+    std::unordered_map<std::u16string_view, std::size_t> numbers;
+    const auto number = [&](std::u16string_view word) {
+        return numbers.try_emplace(word, numbers.size()).first->second;
+    };
+    std::ranges::transform(from, std::back_inserter(m_from), number);
+    std::ranges::transform(to, std::back_inserter(m_to), number);
+    m_places.resize(numbers.size());
+}
 
 void Matching::match(Part part, int depth) {
     while (!part.is_empty() && m_from[part.row] == m_to[part.column])
         m_found[part.row++] = part.column++;
     while (!part.is_empty() && m_from[part.last_row - 1] == m_to[part.last_column - 1])
         m_found[--part.last_row] = --part.last_column;
-    if (part.is_empty())
+    if (part.is_empty() || !may_look(part.size()))
         return;
     const auto found = depth < deepest ? landmarks(part) : std::vector<Pair>();
     if (found.empty())
@@ -59,19 +103,15 @@ void Matching::match(Part part, int depth) {
 }
 
 /// Words that stand once on either side, as many as keep their order.
-std::vector<Matching::Pair> Matching::landmarks(const Part& part) const {
-    struct Place {
-        std::size_t row = none, column = none;
-        bool often = false;
-    };
-    std::unordered_map<std::u16string_view, Place> places;
+std::vector<Matching::Pair> Matching::landmarks(const Part& part) {
     for (auto row = part.row; row < part.last_row; ++row)
-        if (auto& place = places[m_from[row]]; std::exchange(place.row, row) != none)
+        m_places[m_from[row]] = {};
+    for (auto row = part.row; row < part.last_row; ++row)
+        if (auto& place = m_places[m_from[row]]; std::exchange(place.row, row) != none)
             place.often = true;
     for (auto column = part.column; column < part.last_column; ++column)
-        if (const auto place = places.find(m_to[column]);
-            place != places.end() && std::exchange(place->second.column, column) != none)
-            place->second.often = true;
+        if (auto& place = m_places[m_to[column]]; std::exchange(place.column, column) != none)
+            place.often = true;
 
     // The longest way on which the columns grow with the rows: for each length the way that ends first.
     struct Step {
@@ -81,7 +121,7 @@ std::vector<Matching::Pair> Matching::landmarks(const Part& part) const {
     std::vector<Step> steps;
     std::vector<std::size_t> ends;
     for (auto row = part.row; row < part.last_row; ++row) {
-        const auto& place = places[m_from[row]];
+        const auto& place = m_places[m_from[row]];
         if (place.often || place.column == none)
             continue;
         const auto end = std::ranges::lower_bound(ends, place.column, {},
@@ -99,42 +139,37 @@ std::vector<Matching::Pair> Matching::landmarks(const Part& part) const {
     return found;
 }
 
-/// The greedy way of Myers: quick when little differs. What differs in more words than most_steps has no
-/// partners.
+/// The greedy way of Myers: quick when little differs. A step leaves out one word of either side, and goes on
+/// as far as the words are the same.
 void Matching::match_step_by_step(const Part& part) {
     const int rows = int(part.last_row - part.row), columns = int(part.last_column - part.column);
-    const int most = std::min(rows + columns, most_steps);
-    std::vector<int> reach(2 * std::size_t(most) + 3); // by diagonal: the furthest row
-    std::vector<std::vector<int>> steps;               // `reach` before each step
-    auto at = [most](auto& of, int diagonal) -> auto& { return of[std::size_t(diagonal + most + 1)]; };
-    auto came_down = [&at](auto& of, int diagonal, int step) {
-        return diagonal == -step || (diagonal != step && at(of, diagonal - 1) < at(of, diagonal + 1));
+    const auto is_same = [&](int row, int column) {
+        return row < rows && column < columns &&
+               m_from[part.row + std::size_t(row)] == m_to[part.column + std::size_t(column)];
     };
-    for (int step = 0; step <= most; ++step) {
-        steps.push_back(reach);
+    Reach reach;
+    for (int step = 0; step <= std::min(rows + columns, most_steps); ++step) {
+        reach.begin_step();
         for (int diagonal = -step; diagonal <= step; diagonal += 2) {
-            int row =
-                came_down(reach, diagonal, step) ? at(reach, diagonal + 1) : at(reach, diagonal - 1) + 1;
-            int column = row - diagonal;
-            while (row < rows && column < columns &&
-                   m_from[part.row + std::size_t(row)] == m_to[part.column + std::size_t(column)])
-                ++row, ++column;
-            at(reach, diagonal) = row;
-            if (row < rows || column < columns)
-                continue;
-            for (; step >= 0; --step) { // Back along the way that led here.
-                const auto& before = steps[std::size_t(step)];
-                int last = row - column;
-                int previous = came_down(before, last, step) ? last + 1 : last - 1;
-                int previous_row = step == 0 ? 0 : at(before, previous);
-                int previous_column = step == 0 ? 0 : previous_row - previous;
-                while (row > previous_row && column > previous_column)
-                    m_found[part.row + std::size_t(--row)] = part.column + std::size_t(--column);
-                row = previous_row;
-                column = previous_column;
-            }
-            return;
+            const int start = reach.start(step, diagonal);
+            int row = start;
+            while (is_same(row, row - diagonal))
+                ++row;
+            reach.at(step, diagonal) = row;
+            if (!may_look(row - start + 1))
+                return;
+            if (row >= rows && row - diagonal >= columns)
+                return match_back(part, reach, step, diagonal);
         }
+    }
+}
+
+/// Back along the way that led to the end.
+void Matching::match_back(const Part& part, const Reach& reach, int step, int diagonal) {
+    for (; step >= 0; --step) {
+        for (int row = reach.at(step, diagonal); row-- > reach.start(step, diagonal);)
+            m_found[part.row + std::size_t(row)] = part.column + std::size_t(row - diagonal);
+        diagonal += reach.leaves_out_column(step, diagonal) ? 1 : -1;
     }
 }
 
@@ -170,6 +205,6 @@ Words bare(Words words) {
     return words;
 }
 
-std::vector<std::size_t> partners(const Words& from, const Words& to) { return Matching(from, to).take(); }
+std::vector<std::size_t> partners(const Words& from, const Words& to) { return Matching(from, to).find(); }
 
 } // namespace velmo::notes

@@ -57,13 +57,23 @@ TEST_F(CallFilesTest, GoToTheOthersAndAreKeptByThoseWhoWantThem) {
     EXPECT_EQ(operations::save_call_file(ben, file.id).wait(), saved); // once is enough
     EXPECT_EQ(operations::save_call_file(ben, "another").wait().error(), MessengerError::NotHere);
 
-    // The next one is kept at once, and what nobody kept goes with the call.
+    // The next one is kept at once, another one where the user says, and the rest goes with the call.
     ASSERT_TRUE(operations::set_saves_files_of(ben, ada.account(), true).wait());
     ASSERT_TRUE(operations::send_call_file(ada, write("more.txt", 10)).wait());
     EXPECT_TRUE(eventually([&] {
         const auto files = views::call_files(ben);
         return files.size() == 2 && files[1].saved_as;
     }));
+    ASSERT_TRUE(operations::set_saves_files_of(ben, ada.account(), false).wait());
+    ASSERT_TRUE(operations::send_call_file(ada, write("chosen.txt", 10)).wait());
+    EXPECT_TRUE(eventually([&] {
+        const auto files = views::call_files(ben);
+        return files.size() == 3 && files[2].complete;
+    }));
+    const auto chosen = outside.path() / "elsewhere";
+    fs::create_directory(chosen);
+    EXPECT_EQ(operations::save_call_file(ben, views::call_files(ben).at(2).id, chosen).wait(),
+              chosen / "chosen.txt");
     ASSERT_TRUE(operations::leave_call(ben).wait());
     EXPECT_TRUE(eventually([&] { return !fs::exists(kept_in()) || fs::is_empty(kept_in()); }));
 }

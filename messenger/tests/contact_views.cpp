@@ -109,10 +109,10 @@ TEST_F(ContactViewsTest, GiveTheLinksOfTheUser) {
     const auto link = parse_contact_link(text).value();
     EXPECT_EQ(link.account, ada.account());
     EXPECT_NE(link.intro, ByteArray<16>());
-    EXPECT_FALSE(views::one_time_link_open(ada.messenger(), text));
+    EXPECT_EQ(views::one_time_link(ada.messenger(), text), OneTimeLink::RanOut);
 
     const auto pass = operations::new_one_time_link(ada).wait().value();
-    EXPECT_TRUE(views::one_time_link_open(ada.messenger(), pass));
+    EXPECT_EQ(views::one_time_link(ada.messenger(), pass), OneTimeLink::Open);
     auto change_pass = [&](auto change_it) {
         change([&](sqlite::Connection& db) -> Result<> {
             auto passes = TRY(contacts::load_passes(db));
@@ -122,9 +122,9 @@ TEST_F(ContactViewsTest, GiveTheLinksOfTheUser) {
         });
     };
     change_pass([](contacts::Pass& pass) { pass.used = true; });
-    EXPECT_FALSE(views::one_time_link_open(ada.messenger(), pass));
+    EXPECT_EQ(views::one_time_link(ada.messenger(), pass), OneTimeLink::Used);
     change_pass([](contacts::Pass& pass) { pass = {.intro = pass.intro, .until = now_ms()}; });
-    EXPECT_FALSE(views::one_time_link_open(ada.messenger(), pass));
+    EXPECT_EQ(views::one_time_link(ada.messenger(), pass), OneTimeLink::RanOut);
 }
 
 } // namespace

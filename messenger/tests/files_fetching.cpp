@@ -137,6 +137,45 @@ TEST_F(GroupFilesTest, AnyMemberGivesAFileAlsoOutOfAFolder) {
     EXPECT_EQ(saved(cleo, file), content);
 }
 
+TEST_F(GroupFilesTest, NothingStaysOfAFileWhoseDeletionComesWithTheHistory) {
+    for (auto* user : {&ada, &ben})
+        save_beside_data(*user);
+    start(ada);
+    start(ben);
+    const auto group = form_group({&ben});
+    ASSERT_TRUE(operations::set_saves_files(ben, false).wait());
+    const auto file = send_file(ada, group, content_of(100));
+    ASSERT_TRUE(becomes(ben, file, FileState::Complete));
+    ben->stop();
+    ada->stop();
+    ASSERT_TRUE(operations::delete_for_everyone(ada, ada.find<std::string>("SELECT msg FROM file")).wait());
+    run(ada, "DELETE FROM outbox");
+    start(ada);
+    start(ben);
+    ASSERT_TRUE(eventually([&] { return !views::file(ben, file); }));
+    EXPECT_TRUE(keeps_nothing(ben));
+}
+
+/// The link takes sixty frames a second, in their order.
+TEST_F(GroupFilesTest, AskingForManyLostFilesKeepsNobodyFromWriting) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    run(ada,
+        "WITH RECURSIVE count(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM count WHERE n < 1000) "
+        "INSERT INTO message(id, conv, author, ts, type, fileId, status) "
+        "SELECT 'm' || n, ?, 'somebody who has left', 1, 'file', 'f' || n, 'history' FROM count",
+        group);
+    run(ada, "INSERT INTO file(id, msg, name, mime, size, kind, sha256, state) "
+             "SELECT fileId, id, 'cat.jpg', 'image/jpeg', 9, 'image', '', 'remote' FROM message WHERE type = "
+             "'file'");
+    fetching::go_on(ada->state());
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    const auto begin = std::chrono::steady_clock::now();
+    write(ada, group, "still here");
+    EXPECT_TRUE(eventually([&] { return texts_of(ben, group) == std::vector<std::string>{"still here"}; }));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
+}
+
 TEST_F(GroupFilesTest, TheServerGetsNoCopyForThoseWhomTheSenderHasBlocked) {
     save_beside_data(ben);
     start_all();

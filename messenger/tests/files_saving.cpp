@@ -81,6 +81,26 @@ TEST_F(SavingFilesTest, FoldersFollowNamesAndTheirFilesStayFound) {
     EXPECT_EQ(path_of(theirs), "velmo-Benjamin/ada-lovelace 2/cat.bin");
 }
 
+TEST_F(SavingFilesTest, TheSecretAccountMovesNoFilesOfTheMainOne) {
+    const auto file = receive();
+    User other(server->url());
+    introduce(other, ada);
+    call(other, other, "Ben");
+    call(other, ada, "Ada");
+    other.close();
+    const auto secret =
+        Messenger::open(other.open_store(), server->url(), Messenger::Profile::Secret).value();
+    operations::use_downloads_folder(*secret, downloads);
+    EXPECT_EQ(operations::folder_of(*secret, ada.account()).wait().value(), downloads / "velmo-Ben/Ada");
+    for (const auto* change : {"UPDATE contact SET name = 'Adele'",
+                               "UPDATE meta SET value = CAST('Bea' AS BLOB) WHERE key = 'name'"}) {
+        ASSERT_TRUE(secret->state().store->write([&](sqlite::Connection& db) { return db.execute(change); }));
+        ASSERT_TRUE(operations::folder_of(*secret, ada.account()).wait());
+        EXPECT_EQ(saved(ben, file), content_of(100)) << change;
+    }
+    EXPECT_TRUE(fs::exists(downloads / "velmo-Bea/Adele"));
+}
+
 TEST_F(SavingFilesTest, TheUserDecidesWhoseFilesAreSaved) {
     ASSERT_TRUE(operations::set_saves_files(ben, false).wait());
     auto file = send_file(ada, chat, content_of(100));

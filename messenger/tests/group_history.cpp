@@ -380,5 +380,23 @@ TEST_F(HistoryTest, ItsOrderDoesntMatter) {
     }
 }
 
+TEST_F(HistoryTest, AFileIsNoPoll) {
+    start(ada);
+    start(ben);
+    group = form_group({&ben});
+    groups::HistoryRecord file;
+    file.record.conv = group;
+    file.record.id = "m";
+    file.record.ts = now_ms();
+    file.record.author = ada.account();
+    file.record.type = "file";
+    file.record.file.emplace().id = "f";
+    file.record.poll = PollSpec{.q = "Tea?", .opts = {"yes", "no"}, .multi = {}};
+    ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
+        return groups::apply_page(db, ben.account(), group, {file}, std::nullopt);
+    }));
+    EXPECT_THAT(ben.find<std::string>("SELECT type FROM message WHERE id = 'm'"), ElementsAre("file"));
+}
+
 } // namespace
 } // namespace velmo

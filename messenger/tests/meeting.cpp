@@ -86,11 +86,11 @@ TEST_F(MeetingTest, TheKeyOfALinkHoldsAgainstThatOfARequest) {
 
 TEST_F(MeetingTest, AOneTimeLinkAdmitsOnePerson) {
     const auto pass = operations::new_one_time_link(ada).wait().value();
-    EXPECT_TRUE(views::one_time_link_open(ada.messenger(), pass));
+    EXPECT_EQ(views::one_time_link(ada.messenger(), pass), OneTimeLink::Open);
     ASSERT_TRUE(operations::add_contact(ben, pass).wait());
     EXPECT_TRUE(meet(ada, ben));
     EXPECT_EQ(ada.expect<events::PassRedeemed>().account, ben.account());
-    EXPECT_FALSE(views::one_time_link_open(ada.messenger(), pass));
+    EXPECT_EQ(views::one_time_link(ada.messenger(), pass), OneTimeLink::Used);
     ASSERT_TRUE(operations::add_contact(cleo, pass).wait());
     EXPECT_TRUE(become(ada, cleo, ContactState::Request));
 }

@@ -1,11 +1,13 @@
 #include "messenger/notes.h"
 
+#include "messenger/intake/note_merges.h"
 #include "messenger/notes/live_note.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/session.h"
 #include "messenger/tests/chat_test.h"
 #include "messenger/tests/group_test.h"
 
+#include <ctime>
 #include <future>
 #include <numeric>
 #include <random>
@@ -225,6 +227,23 @@ TEST_F(NoteTest, ClosedBeforeTheServerAnswersItIsLeft) {
     const Field bens(ben, chat);
     ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
     EXPECT_TRUE(eventually([&] { return bens.note().people().empty(); }));
+}
+
+/// The first answer is about a text that the server has forgotten by then.
+TEST_F(NoteTest, OpenedAgainBeforeTheServerAnswersItWaitsForItsOwnAnswer) {
+    start(ada);
+    start(ben);
+    leave_text(ada, u"milk bread tea ");
+    ASSERT_TRUE(keeps(ada, "milk bread tea "));
+    server->hooks().delay_frames(200ms);
+    Field(ada, chat).write(u"bread tea nuts "); // as long as before: the server couldn't tell the difference
+    const Field adas(ada, chat);
+    ASSERT_TRUE(eventually([&] { return adas.note().connected(); }));
+    server->hooks().delay_frames(0ms);
+    ASSERT_TRUE(keeps(ben, "bread tea nuts "));
+    Field bens(ben, chat);
+    ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
+    EXPECT_EQ(bens.text(), u"bread tea nuts ");
 }
 
 /// Neither ever sees the other there.
@@ -447,7 +466,60 @@ TEST(NoteMerge, PutsEachWordOfLongTextsInOnce) {
     EXPECT_TRUE(merged == expected) << merged.size() << " words in place of " << expected.size();
 }
 
-struct GroupNoteTest : GroupTest {};
+/// Many parts between words that both have, and nothing but the same few words in each.
+TEST(NoteMerge, WhatSomebodyWritesToBeSlowCostsLittle) {
+    std::mt19937 dice(1);
+    std::u16string texts[3];
+    for (char16_t part = 0; part < 75; ++part)
+        for (auto& text : texts) {
+            text += char16_t(0x5000 + part);
+            for (int word = 0; word < 2000; ++word)
+                text += char16_t(0x4000 + dice() % 2);
+        }
+    const auto before = std::clock();
+    notes::merge(texts[0], texts[1], texts[2]);
+    EXPECT_LT((std::clock() - before) / CLOCKS_PER_SEC, 3);
+}
+
+/// The transaction that needs it fails until it is done, and once more when the note has changed meanwhile.
+TEST(NoteMerge, IsDoneBeforeTheTransactionThatNeedsIt) {
+    NoteMerges merges;
+    for (const std::string text : {"plan adas ", "plan adas more "}) {
+        const NoteMerges::Texts texts{
+            .copy = "plan bens ", .origin = "plan ", .stored = text, .common = "plan "};
+        EXPECT_FALSE(merges.of(texts));
+        ASSERT_TRUE(merges.are_needed());
+        merges.run();
+        EXPECT_FALSE(merges.are_needed());
+        EXPECT_EQ(merges.of(texts).value().text, "plan bens " + text.substr(5));
+    }
+}
+
+struct GroupNoteTest : GroupTest {
+    static bool keeps(const User& user, const std::string& text) {
+        return eventually(
+            [&] { return user.find<std::string>("SELECT text FROM sharedNote") == std::vector{text}; });
+    }
+};
+
+/// She has no copy of the text, and nobody else has the note open.
+TEST_F(GroupNoteTest, ANewMemberWhoWritesFirstReplacesNothing) {
+    start_all();
+    const auto group = form_group({&ben});
+    Field(ada, group).append(u"plan ");
+    ASSERT_TRUE(keeps(ben, "plan "));
+    ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
+    ASSERT_TRUE(eventually([&] { return is_in(cleo, group); }));
+    Field cleos(cleo, group);
+    ASSERT_TRUE(eventually([&] { return cleos.note().connected(); }));
+    cleos.append(u"hello ");
+    ASSERT_TRUE(keeps(cleo, "hello ")); // and so does the server
+    Field bens(ben, group);
+    EXPECT_TRUE(eventually([&] {
+        return cleos.text() == bens.text() && bens.text().contains(u"plan ") &&
+               bens.text().contains(u"hello ");
+    })) << textop::utf16_to_string(bens.text());
+}
 
 /// Two PCs that have the note open get the same copy, and neither hears of the other's edit before it sends
 /// its own.
@@ -461,10 +533,7 @@ TEST_F(GroupNoteTest, ACopyThatSeveralTakeInStandsThereOnce) {
         eventually([&] { return bens.note().people().size() == 1 && cleos.note().people().size() == 1; }));
     start(ada);
     for (const auto* user : {&ben, &cleo})
-        ASSERT_TRUE(eventually([&] {
-            return user->find<std::string>("SELECT text FROM sharedNote") ==
-                   std::vector<std::string>{"apart "};
-        }));
+        ASSERT_TRUE(keeps(*user, "apart "));
     server->hooks().delay_frames(1s);
     ASSERT_TRUE(bens.shows(u"apart "));
     ASSERT_TRUE(cleos.shows(u"apart "));

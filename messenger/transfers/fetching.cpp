@@ -68,12 +68,8 @@ std::optional<AccountId> find_holder(MessengerState& state, const SentFile& sent
     return std::nullopt;
 }
 
-/// Asks the members of a group who has a file.
-void ask_group(MessengerState& state, const SentFile& sent) {
-    const auto& id = sent.file.id;
-    auto& searches = state.transfers.searches;
-    if (conversation_kind(sent.message.conv) != ChatKind::Group || !searches.may_ask(id))
-        return;
+/// Those who are there and may have a file of their group.
+std::vector<AccountId> possible_holders(MessengerState& state, const SentFile& sent) {
     auto members =
         state.store
             ->read([&](sqlite::Connection& db) {
@@ -81,16 +77,36 @@ void ask_group(MessengerState& state, const SentFile& sent) {
             })
             .value_or(std::vector<AccountId>());
     std::erase_if(members, [&](const AccountId& member) {
-        return !state.presence.is_online(member) || !searches.may_try(id, member);
+        return !state.presence.is_online(member) || !state.transfers.searches.may_ask(sent.file.id, member);
     });
-    if (members.empty())
-        return;
-    searches.note_asked(id);
-    auto question = state.envelope(EnvelopeType::FileAsk);
-    question.conv = sent.message.conv;
+    return members;
+}
+
+/// Asks one member after the other until somebody has the file. Hundreds of files may be missing, and what
+/// the user writes would have to wait behind all those questions.
+awaitable<void> ask_members(std::shared_ptr<MessengerState> state, std::string id) {
+    auto waiting = state->transfers.claim("question about " + id);
+    if (!waiting)
+        co_return;
+    const auto turn = co_await state->transfers.questions.lock();
+    waiting.reset(); // who comes online from now on is asked by another one
+    const auto sent = find(*state, id);
+    if (!is_wanted(sent) || sent->file.state == FileState::Transferring)
+        co_return;
+    auto question = state->envelope(EnvelopeType::FileAsk);
+    question.conv = sent->message.conv;
     question.target = id;
-    for (const auto& member : members)
-        send_now(state, member, question);
+    for (const auto& member : possible_holders(*state, *sent)) {
+        state->transfers.searches.note_asked(id, member);
+        co_await send_and_wait(state, member, question, "eph");
+        if (!state->transfers.searches.awaits_offer(id))
+            co_return;
+    }
+}
+
+void ask_group(MessengerState& state, const SentFile& sent) {
+    if (conversation_kind(sent.message.conv) == ChatKind::Group)
+        state.transfers.tasks.spawn(ask_members(state.shared_from_this(), sent.file.id));
 }
 
 sqlite::Result<void> forget_copy(sqlite::Connection& db, const std::string& id) {

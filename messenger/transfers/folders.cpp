@@ -70,10 +70,12 @@ bool is_folder(const fs::path& path) {
     return fs::is_directory(fs::symlink_status(path, error));
 }
 
-/// Renames a folder, if it is there and the new name is free.
+/// Renames a folder, if it is there and the new name is free. The secret account never does: saved files of
+/// the main one may lie in the same folder, and would seem lost there.
 awaitable<void> rename(std::shared_ptr<MessengerState> state, fs::path from, fs::path to) {
     std::error_code error;
-    if (from == to || !is_folder(from) || (fs::exists(to, error) && !fs::equivalent(from, to, error)))
+    if (state->profile == Messenger::Profile::Secret || from == to || !is_folder(from) ||
+        (fs::exists(to, error) && !fs::equivalent(from, to, error)))
         co_return;
     // Known before it happens: a place that nobody remembers would make every file in it seem lost.
     const Move move{.from = from, .to = to};

@@ -8,7 +8,7 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr seconds between_questions{20};
+constexpr std::chrono::minutes between_questions{10};
 constexpr std::array pauses{seconds(3),   seconds(10),  seconds(30),  seconds(60),
                             seconds(120), seconds(300), seconds(300), seconds(300)};
 
@@ -30,23 +30,32 @@ void Searches::note_tried(const std::string& file, const AccountId& holder) {
     m_searches[file].tried.insert(holder);
 }
 
-bool Searches::may_ask(const std::string& file) const {
+bool Searches::may_ask(const std::string& file, const AccountId& member) const {
     std::lock_guard lock(m_lock);
     const auto* search = find(file);
-    return !search || !search->asked || Clock::now() - *search->asked >= between_questions;
+    if (!search || search->tried.contains(member))
+        return !search;
+    const auto asked = search->asked.find(member);
+    return asked == search->asked.end() || Clock::now() - asked->second >= between_questions;
 }
 
-void Searches::note_asked(const std::string& file) {
+void Searches::note_asked(const std::string& file, const AccountId& member) {
     std::lock_guard lock(m_lock);
-    m_searches[file].asked = Clock::now();
+    m_searches[file].asked[member] = Clock::now();
+}
+
+bool Searches::awaits_offer(const std::string& file) const {
+    std::lock_guard lock(m_lock);
+    const auto* search = find(file);
+    return search && !search->asked.empty();
 }
 
 bool Searches::accept(const std::string& file, const AccountId& holder) {
     std::lock_guard lock(m_lock);
     const auto found = m_searches.find(file);
-    if (found == m_searches.end() || !found->second.asked)
+    if (found == m_searches.end() || found->second.asked.empty())
         return false;
-    found->second.asked.reset();
+    found->second.asked.clear();
     found->second.offer = holder;
     return true;
 }
@@ -92,7 +101,7 @@ void Searches::begin_anew(const std::string& file) {
     if (found == m_searches.end())
         return;
     found->second.tried.clear();
-    found->second.asked.reset();
+    found->second.asked.clear();
 }
 
 void Searches::forget(const std::string& file) {
@@ -104,7 +113,7 @@ void Searches::came_online(const AccountId& account) {
     std::lock_guard lock(m_lock);
     for (auto& [file, search] : m_searches) {
         search.tried.erase(account);
-        search.asked.reset();
+        search.asked.erase(account);
     }
 }
 

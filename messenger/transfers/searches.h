@@ -17,9 +17,12 @@ public:
     bool may_try(const std::string& file, const AccountId& holder) const;
     void note_tried(const std::string& file, const AccountId& holder);
 
-    /// Whether a group may be asked who has the file. Not more often than every 20 seconds.
-    bool may_ask(const std::string& file) const;
-    void note_asked(const std::string& file);
+    /// Whether this person may be asked if they have the file: once, and again only when they come online or
+    /// after a while.
+    bool may_ask(const std::string& file, const AccountId& member) const;
+    void note_asked(const std::string& file, const AccountId& member);
+    /// Whether somebody was asked, and nobody has offered it since.
+    bool awaits_offer(const std::string& file) const;
     /// Takes somebody's offer. False when nobody was asked, or somebody else was faster.
     bool accept(const std::string& file, const AccountId& holder);
     std::optional<AccountId> take_offer(const std::string& file);
@@ -47,7 +50,7 @@ private:
     using Clock = std::chrono::steady_clock;
     struct Search {
         std::set<AccountId> tried;
-        std::optional<Clock::time_point> asked;
+        std::map<AccountId, Clock::time_point> asked; ///< until somebody offers it
         std::optional<AccountId> offer;
         bool insisted = false;
         std::size_t attempts = 0;

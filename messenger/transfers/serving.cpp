@@ -73,6 +73,8 @@ private:
 
 awaitable<void> answer(std::shared_ptr<MessengerState> state, SentFile sent, AccountId account,
                        std::string conversation) {
+    // Somebody who lacks hundreds of files asks for all of them, and each may have to be read.
+    const auto turn = co_await state->transfers.questions.lock();
     if (!co_await is_intact(state, sent.file))
         co_return;
     auto answer = state->envelope(EnvelopeType::FileHave);

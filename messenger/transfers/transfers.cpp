@@ -9,14 +9,16 @@ namespace {
 constexpr std::size_t downloads_at_once = 3;
 constexpr std::size_t receptions_at_once = 3;
 constexpr std::size_t uploads_at_once = 2;
+constexpr std::size_t questions_at_once = 4;
 constexpr auto disk_full = "disk_full";
 
 } // namespace
 
 Transfers::Transfers(const asio::any_io_executor& executor, std::shared_ptr<Desktop> desktop)
     : desktop(std::move(desktop)), tasks(executor), downloads(executor, downloads_at_once),
-      receptions(executor, receptions_at_once), uploads(executor, uploads_at_once), opening(executor),
-      reading_in(executor), saving(executor), tidying(executor) {}
+      receptions(executor, receptions_at_once), uploads(executor, uploads_at_once),
+      questions(executor, questions_at_once), opening(executor), reading_in(executor), saving(executor),
+      tidying(executor) {}
 
 std::optional<Transfers::Claim> Transfers::claim(const std::string& file) {
     std::lock_guard lock(m_lock);

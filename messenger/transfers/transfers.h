@@ -34,6 +34,7 @@ public:
     AsyncLock downloads;
     AsyncLock receptions;
     AsyncLock uploads;
+    AsyncLock questions; ///< about files that somebody lacks, with their answers
     /// What only moves bytes on this computer goes one after the other.
     AsyncLock opening; ///< files to be sent, with their small pictures
     AsyncLock reading_in;

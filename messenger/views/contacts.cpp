@@ -81,17 +81,17 @@ std::optional<std::string> own_contact_link(const Messenger& messenger) {
     return format_contact_link(link, messenger.state().host);
 }
 
-bool one_time_link_open(const Messenger& messenger, std::string_view text) {
+OneTimeLink one_time_link(const Messenger& messenger, std::string_view text) {
     const auto link = parse_contact_link(text);
     if (!link || link->account != messenger.account())
-        return false;
+        return OneTimeLink::RanOut;
     const auto passes = read(messenger, "one-time links", [](MessengerState&, sqlite::Connection& db) {
-        return Result<std::vector<contacts::Pass>>(contacts::load_passes(db));
-    });
-    const auto now = now_ms();
-    return passes && std::ranges::any_of(*passes, [&](const contacts::Pass& pass) {
-               return pass.intro == b64url(link->intro) && !pass.used && now < pass.until;
-           });
+                            return Result<std::vector<contacts::Pass>>(contacts::load_passes(db));
+                        }).value_or(std::vector<contacts::Pass>());
+    const auto pass = std::ranges::find(passes, b64url(link->intro), &contacts::Pass::intro);
+    if (pass != passes.end() && pass->used)
+        return OneTimeLink::Used;
+    return pass != passes.end() && now_ms() < pass->until ? OneTimeLink::Open : OneTimeLink::RanOut;
 }
 
 } // namespace velmo::views

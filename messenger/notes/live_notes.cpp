@@ -1,0 +1,97 @@
+#include "messenger/notes/live_notes.h"
+
+#include "messenger/engine/state.h"
+#include "messenger/notes/live_note.h"
+
+namespace velmo::notes {
+
+std::shared_ptr<LiveNote> LiveNotes::find(std::string_view pad) const {
+    std::lock_guard lock(m_lock);
+    const auto note = m_notes.find(pad);
+    return note == m_notes.end() ? nullptr : note->second;
+}
+
+std::shared_ptr<LiveNote> LiveNotes::of(std::string_view conversation) const {
+    for (auto& note : all())
+        if (note->conversation == conversation)
+            return std::move(note);
+    return nullptr;
+}
+
+std::vector<std::shared_ptr<LiveNote>> LiveNotes::all() const {
+    std::lock_guard lock(m_lock);
+    std::vector<std::shared_ptr<LiveNote>> notes;
+    notes.reserve(m_notes.size());
+    for (const auto& [pad, note] : m_notes)
+        notes.push_back(note);
+    return notes;
+}
+
+std::shared_ptr<LiveNote> LiveNotes::open(std::string_view pad) {
+    std::lock_guard lock(m_lock);
+    const auto note = m_notes.find(pad);
+    if (note == m_notes.end())
+        return nullptr;
+    ++note->second->m_users;
+    return note->second;
+}
+
+void LiveNotes::open(std::shared_ptr<LiveNote> note) {
+    std::lock_guard lock(m_lock);
+    ++note->m_users;
+    m_notes[note->pad] = std::move(note);
+}
+
+bool LiveNotes::close(LiveNote& note) {
+    std::lock_guard lock(m_lock);
+    return --note.m_users == 0;
+}
+
+bool LiveNotes::is_open(const LiveNote& note) const {
+    std::lock_guard lock(m_lock);
+    return note.m_users > 0;
+}
+
+void LiveNotes::remove(const LiveNote& note) {
+    std::lock_guard lock(m_lock);
+    if (const auto found = m_notes.find(note.pad);
+        found != m_notes.end() && found->second.get() == &note && note.m_users == 0)
+        m_notes.erase(found);
+}
+
+void LiveNotes::expect_late_answer(const std::string& pad, const std::string& session) {
+    std::lock_guard lock(m_lock);
+    if (std::exchange(m_late_session, session) != session)
+        m_late_answers.clear();
+    m_late_answers.insert(pad);
+}
+
+bool LiveNotes::is_late_answer(const json::Object& frame, const std::string& session) {
+    if (frame.text("t") != "pad" && frame.text("code") != "too_many")
+        return false;
+    std::lock_guard lock(m_lock);
+    const auto late = m_late_answers.find(std::string(*frame.text("pad")));
+    if (late == m_late_answers.end() || session != m_late_session)
+        return false;
+    m_late_answers.erase(late);
+    return true;
+}
+
+bool is_about_note(const json::Object& frame) {
+    const auto type = frame.text("t").value_or("");
+    return frame.text("pad") && (type.starts_with("pad") || type == "error");
+}
+
+awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame) {
+    if (state->notes.is_late_answer(frame, state->net.session_nonce().value_or("")))
+        co_return;
+    const auto note = state->notes.find(*frame.text("pad"));
+    if (!note)
+        co_return;
+    if (frame.text("t") == "pad") // may take a while to merge
+        co_await on(state->workers, [&] { return note->take(frame), true; });
+    else
+        note->take(frame);
+}
+
+} // namespace velmo::notes

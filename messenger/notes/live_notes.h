@@ -1,0 +1,53 @@
+#pragma once
+#include "core/json.h"
+#include "messenger/engine/async.h"
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace velmo {
+class MessengerState;
+}
+
+namespace velmo::notes {
+
+class LiveNote;
+
+/// The notes that are open now, by their names on the server.
+class LiveNotes {
+public:
+    std::shared_ptr<LiveNote> find(std::string_view pad) const;
+    std::shared_ptr<LiveNote> of(std::string_view conversation) const;
+    std::vector<std::shared_ptr<LiveNote>> all() const;
+    /// One that is open, or was until a moment ago and isn't stored yet.
+    std::shared_ptr<LiveNote> open(std::string_view pad);
+    void open(std::shared_ptr<LiveNote> note);
+    /// False while somebody else has it open.
+    bool close(LiveNote& note);
+    bool is_open(const LiveNote& note) const;
+    /// Once it is stored, unless it was opened again.
+    void remove(const LiveNote& note);
+
+    /// A note was left before the server answered. The answer is still to come in that session, and says
+    /// nothing to who opens the note again.
+    void expect_late_answer(const std::string& pad, const std::string& session);
+    /// Whether this is such an answer. Each comes once.
+    bool is_late_answer(const json::Object& frame, const std::string& session);
+
+private:
+    mutable std::mutex m_lock;
+    std::map<std::string, std::shared_ptr<LiveNote>, std::less<>> m_notes;
+    std::string m_late_session;
+    std::multiset<std::string> m_late_answers; ///< in that session, by the note's name on the server
+};
+
+/// Takes in a frame of the server that is about a note; false for any other one.
+bool is_about_note(const json::Object& frame);
+awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame);
+
+} // namespace velmo::notes
