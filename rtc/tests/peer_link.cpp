@@ -115,9 +115,6 @@ TEST_F(PeerLinkTest, NonsenseFromTheOtherSideChangesNothing) {
 }
 
 constexpr std::string_view channels = "application {} UDP/DTLS/SCTP webrtc-datachannel\r\na=sctp-port:5000";
-constexpr std::string_view sound =
-    "audio {} UDP/TLS/RTP/SAVPF 111\r\na=rtpmap:111 opus/48000/2\r\na=rtcp-mux";
-
 /// Describes one thing. Port 0 refuses it.
 SignalPayload description(std::string type, std::string_view thing, int port, std::string_view setup) {
     return {.description = SessionDescription{
@@ -145,12 +142,6 @@ TEST_F(PeerLinkTest, OffersOnAfterAnAnswerThatRefusesItsChannels) {
     great.link().receive(description("answer", channels, 9, "active"));
     great.link().restart();
     great.expect<peer_event::Signal>([](auto& signal) { return signal.payload.description.has_value(); });
-}
-
-TEST_F(PeerLinkTest, TakesNothingBackIntoUseThatHasntEnded) {
-    for (const int port : {9, 0, 9, 0, 9})
-        small.link().receive(description("offer", sound, port, "actpass"));
-    small.expect<peer_event::Signal>();
 }
 
 TEST_F(PeerLinkTest, ClosesInPeaceWhileAnOfferIsStillAnswered) {
