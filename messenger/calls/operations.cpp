@@ -142,6 +142,7 @@ awaitable<Result<>> join_call(std::shared_ptr<MessengerState> state, std::string
     });
     if (!offer)
         co_return std::unexpected(MessengerError::NoCall);
+    refuse_ringing(*state); // it couldn't be answered from within this one
     co_return co_await enter(state, std::move(*offer));
 }
 

@@ -83,6 +83,20 @@ TEST_F(GroupCallsTest, RingsUntilEverybodyHasDeclined) {
     EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Declined);
 }
 
+TEST_F(GroupCallsTest, WhoJoinsOneIsBusyForWhoeverRings) {
+    introduce(ben, dan);
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    ASSERT_TRUE(operations::decline_call(ben, ben.expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(eventually([&] { return dan->state().presence.is_online(ben.account()); }));
+    ASSERT_TRUE(operations::start_call(dan, dan->state().direct_conversation(ben.account())).wait());
+    ben.expect<events::CallOffered>();
+    ASSERT_TRUE(operations::join_call(ben, group).wait());
+    EXPECT_FALSE(views::ringing_call(ben));
+    EXPECT_EQ(dan.expect<events::CallEnded>().reason, Reason::Busy);
+}
+
 TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
     start_all();
     const auto group = form_group({&ben, &cleo, &dan});
