@@ -65,13 +65,16 @@ void CallTask::hear(const std::string&, Peer& link, const call_message::FileMeta
 }
 
 /// The account follows from the key: whoever proves to have the key can't claim another's.
-void CallTask::hear(const std::string& peer, Peer&, const call_message::Who& message) {
+void CallTask::hear(const std::string& peer, Peer& link, const call_message::Who& message) {
+    if (link.verified)
+        return; // Each new account would be remembered.
     const auto statement = presence_statement(m_setup.room.id, peer, m_own_id, message.name);
-    if (const auto key = verify_statement({message.pub, message.sig}, statement))
-        report(call_report::PeerVerified{peer, account_id(*key), text::clip(message.name, 64)});
-    else
-        log::debug("velmo_rtc::call", "call: {} said who it is, but the proof doesn't hold",
-                   peer.substr(0, 4));
+    const auto key = verify_statement({message.pub, message.sig}, statement);
+    if (!key)
+        return log::debug("velmo_rtc::call", "call: {} said who it is, but the proof doesn't hold",
+                          peer.substr(0, 4));
+    link.verified = true;
+    report(call_report::PeerVerified{peer, account_id(*key), text::clip(message.name, 64)});
 }
 
 void CallTask::tick() {

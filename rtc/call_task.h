@@ -68,6 +68,7 @@ private:
         bool failed = false;
         bool restarted = false; ///< since the last relay came
         bool takes_music = false;
+        bool verified = false;      ///< they have proved who they are
         bool closed_screen = false; ///< they don't look at ours
     };
     using Links = std::map<std::string, Link, std::less<>>;

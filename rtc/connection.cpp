@@ -108,6 +108,9 @@ bool is_survivable(webrtc::PeerConnectionInterface& connection,
     for (const auto& now : described.description()->contents()) {
         if (now.type == cricket::MediaProtocolType::kSctp && now.rejected)
             return false; // The next offer would miss the channels.
+        if (const auto* channels = now.media_description()->as_sctp();
+            channels && channels->max_message_size() < 0)
+            return false;
         const auto* video = now.rejected ? nullptr : now.media_description()->as_video();
         if (video && is_sent(now, users) && !has_codec(*video))
             return false;
@@ -171,8 +174,10 @@ bool Connection::is_negotiating() const {
 void Connection::describe(SdpType type) {
     if (!m_connection)
         return;
-    const auto then = [self = shared_from_this(), type](webrtc::RTCErrorOr<Description> made) {
-        if (!self->m_connection || (type == SdpType::kOffer && !self->m_offering))
+    const auto then = [self = shared_from_this(), type,
+                       offers = m_offers](webrtc::RTCErrorOr<Description> made) {
+        // The library ends the program over the answer to an offer that a newer one has replaced.
+        if (!self->m_connection || offers != self->m_offers || (type == SdpType::kOffer && !self->m_offering))
             return;
         if (made.ok())
             self->take_into_use(type, made.MoveValue());
@@ -240,8 +245,10 @@ void Connection::apply(SdpType type, const std::string& sdp) {
     }
     for (std::size_t i = 0; const auto& each : description->description()->contents())
         m_refused[i++] = each.rejected;
-    if (type == SdpType::kOffer)
+    if (type == SdpType::kOffer) {
         m_offering = false;
+        ++m_offers;
+    }
     auto then = [self = shared_from_this(), type](const webrtc::RTCError& error) {
         if (!self->m_connection)
             return;

@@ -69,6 +69,7 @@ private:
     ::rtc::scoped_refptr<webrtc::PeerConnectionInterface> m_connection;
     std::vector<IceCandidate> m_early;     ///< came before the description that they belong to
     std::map<std::size_t, bool> m_refused; ///< sections, as the other side last described them
+    std::size_t m_offers = 0;              ///< of the other side
     bool m_offering = false;               ///< an offer of ours is being made
     bool m_described = false;              ///< the other side has described itself
 };

@@ -15,6 +15,9 @@ namespace {
 /// More changed chats than these are read together.
 constexpr std::size_t few_chats = 16;
 
+/// Of events. The window does other things in between, however fast they come.
+constexpr int most_at_once = 200;
+
 bool comes_before(const ChatEntry& one, const ChatEntry& other) {
     return one.last_ts != other.last_ts ? one.last_ts > other.last_ts : one.id < other.id;
 }
@@ -184,11 +187,14 @@ void AppModel::setMuted(const QString& chat, bool muted) {
 }
 
 void AppModel::take_events() {
-    while (auto event = m_events->next()) {
+    std::optional<Event> event;
+    for (int taken = 0; taken < most_at_once && (event = m_events->next()); ++taken) {
         std::visit([this](const auto& content) { take(content); }, *event);
         Q_EMIT happened(*event);
     }
     read_changes();
+    if (event)
+        QMetaObject::invokeMethod(this, &AppModel::take_events, Qt::QueuedConnection);
 }
 
 void AppModel::take(const events::LinkState& event) {

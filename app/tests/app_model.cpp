@@ -69,6 +69,23 @@ TEST(AppModel, WhatCantBeReadLeavesTheListsAsTheyAre) {
     EXPECT_EQ(account.app().requests().size(), 1);
 }
 
+TEST(AppModel, ManyEventsLeaveTheWindowTimeForOtherThings) {
+    Account account;
+    account.open();
+    settle();
+    std::vector<std::string> taken;
+    account.app().follow(&account.app(),
+                         [&](const events::MessagesChanged& event) { taken.push_back(event.conversation); });
+    std::vector<std::string> sent;
+    for (int i = 0; i < 1000; ++i)
+        account.app().messenger().state().emit(events::MessagesChanged{sent.emplace_back(std::to_string(i))});
+    QCoreApplication::sendPostedEvents();
+    EXPECT_LT(taken.size(), sent.size());
+    for (int i = 0; i < 100 && taken.size() < sent.size(); ++i)
+        QCoreApplication::sendPostedEvents();
+    EXPECT_EQ(taken, sent);
+}
+
 TEST(AppModel, TellsInWordsHowSomebodyIs) {
     Account account;
     account.open();

@@ -105,16 +105,10 @@ TEST_F(PeerLinkTest, OneOfTwoOffersCounts) {
     connect();
 }
 
-TEST_F(PeerLinkTest, NonsenseFromTheOtherSideChangesNothing) {
-    for (const char* type : {"offer", "answer", "rollback", "other"})
-        small.link().receive({.description = SessionDescription{type, "v=0\r\nnonsense"}});
-    for (const char* line : {"", "nonsense", "candidate:1 1 udp 1 nowhere 0 typ host"})
-        small.link().receive({.candidate = IceCandidate{line, "9", -7}});
-    small.link().receive({});
-    connect();
-}
-
 constexpr std::string_view channels = "application {} UDP/DTLS/SCTP webrtc-datachannel\r\na=sctp-port:5000";
+constexpr std::string_view sound =
+    "audio {} UDP/TLS/RTP/SAVPF 111\r\na=rtpmap:111 opus/48000/2\r\na=rtcp-mux";
+
 /// Describes one thing. Port 0 refuses it.
 SignalPayload description(std::string type, std::string_view thing, int port, std::string_view setup) {
     return {.description = SessionDescription{
@@ -126,9 +120,21 @@ SignalPayload description(std::string type, std::string_view thing, int port, st
                             setup)}};
 }
 
+TEST_F(PeerLinkTest, NonsenseFromTheOtherSideChangesNothing) {
+    for (const char* type : {"offer", "answer", "rollback", "other"})
+        small.link().receive({.description = SessionDescription{type, "v=0\r\nnonsense"}});
+    for (const char* line : {"", "nonsense", "candidate:1 1 udp 1 nowhere 0 typ host"})
+        small.link().receive({.candidate = IceCandidate{line, "9", -7}});
+    small.link().receive({});
+    small.link().receive(
+        description("offer", std::string(channels) + "\r\na=max-message-size:-1", 9, "actpass"));
+    connect();
+}
+
 /// The second offer takes back who begins the encryption: the library finds no answer to that.
 TEST_F(PeerLinkTest, FailsInPeaceOverOffersThatContradictEachOther) {
     small.link().receive(description("offer", channels, 9, "actpass"));
+    small.expect<peer_event::Signal>([](auto& signal) { return signal.payload.description.has_value(); });
     small.link().receive(description("offer", channels, 9, "active"));
     small.expect<peer_event::Failed>();
 }
@@ -142,6 +148,17 @@ TEST_F(PeerLinkTest, OffersOnAfterAnAnswerThatRefusesItsChannels) {
     great.link().receive(description("answer", channels, 9, "active"));
     great.link().restart();
     great.expect<peer_event::Signal>([](auto& signal) { return signal.payload.description.has_value(); });
+}
+
+/// The second offer comes before the first is answered.
+TEST_F(PeerLinkTest, AnswersOnlyTheNewestOffer) {
+    small.link().receive(description("offer", sound, 9, "actpass"));
+    small.expect<peer_event::Signal>([](auto& signal) { return signal.payload.description.has_value(); });
+    small.link().receive(description("offer", sound, 9, "actpass"));
+    small.link().receive(description("offer", sound, 0, "actpass"));
+    const auto answer =
+        small.expect<peer_event::Signal>([](auto& signal) { return signal.payload.description.has_value(); });
+    EXPECT_TRUE(answer.payload.description->sdp.contains("m=audio 0 "));
 }
 
 TEST_F(PeerLinkTest, ClosesInPeaceWhileAnOfferIsStillAnswered) {
