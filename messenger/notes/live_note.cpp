@@ -53,7 +53,13 @@ void LiveNote::join() {
 
 void LiveNote::join(MessengerState& state) {
     m_joined_in = session_of(state);
+    m_awaits_answer = true;
     state.net.send(m_session.join());
+}
+
+void LiveNote::note_answer() {
+    std::lock_guard lock(m_lock);
+    m_awaits_answer = false;
 }
 
 void LiveNote::disconnect() {
@@ -159,7 +165,8 @@ void LiveNote::leave() {
     {
         std::lock_guard lock(m_lock);
         const bool is_asking = m_session.joining(); // The server has us there all the same.
-        if (const auto session = session_of(*state); is_asking && session && session == m_joined_in)
+        const auto session = session_of(*state);
+        if (is_asking && m_awaits_answer && session && session == m_joined_in)
             state->notes.expect_late_answer(pad, *session);
         if (m_session.leave() || is_asking)
             state->net.send({{"t", "pad-leave"}, {"pad", pad}});

@@ -32,6 +32,8 @@ public:
     /// A session with the server ended.
     void disconnect();
     void take(const json::Object& frame);
+    /// The answer to the last question has come, and is taken in soon.
+    void note_answer();
     /// A copy that somebody sent. They may be opening the note themselves: what both sides put into it at the
     /// same moment would stand there twice. Before: what they had of this text, if that is known.
     void take_copy_soon(const Envelope& copy, const AccountId& writer,
@@ -76,6 +78,7 @@ private:
     };
     std::deque<WaitingCopy> m_copies;       ///< to be taken in
     std::optional<std::string> m_joined_in; ///< the server's session
+    bool m_awaits_answer = false;           ///< from there; one that has come may wait to be taken in
     int m_users = 0;                        ///< guarded by the lock of LiveNotes
     std::atomic<std::uint64_t> m_changes = 0;
     std::atomic<bool> m_saving = false;

@@ -88,10 +88,13 @@ awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object f
     const auto note = state->notes.find(*frame.text("pad"));
     if (!note)
         co_return;
-    if (frame.text("t") == "pad") // may take a while to merge
+    if (frame.text("t") == "pad") {
+        note->note_answer();
+        // It may take a while to merge.
         co_await on(state->workers, [&] { return note->take(frame), true; });
-    else
+    } else {
         note->take(frame);
+    }
 }
 
 } // namespace velmo::notes

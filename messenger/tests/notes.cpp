@@ -266,6 +266,23 @@ TEST_F(NoteTest, OfSeveralCopiesTheLastCounts) {
     EXPECT_TRUE(adas.shows(u"milk nuts ")) << textop::utf16_to_string(adas.text());
 }
 
+/// Files are being read, say, when the answer comes.
+TEST_F(NoteTest, OpenedAgainWhileAnAnswerWaitsToBeTakenInItConnects) {
+    start(ada);
+    std::promise<void> done;
+    const auto end = done.get_future().share();
+    for (int thread = 0; thread < 4; ++thread)
+        asio::post(ada->state().workers, [end] { end.wait(); });
+    {
+        const Field left(ada, chat);
+        std::this_thread::sleep_for(500ms);
+    }
+    ASSERT_TRUE(eventually([&] { return !ada->state().notes.of(chat); }));
+    const Field adas(ada, chat);
+    done.set_value();
+    EXPECT_TRUE(eventually([&] { return adas.note().connected(); }));
+}
+
 /// Neither ever sees the other there.
 TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
     start(ada);
