@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Dialogs
 import QtQuick.Layouts
 import velmo
 
@@ -48,7 +47,8 @@ Section {
                     text: "Change…"
                     Layout.rightMargin: -rightPadding
                     onClicked: {
-                        place.active = true;
+                        if (!place.item)
+                            place.setSource("FolderChoice.qml", { inWindow: section.home.scripted, acceptLabel: "Choose" });
                         place.item.open();
                     }
                 }
@@ -68,11 +68,10 @@ Section {
     }
     Loader {
         id: place
-        active: false
-        sourceComponent: FolderDialog {
-            options: section.home.scripted ? FolderDialog.DontUseNativeDialog : 0
-            acceptLabel: "Choose"
-            onAccepted: storage.chooseFolder(selectedFolder)
+
+        Connections {
+            target: place.item
+            function onAccepted() { storage.chooseFolder(place.item.selectedFolder); }
         }
     }
 }

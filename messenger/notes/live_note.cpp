@@ -91,17 +91,19 @@ void LiveNote::take_copy_soon(const Envelope& copy, const AccountId& writer,
     const auto state = m_state.lock();
     if (!state)
         return;
-    auto text = textop::string_to_utf16(copy.text.value_or(""));
     std::lock_guard lock(m_lock);
-    if (std::ranges::any_of(m_copies, [&](const Copy& waiting) {
-            return std::tie(waiting.writer, waiting.text) == std::tie(writer, text);
-        }))
+    const auto last = std::ranges::find(m_copies.rbegin(), m_copies.rend(), writer, &Copy::writer);
+    const bool another_waits = last != m_copies.rend();
+    if (another_waits && last->sent_at >= copy.ts)
         return; // The transaction that took it in was undone, and came again.
     auto& taken =
-        m_copies.emplace_back(m_session.copy(writer, std::move(text), [&](std::u16string_view known) {
-            return is_made_of(copy, textop::utf16_to_string(known));
-        }));
-    if (before && !is_made_of(copy, textop::utf16_to_string(taken.before)))
+        m_copies.emplace_back(m_session.copy(writer, textop::string_to_utf16(copy.text.value_or("")),
+                                             [&](std::u16string_view text) {
+                                                 return is_made_of(copy, textop::utf16_to_string(text));
+                                             }),
+                              copy.ts);
+    // They went on from the one that waits, which the session doesn't have yet.
+    if (before && (another_waits || !is_made_of(copy, textop::utf16_to_string(taken.before))))
         std::tie(taken.before, taken.sure) = std::pair(*before, true);
     state->spawn(take_copies_later(weak_from_this(), state->workers));
 }

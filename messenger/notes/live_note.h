@@ -71,6 +71,7 @@ private:
     mutable std::mutex m_lock;
     Session m_session;
     struct WaitingCopy : Copy {
+        std::int64_t sent_at;
         std::size_t here = 0; ///< how much of it was here when it was last looked at
     };
     std::deque<WaitingCopy> m_copies;       ///< to be taken in

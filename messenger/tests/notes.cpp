@@ -246,6 +246,26 @@ TEST_F(NoteTest, OpenedAgainBeforeTheServerAnswersItWaitsForItsOwnAnswer) {
     EXPECT_EQ(bens.text(), u"bread tea nuts ");
 }
 
+/// They wait at the server while a laptop sleeps whose user has the note open.
+TEST_F(NoteTest, OfSeveralCopiesTheLastCounts) {
+    start(ada);
+    start(ben);
+    leave_text(ada, u"milk ");
+    ASSERT_TRUE(keeps(ben, "milk "));
+    ada->stop();
+    Field adas(ada, chat);
+    for (const std::string text : {"milk tea ", "milk bread ", "milk tea ", "milk nuts "}) {
+        leave_text(ben, textop::string_to_utf16(text));
+        ASSERT_TRUE(eventually([&] {
+            return ben.find<std::string>("SELECT text FROM sharedNote WHERE NOT unsent") ==
+                       std::vector{text} &&
+                   waiting_of(ben).empty();
+        }));
+    }
+    start(ada);
+    EXPECT_TRUE(adas.shows(u"milk nuts ")) << textop::utf16_to_string(adas.text());
+}
+
 /// Neither ever sees the other there.
 TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
     start(ada);
