@@ -96,6 +96,14 @@ bool has_codec(const cricket::VideoContentDescription& video) {
     return std::ranges::all_of(video.codecs(), is_sound) && std::ranges::any_of(video.codecs(), is_known);
 }
 
+/// Whether it can be sent in pieces of a usual length.
+bool has_length(const cricket::AudioCodec& codec) {
+    int least = 20, most = 60;
+    codec.GetParam("minptime", &least);
+    codec.GetParam("maxptime", &most);
+    return text::lower(codec.name) != "opus" || (least <= 20 && most >= 20) || (least <= 60 && most >= 60);
+}
+
 bool is_sent(const cricket::ContentInfo& section, const Transceivers& users) {
     return std::ranges::any_of(
         users, [&](const auto& user) { return user->mid() == section.mid() && user->sender()->track(); });
@@ -110,6 +118,9 @@ bool is_survivable(webrtc::PeerConnectionInterface& connection,
             return false; // The next offer would miss the channels.
         if (const auto* channels = now.media_description()->as_sctp();
             channels && channels->max_message_size() < 0)
+            return false;
+        if (const auto* sound = now.media_description()->as_audio();
+            sound && !std::ranges::all_of(sound->codecs(), has_length))
             return false;
         const auto* video = now.rejected ? nullptr : now.media_description()->as_video();
         if (video && is_sent(now, users) && !has_codec(*video))
