@@ -329,6 +329,7 @@ TEST_F(CallWindow, SaysWhyItCantBeAnswered) {
     stage.click("call-accept");
     stage.wait_until([&] { return !told.isEmpty(); });
     EXPECT_EQ(told, "chat-1: Couldn't join the call.");
+    EXPECT_TRUE(calls().rings()) << "they may plug in a headset";
 }
 
 TEST_F(CallWindow, ControlsThatRestComeBackForTheKeyboard) {
