@@ -1,6 +1,11 @@
 #include "rtc/connection.h"
 
 #include "core/log.h"
+#include "core/text.h"
+
+#include <algorithm>
+#include <map>
+#include <pc/session_description.h>
 
 namespace velmo::rtc {
 namespace {
@@ -54,6 +59,62 @@ webrtc::PeerConnectionInterface::RTCConfiguration configuration(const std::vecto
     if (!ways.tcp)
         result.tcp_candidate_policy = webrtc::PeerConnectionInterface::kTcpCandidatePolicyDisabled;
     return result;
+}
+
+const cricket::ContentInfo* section(const webrtc::SessionDescriptionInterface* description,
+                                    std::size_t index) {
+    if (!description || index >= description->description()->contents().size())
+        return nullptr;
+    return &description->description()->contents()[index];
+}
+
+/// Listens to channels that nobody asked for. Unheard, each could fill 16 MB of the memory.
+struct Nobody final : webrtc::DataChannelObserver {
+    void OnStateChange() override {}
+    void OnMessage(const webrtc::DataBuffer&) override {}
+};
+
+using Transceivers = std::vector<::rtc::scoped_refptr<webrtc::RtpTransceiverInterface>>;
+
+/// Whether it has a form for a video that we send, and makes sense of all its numbers.
+bool has_codec(const cricket::VideoContentDescription& video) {
+    using enum cricket::VideoCodec::CodecType;
+    std::map<int, cricket::VideoCodec::CodecType> types;
+    for (const auto& codec : video.codecs())
+        if (!types.emplace(codec.id, codec.GetCodecType()).second)
+            return false;
+    const auto is_sound = [&](const cricket::VideoCodec& codec) {
+        int repeated = 0;
+        if (codec.GetCodecType() != CODEC_RTX)
+            return true;
+        const auto found = codec.GetParam("apt", &repeated) ? types.find(repeated) : types.end();
+        return found != types.end() && (found->second == CODEC_VIDEO || found->second == CODEC_RED);
+    };
+    const auto is_known = [](const cricket::VideoCodec& codec) {
+        return text::lower(codec.name) == "vp8" || text::lower(codec.name) == "vp9";
+    };
+    return std::ranges::all_of(video.codecs(), is_sound) && std::ranges::any_of(video.codecs(), is_known);
+}
+
+bool is_sent(const cricket::ContentInfo& section, const Transceivers& users) {
+    return std::ranges::any_of(
+        users, [&](const auto& user) { return user->mid() == section.mid() && user->sender()->track(); });
+}
+
+/// The library ends the program over some descriptions, instead of refusing them.
+bool is_survivable(webrtc::PeerConnectionInterface& connection,
+                   const webrtc::SessionDescriptionInterface& described) {
+    const auto users = connection.GetTransceivers();
+    for (const auto& now : described.description()->contents()) {
+        if (now.type == cricket::MediaProtocolType::kSctp && now.rejected)
+            return false; // The next offer would miss the channels.
+        const auto* video = now.rejected ? nullptr : now.media_description()->as_video();
+        if (video && is_sent(now, users) && !has_codec(*video))
+            return false;
+    }
+    return std::ranges::none_of(described.description()->transport_infos(), [](const auto& way) {
+        return way.description.connection_role == cricket::CONNECTIONROLE_HOLDCONN;
+    });
 }
 
 } // namespace
@@ -145,6 +206,27 @@ void Connection::take_into_use(SdpType type, Description made) {
     m_connection->SetLocalDescription(std::move(made), ::rtc::make_ref_counted<WhenApplied>(std::move(then)));
 }
 
+/// Whether an offer takes a refused section back into use before the library has parted with its last user.
+/// While both sides negotiate, descriptions may still wait for their turn.
+bool Connection::revives(const webrtc::SessionDescriptionInterface& offer) const {
+    const bool is_settled = !is_negotiating();
+    const auto users = m_connection->GetTransceivers();
+    const auto is_in_use = [&](const cricket::ContentInfo* before) {
+        return before && before->rejected &&
+               (!is_settled ||
+                std::ranges::any_of(users, [&](const auto& user) { return user->mid() == before->mid(); }));
+    };
+    const auto& sections = offer.description()->contents();
+    for (std::size_t i = 0; i < sections.size(); ++i) {
+        const auto refused = m_refused.find(i);
+        if (!sections[i].rejected && ((!is_settled && refused != m_refused.end() && refused->second) ||
+                                      is_in_use(section(m_connection->local_description(), i)) ||
+                                      is_in_use(section(m_connection->remote_description(), i))))
+            return true;
+    }
+    return false;
+}
+
 void Connection::apply(SdpType type, const std::string& sdp) {
     webrtc::SdpParseError unreadable;
     auto description = webrtc::CreateSessionDescription(type, sdp, &unreadable);
@@ -152,6 +234,12 @@ void Connection::apply(SdpType type, const std::string& sdp) {
         log::debug(m_target, "description: {} - {}", unreadable.line, unreadable.description);
         return not_applied();
     }
+    if (!is_survivable(*m_connection, *description) || (type == SdpType::kOffer && revives(*description))) {
+        log::debug(m_target, "description: the library wouldn't survive it");
+        return not_applied();
+    }
+    for (std::size_t i = 0; const auto& each : description->description()->contents())
+        m_refused[i++] = each.rejected;
     if (type == SdpType::kOffer)
         m_offering = false;
     auto then = [self = shared_from_this(), type](const webrtc::RTCError& error) {
@@ -184,10 +272,19 @@ void Connection::add_candidate(const IceCandidate& candidate) {
         candidate.candidate, &error));
     if (!parsed)
         return log::debug(m_target, "candidate: {} - {}", error.line, error.description);
-    m_connection->AddIceCandidate(std::move(parsed), [target = m_target](const webrtc::RTCError& refused) {
-        if (!refused.ok())
-            log::debug(target, "candidate: {}", refused.message());
-    });
+    // Its turn may come when we have let go of the connection, which the library doesn't see to. The last one
+    // to let go does so after the library has returned.
+    m_connection->AddIceCandidate(std::move(parsed),
+                                  [target = m_target, kept = m_connection](const webrtc::RTCError& refused) {
+                                      if (!refused.ok())
+                                          log::debug(target, "candidate: {}", refused.message());
+                                      Library::get().post([kept] {});
+                                  });
+}
+
+void Connection::OnDataChannel(::rtc::scoped_refptr<webrtc::DataChannelInterface> channel) {
+    static auto& nobody = *new Nobody; // outlives the library's thread
+    channel->RegisterObserver(&nobody);
 }
 
 void Connection::OnIceCandidate(const webrtc::IceCandidateInterface* candidate) {

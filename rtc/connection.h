@@ -2,6 +2,8 @@
 #include "rtc/library.h"
 #include "rtc/peer_link.h"
 
+#include <map>
+
 namespace velmo::rtc {
 
 /// By which ways a connection may go, beside the usual ones.
@@ -54,19 +56,21 @@ protected:
 
 private:
     void describe(webrtc::SdpType type);
+    bool revives(const webrtc::SessionDescriptionInterface& offer) const;
     void take_into_use(webrtc::SdpType type, std::unique_ptr<webrtc::SessionDescriptionInterface> made);
 
     void OnSignalingChange(webrtc::PeerConnectionInterface::SignalingState) override {}
-    void OnDataChannel(::rtc::scoped_refptr<webrtc::DataChannelInterface>) override {}
+    void OnDataChannel(::rtc::scoped_refptr<webrtc::DataChannelInterface> channel) override;
     void OnIceGatheringChange(webrtc::PeerConnectionInterface::IceGatheringState) override {}
     void OnIceCandidate(const webrtc::IceCandidateInterface* candidate) override;
 
     const std::string_view m_target;
     const Ways m_ways;
     ::rtc::scoped_refptr<webrtc::PeerConnectionInterface> m_connection;
-    std::vector<IceCandidate> m_early; ///< came before the description that they belong to
-    bool m_offering = false;           ///< an offer of ours is being made
-    bool m_described = false;          ///< the other side has described itself
+    std::vector<IceCandidate> m_early;     ///< came before the description that they belong to
+    std::map<std::size_t, bool> m_refused; ///< sections, as the other side last described them
+    bool m_offering = false;               ///< an offer of ours is being made
+    bool m_described = false;              ///< the other side has described itself
 };
 
 /// Does something on the library's thread, which keeps the connection alive until then.

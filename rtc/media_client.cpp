@@ -121,7 +121,8 @@ void MediaClient::look_for_way_back(std::string_view why) {
     if (!m_way_back_until) {
         log::info(log_target, "server call: looking for a way back ({})", why);
         m_way_back_until = now + longest_absence;
-        m_attempts = 0;
+        if (now - m_returned >= longest_absence)
+            m_attempts = 0;
     }
     if (now >= *m_way_back_until)
         return end(std::string(why));
@@ -145,8 +146,8 @@ void MediaClient::begin_anew(std::string_view why) {
 }
 
 void MediaClient::check_return() {
-    if (m_has_door && m_connected.size() == 2)
-        m_way_back_until.reset();
+    if (m_has_door && m_connected.size() == 2 && std::exchange(m_way_back_until, std::nullopt))
+        m_returned = Timer::clock_type::now();
 }
 
 void MediaClient::say_pings() {

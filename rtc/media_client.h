@@ -4,6 +4,8 @@
 
 #include <boost/asio/steady_timer.hpp>
 
+#include <set>
+
 namespace velmo::rtc {
 
 /// What happens in a room of the media server. People are named by their identities.
@@ -170,7 +172,8 @@ private:
     std::set<media::Target> m_connected;
     bool m_has_door = false;                           ///< it is open, and the server knows us
     std::optional<Timer::time_point> m_way_back_until; ///< set while we look for one
-    int m_attempts = 0;
+    Timer::time_point m_returned;                      ///< when the last one was found
+    int m_attempts = 0; ///< also counts those that led back for no more than a moment
     Timer m_retry, m_pings, m_down;
 };
 

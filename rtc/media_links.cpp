@@ -7,6 +7,8 @@
 #include "rtc/remote_media.h"
 #include "rtc/sdp_sound.h"
 
+#include <algorithm>
+
 namespace velmo::rtc {
 namespace {
 
@@ -227,6 +229,7 @@ void Publisher::applied(SdpType) {
 
 void Subscriber::close() {
     m_channels.clear();
+    m_filtered.clear();
     Connection::close();
 }
 
@@ -265,8 +268,11 @@ void Subscriber::answer_next() {
 
 /// Before the first frame. Somebody who comes later may get the place of somebody who left.
 void Subscriber::OnTrack(::rtc::scoped_refptr<webrtc::RtpTransceiverInterface> transceiver) {
-    if (m_filtered.insert(transceiver->mid().value_or("")).second)
-        transceiver->receiver()->SetDepacketizerToDecoderFrameTransformer(filter());
+    std::erase_if(m_filtered, [](const auto& place) { return place->stopped(); });
+    if (std::ranges::count(m_filtered, transceiver) > 0)
+        return;
+    transceiver->receiver()->SetDepacketizerToDecoderFrameTransformer(filter());
+    m_filtered.push_back(std::move(transceiver));
 }
 
 /// The library doesn't tell when a place goes straight from one track to another.

@@ -4,7 +4,7 @@
 #include "rtc/connection.h"
 #include "rtc/frame_cipher.h"
 
-#include <set>
+#include <map>
 
 /// The two connections of a member to a media server: one for what it sends, one for what it gets. All of it
 /// happens on the library's thread.
@@ -139,9 +139,10 @@ private:
     void OnDataChannel(::rtc::scoped_refptr<webrtc::DataChannelInterface> channel) override;
 
     std::vector<std::unique_ptr<Channel>> m_channels;
-    std::optional<media::Offer> m_current;        ///< the one that is being answered
-    std::optional<media::Offer> m_next;           ///< came meanwhile
-    std::set<std::string> m_filtered;             ///< places whose frames are opened; twice ends the program
+    std::optional<media::Offer> m_current; ///< the one that is being answered
+    std::optional<media::Offer> m_next;    ///< came meanwhile
+    /// Places whose frames are opened; twice ends the program. A later place may bear the same name.
+    std::vector<::rtc::scoped_refptr<webrtc::RtpTransceiverInterface>> m_filtered;
     std::map<std::string, std::string> m_arrived; ///< by place: what was last told of it
 };
 

@@ -83,11 +83,12 @@ void Attachments::add(const QList<QUrl>& files) {
 void Attachments::add_paths(Paths paths, bool with_folders) {
     prepare([paths = std::move(paths)] { return look_at(paths); },
             [this, with_folders](PickedPaths picked) {
+                const bool lacks_some = picked.unreadable > 0 || (!with_folders && !picked.folders.empty());
                 if (with_folders && !picked.folders.empty())
                     pack(std::move(picked.folders));
                 if (!picked.files.empty())
-                    add_to_box(std::move(picked.files), picked.unreadable > 0);
-                else if (picked.unreadable > 0)
+                    add_to_box(std::move(picked.files), lacks_some);
+                else if (lacks_some)
                     m_view->show_error("Couldn't read that file.");
             });
 }

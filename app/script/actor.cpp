@@ -140,7 +140,8 @@ Routine<bool> Actor::write(QString field, QString text) {
 
 Routine<> Actor::clear_the_way() {
     const auto is_covered = [this] {
-        return home().switcher() || home().picture().isValid() || has_popup(*m_window);
+        return home().switcher() || home().picture().isValid() || has_popup(*m_window) ||
+               find_element(*m_window, "poll-composer");
     };
     for (int tries = 0; tries < 5 && is_covered(); ++tries) {
         m_hand.press_key(Qt::Key_Escape);

@@ -293,6 +293,8 @@ TEST_F(GroupScript, MakesAGroupAndAsksIt) {
     stage->wait_until([&] { return summary().timer == 60; });
     EXPECT_EQ(run({"timer:soon"}), "step timer:soon: timer:SECONDS\n");
 
+    EXPECT_EQ(run({"open:poll", "close"}), "");
+    EXPECT_FALSE(stage->shows("poll-composer"));
     EXPECT_EQ(run({"poll:Lunch?|Pizza|Soup|multi"}), "");
     stage->wait_until([&] { return newest().poll.has_value(); });
     EXPECT_TRUE(newest().poll->multi);

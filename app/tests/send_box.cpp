@@ -208,6 +208,11 @@ TEST_F(SendBoxTest, PacksFoldersAndTellsWhatItCannotRead) {
         EXPECT_EQ(box(), nullptr);
         pane.show_notice({});
     }
+    auto* copied = new QMimeData;
+    copied->setUrls({url("Holiday")});
+    QGuiApplication::clipboard()->setMimeData(copied);
+    hand().press_key(Qt::Key_V, Qt::ControlModifier);
+    stage().wait_until([&] { return pane.notice() == "Couldn't read that file."; });
 
     drop({file("a.txt"), url("Holiday"), url("gone.txt")});
     stage().wait_until([&] { return files_in_box() == QStringList({"a.txt", "Holiday.zip"}); });

@@ -119,7 +119,7 @@ Place place_of(MessengerState& state, const OwnChannel& own) {
 
 /// Brings the user into the call of the channel's room, or out of it when they are alone there. The caller
 /// holds Calls::entering.
-awaitable<void> follow(std::shared_ptr<MessengerState> state) {
+awaitable<Result<>> follow(std::shared_ptr<MessengerState> state) {
     struct Now {
         OwnChannel own;
         bool has_company;
@@ -130,14 +130,14 @@ awaitable<void> follow(std::shared_ptr<MessengerState> state) {
         return Now{*table.own, count_in(table.of(table.own->group), table.own->meeting) > 0};
     });
     if (!now)
-        co_return;
+        co_return Result<>();
     const auto& own = now->own;
     const auto place = place_of(*state, own);
     if (place == (now->has_company ? Place::Inside : Place::Outside))
-        co_return;
+        co_return Result<>();
     leave_call(*state, own.group);
     if (!now->has_company)
-        co_return;
+        co_return Result<>();
     const auto started = co_await start(state, {.id = new_message_id(),
                                                 .room = own.meeting.room,
                                                 .conversation = own.group,
@@ -145,7 +145,7 @@ awaitable<void> follow(std::shared_ptr<MessengerState> state) {
                                                 .muted = own.muted});
     if (!started) {
         log::warn("velmo_messenger::voice", "voice: the channel's call: {}", started.error().message());
-        co_return;
+        co_return started;
     }
     // Devices take their time: the user may have left meanwhile, or muted themselves.
     const auto later = state->voice_channels->with([](ChannelTable& table) { return table.own; });
@@ -153,12 +153,13 @@ awaitable<void> follow(std::shared_ptr<MessengerState> state) {
         leave_call(*state, own.group);
     else if (later->muted != own.muted)
         switch_microphone(*state, !later->muted);
+    co_return Result<>();
 }
 
 void follow_soon(MessengerState& state) {
     static constexpr auto run = [](std::shared_ptr<MessengerState> state) -> awaitable<void> {
         const auto turn = co_await state->calls->entering.lock();
-        co_await follow(state);
+        std::ignore = co_await follow(state);
     };
     state.spawn(run(state.shared_from_this()));
 }
@@ -327,7 +328,10 @@ awaitable<Result<>> join(std::shared_ptr<MessengerState> state, std::string grou
     });
     begin_to_look_after(*state);
     announce(*state);
-    co_await follow(state);
+    if (const auto followed = co_await follow(state); !followed) {
+        leave(*state, group); // the others would talk to somebody who isn't there
+        co_return followed;
+    }
     state->emit(events::VoiceChannelChanged{group});
     co_return Result<>();
 }

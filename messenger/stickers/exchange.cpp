@@ -8,6 +8,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/stickers.h"
 #include "messenger/stickers/pack.h"
+#include "messenger/transfers/serving.h"
 #include "rtc/transfer.h"
 #include "store/blocks.h"
 
@@ -311,6 +312,13 @@ private:
     const std::shared_ptr<const Bytes> m_pack;
 };
 
+awaitable<void> give(std::shared_ptr<MessengerState> state, std::shared_ptr<const Bytes> pack,
+                     std::string file, AccountId account, Room room) {
+    if (const auto guest = serving::admit(*state, account, room))
+        co_await rtc::serve_blocks({.server = state->server, .room = std::move(room)}, std::move(file),
+                                   std::make_shared<PackSource>(std::move(pack)));
+}
+
 struct Seen {
     std::string set;
     StickerExchange::Wanted wanted;
@@ -399,9 +407,9 @@ void fetch(MessengerState& state, const std::string& set, const FileRef& file, c
     state.spawn(fetch_and_tell(state.shared_from_this(), set, file, holder));
 }
 
-void serve(MessengerState& state, std::shared_ptr<const Bytes> pack, const std::string& file, Room room) {
-    state.spawn(rtc::serve_blocks({.server = state.server, .room = std::move(room)}, file,
-                                  std::make_shared<PackSource>(std::move(pack))));
+void serve(MessengerState& state, std::shared_ptr<const Bytes> pack, const std::string& file,
+           const AccountId& account, Room room) {
+    state.spawn(give(state.shared_from_this(), std::move(pack), file, account, std::move(room)));
 }
 
 } // namespace stickers

@@ -79,7 +79,8 @@ void answer(MessengerState& state, const std::string& set, const std::string& co
 /// Fetches a set that somebody offers.
 void fetch(MessengerState& state, const std::string& set, const FileRef& file, const AccountId& holder);
 /// Gives somebody the pack that was offered to them.
-void serve(MessengerState& state, std::shared_ptr<const Bytes> pack, const std::string& file, Room room);
+void serve(MessengerState& state, std::shared_ptr<const Bytes> pack, const std::string& file,
+           const AccountId& account, Room room);
 
 } // namespace stickers
 } // namespace velmo

@@ -89,7 +89,7 @@ std::string ending_of(std::optional<stickers::PictureInfo> info) {
 
 awaitable<Result<std::string>> send_sticker(std::shared_ptr<MessengerState> state, std::string conversation,
                                             std::optional<std::string> reply, std::string set,
-                                            std::string sha) {
+                                            std::string sha, std::int64_t ts) {
     auto file = state->store->read([&](sqlite::Connection& db) -> Result<OutgoingFile> {
         const auto found = TRY(stickers::find(db, set));
         auto picture = TRY(stickers::picture(db, sha, set));
@@ -110,8 +110,7 @@ awaitable<Result<std::string>> send_sticker(std::shared_ptr<MessengerState> stat
     });
     if (!file)
         co_return std::unexpected(file.error());
-    auto sent =
-        co_await sending::send(state, std::move(conversation), std::move(*file), state->timestamp(now_ms()));
+    auto sent = co_await sending::send(state, std::move(conversation), std::move(*file), ts);
     if (sent)
         std::ignore =
             state->store->write([&](sqlite::Connection& db) { return stickers::note_use(db, set, sha); });
@@ -119,7 +118,7 @@ awaitable<Result<std::string>> send_sticker(std::shared_ptr<MessengerState> stat
 }
 
 awaitable<Result<std::string>> send_gif(std::shared_ptr<MessengerState> state, std::string conversation,
-                                        std::optional<std::string> reply, std::string sha) {
+                                        std::optional<std::string> reply, std::string sha, std::int64_t ts) {
     auto picture = co_await on(state->workers, [&] {
         return state->store->read_aside([&](sqlite::Connection& db) { return gifs::picture(db, sha); });
     });
@@ -136,8 +135,7 @@ awaitable<Result<std::string>> send_gif(std::shared_ptr<MessengerState> state, s
                       .mime = std::string(info->mime),
                       .kind = FileKind::Image,
                       .thumb = std::move(preview)};
-    auto sent =
-        co_await sending::send(state, std::move(conversation), std::move(file), state->timestamp(now_ms()));
+    auto sent = co_await sending::send(state, std::move(conversation), std::move(file), ts);
     if (sent)
         std::ignore =
             state->store->write([&](sqlite::Connection& db) { return gifs::bring_to_front(db, sha); });
@@ -171,13 +169,15 @@ Operation<> remove_all_gifs(Messenger& messenger) {
 }
 Operation<std::string> send_sticker(Messenger& messenger, std::string conversation,
                                     std::optional<std::string> reply, std::string set, std::string sha) {
-    return before_the_end(messenger.state(), velmo::send_sticker, std::move(conversation), std::move(reply),
-                          std::move(set), std::move(sha));
+    auto& state = messenger.state();
+    return before_the_end(state, velmo::send_sticker, std::move(conversation), std::move(reply),
+                          std::move(set), std::move(sha), state.timestamp(now_ms()));
 }
 Operation<std::string> send_gif(Messenger& messenger, std::string conversation,
                                 std::optional<std::string> reply, std::string sha) {
-    return before_the_end(messenger.state(), velmo::send_gif, std::move(conversation), std::move(reply),
-                          std::move(sha));
+    auto& state = messenger.state();
+    return before_the_end(state, velmo::send_gif, std::move(conversation), std::move(reply), std::move(sha),
+                          state.timestamp(now_ms()));
 }
 
 } // namespace operations

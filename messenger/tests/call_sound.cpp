@@ -172,6 +172,19 @@ TEST_F(ChatTest, ALostCameraIsTold) {
     EXPECT_TRUE(views::call(ada));
 }
 
+TEST_F(GroupTest, NobodyEntersAVoiceChannelWithoutASpeaker) {
+    use_no_sound_server();
+    start_all();
+    const auto group = form_group({&ben});
+    ASSERT_TRUE(eventually([&] { return ben->state().presence.is_online(ada.account()); }));
+    ASSERT_TRUE(operations::join_voice_channel(ben, group).wait()); // where nobody is to be heard yet
+    ASSERT_TRUE(eventually([&] { return views::voice_channel(ada, group).members.size() == 1; }));
+    EXPECT_EQ(operations::join_voice_channel(ada, group).wait().error(),
+              MessengerError(MessengerError::Failed, "webrtc: no audio device"));
+    EXPECT_FALSE(views::current_voice_channel(ada));
+    EXPECT_TRUE(eventually([&] { return views::voice_channel(ben, group).members.empty(); }));
+}
+
 struct LostMemberTest : GroupTest {
     const TestDevices devices;
 };

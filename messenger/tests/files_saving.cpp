@@ -125,6 +125,13 @@ TEST_F(SavingFilesTest, CopiesAreWholeAndNeverTheLastOne) {
     EXPECT_EQ(operations::export_file(ben, file, downloads).wait().value(), downloads / "cat.txt");
     EXPECT_EQ(operations::export_file(ben, file).wait().value(), own.parent_path() / "cat 1.txt");
 
+    // No name at all can be looked up there.
+    auto deep = downloads;
+    while (deep.native().size() < 3900)
+        deep /= std::string(100, 'd');
+    deep /= std::string(4090 - deep.native().size() - 1, 'd');
+    EXPECT_EQ(operations::export_file(ben, file, deep).wait().error().kind(), MessengerError::Store);
+
     fs::remove(own);
     EXPECT_EQ(operations::export_file(ben, file).wait().error(), MessengerError::NotHere);
     EXPECT_EQ(views::file_content(ben, file).wait().error(), MessengerError::NotHere);

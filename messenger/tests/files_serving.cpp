@@ -74,5 +74,18 @@ TEST_F(ServingFilesTest, OnlyMembersOfAChatOfferItsFiles) {
     EXPECT_EQ(searches.take_offer("f"), std::nullopt) << "nobody asked again";
 }
 
+TEST_F(ServingFilesTest, NobodyTakesAllPlaces) {
+    const auto room = Room::generate(false);
+    std::vector<serving::Guest> guests;
+    guests.push_back(serving::admit(state, ben.account, room).value());
+    EXPECT_FALSE(serving::admit(state, ben.account, room)) << "an invitation may come twice";
+    while (auto guest = serving::admit(state, ben.account, Room::generate(false)))
+        guests.push_back(std::move(*guest));
+    EXPECT_EQ(guests.size(), 6);
+    EXPECT_TRUE(serving::admit(state, eve.account, Room::generate(false)));
+    guests.pop_back();
+    EXPECT_TRUE(serving::admit(state, ben.account, Room::generate(false)));
+}
+
 } // namespace
 } // namespace velmo

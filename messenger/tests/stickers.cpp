@@ -303,5 +303,20 @@ TEST_F(StickerTest, GifsAreKeptWithTheLatestFirst) {
     EXPECT_TRUE(views::has_gif(ada, stickers::name_of(gif(7))));
 }
 
+/// Reading a picture takes a moment, in which the user writes on.
+TEST_F(StickerTest, PicturesStandWhereTheyWereSent) {
+    const Bytes picture = gif(1);
+    const auto name = stickers::name_of(picture);
+    ASSERT_TRUE(operations::keep_gif(ada, picture).wait().value());
+    ASSERT_TRUE(store("x:0123456789abcdef", {1}, stickers::Origin::User));
+    auto sent = operations::send_gif(ada, chat, {}, name);
+    const auto first = send(ada, "Look!");
+    auto also_sent = operations::send_sticker(ada, chat, {}, "x:0123456789abcdef", name);
+    const auto second = send(ada, "And that!");
+    EXPECT_THAT(
+        ada.find<std::string>("SELECT id FROM message ORDER BY ts, id"),
+        ElementsAre(std::move(sent).wait().value(), first, std::move(also_sent).wait().value(), second));
+}
+
 } // namespace
 } // namespace velmo

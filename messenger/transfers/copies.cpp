@@ -29,8 +29,6 @@ awaitable<Result<FileReplacement>> write(std::shared_ptr<MessengerState> state, 
     co_return std::move(*copy);
 }
 
-bool is_taken(const fs::path& path) { return files::exists(path).value_or(true); }
-
 } // namespace
 
 awaitable<Result<fs::path>> put_into(std::shared_ptr<MessengerState> state, content::Source source,
@@ -42,7 +40,10 @@ awaitable<Result<fs::path>> put_into(std::shared_ptr<MessengerState> state, cont
     std::optional<FileReplacement> copy;
     for (int number = 0;; ++number) {
         auto path = folder / numbered_name(name, number);
-        if (is_taken(path))
+        const auto taken = files::exists(path);
+        if (!taken)
+            co_return std::unexpected(failure(taken.error()));
+        if (*taken)
             continue;
         if (const auto noted = note ? note(path) : Result<>(); !noted)
             co_return std::unexpected(noted.error());

@@ -32,8 +32,8 @@ sqlite::Result<bool> incoming::file_request(const Incoming& in) {
     if (!room || !in.envelope.target)
         return false;
     if (auto pack = in.state.sticker_exchange.offered(*in.envelope.target, in.sender))
-        in.after.then([pack = std::move(pack), file = *in.envelope.target,
-                       room = *room](MessengerState& state) { stickers::serve(state, pack, file, room); });
+        in.after.then([pack = std::move(pack), file = *in.envelope.target, account = in.sender, room = *room](
+                          MessengerState& state) { stickers::serve(state, pack, file, account, room); });
     else if (auto sent = TRY(serving::find(in.db, *in.envelope.target, in.sender)))
         in.after.then([sent = std::move(*sent), account = in.sender, room = *room,
                        stored = in.envelope.have.value_or(0)](MessengerState& state) {

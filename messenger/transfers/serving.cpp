@@ -11,8 +11,8 @@
 namespace velmo::serving {
 namespace {
 
-/// So many files may one person fetch at once.
-constexpr int most_for_one = 4;
+/// So many files and sticker sets may one person fetch at once.
+constexpr int most_for_one = 6;
 constexpr std::chrono::milliseconds between_events{100};
 constexpr double nearly_all = 0.99;
 
@@ -83,20 +83,10 @@ awaitable<void> answer(std::shared_ptr<MessengerState> state, SentFile sent, Acc
     send_now(*state, account, answer);
 }
 
-/// A place among the files that somebody fetches. None when they have enough.
-std::optional<Transfers::Claim> find_place(MessengerState& state, const AccountId& account) {
-    for (int number = 1; number <= most_for_one; ++number)
-        if (auto place = state.transfers.claim(fmt::format("{} fetches {}", account, number)))
-            return place;
-    return std::nullopt;
-}
-
 awaitable<void> give(std::shared_ptr<MessengerState> state, SentFile sent, AccountId account, Room room,
                      std::int64_t stored) {
-    // An invitation may come twice.
-    const auto visit = state->transfers.claim(fmt::format("{} in {}", account, room.id));
-    const auto place = visit ? find_place(*state, account) : std::nullopt;
-    if (!place || !co_await is_intact(state, sent.file))
+    const auto guest = admit(*state, account, room);
+    if (!guest || !co_await is_intact(state, sent.file))
         co_return;
     const Transfers::Movement movement(state->transfers);
     const auto source = content::Source::find(sent.file);
@@ -120,6 +110,14 @@ sqlite::Result<std::optional<SentFile>> find(sqlite::Connection& db, std::string
             return std::nullopt;
     }
     return content::Source::find(sent->file) ? std::move(sent) : std::nullopt;
+}
+
+std::optional<Guest> admit(MessengerState& state, const AccountId& account, const Room& room) {
+    auto visit = state.transfers.claim(fmt::format("{} in {}", account, room.id));
+    for (int number = 1; visit && number <= most_for_one; ++number)
+        if (auto place = state.transfers.claim(fmt::format("{} fetches {}", account, number)))
+            return Guest{.room = std::move(*visit), .place = std::move(*place)};
+    return std::nullopt;
 }
 
 void offer(MessengerState& state, SentFile sent, const AccountId& account, const std::string& conversation) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/room.h"
 #include "messenger/records/files.h"
+#include "messenger/transfers/transfers.h"
 
 #include <optional>
 #include <string>
@@ -16,6 +17,14 @@ namespace serving {
 /// nobody gets what was sent before they came.
 sqlite::Result<std::optional<SentFile>> find(sqlite::Connection& db, std::string_view file,
                                              const AccountId& account);
+
+/// Somebody who fetches something here, until they have gone.
+struct Guest {
+    Transfers::Claim room;
+    Transfers::Claim place; ///< one of a few that everybody has
+};
+/// None when they are in that room already, or have taken all of their places: invitations cost them nothing.
+std::optional<Guest> admit(MessengerState& state, const AccountId& account, const Room& room);
 
 /// Tells somebody who has asked that they can have a file here.
 void offer(MessengerState& state, SentFile sent, const AccountId& account, const std::string& conversation);

@@ -114,19 +114,48 @@ TEST_F(PeerLinkTest, NonsenseFromTheOtherSideChangesNothing) {
     connect();
 }
 
+constexpr std::string_view channels = "application {} UDP/DTLS/SCTP webrtc-datachannel\r\na=sctp-port:5000";
+/// Describes one thing. Port 0 refuses it.
+SignalPayload description(std::string type, std::string_view thing, int port, std::string_view setup) {
+    return {.description = SessionDescription{
+                std::move(type),
+                fmt::format("v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nt=0 0\r\na=group:BUNDLE 0\r\nm={}\r\n"
+                            "c=IN IP4 0.0.0.0\r\na=ice-ufrag:abcd\r\na=ice-pwd:abcdefghijklmnopqrstuvwx\r\n"
+                            "a=fingerprint:sha-256 {:02X}\r\na=setup:{}\r\na=mid:0\r\n",
+                            fmt::format(fmt::runtime(thing), port), fmt::join(std::array<int, 32>{}, ":"),
+                            setup)}};
+}
+
 /// The second offer takes back who begins the encryption: the library finds no answer to that.
 TEST_F(PeerLinkTest, FailsInPeaceOverOffersThatContradictEachOther) {
-    for (const char* setup : {"actpass", "active"})
-        small.link().receive(
-            {.description = SessionDescription{
-                 "offer",
-                 fmt::format("v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nt=0 0\r\na=group:BUNDLE 0\r\n"
-                             "m=application 9 UDP/DTLS/SCTP webrtc-datachannel\r\n"
-                             "c=IN IP4 0.0.0.0\r\na=ice-ufrag:abcd\r\n"
-                             "a=ice-pwd:abcdefghijklmnopqrstuvwx\r\na=fingerprint:sha-256 {:02X}\r\n"
-                             "a=setup:{}\r\na=mid:0\r\na=sctp-port:5000\r\n",
-                             fmt::join(std::array<int, 32>{}, ":"), setup)}});
+    small.link().receive(description("offer", channels, 9, "actpass"));
+    small.link().receive(description("offer", channels, 9, "active"));
     small.expect<peer_event::Failed>();
+}
+
+TEST_F(PeerLinkTest, OffersOnAfterAnAnswerThatRefusesItsChannels) {
+    small.close();
+    great.link().offer();
+    great.expect<peer_event::Signal>();
+    great.link().receive(description("answer", channels, 0, "active"));
+    great.link().restart();
+    great.link().receive(description("answer", channels, 9, "active"));
+    great.link().restart();
+    great.expect<peer_event::Signal>([](auto& signal) { return signal.payload.description.has_value(); });
+}
+
+TEST_F(PeerLinkTest, ClosesInPeaceWhileAnOfferIsStillAnswered) {
+    const SignalPayload candidate{
+        .candidate = IceCandidate{.candidate = "candidate:1 1 udp 1 127.0.0.1 9 typ host", .sdp_mid = "0"}};
+    for (int i = 0; i < 50; ++i) {
+        small.open(great);
+        small.link().receive(description("offer", channels, 9, "actpass"));
+        for (int candidates = 0; candidates < 20; ++candidates)
+            small.link().receive(candidate);
+        small.close();
+    }
+    small.open(great);
+    connect();
 }
 
 TEST_F(PeerLinkTest, HearsWhenTheOtherSideCloses) {

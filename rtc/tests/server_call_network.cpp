@@ -153,6 +153,19 @@ TEST_F(ServerCallTest, GoesOnAfterAnOfferWithoutAnswer) {
     EXPECT_TRUE(hears_on(ben));
 }
 
+TEST_F(ServerCallTest, PausesBetweenWaysBackThatBreakAtOnce) {
+    Tunnel way(server->port()), door(server->call_door());
+    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
+    ben.expect_voices(1);
+    for (int i = 0; i < 50; ++i) {
+        door.cut();
+        std::this_thread::sleep_for(100ms);
+    }
+    EXPECT_LT(door.count(), 10);
+    EXPECT_TRUE(hears_on(ben));
+}
+
 TEST_F(ServerCallTest, ReachesItsServerAtAnyOfItsAddresses) {
     struct Case {
         const char* listens;

@@ -85,6 +85,8 @@ TEST_F(CallTest, WorksWithStrangers) {
     ann.call->write("hello");
     stranger.expect({R"({"reads": "hello"})"});
     ann.expect<Chat>([](const auto& chat) { return chat.text == "and hello"; });
+    ann.call->write("talk on");
+    stranger.expect({R"({"said": "all"})"});
 }
 
 } // namespace

@@ -69,6 +69,18 @@ async def take(link, signal):
         await link.addIceCandidate(candidate)
 
 
+def talk_on(channel):
+    """More than a library keeps for somebody who doesn't listen."""
+
+    @channel.on("open")
+    def send():
+        for _ in range(300):
+            channel.send(bytes(60_000))
+
+    channel.bufferedAmountLowThreshold = 0
+    channel.on("bufferedamountlow", lambda: tell(said="all"))
+
+
 async def main():
     link = RTCPeerConnection()
     control = link.createDataChannel("ctrl", negotiated=True, id=0)
@@ -80,6 +92,8 @@ async def main():
         if message["t"] == "chat":
             tell(reads=message["text"])
             control.send(json.dumps({"t": "chat", "id": "1", "text": "and hello", "ts": 1}))
+        if message.get("text") == "talk on":
+            talk_on(link.createDataChannel("unasked"))
 
     link.on("track", lambda track: asyncio.ensure_future(follow(track)))
     lines = asyncio.StreamReader(limit=1 << 20)

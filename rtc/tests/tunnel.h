@@ -8,6 +8,7 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
 
+#include <atomic>
 #include <future>
 #include <list>
 #include <string>
@@ -27,6 +28,8 @@ public:
     Tunnel& operator=(const Tunnel&) = delete;
 
     std::uint16_t port() const { return m_port; }
+    /// How many connections came.
+    int count() const { return m_count; }
     /// What comes back says NEW where it says OLD. Both are of the same length.
     void replace(std::string old, std::string with) {
         on_thread([&] { m_replaced = {std::move(old), std::move(with)}; });
@@ -61,6 +64,7 @@ private:
             auto [error, socket] = co_await m_acceptor.async_accept(no_throw);
             if (error)
                 co_return;
+            ++m_count;
             if (!m_blocked)
                 boost::asio::co_spawn(m_context, pass(std::move(socket)), boost::asio::detached);
         }
@@ -108,6 +112,7 @@ private:
     std::list<Socket*> m_open;
     std::pair<std::string, std::string> m_replaced;
     bool m_blocked = false;
+    std::atomic<int> m_count = 0;
     std::jthread m_thread;
 };
 
