@@ -98,6 +98,12 @@ QString start_failure(const MessengerError& error) {
     return "Couldn't start the call.";
 }
 
+QString join_failure(const MessengerError& error) {
+    if (error.kind() == MessengerError::BadLink)
+        return "That isn't a call link.";
+    return error.kind() == MessengerError::InCall ? "You're in a call already." : "Couldn't join the call.";
+}
+
 QString channel_failure(const MessengerError& error) {
     return error.kind() == MessengerError::TooMany
                ? "The voice channel is full: it holds 4."

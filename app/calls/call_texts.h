@@ -19,6 +19,8 @@ QString loss(const std::string& code);
 
 /// Why a call couldn't begin.
 QString start_failure(const MessengerError& error);
+/// Why the user didn't get into one that others began.
+QString join_failure(const MessengerError& error);
 /// Why the user didn't get into a group's voice channel.
 QString channel_failure(const MessengerError& error);
 /// Why the camera stays off.

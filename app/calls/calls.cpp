@@ -11,6 +11,7 @@ namespace {
 RingingRow row_of(const RingingCall& call, const ChatEntry* chat) {
     RingingRow row;
     row.call = QString::fromStdString(call.id);
+    row.chat = QString::fromStdString(call.conversation);
     row.caller = QString::fromStdString(call.caller);
     row.name = one_line(call.caller_name);
     row.video = call.video;
@@ -195,16 +196,20 @@ void Calls::start(const QString& chat, bool server) {
 }
 
 void Calls::answer(const QString& call) {
+    const QString chat = rings() ? m_ringing.rows().front().chat : QString();
     m_decided = call.toStdString();
     Q_EMIT answered(call);
     set_shown(false);
     show(std::optional<RingingCall>());
-    when_done(operations::answer_call(m_app->messenger(), m_decided), this, [this](const Result<>& answered) {
-        m_decided.clear();
-        // It may ring on.
-        if (!answered)
-            read();
-    });
+    when_done(operations::answer_call(m_app->messenger(), m_decided), this,
+              [this, chat](const Result<>& answered) {
+                  m_decided.clear();
+                  if (answered)
+                      return;
+                  read(); // it may ring on
+                  if (answered.error().kind() != MessengerError::NoCall)
+                      Q_EMIT failed(chat, call_texts::join_failure(answered.error()));
+              });
 }
 
 void Calls::decline(const QString& call) {
@@ -226,7 +231,7 @@ bool Calls::answerRinging() {
     return true;
 }
 
-void Calls::join(const QString& chat) { begin(chat, operations::join_call, call_texts::start_failure); }
+void Calls::join(const QString& chat) { begin(chat, operations::join_call, call_texts::join_failure); }
 
 void Calls::joinVoiceChannel(const QString& group) {
     set_shown(false); // the call before may have been

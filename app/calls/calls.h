@@ -15,6 +15,7 @@ struct RingingRow {
 
 public:
     QString call;
+    QString chat;
     QString caller; ///< their account
     QString name;
     QString line; ///< of what kind it is, and in which group

@@ -5,17 +5,6 @@
 #include "core/room.h"
 
 namespace velmo {
-namespace {
-
-const QString no_link = "That isn't a call link.";
-
-QString join_failure(const MessengerError& error) {
-    if (error.kind() == MessengerError::BadLink)
-        return no_link;
-    return error.kind() == MessengerError::InCall ? "You're in a call already." : "Couldn't join the call.";
-}
-
-} // namespace
 
 void LinkCall::componentComplete() {
     m_link = QString::fromStdString(views::last_call_link(m_app->messenger()));
@@ -30,7 +19,8 @@ void LinkCall::set_link(const QString& link) {
 }
 
 void LinkCall::startDirect() {
-    begin(operations::join_link_call(m_app->messenger(), Room::generate(false).link()), join_failure);
+    begin(operations::join_link_call(m_app->messenger(), Room::generate(false).link()),
+          call_texts::join_failure);
 }
 
 void LinkCall::startGroup() {
@@ -42,9 +32,9 @@ void LinkCall::join() {
     if (m_busy || m_calls->call())
         return;
     if (!parse_room_link(link))
-        return set(false, no_link);
+        return set(false, call_texts::join_failure(MessengerError::BadLink));
     operations::remember_call_link(m_app->messenger(), link);
-    begin(operations::join_link_call(m_app->messenger(), link), join_failure);
+    begin(operations::join_link_call(m_app->messenger(), link), call_texts::join_failure);
 }
 
 void LinkCall::begin(Operation<std::string> call, QString (*failure)(const MessengerError&)) {

@@ -35,6 +35,11 @@ CallAlerts::CallAlerts(Home& home, Notifications& desktop) : m_home(&home), m_de
     // Answered in the window, say.
     connect(home.calls(), &Calls::answered, this,
             [this](const QString& call) { m_desktop->remove(ringing + call); });
+    // Joined from the group's chat.
+    connect(home.calls(), &Calls::callChanged, this, [this] {
+        if (const RunningCall* call = m_home->calls()->call())
+            m_desktop->remove(tag_of(ringing, call->call().id));
+    });
 }
 
 void CallAlerts::take(const events::CallOffered& call) {

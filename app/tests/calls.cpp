@@ -4,6 +4,8 @@
 #include "app/tests/account.h"
 #include "app/tests/stage.h"
 #include "app/ui/theme.h"
+#include "messenger/calls/table.h"
+#include "messenger/engine/state.h"
 #include "platform/sound/player.h"
 
 #include <QDateTime>
@@ -311,6 +313,23 @@ TEST_F(CallWindow, RingsUntilSomebodyAnswers) {
     EXPECT_THAT(heard, ElementsAre("calling (over and over)", "calling: stopped", "declined"));
     EXPECT_EQ(calls().end_text(), "They declined the call.");
     EXPECT_EQ(calls().call(), nullptr);
+}
+
+TEST_F(CallWindow, SaysWhyItCantBeAnswered) {
+    ::setenv("PULSE_SERVER", "unix:/nonexistent/velmo", 1);
+    account.app().messenger().state().calls->with([](calls::Table& table) {
+        table.ringing = calls::Offer{
+            .id = "call-2", .conversation = "chat-1", .caller = "person-1", .room = Room::generate(false)};
+    });
+    calls().show(std::optional(ringing()));
+    QString told;
+    QObject::connect(&calls(), &Calls::failed,
+                     [&](const QString& chat, const QString& text) { told = chat + ": " + text; });
+    Stage stage = show();
+    stage.click("call-accept");
+    stage.wait_until([&] { return !told.isEmpty(); });
+    EXPECT_EQ(told, "chat-1: Couldn't join the call.");
+    EXPECT_TRUE(calls().rings()) << "they may plug in a headset";
 }
 
 TEST_F(CallWindow, ControlsThatRestComeBackForTheKeyboard) {

@@ -113,10 +113,13 @@ awaitable<Result<>> answer_call(std::shared_ptr<MessengerState> state, std::stri
     const auto turn = co_await state->calls->entering.lock();
     if (is_busy(*state))
         co_return std::unexpected(MessengerError::InCall);
-    auto offer = take_ringing(*state, call);
+    const auto offer = take_ringing(*state, call);
     if (!offer)
         co_return std::unexpected(MessengerError::NoCall);
-    co_return co_await enter(state, std::move(*offer));
+    const auto entered = co_await enter(state, *offer);
+    if (!entered)
+        ring_on(*state, *offer);
+    co_return entered;
 }
 
 Result<> decline_call(MessengerState& state, const std::string& call) {

@@ -248,6 +248,15 @@ std::optional<Offer> take_ringing(MessengerState& state, std::string_view call) 
     });
 }
 
+void ring_on(MessengerState& state, const Offer& offer) {
+    const bool given_up = state.calls->with(
+        [&](Table& table) { return std::ranges::count(table.over, std::pair(offer.id, offer.caller)) > 0; });
+    if (given_up)
+        record_missed(state, offer, false);
+    else
+        take_offer(state, offer);
+}
+
 void refuse_ringing(MessengerState& state, std::string_view called) {
     const auto call = state.calls->with([&](Table& table) {
         const bool calls_back = table.ringing && table.ringing->conversation == called && !is_group(called);

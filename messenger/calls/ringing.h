@@ -40,6 +40,8 @@ std::vector<AccountId> people_of(MessengerState& state, const std::string& conve
 
 /// Takes the ringing call out, for whoever answers or declines it.
 std::optional<Offer> take_ringing(MessengerState& state, std::string_view call);
+/// The user couldn't get into the call that they answered, and may try again.
+void ring_on(MessengerState& state, const Offer& offer);
 /// The user has something else to do than to answer what rings: they call somebody, or join a call. When it
 /// is the caller whom they call, it rings on.
 void refuse_ringing(MessengerState& state, std::string_view called = {});

@@ -1,6 +1,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/limits.h"
 #include "messenger/tests/call_test.h"
+#include "platform/sound/tests/test_sound_server.h"
 
 namespace velmo {
 namespace {
@@ -253,6 +254,19 @@ TEST_F(CallsTest, WhoAnswersTooLateIsNotAlone) {
         std::ignore = std::move(answered).wait();
         ASSERT_TRUE(eventually([&] { return !views::call(ben) && !views::ringing_call(ben); }));
     }
+}
+
+TEST_F(CallsTest, RingOnForWhoHadNoSpeaker) {
+    start_both();
+    const auto call = ring();
+    use_test_tone(0);
+    use_no_sound_server();
+    EXPECT_EQ(operations::answer_call(ben, call).wait().error(),
+              MessengerError(MessengerError::Failed, "webrtc: no audio device"));
+    use_test_tone(440);
+    EXPECT_EQ(ben.expect<events::CallOffered>().call, call);
+    ASSERT_TRUE(operations::answer_call(ben, call).wait());
+    EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
 }
 
 TEST_F(CallsTest, QuittingTheProgramEndsIt) {

@@ -1,6 +1,8 @@
+#include "app/calls/calls.h"
 #include "app/shell/window_place.h"
 #include "app/tests/account.h"
 #include "app/ui/window.h"
+#include "messenger/calls/table.h"
 #include "messenger/engine/state.h"
 #include "platform/desktop/tests/fake_desktop.h"
 
@@ -11,14 +13,20 @@
 
 namespace velmo {
 
-TEST(Notification, ComesFromBehindAnotherWindowAndAClickOpensItsChat) {
+struct NotificationTest : testing::Test {
     FakeNotifier notifier;
-    auto services = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "services");
-    ASSERT_TRUE(services.registerObject("/org/freedesktop/Notifications", &notifier,
-                                        QDBusConnection::ExportAllSlots | QDBusConnection::ExportAllSignals));
-    ASSERT_TRUE(services.registerService("org.freedesktop.Notifications"));
-
     Account account;
+
+    void SetUp() override {
+        auto services = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "services");
+        ASSERT_TRUE(
+            services.registerObject("/org/freedesktop/Notifications", &notifier,
+                                    QDBusConnection::ExportAllSlots | QDBusConnection::ExportAllSignals));
+        ASSERT_TRUE(services.registerService("org.freedesktop.Notifications"));
+    }
+};
+
+TEST_F(NotificationTest, ComesFromBehindAnotherWindowAndAClickOpensItsChat) {
     const auto chat = account.add_chat({.name = "Bob", .unread = 1});
     account.set_pin("135790");
     account.add_secret_account("246802", "135790");
@@ -46,6 +54,22 @@ TEST(Notification, ComesFromBehindAnotherWindowAndAClickOpensItsChat) {
     Q_EMIT notifier.ActionInvoked(1, "default");
     wait_until([&] { return main_home.watched(); });
     EXPECT_EQ(main_home.visible_chat().toStdString(), chat);
+}
+
+TEST_F(NotificationTest, OfACallGoesOnceTheUserIsInIt) {
+    account.add_chat({.name = "Family", .kind = ChatKind::Group});
+    account.open();
+    account.app().messenger().state().calls->with([](calls::Table& table) {
+        table.ringing = calls::Offer{
+            .id = "call-1", .conversation = "chat-1", .caller = "person-1", .room = Room::generate(false)};
+    });
+    Q_EMIT account.app().happened(events::CallOffered{"call-1", "chat-1", "person-1", false, 0});
+    FakeDesktop::wait_until([&] { return !notifier.log.empty(); });
+    Call call;
+    call.id = "call-1";
+    account.home().calls()->show(std::optional(call)); // joined from the group's chat
+    FakeDesktop::wait_until([&] { return notifier.log.size() > 1; });
+    EXPECT_EQ(notifier.log.back(), "close 1");
 }
 
 } // namespace velmo
