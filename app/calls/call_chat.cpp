@@ -26,11 +26,14 @@ CallChat::Step step_of(const CallFile& file) {
     return !file.complete ? CallChat::Coming : file.saved_as ? CallChat::Saved : CallChat::Arrived;
 }
 
-QString status_of(const CallFile& file) {
+/// CHOSEN: the user says where files go, which may be outside of velmo's folder.
+QString status_of(const CallFile& file, bool chosen) {
     const QString size = format_size(file.size);
     if (file.own)
         return size + (file.failed ? " · not sent" : file.complete ? " · sent" : " · sending");
-    return file.saved_as ? size + " · in velmo › " + last_folder_of(file.saved_as->parent_path()) : size;
+    if (!file.saved_as)
+        return size;
+    return size + (chosen ? " · in " : " · in velmo › ") + last_folder_of(file.saved_as->parent_path());
 }
 
 } // namespace
@@ -92,7 +95,7 @@ void CallChat::describe(CallLine& line, const CallFile* file) const {
         return;
     line.file = QString::fromStdString(file->id);
     line.text = shown_file_name(QString::fromStdString(file->name));
-    line.status = status_of(*file);
+    line.status = status_of(*file, asks_for_folder());
     line.step = step_of(*file);
     line.progress = file->progress;
 }

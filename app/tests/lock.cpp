@@ -1,3 +1,4 @@
+#include "app/calls/call_chat.h"
 #include "app/content/file_actions.h"
 #include "app/lock/auto_lock.h"
 #include "app/lock/pin_form.h"
@@ -319,6 +320,12 @@ TEST(SecretAccount, LeavesNoFilesWhereTheUserDidNotSay) {
     actions.open(file); // It is known where it lies.
     stage.wait_until([&] { return program == "kept.sh"; });
     EXPECT_TRUE(suggestion.isEmpty());
+
+    CallChat texts(account.app(), false);
+    CallFile kept{.id = "1", .peer = "p", .name = "plan.txt", .mime = "", .size = 10, .complete = true};
+    kept.saved_as = account.folder() / "elsewhere" / "plan.txt";
+    texts.show({{"call-1", "1", "p", "plan.txt", "1", 0, false}}, {kept});
+    EXPECT_EQ(texts.rows().at(0).status, "10 bytes · in elsewhere");
 }
 
 TEST(PinForm, ChangesTheLock) {

@@ -163,15 +163,20 @@ Result<> leave_channel(MessengerState& state) {
     return {};
 }
 
-/// Too large a message would close the channel, and with it the call.
+/// Too large a message would close the channel, and with it the call. One letter may bear any number of
+/// marks.
 Result<> write(MessengerState& state, const std::string& text) {
+    constexpr std::size_t most_bytes = 200'000;
+    const auto clipped = text::clip(text, longest_text);
+    if (clipped.size() > most_bytes)
+        return std::unexpected(MessengerError::TooBig);
     return state.calls->with([&](Table& table) -> Result<> {
         if (!table.current)
             return std::unexpected(MessengerError::NoCall);
         if (table.current->room.server)
             return std::unexpected(
                 MessengerError(MessengerError::Unsupported, "server calls carry no texts"));
-        table.current->line->write(text::clip(text, longest_text));
+        table.current->line->write(clipped);
         return {};
     });
 }

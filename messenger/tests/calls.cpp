@@ -71,6 +71,10 @@ TEST_F(CallsTest, TwoPeopleHearSeeAndWriteToEachOther) {
     EXPECT_TRUE(views::call_chat(ada).at(0).own);
     ASSERT_TRUE(operations::write_in_call(ada, std::string(500'000, 'x')).wait());
     EXPECT_EQ(ben.expect<events::CallChat>().text.size(), longest_text) << "and the call goes on";
+    std::string marks = "a";
+    while (marks.size() < 300'000)
+        marks += "\u0301";
+    EXPECT_EQ(operations::write_in_call(ada, marks).wait().error(), MessengerError::TooBig);
 
     ASSERT_TRUE(operations::set_microphone(ben, false).wait());
     EXPECT_FALSE(views::call(ben)->mic);
