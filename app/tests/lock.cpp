@@ -210,13 +210,18 @@ TEST(Lock, NeedsAPin) {
     EXPECT_TRUE(account.shell().home());
 }
 
-TEST(SecretAccount, StandsBesideTheMainOne) {
-    Account account;
-    const auto chat = account.add_chat({.name = "Ben"});
+/// A new one, without a name yet.
+void open_secret_account(Account& account) {
     account.set_pin(pin);
     account.add_secret_account(secret_pin, pin);
     account.open();
     account.unlock(secret_pin);
+}
+
+TEST(SecretAccount, StandsBesideTheMainOne) {
+    Account account;
+    const auto chat = account.add_chat({.name = "Ben"});
+    open_secret_account(account);
     Stage stage = account.show();
     EXPECT_TRUE(stage.shows("name")) << "it is new";
     operations::set_name(account.app().messenger(), "Eve").wait().value();
@@ -245,10 +250,7 @@ TEST(SecretAccount, StandsBesideTheMainOne) {
 
 TEST(SecretAccount, IsNotErasedWhileItIsOpen) {
     Account account;
-    account.set_pin(pin);
-    account.add_secret_account(secret_pin, pin);
-    account.open();
-    account.unlock(secret_pin);
+    open_secret_account(account);
     Stage stage = account.show();
     stage.hand().type("Eve");
     stage.hand().press_key(Qt::Key_Return);
@@ -271,10 +273,7 @@ TEST(SecretAccount, IsNotErasedWhileItIsOpen) {
 
 TEST(SecretAccount, LeavesNoFilesWhereTheUserDidNotSay) {
     Account account;
-    account.set_pin(pin);
-    account.add_secret_account(secret_pin, pin);
-    account.open();
-    account.unlock(secret_pin);
+    open_secret_account(account);
     Stage stage = account.show();
     stage.window().resize(1000, 2200);
     stage.hand().type("Eve");
