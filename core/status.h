@@ -1,7 +1,12 @@
 #pragma once
-#include "core/envelope.h"
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
 
 namespace velmo {
+
+struct Envelope;
 
 enum class StatusState : std::uint8_t { Online, Idle, Dnd, Invisible };
 std::string_view word_of(StatusState state); ///< "online", "idle", "dnd", "invisible"

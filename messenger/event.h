@@ -1,7 +1,7 @@
 #pragma once
 #include "core/identity.h"
 #include "core/status.h"
-#include "net/link_event.h"
+#include "net/link_state.h"
 
 #include <cstdint>
 #include <optional>

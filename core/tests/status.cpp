@@ -1,5 +1,7 @@
 #include "core/status.h"
 
+#include "core/envelope.h"
+
 #include <gmock/gmock.h>
 
 namespace velmo {

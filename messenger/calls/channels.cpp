@@ -1,5 +1,6 @@
 #include "messenger/calls/channels.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/log.h"
 #include "messenger/calls/ringing.h"

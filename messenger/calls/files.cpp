@@ -8,6 +8,7 @@
 #include "messenger/transfers/folders.h"
 #include "messenger/transfers/new_content.h"
 #include "messenger/transfers/saving.h"
+#include "messenger/transfers/transfers.h"
 #include "platform/files.h"
 
 namespace velmo::calls {

@@ -1,5 +1,6 @@
 #include "messenger/calls/ringing.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/calls/crossing.h"
 #include "messenger/calls/session.h"

@@ -1,5 +1,6 @@
 #include "messenger/calls/session.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/statements.h"
 #include "messenger/calls/channels.h"

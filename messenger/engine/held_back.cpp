@@ -1,5 +1,6 @@
 #include "messenger/engine/held_back.h"
 
+#include "core/envelope.h"
 #include "messenger/engine/presence.h"
 #include "store/rows.h"
 

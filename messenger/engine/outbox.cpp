@@ -1,10 +1,13 @@
 #include "messenger/engine/outbox.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/log.h"
 #include "core/sealing.h"
+#include "messenger/engine/departures.h"
 #include "messenger/engine/held_back.h"
 #include "messenger/engine/own_status.h"
+#include "messenger/engine/receipts.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"

@@ -1,6 +1,7 @@
 #include "messenger/engine/own_profile.h"
 
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"

@@ -1,5 +1,6 @@
 #include "messenger/engine/own_status.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/sending.h"

@@ -2,6 +2,8 @@
 
 #include "messenger/calls/channels.h"
 #include "messenger/engine/state.h"
+#include "messenger/engine/typing.h"
+#include "messenger/groups/history.h"
 
 namespace velmo {
 

@@ -1,5 +1,6 @@
 #include "messenger/engine/receipts.h"
 
+#include "core/envelope.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"

@@ -1,5 +1,6 @@
 #include "messenger/engine/sending.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/sealing.h"
 #include "messenger/engine/state.h"

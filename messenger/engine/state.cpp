@@ -1,17 +1,26 @@
 #include "messenger/engine/state.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/log.h"
 #include "messenger/calls/channels.h"
 #include "messenger/calls/table.h"
+#include "messenger/engine/departures.h"
 #include "messenger/engine/expiry.h"
 #include "messenger/engine/outbox.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
+#include "messenger/engine/receipts.h"
 #include "messenger/engine/settings.h"
+#include "messenger/engine/typing.h"
 #include "messenger/groups/answers.h"
+#include "messenger/groups/history.h"
 #include "messenger/intake/receive_loop.h"
 #include "messenger/notes/live_note.h"
+#include "messenger/notes/live_notes.h"
+#include "messenger/stickers/exchange.h"
+#include "messenger/transfers/transfers.h"
+#include "messenger/voice/recording.h"
 #include "net/server_address.h"
 
 #include <boost/asio/co_spawn.hpp>
@@ -32,18 +41,37 @@ std::int64_t last_time(Store& store) {
 
 } // namespace
 
+struct MessengerState::Areas {
+    Areas(Store& store, const asio::any_io_executor& executor, std::shared_ptr<Desktop> desktop)
+        : departures(store), transfers(executor, std::move(desktop)) {}
+
+    TypingTable typing;
+    Receipts receipts;
+    Departures departures;
+    History history;
+    notes::LiveNotes notes;
+    StickerExchange sticker_exchange;
+    Recording recording;
+    Transfers transfers;
+};
+
 MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_executor workers,
                                DatabaseClaim claim, std::unique_ptr<Store> store, const Identity& identity,
                                std::string server, Messenger::Profile profile,
                                std::shared_ptr<Desktop> desktop)
     : m_claim(std::move(claim)), executor(executor), workers(std::move(workers)), store(std::move(store)),
       identity(identity), server(std::move(server)), host(net::normalize_server(this->server)),
-      profile(profile), net(executor, this->server, identity), departures(*this->store),
-      transfers(executor, std::move(desktop)), calls(std::make_shared<calls::Calls>(executor)),
+      profile(profile), net(executor, this->server, identity),
+      m_areas(std::make_unique<Areas>(*this->store, executor, std::move(desktop))), typing(m_areas->typing),
+      receipts(m_areas->receipts), departures(m_areas->departures), history(m_areas->history),
+      notes(m_areas->notes), sticker_exchange(m_areas->sticker_exchange), recording(m_areas->recording),
+      transfers(m_areas->transfers), calls(std::make_shared<calls::Calls>(executor)),
       voice_channels(std::make_shared<calls::Channels>()), m_turns(asio::make_strand(executor)),
       m_last_ts(last_time(*this->store)), m_outbox_bell(executor), m_news_bell(executor),
       m_expiry_bell(executor), m_intake(executor, "intake"), m_outbox(executor, "outbox"),
       m_answers(executor, "answers to groups"), m_expiry(executor, "expiry") {}
+
+MessengerState::~MessengerState() = default;
 
 std::string MessengerState::direct_conversation(std::string_view account) const {
     return direct_conversation_id(identity.account(), account);

@@ -1,20 +1,11 @@
 #pragma once
-#include "core/envelope.h"
 #include "core/identity.h"
 #include "messenger/engine/async.h"
 #include "messenger/engine/database_claim.h"
-#include "messenger/engine/departures.h"
 #include "messenger/engine/event_ring.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/presence.h"
-#include "messenger/engine/receipts.h"
-#include "messenger/engine/typing.h"
-#include "messenger/groups/history.h"
 #include "messenger/messenger.h"
-#include "messenger/notes/live_notes.h"
-#include "messenger/stickers/exchange.h"
-#include "messenger/transfers/transfers.h"
-#include "messenger/voice/recording.h"
 #include "net/net_client.h"
 #include "store/store.h"
 
@@ -25,10 +16,23 @@
 
 namespace velmo {
 
+class Departures;
+class History;
+class Receipts;
+class Recording;
+class StickerExchange;
+class Transfers;
+class TypingTable;
+struct Envelope;
+enum class EnvelopeType : std::uint8_t;
+
 namespace calls {
 class Calls;
 class Channels;
 } // namespace calls
+namespace notes {
+class LiveNotes;
+}
 
 /// One open account as the messenger's own parts share it: operations, intake, outbox and views all work on
 /// this. It lives for as long as any of them runs.
@@ -47,6 +51,7 @@ public:
     MessengerState(asio::any_io_executor executor, asio::any_io_executor workers, DatabaseClaim claim,
                    std::unique_ptr<Store> store, const Identity& identity, std::string server,
                    Messenger::Profile profile, std::shared_ptr<Desktop> desktop);
+    ~MessengerState();
 
     /// The messenger's threads. Messages wait behind whatever runs here: some milliseconds at most.
     const asio::any_io_executor executor;
@@ -67,15 +72,21 @@ public:
     std::mutex choosing_watched;
     profile::Questions photo_questions;
     profile::Questions owner_questions; ///< who owns a group; see groups/succession.h
-    TypingTable typing;
-    Receipts receipts;
-    Unfinished unfinished; ///< what the user gives away, until it is stored
-    Departures departures;
-    History history;
-    notes::LiveNotes notes;
-    StickerExchange sticker_exchange;
-    Recording recording;
-    Transfers transfers;
+    Unfinished unfinished;              ///< what the user gives away, until it is stored
+
+private:
+    struct Areas;
+    const std::unique_ptr<Areas> m_areas;
+
+public:
+    TypingTable& typing;
+    Receipts& receipts;
+    Departures& departures;
+    History& history;
+    notes::LiveNotes& notes;
+    StickerExchange& sticker_exchange;
+    Recording& recording;
+    Transfers& transfers;
     const std::shared_ptr<calls::Calls> calls;
     const std::shared_ptr<calls::Channels> voice_channels;
 

@@ -1,4 +1,5 @@
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/room.h"
 #include "core/text.h"

@@ -1,6 +1,7 @@
 #include "messenger/groups/answers.h"
 
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/log.h"
 #include "core/sealing.h"

@@ -1,5 +1,6 @@
 #include "messenger/groups/early.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/kept.h"

@@ -1,7 +1,9 @@
 #include "messenger/groups/history.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/log.h"
+#include "messenger/engine/departures.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/history_apply.h"

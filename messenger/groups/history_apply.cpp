@@ -1,6 +1,7 @@
 #include "messenger/groups/history_apply.h"
 
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/limits.h"

@@ -1,4 +1,5 @@
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/calls/channels.h"
@@ -7,6 +8,7 @@
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/early.h"
+#include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/groups/newcomers.h"
 #include "messenger/groups/succession.h"

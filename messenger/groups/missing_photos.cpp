@@ -1,5 +1,6 @@
 #include "messenger/groups/missing_photos.h"
 
+#include "core/envelope.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/change.h"

@@ -1,5 +1,7 @@
 #include "messenger/groups/short_record.h"
 
+#include "core/envelope.h"
+
 #include <algorithm>
 #include <vector>
 

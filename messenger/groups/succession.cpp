@@ -1,6 +1,7 @@
 #include "messenger/groups/succession.h"
 
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"

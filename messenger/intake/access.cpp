@@ -1,6 +1,7 @@
 #include "messenger/intake/access.h"
 
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "core/group_record.h"
 #include "core/ids.h"
 #include "core/text.h"

@@ -1,5 +1,6 @@
 #include "messenger/intake/arrival.h"
 
+#include "core/envelope.h"
 #include "core/sealing.h"
 
 namespace velmo {

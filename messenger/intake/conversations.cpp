@@ -1,5 +1,6 @@
 #include "messenger/records/conversations.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"

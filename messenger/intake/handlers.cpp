@@ -1,5 +1,6 @@
 #include "messenger/intake/handlers.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "store/rows.h"
 

@@ -1,5 +1,6 @@
 #include "messenger/intake/kept.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/json.h"
 #include "messenger/intake/handlers.h"

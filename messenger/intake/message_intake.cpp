@@ -1,7 +1,9 @@
 #include "messenger/intake/message_intake.h"
 
+#include "core/envelope.h"
 #include "core/log.h"
 #include "messenger/engine/own_status.h"
+#include "messenger/engine/receipts.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/early.h"
 #include "messenger/intake/access.h"

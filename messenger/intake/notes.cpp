@@ -3,6 +3,7 @@
 #include "core/ids.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/notes/live_note.h"
+#include "messenger/notes/live_notes.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/stored_note.h"
 #include "messenger/records/conversations.h"

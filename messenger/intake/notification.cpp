@@ -1,5 +1,6 @@
 #include "messenger/intake/notification.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/notification_text.h"
 #include "core/text.h"

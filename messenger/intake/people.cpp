@@ -1,4 +1,5 @@
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/own_profile.h"

@@ -5,16 +5,21 @@
 #include "messenger/calls/channels.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
+#include "messenger/engine/receipts.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/history.h"
 #include "messenger/groups/newcomers.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/intake/message_intake.h"
 #include "messenger/notes/live_note.h"
+#include "messenger/notes/live_notes.h"
 #include "messenger/notes/stored_note.h"
+#include "messenger/stickers/exchange.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/fetching.h"
 #include "messenger/transfers/recovery.h"
 #include "messenger/transfers/sending.h"
+#include "messenger/transfers/transfers.h"
 
 #include <algorithm>
 

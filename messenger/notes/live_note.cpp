@@ -1,7 +1,9 @@
 #include "messenger/notes/live_note.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/engine/operate.h"
+#include "messenger/notes/live_notes.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/stored_note.h"
 #include "messenger/records/contacts.h"

@@ -1,6 +1,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/notes.h"
 #include "messenger/notes/live_note.h"
+#include "messenger/notes/live_notes.h"
 #include "messenger/notes/stored_note.h"
 #include "messenger/views/read.h"
 

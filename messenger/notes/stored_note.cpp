@@ -1,12 +1,14 @@
 #include "messenger/notes/stored_note.h"
 
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "core/hash.h"
 #include "core/ids.h"
 #include "core/labels.h"
 #include "core/log.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
+#include "messenger/notes/live_notes.h"
 
 #include <fmt/format.h>
 

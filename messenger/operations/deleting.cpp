@@ -1,6 +1,8 @@
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
 #include "messenger/chats.h"
+#include "messenger/engine/departures.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/sending.h"
 #include "messenger/messages.h"

@@ -1,6 +1,7 @@
 #include "messenger/operations/outgoing.h"
 
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "core/group_record.h"
 #include "core/ids.h"
 #include "core/sealing.h"

@@ -1,5 +1,6 @@
 #include "messenger/own_account.h"
 
+#include "core/envelope.h"
 #include "core/text.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_profile.h"

@@ -1,6 +1,8 @@
+#include "core/envelope.h"
 #include "messenger/chats.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_status.h"
+#include "messenger/engine/receipts.h"
 #include "messenger/engine/sending.h"
 
 #include <map>

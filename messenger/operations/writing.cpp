@@ -1,5 +1,6 @@
 #include "messenger/operations/writing.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/operate.h"

@@ -1,3 +1,4 @@
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/sending.h"

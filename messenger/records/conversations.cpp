@@ -1,5 +1,6 @@
 #include "messenger/records/conversations.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/json.h"
 #include "messenger/engine/state.h"

@@ -1,3 +1,4 @@
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/limits.h"

@@ -1,5 +1,6 @@
 #include "messenger/samples/group.h"
 
+#include "core/envelope.h"
 #include "core/group_record.h"
 #include "core/ids.h"
 #include "messenger/engine/account.h"

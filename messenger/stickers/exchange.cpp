@@ -1,6 +1,7 @@
 #include "messenger/stickers/exchange.h"
 
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "core/hash.h"
 #include "core/ids.h"
 #include "messenger/engine/operate.h"

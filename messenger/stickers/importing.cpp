@@ -3,6 +3,7 @@
 #include "messenger/stickers.h"
 #include "messenger/stickers/fitting.h"
 #include "messenger/stickers/sets.h"
+#include "messenger/transfers/transfers.h"
 #include "net/http_client.h"
 #include "net/server_address.h"
 

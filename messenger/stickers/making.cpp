@@ -7,6 +7,7 @@
 #include "messenger/stickers/gifs.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/new_content.h"
+#include "messenger/transfers/transfers.h"
 
 #include <algorithm>
 

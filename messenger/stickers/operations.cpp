@@ -7,6 +7,7 @@
 #include "messenger/stickers/gifs.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/sending.h"
+#include "messenger/transfers/transfers.h"
 
 #include <algorithm>
 

@@ -2,6 +2,7 @@
 #include "messenger/files.h"
 #include "messenger/tests/call_test.h"
 #include "messenger/transfers/folders.h"
+#include "messenger/transfers/transfers.h"
 
 #include <boost/asio/use_future.hpp>
 

@@ -1,3 +1,4 @@
+#include "core/envelope.h"
 #include "messenger/engine/sending.h"
 #include "messenger/limits.h"
 #include "messenger/tests/call_test.h"

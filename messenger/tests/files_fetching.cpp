@@ -2,6 +2,7 @@
 #include "messenger/tests/files_test.h"
 #include "messenger/tests/group_test.h"
 #include "messenger/transfers/fetching.h"
+#include "messenger/transfers/transfers.h"
 
 /// Received files on their way here, with all that can come between.
 namespace velmo {

@@ -1,3 +1,4 @@
+#include "core/envelope.h"
 #include "messenger/tests/files_test.h"
 #include "messenger/transfers/content.h"
 

@@ -1,5 +1,7 @@
+#include "core/envelope.h"
 #include "messenger/tests/intake.h"
 #include "messenger/transfers/serving.h"
+#include "messenger/transfers/transfers.h"
 
 /// Who may have the files that are here, and who may offer others.
 namespace velmo {

@@ -1,3 +1,4 @@
+#include "core/envelope.h"
 #include "messenger/intake/access.h"
 #include "messenger/polls.h"
 #include "messenger/tests/group_test.h"

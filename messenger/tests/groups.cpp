@@ -1,4 +1,5 @@
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/tests/group_test.h"

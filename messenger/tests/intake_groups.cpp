@@ -1,4 +1,5 @@
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "messenger/contacts.h"
 #include "messenger/engine/expiry.h"
 #include "messenger/engine/sending.h"

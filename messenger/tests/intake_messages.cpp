@@ -1,3 +1,4 @@
+#include "core/envelope.h"
 #include "messenger/messages.h"
 #include "messenger/tests/intake.h"
 

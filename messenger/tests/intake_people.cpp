@@ -1,5 +1,7 @@
+#include "core/envelope.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
+#include "messenger/engine/typing.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/tests/intake.h"
 

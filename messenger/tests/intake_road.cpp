@@ -1,3 +1,4 @@
+#include "core/envelope.h"
 #include "messenger/tests/intake.h"
 
 #include <future>

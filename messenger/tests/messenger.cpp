@@ -1,5 +1,6 @@
 #include "messenger/messenger.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/contacts.h"
 #include "messenger/engine/operate.h"

@@ -2,6 +2,7 @@
 
 #include "messenger/intake/note_merges.h"
 #include "messenger/notes/live_note.h"
+#include "messenger/notes/live_notes.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/session.h"
 #include "messenger/tests/chat_test.h"

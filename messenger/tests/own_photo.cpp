@@ -1,4 +1,5 @@
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "messenger/records/photos.h"
 #include "messenger/tests/group_test.h"
 #include "messenger/tests/intake.h"

@@ -1,5 +1,6 @@
 #include "messenger/engine/sending.h"
 
+#include "core/envelope.h"
 #include "messenger/engine/state.h"
 #include "messenger/tests/user.h"
 

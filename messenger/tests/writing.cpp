@@ -1,5 +1,6 @@
 #include "core/ids.h"
 #include "messenger/chats.h"
+#include "messenger/engine/departures.h"
 #include "messenger/messages.h"
 #include "messenger/operations/split_text.h"
 #include "messenger/own_account.h"

@@ -3,6 +3,7 @@
 #include "core/log.h"
 #include "messenger/engine/state.h"
 #include "messenger/transfers/content.h"
+#include "messenger/transfers/transfers.h"
 #include "store/blocks.h"
 
 namespace velmo {

@@ -4,6 +4,7 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "messenger/engine/state.h"
+#include "messenger/transfers/transfers.h"
 #include "store/blocks.h"
 #include "store/free_room.h"
 

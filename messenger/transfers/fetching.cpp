@@ -1,5 +1,6 @@
 #include "messenger/transfers/fetching.h"
 
+#include "core/envelope.h"
 #include "core/ids.h"
 #include "core/log.h"
 #include "messenger/engine/sending.h"
@@ -9,6 +10,7 @@
 #include "messenger/transfers/roads.h"
 #include "messenger/transfers/room_on_drive.h"
 #include "messenger/transfers/saving.h"
+#include "messenger/transfers/transfers.h"
 #include "store/blocks.h"
 
 #include <algorithm>

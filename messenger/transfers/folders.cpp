@@ -9,6 +9,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/records/contacts.h"
 #include "messenger/records/id_list.h"
+#include "messenger/transfers/transfers.h"
 #include "platform/files.h"
 #include "platform/user_folders.h"
 

@@ -1,5 +1,6 @@
 #include "messenger/engine/sending.h"
 #include "messenger/intake/handlers.h"
+#include "messenger/stickers/exchange.h"
 #include "messenger/transfers/fetching.h"
 #include "messenger/transfers/serving.h"
 

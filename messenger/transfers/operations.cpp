@@ -9,6 +9,7 @@
 #include "messenger/transfers/folders.h"
 #include "messenger/transfers/saving.h"
 #include "messenger/transfers/sending.h"
+#include "messenger/transfers/transfers.h"
 
 /// What the user does with files.
 namespace velmo {

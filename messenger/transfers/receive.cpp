@@ -1,3 +1,4 @@
+#include "core/envelope.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/transfers/block_keeper.h"

@@ -5,6 +5,7 @@
 #include "messenger/transfers/folders.h"
 #include "messenger/transfers/saving.h"
 #include "messenger/transfers/sending.h"
+#include "messenger/transfers/transfers.h"
 
 namespace velmo {
 namespace {

@@ -11,6 +11,7 @@
 #include "messenger/transfers/copies.h"
 #include "messenger/transfers/folders.h"
 #include "messenger/transfers/room_on_drive.h"
+#include "messenger/transfers/transfers.h"
 #include "platform/files.h"
 
 namespace velmo::saving {

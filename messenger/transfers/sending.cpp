@@ -1,6 +1,7 @@
 #include "messenger/transfers/sending.h"
 
 #include "core/base64url.h"
+#include "core/envelope.h"
 #include "core/file_names.h"
 #include "core/hash.h"
 #include "core/ids.h"
@@ -14,6 +15,7 @@
 #include "messenger/transfers/new_content.h"
 #include "messenger/transfers/progress.h"
 #include "messenger/transfers/room_on_drive.h"
+#include "messenger/transfers/transfers.h"
 #include "messenger/transfers/upload.h"
 #include "store/blocks.h"
 

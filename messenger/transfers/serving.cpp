@@ -1,8 +1,10 @@
 #include "messenger/transfers/serving.h"
 
+#include "core/envelope.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/transfers/content.h"
+#include "messenger/transfers/transfers.h"
 #include "rtc/transfer.h"
 #include "store/blocks.h"
 

@@ -8,6 +8,7 @@
 #include "messenger/transfers/content.h"
 #include "messenger/transfers/folders.h"
 #include "messenger/transfers/saving.h"
+#include "messenger/transfers/transfers.h"
 #include "messenger/views/file_views.h"
 #include "messenger/views/read.h"
 

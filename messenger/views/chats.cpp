@@ -1,5 +1,6 @@
 #include "messenger/chats.h"
 
+#include "messenger/engine/typing.h"
 #include "messenger/records/contacts.h"
 #include "messenger/views/read.h"
 

@@ -1,6 +1,7 @@
 #include "messenger/views/file_views.h"
 
 #include "messenger/engine/state.h"
+#include "messenger/transfers/transfers.h"
 #include "store/rows.h"
 
 namespace velmo {
