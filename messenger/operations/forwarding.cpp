@@ -40,7 +40,7 @@ sqlite::Result<std::vector<Item>> collect(sqlite::Connection& db, const std::vec
     for (const auto& id : messages) {
         auto message = TRY(MessageRow::get(db, id));
         if (!message || conversation_kind(message->conv) == ChatKind::Secret ||
-            (message->type != MessageKind::Text && message->type != MessageKind::File))
+            !traits_of(message->type).can_be_sent_on)
             continue;
         auto file = message->file_id ? TRY(FileRow::get(db, *message->file_id)) : std::nullopt;
         if (message->type == MessageKind::File && !file)

@@ -16,7 +16,7 @@ namespace {
 
 bool can_become(const MessageRow& message, std::string_view text) {
     return message.author.empty() && conversation_kind(message.conv) != ChatKind::Secret &&
-           (message.type == MessageKind::File || (message.type == MessageKind::Text && !text.empty()));
+           traits_of(message.type).is_editable && (message.type == MessageKind::File || !text.empty());
 }
 
 /// Copies that still wait take the new text along: in a chat of two, an edit of a message that hasn't arrived

@@ -7,6 +7,8 @@
 #include "messenger/records/gone_chats.h"
 #include "messenger/records/messages.h"
 
+#include <fmt/ranges.h>
+
 #include <array>
 
 namespace velmo::conversations {
@@ -18,12 +20,22 @@ constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
 /// How far texts in quick succession run ahead of the clock, each a little later than the one before.
 constexpr std::int64_t quick_exchange = 1000;
 
-constexpr std::string_view newest_shown =
-    " WHERE conv = ? AND type IN ('text', 'file', 'poll') ORDER BY ts DESC, id DESC LIMIT 1";
+/// The end of a query for the newest message of a chat.
+const std::string& newest_shown() {
+    static const auto sql = [] {
+        std::vector<std::string> kinds;
+        for (std::uint8_t value = 0; !word_of(static_cast<MessageKind>(value)).empty(); ++value)
+            if (const auto traits = traits_of(static_cast<MessageKind>(value)); traits.is_newest)
+                kinds.push_back(fmt::format("'{}'", traits.word));
+        return fmt::format(" WHERE conv = ? AND type IN ({}) ORDER BY ts DESC, id DESC LIMIT 1",
+                           fmt::join(kinds, ", "));
+    }();
+    return sql;
+}
 
 /// The time of the newest text, file or poll; 0 when there is none.
 sqlite::Result<std::int64_t> newest_time(sqlite::Connection& db, std::string_view conversation) {
-    static const auto newest = "SELECT ts FROM message" + std::string(newest_shown);
+    static const auto newest = "SELECT ts FROM message" + newest_shown();
     return TRY(db.first<std::int64_t>(newest, conversation)).value_or(0);
 }
 
@@ -72,7 +84,7 @@ sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, c
 }
 
 sqlite::Result<void> update_preview(sqlite::Connection& db, std::string_view conversation) {
-    static const auto newest = MessageRow::select_sql() + std::string(newest_shown);
+    static const auto newest = MessageRow::select_sql() + newest_shown();
     std::optional<std::string> preview;
     if (const auto message = TRY(db.first<MessageRow>(newest, conversation))) {
         std::optional<FileRow> file;

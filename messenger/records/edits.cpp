@@ -15,7 +15,7 @@ sqlite::Result<std::optional<MessageEditRow>> newest_edit(sqlite::Connection& db
 
 bool may_change(const Edit& edit, const MessageRow& message) {
     return message.conv == edit.conversation && message.author == edit.author &&
-           (message.type == MessageKind::Text || message.type == MessageKind::File);
+           traits_of(message.type).is_editable;
 }
 
 /// In groups an edit also says anew who is mentioned.
@@ -73,7 +73,7 @@ sqlite::Result<bool> apply(sqlite::Connection& db, const Edit& edit) {
 }
 
 sqlite::Result<void> apply_waiting(sqlite::Connection& db, MessageRow& message) {
-    if (message.type != MessageKind::Text && message.type != MessageKind::File)
+    if (!traits_of(message.type).is_editable)
         return {};
     auto edit = TRY(newest_edit(db, message.id, message.author));
     if (!edit || edit->conv != message.conv)

@@ -141,7 +141,7 @@ TEST_F(IntakePeopleTest, StrangersReachNothingElse) {
     for (const bool has_asked : {false, true}) {
         if (has_asked)
             know(ben, ContactState::Request);
-        for (std::size_t type = 1; type < envelope_type_tags.size(); ++type) {
+        for (std::uint8_t type = 1; type < envelope_types; ++type) {
             auto envelope = Envelope::make(static_cast<EnvelopeType>(type));
             envelope.conv = chat;
             envelope.text = envelope.name = "Hello";

@@ -114,8 +114,8 @@ private:
                                        const std::vector<MessageRow>& messages) {
         std::map<std::string, std::vector<std::string>> sent;
         for (const auto& message : messages)
-            if (message.author.empty() && message.type != MessageKind::System &&
-                message.type != MessageKind::Call && message.status != MessageStatus::Failed &&
+            if (message.author.empty() && !traits_of(message.type).is_note &&
+                message.status != MessageStatus::Failed &&
                 conversation_kind(message.conv) == ChatKind::Group && !has_large_file(message))
                 sent[message.conv].push_back(message.id);
         for (const auto& [conversation, ids] : sent)

@@ -117,6 +117,15 @@ TEST_F(Search, FollowsTheMessages) {
     EXPECT_THAT(found("greetings"), IsEmpty());
 }
 
+/// The index lists the kinds that it takes in, so a new one needs a new step.
+TEST_F(Search, TakesInTheKindsThatAreSearched) {
+    for (const auto kind : {MessageKind::Text, MessageKind::File, MessageKind::Poll, MessageKind::System,
+                            MessageKind::Call, MessageKind::Other}) {
+        store("a", kind, "Hello");
+        EXPECT_EQ(!found("hello").empty(), traits_of(kind).is_searched) << word_of(kind);
+    }
+}
+
 TEST_F(Search, KnowsTheNamesOfFiles) {
     store("a", MessageKind::File, "Look", "f");
     EXPECT_THAT(bodies(), ElementsAre("look "));
