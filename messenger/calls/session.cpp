@@ -2,7 +2,6 @@
 
 #include "core/envelope.h"
 #include "core/ids.h"
-#include "core/statements.h"
 #include "messenger/calls/channels.h"
 #include "messenger/calls/files.h"
 #include "messenger/calls/own_media.h"
@@ -12,6 +11,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
+#include "net/room_signers.h"
 #include "platform/sound/microphone.h"
 #include "rtc/direct_call.h"
 #include "rtc/server_call.h"
@@ -38,9 +38,7 @@ std::unique_ptr<rtc::OngoingCall> open_server_line(MessengerState& state, const 
                                .quality = quality,
                                .name = std::move(name)};
     if (call.shown.host)
-        setup.host = [identity = state.identity, room = call.room.id](std::string_view nonce) {
-            return sign_statement(identity, host_statement(room, nonce));
-        };
+        setup.host = net::host_signer(state.identity, call.room.id);
     return std::make_unique<rtc::ServerCall>(state.executor, std::move(setup),
                                              listener_of(state, call.serial));
 }
@@ -59,9 +57,7 @@ std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const Running
     if (state.profile != Messenger::Profile::Secret) {
         setup.identity = state.identity;
         setup.name = std::move(name);
-        setup.sponsor = [identity = state.identity, room = call.room.id](std::string_view nonce) {
-            return sign_statement(identity, relay_statement(room, nonce));
-        };
+        setup.sponsor = net::relay_signer(state.identity, call.room.id);
     }
     return std::make_unique<rtc::DirectCall>(state.executor, std::move(setup),
                                              listener_of(state, call.serial));

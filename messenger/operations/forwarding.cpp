@@ -4,6 +4,7 @@
 #include "messenger/engine/operate.h"
 #include "messenger/engine/settings.h"
 #include "messenger/files.h"
+#include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/operations/writing.h"
 #include "messenger/records/contacts.h"
@@ -15,7 +16,6 @@
 namespace velmo {
 namespace {
 
-constexpr std::size_t longest_name = 64;
 constexpr std::string_view nobody_known = "Someone";
 
 struct Item {
