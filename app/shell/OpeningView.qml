@@ -10,7 +10,9 @@ Item {
 
     EmptyState {
         objectName: "opening"
-        anchors.centerIn: parent
+        // Desktops ask in the middle.
+        anchors.horizontalCenter: parent.horizontalCenter
+        y: 0.08 * parent.height
         width: Math.min(parent.width - 40, 380)
         symbol: "key-round"
         title: "Opening your account…"

@@ -175,6 +175,7 @@ TEST(Ui, ScreenReadersHearWhatIsOnAndPressIt) {
             Button { objectName: "disabled"; text: "Send"; enabled: false; onClicked: ++column.pressed }
             Segments { objectName: "size"; options: ["S", "M"]; current: 1 }
         })");
+    QAccessible::setActive(true);
     const auto told = [&](const char* name) {
         return QAccessible::queryAccessibleInterface(&stage.element(name));
     };
