@@ -4,6 +4,7 @@
 #include "messenger/calls/files.h"
 #include "messenger/calls/session.h"
 #include "messenger/engine/account.h"
+#include "messenger/engine/receipts.h"
 #include "messenger/engine/state.h"
 #include "messenger/voice.h"
 
@@ -68,6 +69,7 @@ Messenger::~Messenger() {
     operations::discard_voice_note(*this);
     if (!on_own_thread)
         finish_operations(*m_state);
+    m_state->receipts.put_away(*m_state);
     std::promise<void> closed;
     auto done = closed.get_future();
     // Coroutines that are still suspended go with the pool, and the state with the last of them.

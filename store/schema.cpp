@@ -461,6 +461,16 @@ CREATE TABLE noteVersion (
 constexpr const char* index_for_waiting_envelopes =
     "CREATE INDEX outbox_waiting ON outbox(\"to\") WHERE parked = 0";
 
+/// What the senders of received messages still have to hear.
+constexpr const char* untold_receipts = R"sql(
+CREATE TABLE untoldReceipt (
+    msg TEXT PRIMARY KEY NOT NULL REFERENCES message(id) ON DELETE CASCADE,
+    account TEXT NOT NULL,
+    state TEXT NOT NULL
+);
+CREATE INDEX untoldReceipt_account ON untoldReceipt(account);
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -483,6 +493,7 @@ constexpr std::array steps{
     indexes_for_long_outboxes,
     versions_of_notes,
     index_for_waiting_envelopes,
+    untold_receipts,
 };
 
 } // namespace
