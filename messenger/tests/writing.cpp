@@ -104,6 +104,7 @@ TEST_F(WritingTest, AnEditOfAFailedMessageGoesWithIt) {
     EXPECT_TRUE(
         eventually([&] { return seen_by(ben, message) && !seen_by(ben, message)->reactions.empty(); }));
     EXPECT_EQ(seen_by(ben, message)->text, "Hello");
+    EXPECT_EQ(seen_by(ben, message)->edited_at, seen_by(ada, message)->edited_at);
 }
 
 TEST_F(WritingTest, AnEditCountsAlsoAfterTheClockWasSetBack) {
