@@ -84,12 +84,15 @@ void describe(FileRow& row, OutgoingFile& file) {
 Result<NewFile> prepare(MessengerState& state, OutgoingFile file) {
     NewFile prepared{.row = {}, .read = {}, .message = std::move(file.message)};
     auto& row = prepared.row;
+    const bool is_kind_chosen = file.kind.has_value();
     describe(row, file);
     auto content = std::make_shared<NewContent>(TRY(NewContent::open(std::move(file.content))));
     row.size = content->size();
     if (!has_room(state.store->path(), row.size))
         return std::unexpected(StoreError(FileError{.tried = "keep", .path = row.name, .number = ENOSPC}));
     row.thumb = file.thumb ? std::move(file.thumb) : make_thumb(state, row, *content);
+    if (row.thumb && row.thumb->empty() && !is_kind_chosen) // it can't be drawn: as a file it has a name
+        row.kind = FileKind::File;
     if (row.thumb && (row.thumb->empty() || row.thumb->size() > largest_thumb))
         row.thumb.reset();
     prepared.read = [content = std::move(content)](std::uint32_t block) {
@@ -256,6 +259,7 @@ Result<bool> queue(MessengerState& state, sqlite::Connection& db, const SentFile
     if (way.inside && !fits(state, message.envelope))
         return false;
     TRY(outgoing::send(db, message));
+    TRY(outgoing::follow_up(state, db, sent.message));
     TRY(db.run("UPDATE file SET state = 'complete', progress = 1 WHERE id = ?", sent.file.id));
     return true;
 }
@@ -425,7 +429,7 @@ void give_up_lost(MessengerState& state) {
     if (files)
         for (const auto& [file, conversation] : *files)
             if (const auto claim = state.transfers.claim(file))
-                give_up(state, conversation, file, "its reading-in was interrupted");
+                give_up(state, conversation, file, "interrupted");
 }
 
 } // namespace velmo::sending
