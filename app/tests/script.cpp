@@ -250,7 +250,10 @@ TEST_F(ScriptTest, SendsShowsAndForwardsFiles) {
     run({"chat:ben", "attach:" + photo.native() + ",", "caption:Look", "box-send"},
         [&] { return messages().size() == 1 && messages().front().file; });
     EXPECT_EQ(messages().front().text, "Look");
-    EXPECT_THAT(run({"print-files"}), HasSubstr("{\"files\":[{\"name\":\"sunset.jpg\""));
+    stage->wait_until([&] { return messages().front().status == MessageStatus::Delivered; });
+    const auto printed = run({"print-files"});
+    EXPECT_THAT(printed, HasSubstr("{\"files\":[{\"name\":\"sunset.jpg\""));
+    EXPECT_THAT(printed, HasSubstr("\"status\":\"Delivered\""));
 
     EXPECT_EQ(run({"picture", "zoom:2"}), "");
     EXPECT_TRUE(stage->shows("lightbox"));
@@ -261,7 +264,7 @@ TEST_F(ScriptTest, SendsShowsAndForwardsFiles) {
     const auto copy = folder.path() / "copy.jpg";
     run({"export:" + copy.native()}, [&] { return std::filesystem::exists(copy); });
     EXPECT_EQ(files::read(copy).value(), files::read(photo).value());
-    run({"open:forward", "fw-pick:ben", "fw-comment:Again", "fw-send"},
+    run({"open:forward", "fw-search:nobody", "fw-pick:ben", "fw-comment:Again", "fw-send"},
         [&] { return messages().size() == 3; });
 }
 
