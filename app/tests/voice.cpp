@@ -107,7 +107,7 @@ TEST_F(VoiceTest, NoteWaitsInItsChat) {
     EXPECT_EQ(input.state(), VoiceInput::Idle);
     stage().wait_until([&] { return !views::voice_recording(ada())->listening; });
     pane.home().openChat(QString::fromStdString(chat()));
-    EXPECT_EQ(input.state(), VoiceInput::Stopped);
+    EXPECT_EQ(input.state(), VoiceInput::Paused);
     EXPECT_EQ(input.time(), "0:00");
     EXPECT_TRUE(stage().shows("recording-stopped"));
     stage().picture("voice-stopped");
