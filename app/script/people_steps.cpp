@@ -3,8 +3,9 @@
 #include "messenger/groups.h"
 #include "messenger/own_account.h"
 
-#include <algorithm>
 #include <fmt/format.h>
+
+#include <algorithm>
 
 namespace velmo {
 

@@ -274,7 +274,7 @@ TEST(Ui, APageStaysWhereItIsWhenTheKeyboardOnlyComesBack) {
                 Item { width: 1; height: 2000 }
             }
             Button { x: 620; objectName: "beside"; text: "Beside"; onClicked: dialog.open() }
-            ConfirmDialog { id: dialog; title: "Sure?"; confirmText: "Yes"; onConfirmed: close() }
+            ConfirmDialog { id: dialog; title: "Sure?"; message: "Really?"; confirmText: "Yes"; onConfirmed: close() }
         })");
     const auto top = [&] { return stage.value("page-scroll", "contentY").toReal(); };
     const auto scroll_away = [&] {
