@@ -55,7 +55,7 @@ Result<std::vector<std::string>> find_unneeded(MessengerState& state) {
                     "SELECT (SELECT min(file) FROM fileBlock WHERE file > name) FROM stored "
                     "WHERE name IS NOT NULL) "
                     "SELECT name FROM stored WHERE name IS NOT NULL "
-                    "AND NOT EXISTS (SELECT 1 FROM file WHERE id = name AND {})",
+                    "AND NOT EXISTS (SELECT 1 FROM file WHERE id = stored.name AND {})",
                     has_use_for_blocks);
     return state.store->read_aside([](sqlite::Connection& db) -> Result<std::vector<std::string>> {
         return TRY(db.all<std::string>(sql));
