@@ -461,6 +461,13 @@ CREATE TABLE noteVersion (
 constexpr const char* index_for_waiting_envelopes =
     "CREATE INDEX outbox_waiting ON outbox(\"to\") WHERE parked = 0";
 
+/// Those of one person, who may only have so many to messages that haven't come. The other index is no more
+/// than the beginning of the table's key.
+constexpr const char* index_for_reactions = R"sql(
+CREATE INDEX reaction_author ON reaction(author);
+DROP INDEX reaction_msg;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -483,6 +490,7 @@ constexpr std::array steps{
     indexes_for_long_outboxes,
     versions_of_notes,
     index_for_waiting_envelopes,
+    index_for_reactions,
 };
 
 } // namespace

@@ -142,6 +142,8 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
         Rows{"meta", "key IN (SELECT 'got.' || fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
         Rows{"file", "id IN (SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
         Rows{"reaction", "msg IN (SELECT id FROM message WHERE conv = ?)"},
+        Rows{"reaction", "author IN (SELECT account FROM member WHERE conv = ?) "
+                         "AND NOT EXISTS (SELECT 1 FROM message WHERE id = msg)"}, // they wait for theirs
         Rows{"outbox", "parked = 1 AND msgId IN (SELECT id FROM message WHERE conv = ?)"},
         Rows{"messageEdit", "msg IN (SELECT id FROM message WHERE conv = ?)"},
         Rows{"poll", "msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')"},

@@ -3,6 +3,7 @@
 #include "messenger/contacts.h"
 #include "messenger/engine/expiry.h"
 #include "messenger/engine/sending.h"
+#include "messenger/messages.h"
 #include "messenger/records/contacts.h"
 #include "messenger/records/photos.h"
 #include "messenger/tests/intake.h"
@@ -12,6 +13,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 /// Ada is in a group that Ben owns. What somebody says about it lists these people, with their keys.
 struct GroupIntakeTest : IntakeTest {
@@ -96,6 +98,35 @@ TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
     take(ben, record({&ben, &eve}));
     EXPECT_THAT(texts(), ElementsAre("Hello"));
     EXPECT_EQ(count("deferred"), 0);
+}
+
+TEST_F(GroupIntakeTest, AReactionThatOvertakesItsMessageWaitsForIt) {
+    auto reaction = Envelope::make(EnvelopeType::Reaction);
+    reaction.conv = group;
+    reaction.emoji = "👍";
+    const auto message = text(group, "Hello");
+    reaction.target = message.id;
+    take(ben, reaction);
+    take(ben, message);
+    EXPECT_THAT(views::message(ada, message.id)->reactions, SizeIs(1));
+
+    ASSERT_TRUE(operations::delete_message(ada, message.id).wait());
+    reaction.id = new_message_id();
+    take(ben, reaction);
+    EXPECT_EQ(count("reaction"), 0);
+}
+
+TEST_F(GroupIntakeTest, ReactionsToWhatNeverComesAreFewAndGoWithTheChat) {
+    for (int i = 0; i < 600; ++i) {
+        auto reaction = Envelope::make(EnvelopeType::Reaction);
+        reaction.conv = group;
+        reaction.emoji = "👍";
+        reaction.target = new_message_id();
+        take(ben, reaction);
+    }
+    EXPECT_EQ(count("reaction"), 500);
+    ASSERT_TRUE(operations::delete_chat(ada, group).wait());
+    EXPECT_EQ(count("reaction"), 0);
 }
 
 TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
