@@ -468,6 +468,10 @@ CREATE INDEX reaction_author ON reaction(author);
 DROP INDEX reaction_msg;
 )sql";
 
+/// When those who went out of a group had been added: whoever lists them with that time doesn't know yet that
+/// they are gone.
+constexpr const char* last_arrivals_in_groups = "ALTER TABLE groupPerson ADD COLUMN addedAt INTEGER";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -491,6 +495,7 @@ constexpr std::array steps{
     versions_of_notes,
     index_for_waiting_envelopes,
     index_for_reactions,
+    last_arrivals_in_groups,
 };
 
 } // namespace

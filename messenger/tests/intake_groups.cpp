@@ -147,6 +147,40 @@ TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
     EXPECT_FALSE(conversation(group)->hist_done);
 }
 
+TEST_F(GroupIntakeTest, WhoWasRemovedComesBackOnlyByThoseWhoKnowThat) {
+    const Person cleo;
+    const auto members = [&] { return count("member"); };
+    const auto next = [&](const std::vector<const Person*>& people) {
+        auto next = record(people);
+        next.members->at(2).role = "admin";
+        return next;
+    };
+    take(ben, next({&ben, &eve, &cleo}));
+    auto late = next({&ben, &eve});
+    late.ids = {cleo.account};
+    take(ben, next({&ben, &eve}));
+    auto unaware = next({&ben, &eve, &cleo});
+    unaware.title = "Walkers";
+    take(eve, unaware);
+    EXPECT_EQ(conversation(group)->title, "Walkers");
+    EXPECT_EQ(members(), 2);
+
+    auto aware = next({&ben, &eve, &cleo});
+    aware.members->back().added_at = 2;
+    take(eve, aware);
+    EXPECT_EQ(members(), 3);
+    take(eve, late);
+    EXPECT_EQ(members(), 2);
+    EXPECT_EQ(conversation(group)->title, "Walkers");
+
+    aware = next({&ben, &eve, &cleo});
+    aware.members->back().added_at = late.ts + 1;
+    take(eve, aware);
+    late.id = new_message_id();
+    take(eve, late);
+    EXPECT_EQ(members(), 3);
+}
+
 TEST_F(GroupIntakeTest, ABlockedOwnerStillChangesTheGroupAndNothingElse) {
     ASSERT_TRUE(operations::block(ada, ben.account).wait());
     auto renamed = record({&ben, &eve});
