@@ -5,6 +5,8 @@ namespace {
 
 /// A user who sees later than this that their change is gone decides for themselves.
 constexpr auto kept_for = std::chrono::minutes(1);
+/// Somebody may undo a change again and again, and each repeat goes to the whole group.
+constexpr int most_repeats = 5;
 
 } // namespace
 
@@ -20,7 +22,7 @@ std::vector<OwnChange> OwnChanges::take(const std::string& group, std::int64_t a
     std::erase_if(m_entries, [&](Entry& entry) {
         const bool is_old = entry.change.wanted < oldest;
         const bool is_between = entry.group == group && entry.ts > after && entry.ts < before;
-        if (is_between && !is_old)
+        if (is_between && !is_old && ++entry.change.repeats <= most_repeats)
             changes.push_back(std::move(entry.change));
         return is_between || is_old;
     });

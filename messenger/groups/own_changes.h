@@ -18,6 +18,7 @@ using Edit = std::function<Result<>(sqlite::Connection& db, Envelope& record, co
 struct OwnChange {
     Edit edit;
     std::chrono::steady_clock::time_point wanted = std::chrono::steady_clock::now(); ///< by the user
+    int repeats = 0;
 };
 
 /// The user's latest changes to groups. A change goes out as a record of the whole group, and the newest

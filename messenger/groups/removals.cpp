@@ -1,5 +1,6 @@
 #include "messenger/groups/removals.h"
 
+#include "core/ids.h"
 #include "messenger/groups/change.h"
 
 #include <algorithm>
@@ -7,12 +8,14 @@
 namespace velmo::groups {
 namespace {
 
-/// When somebody who is gone had been added for the last time.
+constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
+
+/// When somebody who is gone had been added for the last time. Others say so: it can't be long after now.
 sqlite::Result<std::optional<std::int64_t>> last_arrival(sqlite::Connection& db, std::string_view group,
                                                          std::string_view account) {
     const auto time = TRY(db.first<std::optional<std::int64_t>>(
         "SELECT addedAt FROM groupPerson WHERE conv = ? AND account = ?", group, account));
-    return time.value_or(std::nullopt);
+    return time && *time ? std::optional(std::min(**time, now_ms() + day)) : std::nullopt;
 }
 
 } // namespace
