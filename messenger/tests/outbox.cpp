@@ -2,6 +2,7 @@
 #include "core/ids.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
+#include "messenger/engine/departures.h"
 #include "messenger/engine/held_back.h"
 #include "messenger/groups.h"
 #include "messenger/limits.h"
