@@ -4,6 +4,7 @@
 #include "messenger/messages.h"
 #include "messenger/operations/split_text.h"
 #include "messenger/own_account.h"
+#include "messenger/search.h"
 #include "messenger/tests/chat_test.h"
 
 namespace velmo {
