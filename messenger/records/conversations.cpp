@@ -177,9 +177,10 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
 sqlite::Result<bool> remove_some_left_over(sqlite::Connection& db) {
     // Steps from chat to chat, not from message to message.
     const auto gone = TRY(db.first<std::string>(
-        "WITH RECURSIVE chat(id) AS (SELECT min(conv) FROM message UNION ALL "
-        "SELECT (SELECT min(conv) FROM message WHERE conv > id) FROM chat WHERE id IS NOT NULL) "
-        "SELECT id FROM chat WHERE id IS NOT NULL AND id NOT IN (SELECT id FROM conversation) LIMIT 1"));
+        "WITH RECURSIVE chat(name) AS (SELECT min(conv) FROM message UNION ALL "
+        "SELECT (SELECT min(conv) FROM message WHERE conv > name) FROM chat WHERE name IS NOT NULL) "
+        "SELECT name FROM chat WHERE name IS NOT NULL AND name NOT IN (SELECT id FROM conversation) LIMIT "
+        "1"));
     if (!gone)
         return false;
     TRY(remove_some(db, *gone));
