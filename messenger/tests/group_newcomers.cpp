@@ -113,8 +113,8 @@ TEST_F(NewcomerTest, HearsNothingFromBeforeWhereThatIsTheRule) {
     EXPECT_THAT(told(eve), ElementsAre("since"));
 }
 
-/// Somebody takes Eve out, and the owner, who hasn't heard of that, changes something: she is in it again, and
-/// doesn't know that she ever wasn't.
+/// Somebody takes Eve out, and the owner, who hasn't heard of that, changes something: she is in it again,
+/// and doesn't know that she ever wasn't.
 TEST_F(NewcomerTest, HearsWhatWasSaidWhileTheyWereTakenOut) {
     hear({{&eve, 1}});
     say("all");
