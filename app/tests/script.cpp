@@ -32,7 +32,7 @@ template <class Place> struct ScriptIn : Place {
         stage.reset(new Stage(this->show()));
     }
     /// What the steps print until they are done, and perhaps something else, but for what the tray would
-    /// show: first the answers, and then what went wrong.
+    /// show and what a busy machine makes the log say: first the answers, and then what went wrong.
     std::string
     run(std::vector<std::string> steps, const std::function<bool()>& condition = [] { return true; }) {
         CaptureStdout();
@@ -44,9 +44,11 @@ template <class Place> struct ScriptIn : Place {
             QCoreApplication::processEvents();
             return script.is_done() && condition();
         }));
-        const auto answers = QString::fromStdString(GetCapturedStdout());
+        auto answers = QString::fromStdString(GetCapturedStdout());
+        auto errors = QString::fromStdString(GetCapturedStderr());
         static const QRegularExpression tray_lines("{\"tray\":.*}\n");
-        return QString(answers).remove(tray_lines).toStdString() + GetCapturedStderr();
+        static const QRegularExpression slowness("velmo_store: .* kept the database for \\d+ ms\n");
+        return (answers.remove(tray_lines) + errors.remove(slowness)).toStdString();
     }
 };
 struct ScriptTest : ScriptIn<Meeting> {};

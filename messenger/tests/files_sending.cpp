@@ -126,8 +126,8 @@ TEST_F(SendingFilesTest, ALongMessageGivesUpItsPreviewAndThenItsContent) {
 
 TEST_F(SendingFilesTest, OnlyWhatWasntReadInIsLost) {
     ASSERT_TRUE(files::replace(folder.path() / "film", content_of(80'000'000)));
-    const auto kept = send_file(ada, chat, content_of(3000));
-    ASSERT_TRUE(eventually([&] { return !views::file(ada, kept)->file.sha256.empty(); }));
+    const auto kept = send_file(ada, chat, content_of(3'000'000));
+    ASSERT_FALSE(views::file(ada, kept)->file.sha256.empty()) << "it exists nowhere else";
     const auto message = operations::send_file(ada, chat, {.content = folder.path() / "film"}).wait().value();
     const auto lost = views::message(ada, message)->file->id;
     ada.open();
