@@ -500,6 +500,27 @@ FROM message LEFT JOIN file ON file.id = message.fileId
 WHERE message.type IN ('text', 'file', 'poll');
 )sql";
 
+/// Those of one person, who may only have so many to messages that haven't come. The other index is no more
+/// than the beginning of the table's key.
+constexpr const char* index_for_reactions = R"sql(
+CREATE INDEX reaction_author ON reaction(author);
+DROP INDEX reaction_msg;
+)sql";
+
+/// When those who went out of a group had been added: whoever lists them with that time doesn't know yet that
+/// they are gone.
+constexpr const char* last_arrivals_in_groups = "ALTER TABLE groupPerson ADD COLUMN addedAt INTEGER";
+
+/// What the senders of received messages still have to hear.
+constexpr const char* untold_receipts = R"sql(
+CREATE TABLE untoldReceipt (
+    msg TEXT PRIMARY KEY NOT NULL REFERENCES message(id) ON DELETE CASCADE,
+    account TEXT NOT NULL,
+    state TEXT NOT NULL
+);
+CREATE INDEX untoldReceipt_account ON untoldReceipt(account);
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -523,6 +544,9 @@ constexpr std::array steps{
     versions_of_notes,
     index_for_waiting_envelopes,
     folded_search,
+    index_for_reactions,
+    last_arrivals_in_groups,
+    untold_receipts,
 };
 
 } // namespace
