@@ -5,6 +5,7 @@
 #include "app/chat/chat_view.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
+#include "app/ui/composed_text.h"
 #include "messenger/chats.h"
 #include "messenger/limits.h"
 #include "messenger/messages.h"
@@ -17,7 +18,7 @@ namespace velmo {
 Composer::Composer(ChatView& view) : m_view(&view), m_mentions(*view.group()) {
     m_pause.setSingleShot(true);
     m_pause.setInterval(std::chrono::seconds(1));
-    connect(&m_pause, &QTimer::timeout, this, &Composer::put_aside);
+    connect(&m_pause, &QTimer::timeout, this, &Composer::keep_draft);
 }
 
 void Composer::set_text(const QString& text) {
@@ -39,8 +40,8 @@ QString Composer::subject() const {
 }
 
 void Composer::open(const QString& chat) {
-    end_edit();
     put_aside();
+    end_edit();
     m_chat = chat;
     m_mentions.open();
     m_told_typing.invalidate();
@@ -49,12 +50,19 @@ void Composer::open(const QString& chat) {
 }
 
 void Composer::put_aside() {
+    finish_composing();
+    keep_draft();
+}
+
+void Composer::keep_draft() {
     m_pause.stop();
     if (!m_chat.isEmpty())
         m_view->app().set_draft(m_chat, m_task == Editing ? m_put_aside : m_text);
 }
 
 void Composer::send() {
+    // What an input method still holds belongs to the text.
+    finish_composing();
     if (is_blank())
         return;
     const QString text = m_text.trimmed();
@@ -71,7 +79,7 @@ void Composer::send() {
         send_message(text);
     // Empty before the message is on its way: a second Enter must not send it twice.
     replace_text({});
-    put_aside();
+    keep_draft();
     m_told_typing.invalidate();
 }
 

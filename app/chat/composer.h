@@ -43,12 +43,14 @@ public:
     /// Puts the text aside as the draft of the chat that was open, and takes up the draft of this one. Empty:
     /// none is open any more.
     void open(const QString& chat);
-    /// Keeps the text of this chat as its draft, and goes on with it. That also happens whenever typing
-    /// pauses: velmo may end without a word.
+    /// Keeps the text of this chat as its draft, and goes on with it.
     void put_aside();
+    /// The same without what an input method still holds. It also happens whenever typing pauses: velmo may
+    /// end without a word.
+    void keep_draft();
 
     /// Hands over what is written, to go on with it elsewhere. An edit stays, and so does the draft until it
-    /// is put aside again.
+    /// is kept again.
     QString take_text();
     /// Puts a text in front of what is written in that chat, or into its draft.
     void give_back(const QString& chat, const QString& text, const Mentions::Picks& picks = {});

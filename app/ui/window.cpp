@@ -2,6 +2,7 @@
 
 #include "app/ui/action_handler.h"
 #include "app/ui/caret.h"
+#include "app/ui/composed_text.h"
 #include "app/ui/logo.h"
 #include "app/ui/theme.h"
 #include "platform/desktop/window_fill.h"
@@ -130,6 +131,7 @@ void prepare_windows() {
     make_sure_of_a_mouse();
     rest_the_caret();
     listen_for_action_keys();
+    finish_composing_by_presses();
 }
 
 std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,
