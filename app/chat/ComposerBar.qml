@@ -71,6 +71,7 @@ FocusScope {
     }
     Connections {
         target: bar.view
+        function onChatChanged() { picker.close(); } // what is chosen was meant for the other one
         function onComposerWanted() { bar.takeFocus(); }
     }
     Rectangle {

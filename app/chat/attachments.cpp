@@ -249,6 +249,7 @@ void Attachments::send(const std::vector<PendingFile>& files, const QString& cap
     const bool needs_message =
         !caption.isEmpty() && (message.reply || files.size() > 1 || is_longer_than_a_message(caption));
     send(files, std::move(message), needs_message, std::move(parcel));
+    m_view->composer()->keep_draft(); // the caption was the draft until now
 }
 
 void Attachments::send_as_file(const QString& text) {
