@@ -9,6 +9,7 @@
 #include "messenger/messages.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/operations/split_text.h"
+#include "messenger/records/sent_ids.h"
 
 /// What the user writes: messages, their edits, reactions.
 namespace velmo {
@@ -87,7 +88,7 @@ sqlite::Result<void> queue_reaction(MessengerState& state, sqlite::Connection& d
                                     const std::string& emoji, bool on) {
     auto envelope = state.envelope(EnvelopeType::Reaction);
     envelope.conv = conversation.id;
-    envelope.target = message;
+    envelope.target = TRY(sent_ids::of_message(db, message));
     envelope.emoji = emoji;
     envelope.on = on;
     return queue_envelope(db, TRY(recipients(db, conversation)), envelope);
