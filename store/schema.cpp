@@ -500,6 +500,17 @@ FROM message LEFT JOIN file ON file.id = message.fileId
 WHERE message.type IN ('text', 'file', 'poll');
 )sql";
 
+/// Those of one person, who may only have so many to messages that haven't come. The other index is no more
+/// than the beginning of the table's key.
+constexpr const char* index_for_reactions = R"sql(
+CREATE INDEX reaction_author ON reaction(author);
+DROP INDEX reaction_msg;
+)sql";
+
+/// When those who went out of a group had been added: whoever lists them with that time doesn't know yet that
+/// they are gone.
+constexpr const char* last_arrivals_in_groups = "ALTER TABLE groupPerson ADD COLUMN addedAt INTEGER";
+
 /// Of the names that somebody gave themselves, the newest counts.
 constexpr const char* times_of_names = R"sql(
 ALTER TABLE knownPeer ADD COLUMN namedAt INTEGER NOT NULL DEFAULT 0;
@@ -557,6 +568,8 @@ constexpr std::array steps{
     versions_of_notes,
     index_for_waiting_envelopes,
     folded_search,
+    index_for_reactions,
+    last_arrivals_in_groups,
     times_of_names,
     ids_as_sent,
     groups_against_inventions,

@@ -55,6 +55,7 @@ Alerts::Alerts(Home& home, Notifications& desktop)
                 follow(tag, action, token.toUtf8());
             });
     connect(&desktop, &Notifications::not_shown, this, &Alerts::show_in_window);
+    connect(&desktop, &Notifications::closed, this, [this](const QString& tag) { m_alerts.erase(tag); });
     connect(&home, &Home::visibleChatChanged, this, [this] {
         if (m_in_window.place == m_home->visible_chat() && m_in_window.line == m_home->notice())
             m_home->showNotice({});
@@ -156,10 +157,10 @@ void Alerts::go_to(const QString& place, const QByteArray& activation_token) {
 /// This desktop shows no notifications. What stands in the open chat needs none here, and the line would
 /// cover it.
 void Alerts::show_in_window(const QString& tag) {
-    const auto alert = m_alerts.find(tag);
-    if (alert == m_alerts.end() || alert->second.place == m_home->visible_chat())
+    auto alert = m_alerts.extract(tag);
+    if (!alert || alert.mapped().place == m_home->visible_chat())
         return;
-    m_in_window = alert->second;
+    m_in_window = std::move(alert.mapped());
     m_home->showNotice(m_in_window.line);
 }
 

@@ -42,7 +42,7 @@ private:
     Home* m_home;
     Notifications* m_desktop;
     CallAlerts m_calls;
-    std::map<QString, Alert> m_alerts; ///< by their tags
+    std::map<QString, Alert> m_alerts; ///< those that stand on the desktop, by their tags
     Alert m_in_window;                 ///< the latest that was shown there
 };
 

@@ -11,6 +11,7 @@
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/groups/newcomers.h"
+#include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
 #include "messenger/groups/texts.h"
 #include "messenger/intake/access.h"
@@ -114,7 +115,8 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         return false;
     }
     const auto gone = TRY(gone_chats::find(in.db, id));
-    if (record.ts <= std::max(gone ? gone->ts : 0, known ? known->roster_ts : 0))
+    if (record.ts <=
+        std::max(gone ? gone->ts : 0, known ? conversations::credible_time(known->roster_ts) : 0))
         return false;
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
     const bool invites =
@@ -198,14 +200,22 @@ sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& 
     return {};
 }
 
-sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& record) {
+sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& told) {
     const auto before = TRY(groups::load(in.state, in.db, group));
     const auto* author = groups::find(before, in.sender);
     if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
         return {};
+    const auto back = TRY(groups::back_unawares(in.db, before, told));
+    auto record = told;
+    // The owner has the last word, and may have refused to let these people go.
+    if (author && groups::role_of(*author) != GroupRole::Owner)
+        groups::take_out(*record.members, back);
     const bool allowed = author && groups::may_change(before, *record.members, *author);
+    group.roster_ts = conversations::credible_time(group.roster_ts);
     const bool counts = allowed && record.ts > group.roster_ts;
-    const bool was_absent = allowed && tells_of_absence(in, group, record, counts);
+    if (author && record.ts < group.roster_ts)
+        TRY(groups::remove_late(in.state, in.db, group, before, record, *author));
+    const bool was_absent = allowed && !group.left && tells_of_absence(in, group, record, counts);
     const bool names_new_photo = record.photo_id && record.photo_id != group.photo_id;
     group.heard_ts = std::max(group.heard_ts, record.ts);
     const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
@@ -221,11 +231,18 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     }
     TRY(groups::answer_later(in.state, in.db, group,
                              {.author = in.sender,
-                              .record = record,
+                              .record = told,
                               .before = before,
                               .may_manage = author && groups::may_manage(before, *author),
                               .new_photo = names_new_photo}));
     tell(in, group.id, new_photo);
+    if (allowed && !group.left) {
+        // Older programs don't say on which record they build. Who lists somebody gone has missed a change.
+        const auto since = told.since.value_or(back.empty() ? told.ts : 0);
+        in.after.then([id = group.id, since, until = told.ts](MessengerState& state) {
+            groups::change_again(state, id, since, until);
+        });
+    }
     if (group.left)
         in.after.then([id = group.id](MessengerState& state) { calls::channels::leave(state, id); });
     if (counts)

@@ -13,6 +13,7 @@
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/groups/newcomers.h"
+#include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
@@ -29,7 +30,7 @@ using groups::Roster;
 std::string title_from(const std::string& typed) { return text::clip(text::trim(typed), longest_title); }
 
 /// Adds active contacts who aren't there yet.
-Result<> add_contacts(MessengerState& state, sqlite::Connection& db, Roster& roster,
+Result<> add_contacts(MessengerState& state, sqlite::Connection& db, const std::string& group, Roster& roster,
                       const std::vector<AccountId>& accounts, std::int64_t now) {
     for (const auto& account : accounts) {
         if (account == state.account() || groups::find(roster, account))
@@ -41,7 +42,7 @@ Result<> add_contacts(MessengerState& state, sqlite::Connection& db, Roster& ros
                           .ik = b64url(contact->ik),
                           .name = contact->name,
                           .role = {},
-                          .added_at = now});
+                          .added_at = TRY(groups::time_of_arrival(db, group, account, now))});
     }
     return roster.size() > largest_group ? Result<>(std::unexpected(MessengerError::TooMany)) : Result<>();
 }
@@ -59,7 +60,7 @@ Result<std::string> create_group(MessengerState& state, const std::string& title
         group.joined_at = group.roster_ts = group.heard_ts = now;
         TRY(group.insert(db));
         auto roster = TRY(groups::load(state, db, group));
-        TRY(add_contacts(state, db, roster, members, now));
+        TRY(add_contacts(state, db, id, roster, members, now));
         TRY(groups::store(state, db, group, roster, groups::Keys::AsTold));
         TRY(conversations::add_system_message(db, id, "Group created"));
 
@@ -83,11 +84,12 @@ Result<> require_manager(const Envelope& record, const Member& self) {
 
 Result<> add_members(MessengerState& state, const std::string& group,
                      const std::vector<AccountId>& accounts) {
-    return groups::change(state, group,
-                          [&](sqlite::Connection& db, Envelope& record, const Member& self) -> Result<> {
-                              TRY(require_manager(record, self));
-                              return add_contacts(state, db, *record.members, accounts, now_ms());
-                          });
+    return groups::change(
+        state, group,
+        [&state, accounts](sqlite::Connection& db, Envelope& record, const Member& self) -> Result<> {
+            TRY(require_manager(record, self));
+            return add_contacts(state, db, *record.conv, *record.members, accounts, now_ms());
+        });
 }
 
 /// Somebody else in the group.
@@ -100,7 +102,7 @@ Result<Member*> other_member(Envelope& record, const Member& self, const Account
 
 Result<> remove_member(MessengerState& state, const std::string& group, const AccountId& account) {
     return groups::change(
-        state, group, [&](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
+        state, group, [account](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
             TRY(other_member(record, self, account));
             auto after = *record.members;
             std::erase_if(after, [&](const Member& member) { return member.account == account; });
@@ -113,26 +115,27 @@ Result<> remove_member(MessengerState& state, const std::string& group, const Ac
 
 Result<> set_member_role(MessengerState& state, const std::string& group, const AccountId& account,
                          bool admin) {
-    return groups::change(state, group,
-                          [&](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
-                              const bool has_roles = groups::has_roles(*record.members);
-                              if (has_roles && groups::role_of(self) != GroupRole::Owner)
-                                  return std::unexpected(MessengerError::NotAllowed);
-                              auto* member = TRY(other_member(record, self, account));
-                              if (!has_roles)
-                                  record.members->front().role = word_of(GroupRole::Owner);
-                              member->role.reset();
-                              if (admin)
-                                  member->role = word_of(GroupRole::Admin);
-                              return {};
-                          });
+    return groups::change(
+        state, group,
+        [account, admin](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
+            const bool has_roles = groups::has_roles(*record.members);
+            if (has_roles && groups::role_of(self) != GroupRole::Owner)
+                return std::unexpected(MessengerError::NotAllowed);
+            auto* member = TRY(other_member(record, self, account));
+            if (!has_roles)
+                record.members->front().role = word_of(GroupRole::Owner);
+            member->role.reset();
+            if (admin)
+                member->role = word_of(GroupRole::Admin);
+            return {};
+        });
 }
 
 /// A change of the group's own things, which managers may make.
 Result<> change_settings(MessengerState& state, const std::string& group,
                          const std::function<void(Envelope&)>& set) {
     return groups::change(state, group,
-                          [&](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
+                          [set](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
                               TRY(require_manager(record, self));
                               set(record);
                               return {};
@@ -143,17 +146,17 @@ Result<> rename_group(MessengerState& state, const std::string& group, const std
     const auto title = title_from(typed);
     if (title.empty())
         return std::unexpected(MessengerError::Empty);
-    return change_settings(state, group, [&](Envelope& record) { record.title = title; });
+    return change_settings(state, group, [title](Envelope& record) { record.title = title; });
 }
 
 Result<> set_group_history(MessengerState& state, const std::string& group, bool history) {
-    return change_settings(state, group, [&](Envelope& record) { record.history = history; });
+    return change_settings(state, group, [history](Envelope& record) { record.history = history; });
 }
 
 Result<> set_group_photo(MessengerState& state, const std::string& group, const std::optional<Bytes>& photo) {
     if (photo && !photos::is_usable(*photo))
         return std::unexpected(MessengerError::NotAPhoto);
-    return change_settings(state, group, [&](Envelope& record) {
+    return change_settings(state, group, [photo](Envelope& record) {
         record.photo_id = photo ? photos::id_of(*photo) : std::string();
         if (photo)
             record.photo = b64url(*photo);

@@ -163,10 +163,10 @@ sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const 
         if (!known || role_of(member) != known->role.value_or(GroupRole::Member))
             TRY(remember(db, row));
     }
-    for (const auto& account : std::views::keys(stored))
+    for (const auto& [account, row] : stored)
         if (!find(roster, account)) {
-            TRY(db.run("UPDATE groupPerson SET goneAt = ? WHERE conv = ? AND account = ?", now_ms(), group.id,
-                       account));
+            TRY(db.run("UPDATE groupPerson SET goneAt = ?, addedAt = ? WHERE conv = ? AND account = ?",
+                       now_ms(), row.added_at, group.id, account));
             TRY(forget_waiting_words(db, group.id, account));
         }
     return group.invite ? sqlite::Result<void>() : learn_names(state, db, roster);

@@ -34,6 +34,19 @@ int rank(MessageStatus status) {
     return 0;
 }
 
+/// Whether a reaction is kept until its message comes: in a large group, a quick one overtakes it on the way
+/// to some people. The message may never come, so only so many of each person are kept.
+sqlite::Result<bool> may_wait(const Incoming& in, const std::string& target) {
+    constexpr int most_waiting = 500;
+    const auto& group = in.envelope.conv;
+    if (!group || conversation_kind(*group) != ChatKind::Group || !is_usable_id(target) ||
+        TRY(TombstoneRow::get(in.db, target)))
+        return false;
+    return in.db.one<bool>("SELECT count(*) < ? FROM reaction WHERE author = ? "
+                           "AND NOT EXISTS (SELECT 1 FROM message WHERE id = msg)",
+                           most_waiting, in.sender);
+}
+
 /// Notes how far an own message got: with anybody, and with this sender. It only moves on, whatever the order
 /// in which receipts come. False when that was known.
 sqlite::Result<bool> note_progress(const Incoming& in, const std::string& message, MessageStatus status,
@@ -108,7 +121,10 @@ sqlite::Result<bool> incoming::reaction(const Incoming& in) {
         return false;
     const auto id = in.envelope.conv ? TRY(sent_ids::message_in(in.db, *in.envelope.conv, *target)) : *target;
     const auto message = TRY(MessageRow::get(in.db, id));
-    if (!message || !TRY(may_write(in.db, in.own(), message->conv, in.sender)) || TRY(effects::known(in)))
+    if (!message && !TRY(may_wait(in, id)))
+        return false;
+    const auto& conversation = message ? message->conv : *in.envelope.conv;
+    if (!TRY(may_write(in.db, in.own(), conversation, in.sender)) || TRY(effects::known(in)))
         return false;
     const auto changed =
         in.envelope.on.value_or(true)
@@ -118,9 +134,9 @@ sqlite::Result<bool> incoming::reaction(const Incoming& in) {
                             id, in.sender, *emoji, most_reactions))
             : TRY(in.db.run("DELETE FROM reaction WHERE msg = ? AND author = ? AND emoji = ?", id, in.sender,
                             *emoji));
-    TRY(effects::note(in, message->conv));
-    in.after.tell(events::MessagesChanged{message->conv});
-    return changed > 0;
+    TRY(effects::note(in, conversation));
+    in.after.tell(events::MessagesChanged{conversation});
+    return message && changed > 0;
 }
 
 sqlite::Result<bool> incoming::receipt(const Incoming& in) {

@@ -35,6 +35,16 @@ sqlite::Result<void> edit_copies(sqlite::Connection& db, const std::string& mess
     return {};
 }
 
+Envelope edit_of(MessengerState& state, const ConversationRow& conversation, const std::string& message,
+                 const std::string& text) {
+    auto envelope = state.envelope(EnvelopeType::Edit);
+    envelope.conv = conversation.id;
+    envelope.conv_kind = conversation.kind.text();
+    envelope.target = message;
+    envelope.text = text;
+    return envelope;
+}
+
 /// Gives the conversation if anything changed.
 Result<std::optional<std::string>> edit(MessengerState& state, sqlite::Connection& db, const std::string& id,
                                         const std::string& text, const Draft& draft) {
@@ -45,14 +55,10 @@ Result<std::optional<std::string>> edit(MessengerState& state, sqlite::Connectio
         return std::nullopt;
     const auto conversation = TRY(outgoing::conversation(db, message->conv));
 
-    auto envelope = state.envelope(EnvelopeType::Edit);
+    auto envelope = edit_of(state, conversation, id, text);
     // The newest edit counts, also after the clock was set back.
     if (message->edited_at >= envelope.ts)
         envelope.ts = state.timestamp(*message->edited_at + 1);
-    envelope.conv = conversation.id;
-    envelope.conv_kind = conversation.kind.text();
-    envelope.target = id;
-    envelope.text = text;
     TRY(outgoing::add_mentions(state, db, envelope, draft.mentions, draft.everyone));
     auto record = outgoing::sign(state, envelope);
 
@@ -126,11 +132,18 @@ Result<std::optional<std::string>> retry(MessengerState& state, sqlite::Connecti
     if (TRY(db.run("UPDATE outbox SET parked = 0, attempts = 0 WHERE msgId = ? AND parked = 1", id)) == 0)
         return std::unexpected(MessengerError::NotHere);
     TRY(db.run("UPDATE message SET status = 'queued', error = NULL WHERE id = ?", id));
-    // Reactions went their own way, and found no message there.
-    if (const auto conversation = TRY(ConversationRow::get(db, message->conv)))
-        for (const auto& emoji :
-             TRY(db.all<std::string>("SELECT emoji FROM reaction WHERE msg = ? AND author = ''", id)))
-            TRY(queue_reaction(state, db, *conversation, id, emoji, true));
+    const auto conversation = TRY(ConversationRow::get(db, message->conv));
+    if (!conversation)
+        return message->conv;
+    // Reactions and edits went their own way, and found no message there. In groups, an edit has waited.
+    for (const auto& emoji :
+         TRY(db.all<std::string>("SELECT emoji FROM reaction WHERE msg = ? AND author = ''", id)))
+        TRY(queue_reaction(state, db, *conversation, id, emoji, true));
+    if (message->edited_at && conversation->kind == ChatKind::Direct) {
+        auto edit = edit_of(state, *conversation, id, message->text.value_or(std::string()));
+        edit.ts = *message->edited_at;
+        TRY(queue_envelope(db, TRY(recipients(db, *conversation)), edit));
+    }
     return message->conv;
 }
 

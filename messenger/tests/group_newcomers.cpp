@@ -10,7 +10,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Ada is in a group with Ben, who brings Eve in. It takes a while until Ada hears that.
+/// Ada is in a group with Ben, who owns it and brings Eve in. It takes a while until Ada hears that.
 struct NewcomerTest : IntakeTest {
     const std::string group = "g:club";
     const std::int64_t earlier = now_ms() - 60'000;
@@ -43,6 +43,7 @@ struct NewcomerTest : IntakeTest {
                                        .added_at = time});
         };
         add(ben, std::nullopt);
+        record.members->back().role = "owner";
         for (const auto& [person, time] : others)
             add(*person, time);
         take(ben, record);
@@ -127,8 +128,8 @@ TEST_F(NewcomerTest, HearsNothingFromBeforeWhereThatIsTheRule) {
     EXPECT_THAT(told(eve), ElementsAre("since"));
 }
 
-/// Somebody takes Eve out, and somebody else who hasn't heard that changes something: she is in it again, and
-/// doesn't know that she ever wasn't.
+/// Somebody takes Eve out, and the owner, who hasn't heard of that, changes something: she is in it again,
+/// and doesn't know that she ever wasn't.
 TEST_F(NewcomerTest, HearsWhatWasSaidWhileTheyWereTakenOut) {
     hear({{&eve, 1}});
     say("all");

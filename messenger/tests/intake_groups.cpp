@@ -17,6 +17,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 /// Ada is in a group that Ben owns. What somebody says about it lists these people, with their keys.
 struct GroupIntakeTest : IntakeTest {
@@ -239,6 +240,35 @@ TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
     EXPECT_EQ(count("deferred"), 0);
 }
 
+TEST_F(GroupIntakeTest, AReactionThatOvertakesItsMessageWaitsForIt) {
+    auto reaction = Envelope::make(EnvelopeType::Reaction);
+    reaction.conv = group;
+    reaction.emoji = "👍";
+    const auto message = text(group, "Hello");
+    reaction.target = message.id;
+    take(ben, reaction);
+    take(ben, message);
+    EXPECT_THAT(views::message(ada, message.id)->reactions, SizeIs(1));
+
+    ASSERT_TRUE(operations::delete_message(ada, message.id).wait());
+    reaction.id = new_message_id();
+    take(ben, reaction);
+    EXPECT_EQ(count("reaction"), 0);
+}
+
+TEST_F(GroupIntakeTest, ReactionsToWhatNeverComesAreFewAndGoWithTheChat) {
+    for (int i = 0; i < 600; ++i) {
+        auto reaction = Envelope::make(EnvelopeType::Reaction);
+        reaction.conv = group;
+        reaction.emoji = "👍";
+        reaction.target = new_message_id();
+        take(ben, reaction);
+    }
+    EXPECT_EQ(count("reaction"), 500);
+    ASSERT_TRUE(operations::delete_chat(ada, group).wait());
+    EXPECT_EQ(count("reaction"), 0);
+}
+
 TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
     write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET histDone = 1"); });
     auto removal = record({&ben});
@@ -255,6 +285,40 @@ TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
     addition.members->front().added_at = now_ms();
     take(ben, addition);
     EXPECT_FALSE(conversation(group)->hist_done);
+}
+
+TEST_F(GroupIntakeTest, WhoWasRemovedComesBackOnlyByThoseWhoKnowThat) {
+    const Person cleo;
+    const auto members = [&] { return count("member"); };
+    const auto next = [&](const std::vector<const Person*>& people) {
+        auto next = record(people);
+        next.members->at(2).role = "admin";
+        return next;
+    };
+    take(ben, next({&ben, &eve, &cleo}));
+    auto late = next({&ben, &eve});
+    late.ids = {cleo.account};
+    take(ben, next({&ben, &eve}));
+    auto unaware = next({&ben, &eve, &cleo});
+    unaware.title = "Walkers";
+    take(eve, unaware);
+    EXPECT_EQ(conversation(group)->title, "Walkers");
+    EXPECT_EQ(members(), 2);
+
+    auto aware = next({&ben, &eve, &cleo});
+    aware.members->back().added_at = 2;
+    take(eve, aware);
+    EXPECT_EQ(members(), 3);
+    take(eve, late);
+    EXPECT_EQ(members(), 2);
+    EXPECT_EQ(conversation(group)->title, "Walkers");
+
+    aware = next({&ben, &eve, &cleo});
+    aware.members->back().added_at = late.ts + 1;
+    take(eve, aware);
+    late.id = new_message_id();
+    take(eve, late);
+    EXPECT_EQ(members(), 3);
 }
 
 TEST_F(GroupIntakeTest, ABlockedOwnerStillChangesTheGroupAndNothingElse) {

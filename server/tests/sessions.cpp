@@ -25,7 +25,7 @@ TEST_F(Sessions, ReadyTellsTheAccountItsLimits) {
     auto ready = client.sign_in(anna.identity);
     EXPECT_EQ(json::write(ready),
               R"({"t":"ready","account":")" + anna.id +
-                  R"(","tier":"free","limits":{"offline_per_day":200,"max_body":6144,)"
+                  R"(","tier":"free","limits":{"offline_per_day":5000,"max_body":6144,)"
                   R"("wait_days":30,"blobs":true,"blob_max":104857600,"host_calls":true},)"
                   R"("usage":{"offline_today":0,"traffic_month":0}})");
     client.send({{"t", "ping"}});
