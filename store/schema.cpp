@@ -521,6 +521,40 @@ CREATE TABLE untoldReceipt (
 CREATE INDEX untoldReceipt_account ON untoldReceipt(account);
 )sql";
 
+/// Of the names that somebody gave themselves, the newest counts.
+constexpr const char* times_of_names = R"sql(
+ALTER TABLE knownPeer ADD COLUMN namedAt INTEGER NOT NULL DEFAULT 0;
+INSERT OR IGNORE INTO knownPeer(account, name, seenAt)
+SELECT m.account, m.name, 0 FROM member m JOIN conversation c ON c.id = m.conv WHERE NOT c.invite AND m.name <> '';
+)sql";
+
+/// Somebody may give a message or file the id that another one's has (messenger/records/sent_ids.h).
+constexpr const char* ids_as_sent = R"sql(
+ALTER TABLE message ADD COLUMN sentId TEXT;
+ALTER TABLE message ADD COLUMN answered TEXT;
+ALTER TABLE file ADD COLUMN sentId TEXT;
+CREATE INDEX message_sentId ON message(sentId) WHERE sentId IS NOT NULL;
+CREATE INDEX file_sentId ON file(sentId) WHERE sentId IS NOT NULL;
+)sql";
+
+/// What members say that others wrote whom the user hasn't met yet, and since when a group is as good as new
+/// to the user, who deleted it.
+constexpr const char* groups_against_inventions = R"sql(
+CREATE TABLE earlyRecord (
+    conv TEXT NOT NULL,
+    author TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    rec BLOB NOT NULL,
+    sig BLOB NOT NULL,
+    spk BLOB NOT NULL,
+    PRIMARY KEY (conv, sig)
+);
+CREATE TABLE deletedGroup (
+    conv TEXT PRIMARY KEY NOT NULL,
+    ts INTEGER NOT NULL
+);
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -547,6 +581,9 @@ constexpr std::array steps{
     index_for_reactions,
     last_arrivals_in_groups,
     untold_receipts,
+    times_of_names,
+    ids_as_sent,
+    groups_against_inventions,
 };
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "app/locale/texts.h"
 #include "core/file_names.h"
 #include "messenger/files.h"
+#include "messenger/messages.h"
 #include "platform/sound/player.h"
 
 namespace velmo {
@@ -72,7 +73,8 @@ void Alerts::take(const events::MessageArrived& message) {
     const QString body = body_of(message);
     m_alerts[tag] = {.place = place,
                      .line = in_its_own_direction(title) + ": " + body.simplified(),
-                     .unread = known && known->unread > 0};
+                     .unread = known && known->unread > 0,
+                     .message = is_here(message.message) ? message.message : std::string()};
     m_desktop->show({.tag = tag, .title = title, .body = body});
     Q_EMIT shown(place, title, body);
     sound_player().play(OwnSound::Message);
@@ -93,6 +95,10 @@ void Alerts::take(const events::FileSaved& file) {
     Q_EMIT saved_file_shown(chat, title, body);
 }
 
+bool Alerts::is_here(const std::string& message) const {
+    return views::message(m_home->app()->messenger(), message).has_value();
+}
+
 /// The user looks at that chat.
 bool Alerts::is_seen(const QString& chat) const {
     return m_home->watched() && m_home->visible_chat() == chat;
@@ -103,7 +109,8 @@ bool Alerts::is_done(Alert& alert) const {
     if (alert.place == requests)
         return m_home->app()->requests().empty() && m_home->app()->invites().empty();
     const ChatEntry* chat = m_home->app()->chat(alert.place.toStdString());
-    if (!chat)
+    const bool was_deleted = !alert.message.empty() && !is_here(alert.message);
+    if (!chat || was_deleted)
         return true;
     if (chat->unread > 0) {
         alert.unread = true;

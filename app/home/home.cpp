@@ -14,6 +14,8 @@
 #include "app/settings/settings.h"
 #include "app/stickers/sticker_collection.h"
 #include "messenger/chats.h"
+#include "messenger/last_chat.h"
+#include "messenger/own_account.h"
 
 #include <QMetaEnum>
 
@@ -221,8 +223,8 @@ void Home::set_chat(const QString& chat) {
     if (m_chat == chat)
         return;
     m_chat = chat;
-    if (!chat.isEmpty() && m_settings->prefs().last_chat != chat.toStdString())
-        m_settings->change([&](Prefs& prefs) { prefs.last_chat = chat.toStdString(); });
+    if (!chat.isEmpty() && views::last_chat(m_app->messenger()) != chat.toStdString())
+        operations::remember_chat(m_app->messenger(), chat.toStdString());
     Q_EMIT chatChanged();
     Q_EMIT visibleChatChanged();
 }
@@ -235,7 +237,7 @@ void Home::leave_chat() {
 }
 
 void Home::open_last_chat() {
-    const auto last = m_settings->prefs().last_chat.value_or("");
+    const auto last = views::last_chat(m_app->messenger());
     if (m_app->chat(last))
         openChat(QString::fromStdString(last));
 }

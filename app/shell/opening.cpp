@@ -47,7 +47,8 @@ Accounts open(const UnlockedKeys& keys, const Place& place, const Prefs& prefs) 
                                  prefs, Messenger::Profile::Main)};
     if (accounts.main && keys.secret) {
         auto secret = open_store(open_existing(secret_folder(place) / account_folder::database, *keys.secret),
-                                 place, {}, Messenger::Profile::Secret);
+                                 place, {.last_chat = prefs::load(secret_folder(place)).last_chat},
+                                 Messenger::Profile::Secret);
         if (secret) {
             accounts.secret = std::move(secret->account);
             accounts.silence = std::make_shared<log::Silence>();

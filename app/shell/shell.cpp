@@ -161,6 +161,8 @@ void Shell::take(opening::Accounts opened) {
     if (opened.secret) {
         const auto folder = opening::secret_folder(m_place);
         const auto belongings = std::make_shared<SecretBelongings>(std::move(opened.silence), folder);
+        if (belongings->settings.prefs().last_chat) // the account has it
+            belongings->settings.change([](Prefs& kept) { kept.last_chat.reset(); });
         m_secret = make_account(std::move(*opened.secret), folder, belongings->settings, belongings);
         m_secret_shown = true;
     }
@@ -228,11 +230,12 @@ bool Shell::rings() const {
 void Shell::forget_old_settings() {
     const Prefs& prefs = m_settings->prefs();
     const bool keeps_downloads = !prefs.downloads || m_place.downloads;
-    if (!prefs.auto_lock && !prefs.last_call_link && keeps_downloads)
+    if (!prefs.auto_lock && !prefs.last_call_link && !prefs.last_chat && keeps_downloads)
         return;
     m_settings->change([](Prefs& kept) {
         kept.auto_lock.reset();
         kept.last_call_link.reset();
+        kept.last_chat.reset();
         kept.downloads.reset();
     });
 }

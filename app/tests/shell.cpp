@@ -56,6 +56,7 @@ TEST(Shell, MovesOldSettingsIntoTheAccount) {
     account.settings().change([](Prefs& prefs) {
         prefs.auto_lock = "one-minute";
         prefs.last_call_link = "https://velmo.example/r#secret";
+        prefs.last_chat = "d:ada:ben";
         prefs.sidebar = 280;
     });
     account.close();
@@ -67,6 +68,7 @@ TEST(Shell, MovesOldSettingsIntoTheAccount) {
     };
     EXPECT_EQ(kept("lock"), "oneMinute");
     EXPECT_EQ(kept("last_call_link"), "https://velmo.example/r#secret");
+    EXPECT_EQ(kept("last_chat"), "d:ada:ben");
     EXPECT_EQ(account.settings().prefs(), Prefs{.sidebar = 280});
 }
 

@@ -8,6 +8,7 @@
 #include "messenger/engine/people.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/newcomers.h"
 #include "messenger/groups/own_changes.h"
 #include "messenger/groups/texts.h"
 #include "messenger/limits.h"
@@ -100,6 +101,7 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
         group.left = true;
         group.my_role.reset();
         TRY(group.upsert(db));
+        TRY(forget_waiting_words(db, group.id));
         TRY(write_lines(db, group, {fmt::format("{} removed you", names.who(author))}));
         return false;
     }

@@ -30,6 +30,7 @@ using groups::Roster;
 
 constexpr std::size_t most_members = 100;
 constexpr std::int64_t most_invitations = 100;
+constexpr std::int64_t most_new_groups = 20; ///< in a day
 
 /// The envelope with everybody listed once who can be somebody, if it lists anybody.
 Envelope cleaned(Envelope record) {
@@ -66,6 +67,14 @@ sqlite::Result<bool> invitation_fits(const Incoming& in) {
     return TRY(waiting) < most_invitations;
 }
 
+/// Beyond these, contacts only invite, too: somebody's program may have gone mad, or been taken over.
+sqlite::Result<bool> has_many_new_groups(const Incoming& in) {
+    constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
+    return TRY(in.db.one<std::int64_t>(
+               "SELECT count(*) FROM conversation WHERE kind = 'group' AND createdAt > ?", now_ms() - day)) >=
+           most_new_groups;
+}
+
 void tell(const Incoming& in, const std::string& group, bool new_photo) {
     in.after.refresh_watch();
     in.after.tell_chat_changed(group);
@@ -73,6 +82,17 @@ void tell(const Incoming& in, const std::string& group, bool new_photo) {
         in.after.tell(events::PhotoChanged{group});
     in.after.wake_outbox();
     in.after.then([](MessengerState& state) { state.wake_answers(); });
+}
+
+/// Those whom somebody has just brought in may see the user's photo.
+void greet_newcomers(const Incoming& in, const Roster& before, const Roster& after) {
+    std::vector<AccountId> newcomers;
+    for (const auto& member : after)
+        if (!groups::find(before, member.account))
+            newcomers.push_back(member.account);
+    in.after.then([newcomers = std::move(newcomers)](MessengerState& state) {
+        profile::introduce_later(state, newcomers);
+    });
 }
 
 /// Somebody lists the user in a group in which they aren't. From a contact that counts at once, from others
@@ -99,7 +119,8 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         std::max(gone ? gone->ts : 0, known ? conversations::credible_time(known->roster_ts) : 0))
         return false;
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
-    const bool invites = !contact || contact->state != ContactState::Active;
+    const bool invites =
+        !contact || contact->state != ContactState::Active || (!known && TRY(has_many_new_groups(in)));
     if (invites && !(known && known->invite) && !TRY(invitation_fits(in)))
         return false;
 
@@ -124,7 +145,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsTold));
     TRY(conversations::add_system_message(in.db, id, fmt::format("{} added you", TRY(name_of(in, members)))));
     if (!invites)
-        TRY(profile::introduce(in.state, in.db, TRY(recipients(in.db, group))));
+        greet_newcomers(in, {}, members);
     if (!invites && known) // others may have come in while the user was out
         TRY(groups::tell_newcomers(in.state, in.db, group, before));
     tell(in, id, new_photo);
@@ -165,17 +186,6 @@ void catch_up_on_absence(const Incoming& in, ConversationRow& group, std::int64_
     group.hist_done = false;
     group.sync_cursor = groups::place_of_arrival(back_since);
     in.after.then([id = group.id](MessengerState& state) { state.history.catch_up(state, id); });
-}
-
-/// Those whom somebody has just brought in may see the user's photo.
-void greet_newcomers(const Incoming& in, const Roster& before, const Roster& after) {
-    std::vector<AccountId> newcomers;
-    for (const auto& member : after)
-        if (!groups::find(before, member.account))
-            newcomers.push_back(member.account);
-    in.after.then([newcomers = std::move(newcomers)](MessengerState& state) {
-        profile::introduce_later(state, newcomers);
-    });
 }
 
 /// Somebody has made a change that they may not make. If they say that they own the group, the user may only

@@ -12,6 +12,7 @@
 #include "messenger/groups/change.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
+#include "messenger/groups/newcomers.h"
 #include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
 #include "messenger/limits.h"
@@ -163,7 +164,7 @@ Result<> set_group_photo(MessengerState& state, const std::string& group, const 
 }
 
 Result<> join_group(MessengerState& state, const std::string& id) {
-    TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
+    const auto others = TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::vector<AccountId>> {
         auto group = TRY(ConversationRow::get(db, id));
         if (!group || !group->invite || group->left)
             return std::unexpected(MessengerError::UnknownConversation);
@@ -173,9 +174,9 @@ Result<> join_group(MessengerState& state, const std::string& id) {
         TRY(group->upsert(db));
         TRY(groups::learn_names(state, db, TRY(groups::load(state, db, *group))));
         TRY(conversations::add_system_message(db, id, "You joined"));
-        TRY(profile::introduce(state, db, TRY(recipients(db, *group))));
-        return {};
+        return TRY(recipients(db, *group));
     }));
+    profile::introduce_later(state, others);
     refresh_watch(state);
     state.emit(events::GroupJoined{id});
     outgoing::announce(state, id);
@@ -199,6 +200,7 @@ Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow gr
             "SELECT EXISTS (SELECT 1 FROM message WHERE conv = ? AND type <> 'system')", group.id));
     TRY(group.upsert(db));
     TRY(db.run("DELETE FROM groupNews WHERE conv = ?", group.id));
+    TRY(groups::forget_waiting_words(db, group.id));
     TRY(gone_chats::note_leaving(db, group.id, goodbye.ts));
     TRY(conversations::add_system_message(db, group.id, "You left"));
     TRY(queue_envelope(db, TRY(db.all<std::string>("SELECT account FROM member WHERE conv = ?", group.id)),

@@ -5,6 +5,7 @@
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/sent_ids.h"
 #include "messenger/transfers/content.h"
 
 #include <algorithm>
@@ -80,7 +81,8 @@ sqlite::Result<bool> incoming::edit(const Incoming& in) {
         return false;
     Edit edit{.id = envelope.id,
               .ts = envelope.ts,
-              .message = *envelope.target,
+              .message =
+                  TRY(sent_ids::find_message(in.db, *envelope.target, in.sender)).value_or(*envelope.target),
               .conversation = *envelope.conv,
               .author = in.sender,
               .sender = in.sender,
@@ -117,8 +119,9 @@ sqlite::Result<bool> incoming::reaction(const Incoming& in) {
     const auto& emoji = in.envelope.emoji;
     if (!target || !emoji || text::longer_than(*emoji, longest_reaction) || !is_usable_id(in.envelope.id))
         return false;
-    const auto message = TRY(MessageRow::get(in.db, *target));
-    if (!message && !TRY(may_wait(in, *target)))
+    const auto id = in.envelope.conv ? TRY(sent_ids::message_in(in.db, *in.envelope.conv, *target)) : *target;
+    const auto message = TRY(MessageRow::get(in.db, id));
+    if (!message && !TRY(may_wait(in, id)))
         return false;
     const auto& conversation = message ? message->conv : *in.envelope.conv;
     if (!TRY(may_write(in.db, in.own(), conversation, in.sender)) || TRY(effects::known(in)))
@@ -128,9 +131,9 @@ sqlite::Result<bool> incoming::reaction(const Incoming& in) {
             ? TRY(in.db.run("INSERT INTO reaction(msg, author, emoji) SELECT ?1, ?2, ?3 "
                             "WHERE (SELECT count(*) FROM reaction WHERE msg = ?1 AND author = ?2) < ?4 "
                             "ON CONFLICT DO NOTHING",
-                            *target, in.sender, *emoji, most_reactions))
-            : TRY(in.db.run("DELETE FROM reaction WHERE msg = ? AND author = ? AND emoji = ?", *target,
-                            in.sender, *emoji));
+                            id, in.sender, *emoji, most_reactions))
+            : TRY(in.db.run("DELETE FROM reaction WHERE msg = ? AND author = ? AND emoji = ?", id, in.sender,
+                            *emoji));
     TRY(effects::note(in, conversation));
     in.after.tell(events::MessagesChanged{conversation});
     return message && changed > 0;

@@ -4,6 +4,7 @@
 #include "core/ids.h"
 #include "core/json.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/newcomers.h"
 #include "messenger/records/gone_chats.h"
 #include "messenger/records/messages.h"
 
@@ -157,6 +158,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
         Rows{"groupNews", "conv = ?"},
         Rows{"groupWord", "conv = ?"},
         Rows{"deferred", "conv = ?"},
+        Rows{"earlyRecord", "conv = ?"},
         Rows{"conversation", "id = ?"},
         Rows{"todo", "conv IN (SELECT id FROM todoList WHERE conv = ?)"},
         Rows{"todoList", "conv = ?"},
@@ -169,6 +171,8 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
     const auto chat = TRY(ConversationRow::get(db, conversation));
     if (chat && chat->kind != ChatKind::Direct)
         TRY(gone_chats::remember(db, *chat));
+    if (chat && chat->kind == ChatKind::Group)
+        TRY(groups::forget_waiting_words(db, conversation));
     for (const auto& [table, which] : rows)
         TRY(db.run(fmt::format("DELETE FROM {} WHERE {}", table, which), conversation));
     TRY(remove_some(db, conversation));

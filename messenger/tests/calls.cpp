@@ -1,4 +1,5 @@
 #include "core/envelope.h"
+#include "messenger/engine/people.h"
 #include "messenger/engine/sending.h"
 #include "messenger/limits.h"
 #include "messenger/tests/call_test.h"
@@ -162,6 +163,7 @@ TEST_F(CallsTest, NobodyIsDisturbedInACall) {
     talk();
     User cleo{server->url()};
     introduce(ada, cleo);
+    refresh_watch(ada->state());
     start(cleo);
     ASSERT_TRUE(eventually([&] { return cleo->state().presence.is_online(ada.account()); }));
     ASSERT_TRUE(operations::start_call(cleo, cleo->state().direct_conversation(ada.account())).wait());
@@ -222,6 +224,7 @@ TEST_F(CallsTest, OnlyItsPeopleEndACall) {
     const auto call = ring();
     User eve{server->url()};
     introduce(ada, eve);
+    refresh_watch(ada->state());
     start(eve);
     ASSERT_TRUE(eventually([&] { return eve->state().presence.is_online(ada.account()); }));
     auto end = Envelope::make(EnvelopeType::CallEnd);

@@ -86,15 +86,22 @@ TEST_F(NewcomerTest, HearsWhatLeftSinceTheyCame) {
     hear({{&eve, earlier}});
     EXPECT_EQ(told(eve).size(), 6);
 
-    // Somebody who came later may have asked Eve, and she doesn't have it yet.
+    // What the others have had for a while isn't worth a place on the server.
+    EXPECT_THAT(ada.find<std::string>("SELECT kind FROM outbox WHERE \"to\" = ? ORDER BY seq", eve.account),
+                ElementsAre("eph", "eph", "eph", "eph", "eph", "msg"));
+
     Person fay;
     hear({{&eve, earlier}, {&fay, now_ms()}});
-    EXPECT_EQ(told(fay), told(eve));
+    EXPECT_THAT(told(fay), ElementsAre("still here"));
+    hear({{&fay, now_ms()}});
+    EXPECT_THAT(told(eve), ElementsAre("still here")) << "who has gone waits for nothing old";
 }
 
+/// They needn't exist.
 TEST_F(NewcomerTest, MayBeManyWithoutMakingTheUserSendForEver) {
     for (int i = 0; i < 30; ++i)
         say("hello");
+    all_leaves(now_ms());
     std::vector<Person> crowd(90);
     std::vector<std::pair<const Person*, std::int64_t>> named;
     for (const auto& person : crowd)
@@ -102,6 +109,14 @@ TEST_F(NewcomerTest, MayBeManyWithoutMakingTheUserSendForEver) {
     hear(named);
     EXPECT_EQ(told(crowd.front()).size(), 22);
     EXPECT_EQ(told(crowd.back()).size(), 22);
+
+    say("new");
+    named.emplace_back(&eve, 0);
+    hear(named);
+    EXPECT_THAT(told(eve), testing::Contains("new"));
+    EXPECT_LT(told(eve).size(), 25);
+    ASSERT_TRUE(operations::leave_group(ada, group).wait());
+    EXPECT_EQ(count("outbox WHERE kind = 'eph'"), 0);
 }
 
 TEST_F(NewcomerTest, HearsNothingFromBeforeWhereThatIsTheRule) {

@@ -250,6 +250,9 @@ TEST_F(OutboxTest, HoldsMessagesBackBehindTheAnswerThatOpensTheChat) {
                              .name = {},
                              .state = ContactState::Request};
     ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) { return request.insert(db); }));
+    const ContactRow asked{
+        .account = ada.account(), .ik = Bytes(32), .name = {}, .state = ContactState::Pending};
+    ASSERT_TRUE(cleo->state().store->write([&](sqlite::Connection& db) { return asked.insert(db); }));
     start(ada);
 
     server->hooks().refuse("send", 1, "limit");

@@ -97,7 +97,7 @@ awaitable<void> ask_members(std::shared_ptr<MessengerState> state, std::string i
         co_return;
     auto question = state->envelope(EnvelopeType::FileAsk);
     question.conv = sent->message.conv;
-    question.target = id;
+    question.target = sent_id(*state, id);
     for (const auto& member : possible_holders(*state, *sent)) {
         state->transfers.searches.note_asked(id, member);
         co_await send_and_wait(state, member, question, "eph");
@@ -219,7 +219,7 @@ private:
     bool complete() {
         auto receipt = m_state->envelope(EnvelopeType::FileGot);
         receipt.conv = conversation();
-        receipt.target = id();
+        receipt.target = sent_id(*m_state, id());
         const auto completed = m_state->store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
             const auto changed =
                 TRY(db.run("UPDATE file SET state = 'complete', progress = 1, savedRef = NULL "
