@@ -4,6 +4,7 @@
 #include "platform/sound/microphone.h"
 
 #include <boost/asio/post.hpp>
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <atomic>
@@ -110,6 +111,7 @@ awaitable<std::optional<SoundDevices>> Headset::follow(Choice choice) {
         if (!devices || self->m_closed.stop_requested())
             return std::nullopt;
         self->take_microphone(choice, *devices);
+        self->m_lacks_microphone = self->m_voice->is_on() && !self->m_mouth;
         self->take_speaker(choice, *devices);
         if (self->m_devices == *devices)
             return std::nullopt;
@@ -118,14 +120,20 @@ awaitable<std::optional<SoundDevices>> Headset::follow(Choice choice) {
     });
 }
 
+/// What doesn't open is tried again every two seconds.
+void Headset::log_once(std::string_view device, std::string_view reason, std::string_view outcome) {
+    auto line = fmt::format("{} ({})", reason, outcome);
+    if (std::exchange(m_told[device], line) != line)
+        log::info(log_target, "audio: {} {}", device, line);
+}
+
 /// The old one plays until the new one does.
 void Headset::take_speaker(const Choice& choice, const SoundDevices& devices) {
     const auto id = pick_device(choice.speaker, devices.speaker, devices.speakers);
     if (m_ear && !m_ear->is_gone() && m_ear->id == id)
         return;
     auto device = call_sound().open_speaker(id, m_closed.get_token());
-    log::info(log_target, "audio: speaker {} ({})", reason_of(id, choice.speaker, devices.speaker),
-              device ? "ok" : device.error());
+    log_once("speaker", reason_of(id, choice.speaker, devices.speaker), device ? "ok" : device.error());
     if (!device)
         return;
     const auto former = std::exchange(m_ear, std::make_shared<Ear>(id, std::move(*device), weak_from_this()));
@@ -143,8 +151,8 @@ void Headset::take_microphone(const Choice& choice, const SoundDevices& devices)
         return;
     m_mouth.reset(); // two would speak at once
     auto opened = Voice::open(*id, m_voice, weak_from_this(), m_closed.get_token());
-    log::info(log_target, "audio: microphone {} ({})", reason_of(id, choice.microphone, devices.microphone),
-              opened ? "ok" : opened.error());
+    log_once("microphone", reason_of(id, choice.microphone, devices.microphone),
+             opened ? "ok" : opened.error());
     if (opened)
         m_mouth = std::move(*opened);
 }

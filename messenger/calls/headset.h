@@ -4,11 +4,14 @@
 #include "rtc/microphone.h"
 #include "rtc/sound.h"
 
+#include <atomic>
 #include <expected>
+#include <map>
 #include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
 namespace velmo::calls {
 
@@ -33,6 +36,9 @@ public:
     /// they are others than last time. A call without a microphone goes on: its user is just not heard.
     awaitable<std::optional<SoundDevices>> follow(Choice choice);
 
+    /// The user isn't muted, and still nothing hears them.
+    bool lacks_microphone() const { return m_lacks_microphone; }
+
     /// Waits until there may be something to follow. False once this is closed.
     awaitable<bool> wait();
     void look_again() { m_bell.ring(); }
@@ -45,16 +51,19 @@ private:
 
     void take_speaker(const Choice& choice, const SoundDevices& devices);
     void take_microphone(const Choice& choice, const SoundDevices& devices);
+    void log_once(std::string_view device, std::string_view reason, std::string_view outcome);
 
     const asio::strand<asio::any_io_executor> m_turns;
     const std::shared_ptr<rtc::LocalSound> m_voice;
     std::stop_source m_closed;
     Bell m_bell;
+    std::atomic<bool> m_lacks_microphone = false;
 
     // On the strand:
     std::optional<SoundDevices> m_devices; ///< as last told
     std::shared_ptr<Ear> m_ear;
     std::unique_ptr<Voice> m_mouth;
+    std::map<std::string_view, std::string> m_told; ///< the last that the log heard of each device
 };
 
 /// Which device to take; none when there is none.
