@@ -433,6 +433,28 @@ TEST_F(CallWindow, OnePressBringsItBackFromUnderAPage) {
     EXPECT_FALSE(stage.shows("running-call"));
 }
 
+/// Whoever looks at one account sees what is live in the other.
+TEST(CallBars, ShowTheOtherAccountsCalls) {
+    const std::string pin = "135790", secret_pin = "246802";
+    Account account;
+    account.set_pin(pin);
+    account.add_secret_account(secret_pin, pin);
+    account.open();
+    account.unlock(secret_pin);
+    Home* secret = account.shell().secret_home();
+    Home* main = account.shell().main_home();
+    ASSERT_EQ(account.shell().home(), secret);
+    Stage stage = account.show();
+    main->calls()->show(ringing());
+    stage.wait_until([&] { return stage.shows("incoming-call"); });
+    main->calls()->show(std::optional<RingingCall>());
+    main->calls()->show(call_with(1));
+    stage.wait_until([&] { return !stage.shows("incoming-call") && stage.shows("call-mic"); });
+    stage.picture("call-bar-of-other-account");
+    stage.click("call-bar-text");
+    stage.wait_until([&] { return account.shell().home() == main && stage.shows("call-with-chat"); });
+}
+
 TEST_F(CallWindow, EnterAnswersOnlyWhenNothingElseTakesIt) {
     Stage stage = show();
     account.home().set_watched(true);

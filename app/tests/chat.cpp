@@ -2,6 +2,7 @@
 #include "app/script/script.h"
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
+#include "core/room.h"
 #include "messenger/chats.h"
 #include "messenger/messages.h"
 
@@ -200,6 +201,14 @@ TEST_F(ChatTest, AScriptPointsAtTheNewestMessage) {
     Script script(window, {"menu:mine"});
     script.start();
     stage().wait_until([&] { return stage().shows("menu-delete-for-everyone"); });
+}
+
+TEST_F(ChatTest, OpensACallsLinkInTheWindow) {
+    const auto link = Room::generate(true).url("velmo.example");
+    hear("We're here: " + link);
+    stage().click("link-0");
+    EXPECT_EQ(view().home().page(), Home::CallLink);
+    EXPECT_EQ(stage().value("call-link", "text").toString().toStdString(), link);
 }
 
 TEST_F(ChatTest, OpensAnInvitationInTheWindow) {
