@@ -309,7 +309,7 @@ void tell_end(MessengerState& state, const EndNotice& notice) {
     const auto people = notice.to ? std::vector{*notice.to} : people_of(state, notice.conversation);
     for (const auto& account : people)
         send_now(state, account, envelope, "eph",
-                 notice.nobody_came ? json::Object{{"ring_end", notice.call}} : json::Object());
+                 notice.may_ring ? json::Object{{"ring_end", notice.call}} : json::Object());
 }
 
 void tell_running(MessengerState& state, const AccountId& account) {

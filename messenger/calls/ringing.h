@@ -30,7 +30,7 @@ struct EndNotice {
     std::string call;
     std::string conversation;
     std::string reason;
-    bool nobody_came = false;         ///< the user called them, and gives up
+    bool may_ring = false;            ///< the user called them, and some may not have answered yet
     std::optional<AccountId> to = {}; ///< none: everybody in the conversation
 };
 void tell_end(MessengerState& state, const EndNotice& notice);

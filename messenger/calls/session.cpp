@@ -151,6 +151,14 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
 
 namespace {
 
+/// Whether it may still ring at somebody's, or would when they come online: of a group, others have answered
+/// perhaps.
+bool may_ring(MessengerState& state, const Call& call) {
+    const std::chrono::milliseconds age(now_ms() - call.started_at);
+    return !call.connected_at ||
+           (conversation_kind(*call.conversation) == ChatKind::Group && age < state.calls->patience.ringing);
+}
+
 /// Words for a call that is over for everybody.
 constexpr std::array<std::string_view, 4> final_words{"not_found", "ended", "host_gone", "traffic"};
 
@@ -184,7 +192,7 @@ std::optional<std::string> end(MessengerState& state, Ending ending, std::option
         tell_end(state, {.call = shown.id,
                          .conversation = *shown.conversation,
                          .reason = "ended",
-                         .nobody_came = shown.outgoing && !shown.connected_at});
+                         .may_ring = shown.outgoing && may_ring(state, shown)});
     if (shown.conversation && std::ranges::count(final_words, ending.word) > 0)
         stop_offering(state, shown);
     const bool refused = ending.reason == events::CallEnded::Reason::Refused;
