@@ -17,7 +17,7 @@ CallBar {
 
     readonly property string status: {
         if (state.onAir && state.lacksMicrophone)
-            return "No microphone: the others can't hear you";
+            return "No mic: nobody hears you";
         if (state.server)
             return `Group call · ${state.others + 1} in the call`;
         if (state.voiceChannel)

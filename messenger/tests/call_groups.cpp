@@ -278,6 +278,22 @@ TEST_F(GroupCallsTest, ReachWhoWasAway) {
     EXPECT_TRUE(talk({&ada, &dan}));
 }
 
+/// It would still ring, but the others have talked and gone.
+TEST_F(GroupCallsTest, WhoComesWhenItIsOverFindsAMissedCall) {
+    start_all();
+    const auto group = form_group({&ben, &dan});
+    dan.close();
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    ASSERT_TRUE(operations::answer_call(ben, ben.expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(talk({&ada, &ben}));
+    ada.close();
+    dan.open();
+    start(dan);
+    EXPECT_EQ(dan.expect<events::MissedCall>().conversation, group);
+    EXPECT_FALSE(views::ringing_call(dan));
+    EXPECT_TRUE(views::group_calls(dan).empty());
+}
+
 /// Rooms are chosen by their age alone.
 TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
     using namespace calls;
