@@ -206,9 +206,10 @@ TEST_F(ChatTest, AScriptPointsAtTheNewestMessage) {
 TEST_F(ChatTest, OpensACallsLinkInTheWindow) {
     const auto link = Room::generate(true).url("velmo.example");
     hear("We're here: " + link);
+    Home& home = view().home();
     stage().click("link-0");
-    EXPECT_EQ(view().home().page(), Home::CallLink);
-    EXPECT_EQ(stage().value("call-link", "text").toString().toStdString(), link);
+    EXPECT_EQ(home.page(), Home::CallLink);
+    EXPECT_EQ(home.page_text().toStdString(), link);
 }
 
 TEST_F(ChatTest, OpensAnInvitationInTheWindow) {
