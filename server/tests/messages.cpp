@@ -130,7 +130,7 @@ TEST_F(Messages, ToPeopleWhoAreOfflineAreCounted) {
 TEST_F(Messages, TellLaterWhoHasCalled) {
     const auto marked = [&](std::string_view kind, std::string_view mark) {
         auto frame = of_kind(kind, message(ben.id, mark));
-        frame.set(mark, "call-1");
+        frame.set(std::string(mark), "call-1");
         return frame;
     };
     auto from = connect(anna);
