@@ -1,3 +1,4 @@
+#include "core/log.h"
 #include "core/statements.h"
 #include "rtc/call_task.h"
 
@@ -37,6 +38,7 @@ void CallTask::meet(const std::string& peer) {
     added.link = link;
     if (media.screen->is_on())
         apply_screen(added);
+    report(call_report::PeerSeen{peer});
 }
 
 void CallTask::part(const std::string& peer) {
@@ -72,18 +74,18 @@ std::function<void(CallReport)> CallTask::later_report() {
 }
 
 std::shared_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse use, LinkConfig config,
-                                              std::shared_ptr<FilesIn> files) {
+                                              const std::shared_ptr<FilesIn>& files) {
     config.own_id = m_own_id;
     config.peer_id = peer;
     config.ice_servers = ice_servers();
     // Nobody may fill the memory while this side has its hands full.
     auto unread = std::make_shared<std::atomic<std::size_t>>(0);
     auto listener = [weak = weak_from_this(), peer, use, number = ++m_last_link, unread,
-                     files = std::move(files)](PeerEvent event) {
+                     weak_files = std::weak_ptr(files)](PeerEvent event) {
         const auto self = weak.lock();
         auto* message = std::get_if<peer_event::Message>(&event);
         if (message && message->channel == bulk) {
-            if (files)
+            if (const auto files = weak_files.lock())
                 files->receive(std::move(message->content));
             return;
         }
@@ -163,6 +165,9 @@ void CallTask::take(const std::string& peer, Peer& link, PeerEvent event) {
         link.files_out->go_on();
     } else if (const auto* ice = std::get_if<IceState>(&event)) {
         link.failed = ice->state == IceState::Failed || ice->state == IceState::Disconnected;
+        if (link.failed)
+            log::warn("velmo_rtc::call", "call: link to {}: {}", peer.substr(0, 4),
+                      ice->state == IceState::Failed ? "no way leads there" : "interrupted");
         if (ice->state == IceState::Failed)
             restart(peer);
     }

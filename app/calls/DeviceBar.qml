@@ -43,6 +43,10 @@ Rectangle {
             text: bar.state.mic ? "Mute" : "Unmute"
             symbol: bar.state.mic ? "mic" : "mic-off"
             onClicked: bar.call.setMicrophone(!bar.state.mic)
+
+            MissingMark {
+                shown: bar.state.lacksMicrophone
+            }
         }
         RoundToggle {
             id: deviceButton
@@ -52,7 +56,7 @@ Rectangle {
             enabled: !bar.call.devices.busy
             text: "Microphone, speaker and camera"
             symbol: "settings-2"
-            Accessible.checkable: false
+            checkable: false
             onClicked: bar.call.devices.look()
         }
         RoundToggle {
@@ -113,7 +117,7 @@ Rectangle {
             on: false
             text: "Send a file to everyone in the call"
             symbol: "file-up"
-            Accessible.checkable: false
+            checkable: false
             onClicked: bar.filesWanted()
         }
         RoundToggle {

@@ -9,6 +9,8 @@ FocusScope {
     required property SendBox box
     // Its dialog is this window's own, which a script can use.
     required property bool inWindow
+    // What is sent there can't be taken out.
+    required property bool secret
     // Takes the files that somebody pastes, too.
     required property var paster
 
@@ -20,8 +22,17 @@ FocusScope {
 
         MouseArea {
             anchors.fill: parent
-            onPressed: overlay.box.cancel()
+            onPressed: {
+                if (!arriving.running)
+                    overlay.box.cancel();
+            }
             onWheel: {}
+        }
+        // In some desktops' dialogs one click chooses a file: the second one of a double click lands here.
+        Timer {
+            id: arriving
+            running: true
+            interval: Application.styleHints.mouseDoubleClickInterval
         }
     }
     FloatingFace {
@@ -84,6 +95,12 @@ FocusScope {
                 text: "Couldn't read that file."
                 Layout.fillWidth: true
             }
+            Hint {
+                objectName: "box-secret"
+                visible: overlay.secret && overlay.box.holdsDocuments
+                text: "In a secret chat, others can look at pictures. Of other files they only see the name."
+                Layout.fillWidth: true
+            }
             Rectangle {
                 implicitHeight: caption.implicitHeight + 14
                 radius: 10
@@ -137,6 +154,9 @@ FocusScope {
         id: picker
         inWindow: overlay.inWindow
         acceptLabel: "Add"
-        onPicked: files => overlay.filesPicked(files)
+        onPicked: files => {
+            arriving.restart();
+            overlay.filesPicked(files);
+        }
     }
 }

@@ -7,6 +7,9 @@
 #include <QCoreApplication>
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <future>
+
 namespace velmo {
 
 TEST(Shell, TellsWhyAnAccountDoesntOpen) {
@@ -22,12 +25,38 @@ TEST(Shell, TellsWhyAnAccountDoesntOpen) {
     EXPECT_EQ(shell.home(), nullptr);
 }
 
+TEST(Shell, SaysThatAKeyringMayWaitForItsUser) {
+    struct AskingKeys : KeyWrapper {
+        KeyResult<Bytes> wrap(const Secret<32>& key, std::string_view label) override {
+            answered.get_future().wait();
+            return open->wrap(key, label);
+        }
+        KeyResult<Secret<32>> unwrap(ByteView wrapped, std::string_view label) override {
+            return open->unwrap(wrapped, label);
+        }
+        std::promise<void> answered;
+        std::shared_ptr<KeyWrapper> open = Account::keys();
+    };
+    const TemporaryFolder folder;
+    Settings settings(folder.path());
+    const auto keys = std::make_shared<AskingKeys>();
+    Shell shell({{.folder = folder.path(), .server = "ws://127.0.0.1:9/ws"}}, settings, keys);
+    Stage stage = Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&shell)}});
+    shell.open();
+    stage.wait_until([&] { return stage.shows("opening"); });
+    stage.expect_accessible();
+    stage.picture("opening");
+    keys->answered.set_value();
+    stage.wait_until([&] { return shell.home() && !stage.shows("opening"); });
+}
+
 TEST(Shell, MovesOldSettingsIntoTheAccount) {
     Account account;
     account.open();
     account.settings().change([](Prefs& prefs) {
         prefs.auto_lock = "one-minute";
         prefs.last_call_link = "https://velmo.example/r#secret";
+        prefs.last_chat = "d:ada:ben";
         prefs.sidebar = 280;
     });
     account.close();
@@ -39,6 +68,7 @@ TEST(Shell, MovesOldSettingsIntoTheAccount) {
     };
     EXPECT_EQ(kept("lock"), "oneMinute");
     EXPECT_EQ(kept("last_call_link"), "https://velmo.example/r#secret");
+    EXPECT_EQ(kept("last_chat"), "d:ada:ben");
     EXPECT_EQ(account.settings().prefs(), Prefs{.sidebar = 280});
 }
 
@@ -55,6 +85,25 @@ TEST(Shell, TakesOverTheFolderForReceivedFilesUnlessThisStartHasItsOwn) {
         const auto kept = views::downloads_folder(*accounts.main->account.messenger);
         EXPECT_EQ(kept == "/srv/files", !has_own) << kept;
     }
+}
+
+TEST(Shell, LeavesNothingBehindThatWasPackedToBeSent) {
+    Account account;
+    const auto pack = [&](const std::filesystem::path& owner) {
+        std::filesystem::create_directories(account.folder() / owner / "archives");
+        std::ofstream(account.folder() / owner / "archives" / "Letters.zip") << "not encrypted";
+    };
+    const auto is_clean = [&] {
+        return !std::filesystem::exists(account.folder() / "archives") &&
+               !std::filesystem::exists(account.folder() / "secret" / "archives");
+    };
+    pack("");
+    pack("secret");
+    account.open();
+    EXPECT_TRUE(is_clean()) << "velmo may have been killed";
+    pack("");
+    account.close();
+    EXPECT_TRUE(is_clean());
 }
 
 } // namespace velmo

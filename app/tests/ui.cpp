@@ -1,10 +1,13 @@
 #include "app/tests/stage.h"
 #include "app/ui/avatar.h"
+#include "app/ui/contrast.h"
 #include "app/ui/press_guard.h"
 #include "app/ui/theme.h"
 
 #include <QAccessible>
+#include <QPointingDevice>
 #include <gtest/gtest.h>
+#include <qpa/qwindowsysteminterface.h>
 
 namespace velmo {
 
@@ -22,6 +25,17 @@ TEST(Avatar, HasTheColourOfItsIdentity) {
     EXPECT_EQ(hue_of("a"), (5381 * 33 + 'a') % 360);
     // Long enough to go round the 64 bits.
     EXPECT_EQ(hue_of("0123456789abcdef0123456789abcdef"), 1);
+}
+
+TEST(Ui, NamesCanBeReadInEveryColour) {
+    for (const auto* palette : {&Palette::light(), &Palette::dark()}) {
+        for (int hue = 0; hue < 360; ++hue) {
+            const auto colour = QColor::fromHsl(hue, 133, 137);
+            const QColor shown = readable(colour, palette->background);
+            EXPECT_GE(contrast(shown, palette->background), 4.5) << hue;
+            EXPECT_NEAR(shown.hslHue(), hue, 2);
+        }
+    }
 }
 
 TEST(Ui, KeysReachAndPressAButtonAndAClickLeavesTheCaret) {
@@ -162,6 +176,60 @@ TEST(Ui, ScreenReadersSayWhatStandsOnAPage) {
     EXPECT_EQ(said, QStringList({"About", "Ann", "Later"}));
 }
 
+TEST(Ui, ScreenReadersHearWhatIsOnAndPressIt) {
+    Stage stage(R"(
+        Column {
+            id: column
+            property bool on: true
+            property int pressed: 0
+            Switch { objectName: "switch"; text: "Sounds"; on: column.on; onToggled: on => column.on = on }
+            Button { objectName: "button"; text: "Save"; onClicked: ++column.pressed }
+            Button { objectName: "disabled"; text: "Send"; enabled: false; onClicked: ++column.pressed }
+            Segments { objectName: "size"; options: ["S", "M"]; current: 1 }
+        })");
+    QAccessible::setActive(true);
+    const auto told = [&](const char* name) {
+        return QAccessible::queryAccessibleInterface(&stage.element(name));
+    };
+    const auto press = [&](const char* name) {
+        told(name)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+    };
+    EXPECT_TRUE(told("switch")->state().checkable);
+    EXPECT_TRUE(told("switch")->state().checked);
+    EXPECT_FALSE(told("button")->state().checkable);
+    EXPECT_FALSE(told("size-0")->state().checked);
+    EXPECT_TRUE(told("size-1")->state().checked);
+
+    press("switch");
+    EXPECT_FALSE(told("switch")->state().checked);
+    stage.click("switch");
+    EXPECT_TRUE(told("switch")->state().checked);
+    stage.click("size-0"); // whoever uses it doesn't take the choice
+    EXPECT_FALSE(told("size-0")->state().checked);
+    press("button");
+    press("disabled");
+    EXPECT_EQ(stage.element("switch").parentItem()->property("pressed"), 1);
+}
+
+/// Some Wayland desktops tell Qt of no mouse, but of a touchpad.
+TEST(Ui, ALeftClickIsNoRightClickBesideATouchpad) {
+    QWindowSystemInterface::registerInputDevice(new QPointingDevice(
+        "touchpad", 7, QInputDevice::DeviceType::TouchPad, QPointingDevice::PointerType::Finger,
+        QInputDevice::Capability::Position, 1, 0, {}, {}, qApp));
+    Stage stage(R"(
+        Item {
+            objectName: "place"
+            property int menus: 0
+            width: 100
+            height: 100
+            TapHandler { acceptedButtons: Qt.RightButton; onTapped: ++parent.menus }
+        })");
+    stage.click("place");
+    EXPECT_EQ(stage.value("place", "menus"), 0);
+    stage.click("place", Qt::RightButton);
+    EXPECT_EQ(stage.value("place", "menus"), 1);
+}
+
 TEST(Ui, ATooltipShowsMarkupAsItIsWritten) {
     Stage stage(R"(IconButton { objectName: "close"; symbol: "x"; text: "<b>Not</b> now" })");
     stage.hand().move_to(middle_of(stage.element("close")));
@@ -249,6 +317,39 @@ TEST(Ui, APageScrollsByWheelAndFollowsTheKeyboard) {
     EXPECT_EQ(stage.focus(), "last");
     EXPECT_GT(top(), 1400);
     EXPECT_LT(middle_of(stage.element("last")).y(), 600);
+}
+
+TEST(Ui, APageStaysWhereItIsWhenTheKeyboardOnlyComesBack) {
+    Stage stage(R"(
+        Item {
+            anchors.fill: parent
+            Page {
+                width: 600; height: 600
+                objectName: "page"
+                Button { objectName: "first"; text: "First"; onClicked: dialog.open() }
+                Item { width: 1; height: 2000 }
+            }
+            Button { x: 620; objectName: "beside"; text: "Beside"; onClicked: dialog.open() }
+            ConfirmDialog { id: dialog; title: "Sure?"; message: "Really?"; confirmText: "Yes"; onConfirmed: close() }
+        })");
+    const auto top = [&] { return stage.value("page-scroll", "contentY").toReal(); };
+    const auto scroll_away = [&] {
+        stage.hand().turn_wheel({300, 300}, -600);
+        stage.wait_until([&] { return top() > 250; });
+    };
+    stage.element("first").forceActiveFocus(Qt::TabFocusReason);
+    scroll_away();
+    stage.hand().press_key(Qt::Key_Space);
+    stage.wait_until([&] { return stage.shows("dialog-confirm"); });
+    stage.click("dialog-confirm");
+    stage.wait_until([&] { return stage.focus() == "first"; });
+    stage.picture();
+    EXPECT_GT(top(), 250);
+
+    stage.element("beside").forceActiveFocus(Qt::TabFocusReason);
+    stage.hand().press_key(Qt::Key_Backtab);
+    EXPECT_EQ(stage.focus(), "first");
+    stage.wait_until([&] { return top() < 20; });
 }
 
 TEST(Gallery, ShowsEveryBuildingBlockInLightAndDark) {

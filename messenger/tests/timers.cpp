@@ -40,11 +40,29 @@ TEST_F(TimerTest, TheNewestCountsOnBothSides) {
     ada->stop();
     ben->stop();
     ASSERT_TRUE(operations::set_timer(ben, secret, 86'400).wait());
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // in the same moment, the longer one counts
     ASSERT_TRUE(operations::set_timer(ada, secret, -5).wait());
     start(ada);
     start(ben);
     EXPECT_TRUE(eventually([&] { return waiting_of(ada).empty() && waiting_of(ben).empty(); }));
     EXPECT_TRUE(eventually([&] { return timer(ada) == 0 && timer(ben) == 0; }));
+}
+
+/// Ben set it while his clock was days ahead, and nobody has taken that.
+TEST_F(TimerTest, IsHeardAgainAfterAClockThatWasWrong) {
+    const auto set_ahead = [&] {
+        ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
+            return db.run(
+                "UPDATE conversation SET rosterTs = rosterTs + ?1, heardTs = heardTs + ?1 WHERE id = ?2",
+                2 * 86'400'000, secret);
+        }));
+    };
+    set_ahead();
+    ASSERT_TRUE(operations::set_timer(ada, secret, 60).wait());
+    EXPECT_TRUE(eventually([&] { return timer(ben) == 60; }));
+    set_ahead();
+    ASSERT_TRUE(operations::set_timer(ben, secret, 3600).wait());
+    EXPECT_TRUE(eventually([&] { return timer(ada) == 3600; }));
 }
 
 TEST_F(TimerTest, OutlivesTheChatThatOneSideDeletes) {

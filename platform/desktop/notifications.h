@@ -16,6 +16,7 @@ struct Notification {
     QString title;
     QString body{};
     std::vector<std::pair<QString, QString>> buttons{}; ///< an action's name and the words on its button
+    bool urgent = false; ///< it stays in view, with its buttons, until somebody answers or it is removed
 };
 
 /// The desktop's notifications. Nothing here waits: the desktop answers later.
@@ -24,6 +25,10 @@ class Notifications : public QObject {
 
 public:
     Notifications();
+    /// Takes back what is shown: nobody would hear clicks on it.
+    ~Notifications() override;
+    Notifications(const Notifications&) = delete;
+    Notifications& operator=(const Notifications&) = delete;
 
     void show(const Notification& notification);
     void remove(const QString& tag);
@@ -34,6 +39,8 @@ Q_SIGNALS:
     void activated(const QString& tag, const QString& action, const QString& activation_token);
     /// This desktop shows no notifications: say it in the window.
     void not_shown(const QString& tag);
+    /// The desktop has put it away: its time was over, or the user closed it.
+    void closed(const QString& tag);
 
 private Q_SLOTS:
     void take_token(uint id, const QString& token);

@@ -3,6 +3,9 @@
 
 #include <QCoreApplication>
 #include <QDBusConnection>
+#include <QDBusContext>
+#include <QDBusMessage>
+#include <QDBusObjectPath>
 #include <QDBusVariant>
 #include <QObject>
 #include <QStringList>
@@ -59,14 +62,18 @@ public:
     QStringList abilities{"body", "actions"};
     std::vector<std::string> log; ///< what it was asked for
     uint last_id = 0;
-    bool is_silent = false; ///< of the last one: the desktop plays no sound with it
+    QString icon;           ///< of the last one, and so are these:
+    bool is_silent = false; ///< the desktop plays no sound with it
+    bool is_urgent = false; ///< it stays until somebody answers
     std::function<void(const QString& title)> before_answer = [](const QString&) {};
 
 public Q_SLOTS:
     QStringList GetCapabilities() const { return abilities; }
-    uint Notify(const QString&, uint replaced, const QString&, const QString& title, const QString& body,
-                const QStringList& actions, const QVariantMap& hints, int) {
+    uint Notify(const QString&, uint replaced, const QString& picture, const QString& title,
+                const QString& body, const QStringList& actions, const QVariantMap& hints, int) {
+        icon = picture;
         is_silent = hints["suppress-sound"].toBool();
+        is_urgent = hints["urgency"].value<uchar>() == 2;
         const uint id = replaced != 0 ? replaced : ++last_id;
         log.push_back(qPrintable(QString("%1: %2, %3 [%4]").arg(id).arg(title, body, actions.join(' '))));
         before_answer(title);
@@ -89,6 +96,41 @@ public:
 
 public Q_SLOTS:
     void ShowItems(const QStringList& items, const QString&) { shown << items; }
+};
+
+/// The desktop's dialogs, whose user answers at once.
+class FakeDialogs : public QObject, protected QDBusContext {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.freedesktop.portal.FileChooser")
+
+public:
+    QString asked; ///< the last question
+    uint outcome = 0;
+    QStringList chosen;
+
+public Q_SLOTS:
+    QDBusObjectPath OpenFile(const QString&, const QString&, const QVariantMap& options) {
+        asked = QString("open %1 %2%3")
+                    .arg(options["accept_label"].toString(), options["multiple"].toBool() ? "several" : "one",
+                         options["directory"].toBool() ? " folder" : "");
+        return answer(options);
+    }
+    QDBusObjectPath SaveFile(const QString&, const QString&, const QVariantMap& options) {
+        asked = QString("save %1 in %2")
+                    .arg(options["current_name"].toString(), options["current_folder"].toByteArray().data());
+        return answer(options);
+    }
+
+private:
+    QDBusObjectPath answer(const QVariantMap& options) {
+        const QString question =
+            QString("/org/freedesktop/portal/desktop/request/%1/%2")
+                .arg(message().service().mid(1).replace('.', '_'), options["handle_token"].toString());
+        auto response = QDBusMessage::createSignal(question, "org.freedesktop.portal.Request", "Response");
+        response << outcome << QVariantMap{{"uris", chosen}};
+        connection().send(response); // even before the caller knows the question's name
+        return QDBusObjectPath(question);
+    }
 };
 
 /// The panel that shows the icons of the tray.
