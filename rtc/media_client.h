@@ -93,7 +93,7 @@ public:
     void send(std::string topic, std::string content);
 
 private:
-    class Door;
+    class SignalSocket;
     using Timer = boost::asio::steady_timer;
     struct Own {
         Publication publication;
@@ -108,7 +108,7 @@ private:
 
     template <class Work> void post(Work work);
 
-    void open_door(bool resume);
+    void open_signal(bool resume);
     void take_end(const net::WebSocket::Failure& end);
     void connect_again(Timer::duration wait);
     void look_for_way_back(std::string_view why);
@@ -116,7 +116,7 @@ private:
     void tell_if_away();
     void begin_anew(std::string_view why);
     void end(std::string why);
-    void ask_door(Timer::duration longest);
+    void ask_for_signal(Timer::duration longest);
     void say_pings();
 
     void take(const media::Response& response);
@@ -159,9 +159,9 @@ private:
 
     std::string m_url;
     std::string m_token;
-    std::shared_ptr<Door> m_door;
-    std::uint64_t m_doors = 0; ///< how many were opened: what earlier ones still say doesn't count
-    std::uint64_t m_stay = 0;  ///< the same for the connections of sound and pictures
+    std::shared_ptr<SignalSocket> m_signal_socket;
+    std::uint64_t m_signal_sockets = 0; ///< how many were opened: what earlier ones still say doesn't count
+    std::uint64_t m_stay = 0;           ///< the same for the connections of sound and pictures
     std::shared_ptr<Publisher> m_publisher;
     std::shared_ptr<Subscriber> m_subscriber;
     bool m_ended = false;
@@ -178,7 +178,7 @@ private:
     std::set<std::string> m_unwanted; ///< tracks that the server is to keep
 
     std::set<media::Target> m_connected;
-    bool m_has_door = false;                           ///< it is open, and the server knows us
+    bool m_has_signal = false;                         ///< it is open, and the server knows us
     bool m_missed_news = false;                        ///< somebody may have left while it was closed
     std::optional<Timer::time_point> m_way_back_until; ///< set while we look for one
     Timer::time_point m_returned;                      ///< when the last one was found

@@ -37,7 +37,7 @@ AccountSession::AccountSession(Services& services, Connection& connection, Accou
                                std::string nonce)
     : m_services(services), m_connection(connection), m_account(std::move(account)),
       m_nonce(std::move(nonce)),
-      m_delivery(std::make_shared<Delivery>(services.mailroom, connection, m_account)),
+      m_delivery(std::make_shared<Delivery>(services.stored_messages, connection, m_account)),
       m_settling(services.executor) {}
 
 AccountSession::~AccountSession() {
@@ -47,7 +47,7 @@ AccountSession::~AccountSession() {
 }
 
 void AccountSession::start() {
-    m_services.mailroom.offline_today(
+    m_services.stored_messages.offline_today(
         m_account, now_ms(),
         later([](AccountSession& self, const sqlite::Result<std::int64_t>& offline_today) {
             self.enter(offline_today.value_or(0));
@@ -138,7 +138,7 @@ void AccountSession::watch(const json::Object& frame) {
 void AccountSession::acknowledge(const json::Object& frame) {
     const auto* mids = frame.array("mids");
     if (mids && mids->size() <= most_mids && !m_services.faults.ignore_acks)
-        m_services.mailroom.acknowledge(m_account, *mids);
+        m_services.stored_messages.acknowledge(m_account, *mids);
 }
 
 void AccountSession::send(const json::Object& frame) {
@@ -181,7 +181,7 @@ void AccountSession::send_stored(StoredMessage message, std::size_t size, std::s
     bool offline = !m_services.accounts.find(message.to);
     if ((offline || limits.max_body_always) && std::cmp_greater(size, limits.max_body))
         return refuse(rid, "too_big");
-    if (m_services.mailroom.is_behind())
+    if (m_services.stored_messages.is_behind())
         return refuse(rid, "rate");
 
     message.ts = now_ms();
@@ -197,7 +197,7 @@ void AccountSession::send_stored(StoredMessage message, std::size_t size, std::s
         if (auto self = sender.lock())
             self->answer_deposit(deposit, rid);
     };
-    m_services.mailroom.deposit(std::move(message), offline_per_day, std::move(hand_on));
+    m_services.stored_messages.deposit(std::move(message), offline_per_day, std::move(hand_on));
 }
 
 void AccountSession::answer_deposit(const sqlite::Result<Deposit>& deposit, std::string_view rid) {
@@ -216,7 +216,7 @@ void AccountSession::report_usage(std::int64_t offline_today) {
 }
 
 void AccountSession::count_anew() {
-    m_services.mailroom.offline_today(
+    m_services.stored_messages.offline_today(
         m_account, now_ms(),
         later([](AccountSession& self, const sqlite::Result<std::int64_t>& offline_today) {
             self.report_usage(offline_today.value_or(self.m_offline_today));
@@ -235,7 +235,7 @@ void AccountSession::delete_account(const json::Object& frame) {
                             later([rid, finish](AccountSession& self, const sqlite::Result<bool>& done) {
                                 if (!done)
                                     return self.refuse(rid, "rate");
-                                self.m_services.mailroom.forget(self.m_account, self.later(finish));
+                                self.m_services.stored_messages.forget(self.m_account, self.later(finish));
                             }));
 }
 

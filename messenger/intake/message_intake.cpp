@@ -7,7 +7,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/early.h"
 #include "messenger/intake/access.h"
-#include "messenger/intake/kept.h"
+#include "messenger/intake/deferred.h"
 #include "messenger/intake/notification.h"
 #include "messenger/records/sent_ids.h"
 
@@ -79,16 +79,16 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
     const auto sender =
         TRY(find_sender(db, arrival.sender, envelope ? envelope->conv : std::optional<std::string>()));
     if (TRY(is_ignored(db, sender, arrival)) || (sender.key && !std::ranges::equal(*sender.key, arrival.key)))
-        return kept::remove(db, arrival);
+        return deferred::remove(db, arrival);
 
     const auto handle = envelope ? incoming::handler_of(envelope->type) : nullptr;
     if (!handle) {
         const bool is_worth_keeping = arrival.kind == "msg" && sender.key && !arrival.kept;
-        return is_worth_keeping ? kept::add(db, arrival) : sqlite::Result<void>();
+        return is_worth_keeping ? deferred::add(db, arrival) : sqlite::Result<void>();
     }
     if (TRY(early::is_early(db, arrival)))
         return early::keep(db, arrival);
-    TRY(kept::remove(db, arrival));
+    TRY(deferred::remove(db, arrival));
     // Strangers may ask to be a contact, and bring the user into a group.
     if (!sender.key && envelope->type != EnvelopeType::ContactRequest && envelope->type != EnvelopeType::Conv)
         return {};
@@ -108,10 +108,10 @@ awaitable<void> MessageIntake::take(std::vector<link_event::Message> messages) {
 }
 
 awaitable<void> MessageIntake::take_kept() {
-    const auto newest = m_state->store->read(kept::newest); // some are put back
+    const auto newest = m_state->store->read(deferred::newest); // some are put back
     for (std::int64_t last = 0; newest;) {
         auto arrivals =
-            m_state->store->read([&](sqlite::Connection& db) { return kept::next(db, last, *newest); });
+            m_state->store->read([&](sqlite::Connection& db) { return deferred::next(db, last, *newest); });
         if (!arrivals || arrivals->empty())
             co_return;
         last = *arrivals->back().kept;
@@ -204,7 +204,8 @@ MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arri
 
 void MessageIntake::refuse(const Arrival& arrival) {
     // If this fails, it is refused once more at the next start.
-    std::ignore = m_state->store->write([&](sqlite::Connection& db) { return kept::remove(db, arrival); });
+    std::ignore =
+        m_state->store->write([&](sqlite::Connection& db) { return deferred::remove(db, arrival); });
 }
 
 } // namespace velmo

@@ -3,7 +3,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/records/sent_ids.h"
 #include "messenger/transfers/block_keeper.h"
-#include "messenger/transfers/roads.h"
+#include "messenger/transfers/routes.h"
 #include "store/blocks.h"
 
 namespace velmo {

@@ -4,7 +4,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/transfers/content.h"
-#include "messenger/transfers/roads.h"
+#include "messenger/transfers/routes.h"
 #include "messenger/transfers/transfers.h"
 #include "rtc/transfer.h"
 #include "store/blocks.h"

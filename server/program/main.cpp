@@ -62,7 +62,7 @@ std::optional<ServerOptions> options_of(std::span<char*> arguments) {
         }
     }
     if (options.port != 0) {
-        options.call_door = 7880;
+        options.call_signal_port = 7880;
         options.call_media = 7882;
     }
     return options.data.empty() ? std::nullopt : std::optional(options);
@@ -104,7 +104,7 @@ int main(int count, char** arguments) {
     }
     velmo::print(stdout, "velmo-server listens on {}:{}", options->address, (*server)->port());
     if (!options->media)
-        velmo::print(stdout, ", for calls on TCP port {} and UDP port {}", (*server)->call_door(),
+        velmo::print(stdout, ", for calls on TCP port {} and UDP port {}", (*server)->call_signal_port(),
                      (*server)->call_media());
     if (options->control_port)
         velmo::print(stdout, ", for tests on 127.0.0.1:{}", (*server)->control_port());

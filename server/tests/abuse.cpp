@@ -124,7 +124,8 @@ TEST_F(Abuse, SilentConnectionsKeepNobodyOut) {
     namespace asio = boost::asio;
     asio::io_context context;
     std::vector<asio::ip::tcp::socket> silent;
-    for (const auto& [port, count] : {std::pair(server->port(), 600), std::pair(server->call_door(), 110)}) {
+    for (const auto& [port, count] :
+         {std::pair(server->port(), 600), std::pair(server->call_signal_port(), 110)}) {
         for (int i = 0; i < count; ++i)
             silent.emplace_back(context).connect({asio::ip::address_v4::loopback(), port});
         asio::ip::tcp::socket guest(context);

@@ -1,4 +1,4 @@
-#include "server/media/line.h"
+#include "server/media/downlink.h"
 
 #include "server/media/big_endian.h"
 #include "server/media/description.h"
@@ -53,7 +53,7 @@ webrtc::Timestamp timestamp(Time time) {
 } // namespace
 
 /// The estimator that members use themselves for what they send.
-class Line::Estimate {
+class Downlink::Estimate {
 public:
     Estimate() {
         webrtc::NetworkControllerConfig config;
@@ -302,11 +302,11 @@ private:
     Time m_way_since = Clock::now();
 };
 
-Line::Line(Transport& transport)
+Downlink::Downlink(Transport& transport)
     : m_transport(transport), m_estimate(std::make_unique<Estimate>()), m_repeats(first_guess / 8.0) {}
-Line::~Line() = default;
+Downlink::~Downlink() = default;
 
-void Line::send(std::span<std::uint8_t> packet) {
+void Downlink::send(std::span<std::uint8_t> packet) {
     write_u16(packet, 12, short_extensions);
     write_u16(packet, 14, 1);
     packet[16] = transport_extension << 4 | 1; // two bytes
@@ -316,7 +316,7 @@ void Line::send(std::span<std::uint8_t> packet) {
     m_transport.send_media(packet);
 }
 
-bool Line::may_repeat(std::size_t size) {
+bool Downlink::may_repeat(std::size_t size) {
     const auto now = Clock::now();
     m_repeats.change(static_cast<double>(m_estimate->rate(now)) / 8 * part_for_repeats);
     if (!m_repeats.take(static_cast<double>(size), now))
@@ -325,16 +325,16 @@ bool Line::may_repeat(std::size_t size) {
     return true;
 }
 
-void Line::take(const ArrivalReport& report, Time now) {
+void Downlink::take(const ArrivalReport& report, Time now) {
     webrtc::rtcp::CommonHeader header;
     webrtc::rtcp::TransportFeedback parsed(/*include_timestamps=*/true, /*include_lost=*/true);
     if (header.Parse(report.bytes.data(), report.bytes.size()) && parsed.Parse(header))
         m_estimate->take(parsed, now);
 }
 
-std::optional<std::size_t> Line::padding_due(Time now) { return m_estimate->padding_due(now); }
-void Line::try_out(std::int64_t rate, Time now) { m_estimate->try_out(rate, now); }
-void Line::tick(Time now) { m_estimate->tick(now); }
-std::int64_t Line::rate(Time now) const { return m_estimate->rate(now) - m_estimate->repeats_rate(); }
+std::optional<std::size_t> Downlink::padding_due(Time now) { return m_estimate->padding_due(now); }
+void Downlink::try_out(std::int64_t rate, Time now) { m_estimate->try_out(rate, now); }
+void Downlink::tick(Time now) { m_estimate->tick(now); }
+std::int64_t Downlink::rate(Time now) const { return m_estimate->rate(now) - m_estimate->repeats_rate(); }
 
 } // namespace velmo::forwarding

@@ -10,10 +10,10 @@ namespace velmo::forwarding {
 
 /// The way to one member. It numbers what goes out, and finds out from the member's reports how much the line
 /// takes.
-class Line final : public Outlet {
+class Downlink final : public Outlet {
 public:
-    explicit Line(Transport& transport);
-    ~Line() override;
+    explicit Downlink(Transport& transport);
+    ~Downlink() override;
 
     void send(std::span<std::uint8_t> packet) override;
     void send_control(ByteView packet) override { m_transport.send_control(packet); }

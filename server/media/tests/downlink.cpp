@@ -1,4 +1,4 @@
-#include "server/media/line.h"
+#include "server/media/downlink.h"
 
 #include "server/media/big_endian.h"
 #include "server/media/quiet_library.h"
@@ -34,7 +34,7 @@ protected:
         UdpPort::open(loop.get_executor(), boost::asio::ip::address_v4::loopback(), 0).value();
     Certificate certificate;
     Transport transport{*port, certificate, {}};
-    Line line{transport};
+    Downlink line{transport};
 
 private:
     void report_on(std::uint16_t last, std::uint16_t count, bool arrived) {
