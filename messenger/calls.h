@@ -50,6 +50,7 @@ struct Call {
     bool server = false; ///< goes through the server
     bool host = false;   ///< the user may lock and end it, and remove people
     bool locked = false; ///< nobody else gets in
+    bool away = false;   ///< the server can't be reached just now, and nobody can be heard
 
     std::string own_peer;
     bool mic = true;

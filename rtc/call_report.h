@@ -15,6 +15,9 @@
 /// they have in the call ("peer").
 namespace velmo::rtc {
 
+/// In one call, everybody's together. Whatever others send beyond that isn't taken.
+constexpr int most_files = 200;
+
 /// A file within a call.
 struct CallFile {
     std::string id;
@@ -31,7 +34,8 @@ namespace call_report {
 struct OwnId {
     std::string id;
 };
-/// The connection to the others: joined once it stands.
+/// The connection to the others: joined once it stands. In a call on the media server, it connects again
+/// while nobody can be heard.
 struct Link {
     RoomState state;
 };
@@ -117,7 +121,7 @@ struct FileFailed {
     std::string peer;
     std::string file;
 };
-/// A warning, with minutes or seconds.
+/// A warning, with minutes or seconds; "files_full": no more files are taken.
 struct Notice {
     std::string reason;
     std::optional<std::int64_t> amount;

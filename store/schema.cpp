@@ -511,6 +511,16 @@ DROP INDEX reaction_msg;
 /// they are gone.
 constexpr const char* last_arrivals_in_groups = "ALTER TABLE groupPerson ADD COLUMN addedAt INTEGER";
 
+/// What the senders of received messages still have to hear.
+constexpr const char* untold_receipts = R"sql(
+CREATE TABLE untoldReceipt (
+    msg TEXT PRIMARY KEY NOT NULL REFERENCES message(id) ON DELETE CASCADE,
+    account TEXT NOT NULL,
+    state TEXT NOT NULL
+);
+CREATE INDEX untoldReceipt_account ON untoldReceipt(account);
+)sql";
+
 /// Of the names that somebody gave themselves, the newest counts.
 constexpr const char* times_of_names = R"sql(
 ALTER TABLE knownPeer ADD COLUMN namedAt INTEGER NOT NULL DEFAULT 0;
@@ -570,6 +580,7 @@ constexpr std::array steps{
     folded_search,
     index_for_reactions,
     last_arrivals_in_groups,
+    untold_receipts,
     times_of_names,
     ids_as_sent,
     groups_against_inventions,

@@ -68,21 +68,16 @@ FocusScope {
         onPicked: files => place.call.chat.sendFiles(files)
     }
     // Where a file from the call's chat goes.
-    Loader {
+    FilePicker {
         id: folder
-
-        Connections {
-            target: place.call.chat
-            function onFolderWanted() {
-                if (!folder.item)
-                    folder.setSource("FolderChoice.qml", { inWindow: place.home.scripted, acceptLabel: "Save" });
-                folder.item.open();
-            }
-        }
-        Connections {
-            target: folder.item
-            function onAccepted() { place.call.chat.saveInto(folder.item.selectedFolder); }
-        }
+        inWindow: place.home.scripted
+        kind: DesktopFileDialog.Folder
+        acceptLabel: "Save"
+        onPicked: folders => place.call.chat.saveInto(folders[0])
+    }
+    Connections {
+        target: place.call.chat
+        function onFolderWanted() { folder.open(); }
     }
     Connections {
         target: screen

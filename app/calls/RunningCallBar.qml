@@ -16,6 +16,8 @@ CallBar {
     readonly property bool tellsPeople: !state.server && state.onAir
 
     readonly property string status: {
+        if (state.away)
+            return "Connection lost. Reconnecting…";
         if (state.server)
             return `Group call · ${state.others + 1} in the call`;
         if (state.voiceChannel)

@@ -85,6 +85,8 @@ QString loss(const std::string& code) {
         return "Sharing stopped: what you shared was closed.";
     if (code == "camera_lost")
         return "Your camera stopped: it was unplugged, or another app is using it.";
+    if (code == "files_full")
+        return "This call has as many files as it can hold. New ones from others aren't received.";
     return {};
 }
 

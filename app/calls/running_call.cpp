@@ -111,6 +111,7 @@ void RunningCall::show_state() {
     state.in_chat = m_call.conversation.has_value();
     state.host = m_call.host;
     state.locked = m_call.locked;
+    state.away = m_call.away;
     state.mic = m_call.mic;
     state.camera = m_call.camera;
     state.screen = m_call.shared_screen.has_value();

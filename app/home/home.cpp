@@ -33,9 +33,9 @@ Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroun
     : m_app(&app), m_settings(&settings), m_surroundings(surroundings),
       m_pictures(std::make_unique<FilePictures>(app.messenger())),
       m_stickers(std::make_unique<StickerCollection>(app.messenger())),
-      m_packer(std::make_unique<FolderPacker>(app.folder() / "archives")),
-      m_chat_rows(std::make_unique<ChatRows>(app)), m_notes(std::make_unique<NotesPanel>(*this)),
-      m_photos(std::make_unique<Photos>(app)), m_cropper(std::make_unique<PhotoCropper>(app)),
+      m_packer(std::make_unique<FolderPacker>(app.folder())), m_chat_rows(std::make_unique<ChatRows>(app)),
+      m_notes(std::make_unique<NotesPanel>(*this)), m_photos(std::make_unique<Photos>(app)),
+      m_cropper(std::make_unique<PhotoCropper>(app)),
       m_calls(std::make_unique<Calls>(app, surroundings.lock.scripted())),
       m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {
     connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);

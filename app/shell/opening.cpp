@@ -62,10 +62,8 @@ std::filesystem::path secret_folder(const Place& place) {
 }
 
 void close(std::unique_ptr<Messenger> messenger, Drafts drafts) {
-    if (!drafts.empty()) {
-        if (const auto kept = operations::keep_drafts(*messenger, std::move(drafts)).wait(); !kept)
-            log::warn(component, "the drafts are lost: {}", kept.error().message());
-    }
+    if (const auto kept = operations::keep_drafts(*messenger, std::move(drafts)).wait(); !kept)
+        log::warn(component, "the drafts are lost: {}", kept.error().message());
     Messenger::close(std::move(messenger));
 }
 

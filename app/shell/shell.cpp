@@ -1,6 +1,7 @@
 #include "app/shell/shell.h"
 
 #include "app/calls/calls.h"
+#include "app/files/folder_packer.h"
 #include "app/model/report.h"
 #include "app/settings/settings.h"
 #include "app/shell/messenger_desktop.h"
@@ -41,6 +42,10 @@ Shell::Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys)
     connect(&m_deletion, &AccountDeletion::failed, &m_lock, &Lock::noticed);
     connect(&m_deletion, &AccountDeletion::done, this, &Shell::begin_anew);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &Shell::put_away);
+    m_locksmith->run([place = m_place](Vault&) {
+        FolderPacker::clear(place.folder);
+        FolderPacker::clear(opening::secret_folder(place));
+    });
 }
 
 Shell::~Shell() = default;
@@ -177,12 +182,13 @@ Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::
     Account account;
     account.app = std::make_unique<AppModel>(
         std::move(opened), folder,
-        [locksmith = m_locksmith, belongings = std::move(belongings)](std::unique_ptr<Messenger> messenger,
-                                                                      Drafts drafts) {
-            locksmith->run_to_the_end(
-                [belongings, messenger = std::move(messenger), drafts = std::move(drafts)](Vault&) mutable {
-                    opening::close(std::move(messenger), std::move(drafts));
-                });
+        [locksmith = m_locksmith, folder,
+         belongings = std::move(belongings)](std::unique_ptr<Messenger> messenger, Drafts drafts) {
+            locksmith->run_to_the_end([folder, belongings, messenger = std::move(messenger),
+                                       drafts = std::move(drafts)](Vault&) mutable {
+                opening::close(std::move(messenger), std::move(drafts));
+                FolderPacker::clear(folder);
+            });
         });
     if (is_main && m_place.downloads)
         account.app->fix_downloads(*m_place.downloads);

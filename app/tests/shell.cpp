@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <future>
 
 namespace velmo {
@@ -84,6 +85,25 @@ TEST(Shell, TakesOverTheFolderForReceivedFilesUnlessThisStartHasItsOwn) {
         const auto kept = views::downloads_folder(*accounts.main->account.messenger);
         EXPECT_EQ(kept == "/srv/files", !has_own) << kept;
     }
+}
+
+TEST(Shell, LeavesNothingBehindThatWasPackedToBeSent) {
+    Account account;
+    const auto pack = [&](const std::filesystem::path& owner) {
+        std::filesystem::create_directories(account.folder() / owner / "archives");
+        std::ofstream(account.folder() / owner / "archives" / "Letters.zip") << "not encrypted";
+    };
+    const auto is_clean = [&] {
+        return !std::filesystem::exists(account.folder() / "archives") &&
+               !std::filesystem::exists(account.folder() / "secret" / "archives");
+    };
+    pack("");
+    pack("secret");
+    account.open();
+    EXPECT_TRUE(is_clean()) << "velmo may have been killed";
+    pack("");
+    account.close();
+    EXPECT_TRUE(is_clean());
 }
 
 } // namespace velmo

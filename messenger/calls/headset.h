@@ -55,6 +55,7 @@ private:
     std::optional<SoundDevices> m_devices; ///< as last told
     std::shared_ptr<Ear> m_ear;
     std::unique_ptr<Voice> m_mouth;
+    std::string m_log_of_speaker, m_log_of_microphone; ///< their last lines there
 };
 
 /// Which device to take; none when there is none.

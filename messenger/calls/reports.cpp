@@ -24,7 +24,6 @@ constexpr float speaking_from = 0.5F;
 constexpr int quiet_until_silent = 4;
 // Whoever sends without end fills neither the memory nor the list that the window shows.
 constexpr std::size_t most_lines = 1000;
-constexpr std::size_t most_files = 200;
 constexpr std::size_t longest_word = 100; ///< about a file
 
 /// Speaking begins at once and ends after a pause. Gives what it is now, if that changed.
@@ -54,6 +53,10 @@ public:
     void take(report::OwnId& own) { m_call.shown.own_peer = std::move(own.id); }
 
     void take(const report::Link& link) {
+        const bool is_away =
+            m_call.room.server && m_call.welcomed && link.state == rtc::RoomState::Connecting;
+        if (std::exchange(m_call.shown.away, is_away) != is_away)
+            tell_changed();
         if (link.state == rtc::RoomState::Joined && !std::exchange(m_call.welcomed, true))
             tell_changed();
         else if (link.state == rtc::RoomState::Unauthorized)
@@ -196,8 +199,7 @@ public:
             return;
         }
         // Others in the call know the ids of its files, and can't take their places.
-        if (m_call.files.size() >= most_files || text::longer_than(offered.file.id, longest_id) ||
-            m_call.received_file(offered.file.id))
+        if (text::longer_than(offered.file.id, longest_id) || m_call.received_file(offered.file.id))
             return;
         offered.file.name = received_file_name(offered.file.name);
         for (auto* word : {&offered.file.mime, &offered.file.kind})

@@ -75,6 +75,7 @@ void take(MessengerState& state, const link_event::Presence& presence) {
         return;
     state.emit(events::Presence{presence.account, true});
     calls::channels::announce_to(state, presence.account);
+    state.receipts.came_online(state, presence.account);
     state.wake_outbox(); // something may have waited for them
     status::announce_to(state, presence.account);
     state.history.resume(state, presence.account);

@@ -166,6 +166,37 @@ Result<> send(sqlite::Connection& db, const Sendable& message) {
     return {};
 }
 
+sqlite::Result<void> send_reaction(MessengerState& state, sqlite::Connection& db, const MessageRow& message,
+                                   const std::string& emoji, bool on) {
+    const auto chat = TRY(ConversationRow::get(db, message.conv));
+    if (!chat)
+        return {};
+    auto envelope = state.envelope(EnvelopeType::Reaction);
+    envelope.conv = chat->id;
+    envelope.target = TRY(sent_ids::of_message(db, message.id));
+    envelope.emoji = emoji;
+    envelope.on = on;
+    return queue_envelope(db, TRY(recipients(db, *chat)), envelope);
+}
+
+sqlite::Result<void> follow_up(MessengerState& state, sqlite::Connection& db, const MessageRow& message) {
+    const auto chat = TRY(ConversationRow::get(db, message.conv));
+    // In groups, an edit waits for its message.
+    if (chat && chat->kind != ChatKind::Group && message.edited_at && message.text) {
+        auto edit = Envelope::make(EnvelopeType::Edit);
+        edit.ts = *message.edited_at;
+        edit.conv = chat->id;
+        edit.conv_kind = chat->kind.text();
+        edit.target = message.id;
+        edit.text = message.text;
+        TRY(queue_envelope(db, TRY(recipients(db, *chat)), edit));
+    }
+    for (const auto& emoji :
+         TRY(db.all<std::string>("SELECT emoji FROM reaction WHERE msg = ? AND author = ''", message.id)))
+        TRY(send_reaction(state, db, message, emoji, true));
+    return {};
+}
+
 void announce(MessengerState& state, const std::string& conversation) {
     state.emit(events::MessagesChanged{conversation});
     state.emit(events::ConversationChanged{conversation});

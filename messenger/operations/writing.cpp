@@ -9,7 +9,6 @@
 #include "messenger/messages.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/operations/split_text.h"
-#include "messenger/records/sent_ids.h"
 
 /// What the user writes: messages, their edits, reactions.
 namespace velmo {
@@ -35,16 +34,6 @@ sqlite::Result<void> edit_copies(sqlite::Connection& db, const std::string& mess
     return {};
 }
 
-Envelope edit_of(MessengerState& state, const ConversationRow& conversation, const std::string& message,
-                 const std::string& text) {
-    auto envelope = state.envelope(EnvelopeType::Edit);
-    envelope.conv = conversation.id;
-    envelope.conv_kind = conversation.kind.text();
-    envelope.target = message;
-    envelope.text = text;
-    return envelope;
-}
-
 /// Gives the conversation if anything changed.
 Result<std::optional<std::string>> edit(MessengerState& state, sqlite::Connection& db, const std::string& id,
                                         const std::string& text, const Draft& draft) {
@@ -55,10 +44,14 @@ Result<std::optional<std::string>> edit(MessengerState& state, sqlite::Connectio
         return std::nullopt;
     const auto conversation = TRY(outgoing::conversation(db, message->conv));
 
-    auto envelope = edit_of(state, conversation, id, text);
+    auto envelope = state.envelope(EnvelopeType::Edit);
     // The newest edit counts, also after the clock was set back.
     if (message->edited_at >= envelope.ts)
         envelope.ts = state.timestamp(*message->edited_at + 1);
+    envelope.conv = conversation.id;
+    envelope.conv_kind = conversation.kind.text();
+    envelope.target = id;
+    envelope.text = text;
     TRY(outgoing::add_mentions(state, db, envelope, draft.mentions, draft.everyone));
     auto record = outgoing::sign(state, envelope);
 
@@ -89,17 +82,6 @@ Result<> edit_message(MessengerState& state, const std::string& id, const Draft&
     return {};
 }
 
-sqlite::Result<void> queue_reaction(MessengerState& state, sqlite::Connection& db,
-                                    const ConversationRow& conversation, const std::string& message,
-                                    const std::string& emoji, bool on) {
-    auto envelope = state.envelope(EnvelopeType::Reaction);
-    envelope.conv = conversation.id;
-    envelope.target = TRY(sent_ids::of_message(db, message));
-    envelope.emoji = emoji;
-    envelope.on = on;
-    return queue_envelope(db, TRY(recipients(db, conversation)), envelope);
-}
-
 Result<> react(MessengerState& state, const std::string& id, const std::string& emoji, bool on) {
     if (emoji.empty() || text::longer_than(emoji, longest_reaction))
         return std::unexpected(MessengerError::Empty);
@@ -107,14 +89,11 @@ Result<> react(MessengerState& state, const std::string& id, const std::string& 
         const auto message = TRY(MessageRow::get(db, id));
         if (!message)
             return std::unexpected(MessengerError::UnknownMessage);
-        const auto conversation = TRY(ConversationRow::get(db, message->conv));
-        if (!conversation)
-            return std::unexpected(MessengerError::UnknownConversation);
         TRY(db.run(on ? "INSERT OR IGNORE INTO reaction(msg, author, emoji) VALUES (?, '', ?)"
                       : "DELETE FROM reaction WHERE msg = ? AND author = '' AND emoji = ?",
                    id, emoji));
-        TRY(queue_reaction(state, db, *conversation, id, emoji, on));
-        return conversation->id;
+        TRY(outgoing::send_reaction(state, db, *message, emoji, on));
+        return message->conv;
     }));
     state.emit(events::MessagesChanged{conversation});
     state.wake_outbox();
@@ -132,18 +111,7 @@ Result<std::optional<std::string>> retry(MessengerState& state, sqlite::Connecti
     if (TRY(db.run("UPDATE outbox SET parked = 0, attempts = 0 WHERE msgId = ? AND parked = 1", id)) == 0)
         return std::unexpected(MessengerError::NotHere);
     TRY(db.run("UPDATE message SET status = 'queued', error = NULL WHERE id = ?", id));
-    const auto conversation = TRY(ConversationRow::get(db, message->conv));
-    if (!conversation)
-        return message->conv;
-    // Reactions and edits went their own way, and found no message there. In groups, an edit has waited.
-    for (const auto& emoji :
-         TRY(db.all<std::string>("SELECT emoji FROM reaction WHERE msg = ? AND author = ''", id)))
-        TRY(queue_reaction(state, db, *conversation, id, emoji, true));
-    if (message->edited_at && conversation->kind == ChatKind::Direct) {
-        auto edit = edit_of(state, *conversation, id, message->text.value_or(std::string()));
-        edit.ts = *message->edited_at;
-        TRY(queue_envelope(db, TRY(recipients(db, *conversation)), edit));
-    }
+    TRY(outgoing::follow_up(state, db, *message));
     return message->conv;
 }
 

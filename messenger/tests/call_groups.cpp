@@ -163,8 +163,13 @@ TEST_F(GroupCallsTest, OfFiveWhoEnterAVoiceChannelAtOnceOneIsLeftOut) {
     std::vector<Operation<>> entering;
     for (auto* user : everybody)
         entering.push_back(operations::join_voice_channel(*user, group));
+    int refused = 0; // Whoever is late enough hears at once that it is full.
     for (auto& operation : entering)
-        ASSERT_TRUE(std::move(operation).wait());
+        if (const auto entered = std::move(operation).wait(); !entered) {
+            ASSERT_EQ(entered.error(), MessengerError::TooMany);
+            ++refused;
+        }
+    ASSERT_LE(refused, 1);
     const auto knows_who_is_in = [&](const User* user) {
         const auto channel = views::voice_channel(*user, group);
         const auto call = views::call(*user);

@@ -221,9 +221,10 @@ private:
         receipt.conv = conversation();
         receipt.target = sent_id(*m_state, id());
         const auto completed = m_state->store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
-            const auto changed = TRY(db.run("UPDATE file SET state = 'complete', progress = 1 "
-                                            "WHERE id = ? AND state = 'transferring'",
-                                            id()));
+            const auto changed =
+                TRY(db.run("UPDATE file SET state = 'complete', progress = 1, savedRef = NULL "
+                           "WHERE id = ? AND state = 'transferring'",
+                           id()));
             if (TRY(saving::is_wanted(*m_state, db, m_sent)))
                 TRY(saving::note(db, id()));
             if (changed > 0)
@@ -290,6 +291,8 @@ awaitable<bool> attempt(std::shared_ptr<MessengerState> state, std::string id) {
         co_return false;
     state->transfers.searches.take_insistence(id);
     auto sent = find(*state, id);
+    if (is_wanted(sent) && saving::find_again(*state, *sent))
+        co_return true;
     if (state->net.link_state() == LinkState::Online && is_wanted(sent)) {
         const Transfers::Movement movement(state->transfers);
         co_await Attempt(state, std::move(*sent)).run();
