@@ -33,6 +33,10 @@ std::vector<IceServer> ice_servers(const std::vector<media::IceServer>& given) {
     return servers;
 }
 
+bool names(const std::vector<media::Participant>& participants, std::string_view sid) {
+    return std::ranges::find(participants, sid, &media::Participant::sid) != participants.end();
+}
+
 } // namespace
 
 /// One connection to where everything is said that isn't sound, a picture, or a member's own message.
@@ -137,6 +141,7 @@ void MediaClient::look_for_way_back(std::string_view why) {
         m_was_joined = m_returned != Timer::time_point(); // The door let us in, but did anything get through?
         return end(std::string(why));
     }
+    tell_if_away();
     connect_again(std::min<Timer::duration>(m_attempts * m_attempts * 300ms, 5s));
     ++m_attempts;
 }
@@ -159,6 +164,14 @@ void MediaClient::begin_anew(std::string_view why) {
 void MediaClient::check_return() {
     if (m_has_door && m_connected.size() == 2 && std::exchange(m_way_back_until, std::nullopt))
         m_returned = Timer::clock_type::now();
+    tell_if_away();
+}
+
+/// When only the door is closed, everybody goes on talking.
+void MediaClient::tell_if_away() {
+    const bool is_away = m_returned != Timer::time_point() && m_way_back_until && m_connected.size() < 2;
+    if (std::exchange(m_is_away, is_away) != is_away)
+        m_listener(media_room::Away{is_away});
 }
 
 /// After a change of the network, a connection to the door may look alive though nothing gets through any
@@ -199,6 +212,7 @@ void MediaClient::take(const media::Response& response) {
 void MediaClient::take(const media::Join& join) {
     m_self = join.participant;
     m_has_door = true;
+    m_missed_news = false;
     open_links(join.ice_servers);
     say_pings();
     if (!std::exchange(m_was_joined, true))
@@ -216,7 +230,7 @@ void MediaClient::take(const media::Join& join) {
 void MediaClient::take(const media::Reconnect& reconnect) {
     if (!m_publisher)
         return;
-    m_has_door = true;
+    m_has_door = m_missed_news = true;
     check_return();
     media::SyncState state{.subscription = media::Subscription()};
     for (const auto& [source, own] : m_publications)
@@ -262,6 +276,11 @@ void MediaClient::take(const media::Trickle& trickle) {
 }
 
 void MediaClient::take(const media::Update& update) {
+    // After a way back, the server names everybody who is there, us too.
+    if (m_missed_news && names(update.participants, m_self.sid)) {
+        m_missed_news = false;
+        part_from_all_but(update.participants);
+    }
     for (const auto& participant : update.participants) {
         if (participant.sid.empty() || participant.identity == m_self.identity)
             continue;
@@ -397,6 +416,7 @@ void MediaClient::take(const media_event::Connection& event) {
         return;
     }
     m_connected.erase(event.side);
+    tell_if_away();
     if (event.state == Connection::Closed)
         return begin_anew("a connection had to be closed");
     if (event.state == Connection::Lost)
@@ -440,6 +460,15 @@ void MediaClient::update_tracks(media::Participant& known, const std::vector<med
         else if (now != tracks.end() && now->muted != track.muted && m_introduced.contains(track.sid))
             m_listener(media_room::TrackMuted{known.identity, *now});
     }
+}
+
+void MediaClient::part_from_all_but(const std::vector<media::Participant>& present) {
+    std::vector<std::string> gone;
+    for (const auto& [sid, other] : m_others)
+        if (!names(present, sid))
+            gone.push_back(sid);
+    for (const auto& sid : gone)
+        part(sid);
 }
 
 void MediaClient::part(const std::string& sid) {

@@ -42,9 +42,8 @@ AccountSession::AccountSession(Services& services, Connection& connection, Accou
 
 AccountSession::~AccountSession() {
     m_services.pads.leave_all(m_connection);
-    m_services.presence.forget(m_connection);
     if (m_services.accounts.leave(m_account, *this))
-        m_services.presence.show(m_account, false);
+        m_services.presence.leave(m_account);
 }
 
 void AccountSession::start() {
@@ -58,6 +57,7 @@ void AccountSession::start() {
 void AccountSession::enter(std::int64_t offline_today) {
     if (auto* replaced = m_services.accounts.enter(m_account, *this))
         replaced->connection().close();
+    m_services.presence.enter(m_connection, m_account);
     m_ready = true;
     m_offline_today = offline_today;
     m_connection.send(limits_frame("ready"));
@@ -127,12 +127,12 @@ void AccountSession::status(const json::Object& frame) {
 }
 
 void AccountSession::watch(const json::Object& frame) {
-    std::unordered_set<AccountId> accounts;
+    Presence::Accounts accounts;
     if (const auto* listed = frame.array("accounts"))
         for (const auto& account : *listed)
             if (const auto* text = account.as_text(); text && is_account(*text) && *text != m_account)
                 accounts.insert(*text);
-    m_services.presence.watch(m_connection, accounts);
+    m_services.presence.watch(m_account, std::move(accounts));
 }
 
 void AccountSession::acknowledge(const json::Object& frame) {
@@ -153,7 +153,9 @@ void AccountSession::send(const json::Object& frame) {
         return refuse(rid, "too_big");
 
     auto kind = frame.text("kind").value_or("");
-    if (kind == "msg")
+    // Who is offline learns later that somebody has called.
+    const bool rings = (kind == "call" && frame.text("ring")) || (kind == "eph" && frame.text("ring_end"));
+    if (kind == "msg" || (rings && !m_services.accounts.find(AccountId(to))))
         return send_stored({.to = AccountId(to), .from = m_account, .body = std::string(body)}, *size, rid);
     if (kind == "sync" && *size > largest_sync)
         return refuse(rid, "too_big");

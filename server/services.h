@@ -3,6 +3,7 @@
 #include "server/blobs.h"
 #include "server/ledger.h"
 #include "server/mailroom.h"
+#include "server/media/strangers.h"
 #include "server/pads.h"
 #include "server/presence.h"
 #include "server/rooms.h"
@@ -58,6 +59,8 @@ struct Services {
     Pads pads;
     Rooms rooms;
     Visits visits;
+    forwarding::Strangers strangers{500};
+    std::size_t unread = 0; ///< bytes that wait for clients to read them, all together
 };
 
 } // namespace velmo::server

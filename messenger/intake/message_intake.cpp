@@ -9,6 +9,7 @@
 #include "messenger/intake/access.h"
 #include "messenger/intake/kept.h"
 #include "messenger/intake/notification.h"
+#include "messenger/records/sent_ids.h"
 
 #include <sqlite3.h>
 
@@ -48,6 +49,28 @@ void confirm(MessengerState& state, const std::vector<Aftermath::Received>& rece
         state.receipts.add(sender, conversation, MessageStatus::Delivered, {message});
 }
 
+/// Tells the user when all is stored that came together: the message may be changed or deleted by then.
+void notify(MessengerState& state, const Arrival& arrival) {
+    auto event = state.store->read(
+        [&](sqlite::Connection& db) -> sqlite::Result<std::optional<events::MessageArrived>> {
+            auto envelope = *arrival.envelope;
+            if (envelope.type == EnvelopeType::Text || envelope.type == EnvelopeType::File) {
+                const auto id = TRY(sent_ids::find_message(db, envelope.id, arrival.sender));
+                const auto message = id ? TRY(MessageRow::get(db, *id)) : std::nullopt;
+                if (!message)
+                    return std::nullopt;
+                if (message->edited_at)
+                    envelope.text = message->text;
+            }
+            Aftermath none;
+            NoteMerges merges;
+            return notification({state, db, envelope, arrival.sender, arrival.key, none, merges},
+                                arrival.mid);
+        });
+    if (event && *event)
+        state.emit(std::move(**event));
+}
+
 } // namespace
 
 sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, const Arrival& arrival,
@@ -69,11 +92,12 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
     // Strangers may ask to be a contact, and bring the user into a group.
     if (!sender.key && envelope->type != EnvelopeType::ContactRequest && envelope->type != EnvelopeType::Conv)
         return {};
-    const Incoming in{state, db, *envelope, arrival.sender, arrival.key, after, merges};
+    Incoming in{state, db, *envelope, arrival.sender, arrival.key, after, merges};
+    if (arrival.kind == "msg" && arrival.ts > 0)
+        in.stored_at = arrival.ts;
     const bool is_news = TRY(handle(in));
     if (is_news && !arrival.kept && arrival.kind == "msg")
-        if (auto event = TRY(notification(in, arrival.mid)))
-            after.tell(std::move(*event));
+        after.then([arrival](MessengerState& shared) { notify(shared, arrival); });
     return {};
 }
 

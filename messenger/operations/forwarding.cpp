@@ -28,9 +28,8 @@ struct Item {
 sqlite::Result<std::string> author_of(sqlite::Connection& db, const MessageRow& message) {
     if (message.fwd && !message.fwd->empty())
         return *message.fwd;
-    const auto name = message.author.empty()
-                          ? settings::text(db, "name")
-                          : TRY(names::announced_name(db, message.author)).value_or(std::string());
+    const auto name =
+        message.author.empty() ? settings::text(db, "name") : TRY(names::announced_name(db, message.author));
     return name.empty() ? std::string(nobody_known) : text::clip(name, longest_name);
 }
 

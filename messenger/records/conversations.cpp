@@ -4,6 +4,7 @@
 #include "core/ids.h"
 #include "core/json.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/newcomers.h"
 #include "messenger/records/gone_chats.h"
 #include "messenger/records/messages.h"
 
@@ -61,12 +62,22 @@ sqlite::Result<std::int64_t> time_for_line(sqlite::Connection& db, std::string_v
     return last ? *last + 1 : now;
 }
 
+/// Removes the newest messages of a chat, so many that others don't wait for long.
+sqlite::Result<void> remove_some(sqlite::Connection& db, std::string_view conversation) {
+    static const auto newest =
+        MessageRow::select_sql() + " WHERE conv = ? ORDER BY ts DESC, id DESC LIMIT 200";
+    for (const auto& message : TRY(db.all<MessageRow>(newest, conversation)))
+        TRY(messages::remove(db, message));
+    return {};
+}
+
 } // namespace
 
 sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, const AccountId& peer) {
     const auto id = direct_conversation_id(own, peer);
     if (TRY(ConversationRow::get(db, id)))
         return false;
+    TRY(set_left_over_aside(db, id));
     TRY(ConversationRow::make(id, ChatKind::Direct, peer, now_ms()).insert(db));
     return true;
 }
@@ -140,19 +151,14 @@ std::int64_t credible_time(std::int64_t ts) { return ts <= now_ms() + day ? ts :
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation) {
     using Rows = std::pair<std::string_view, std::string_view>; // a table, and which of its rows
     constexpr std::array rows{
-        Rows{"meta", "key IN (SELECT 'got.' || fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
-        Rows{"file", "id IN (SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
-        Rows{"reaction", "msg IN (SELECT id FROM message WHERE conv = ?)"},
-        Rows{"outbox", "parked = 1 AND msgId IN (SELECT id FROM message WHERE conv = ?)"},
-        Rows{"messageEdit", "msg IN (SELECT id FROM message WHERE conv = ?)"},
-        Rows{"poll", "msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')"},
-        Rows{"pollVote", "msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')"},
-        Rows{"message", "conv = ?"},
+        Rows{"reaction", "author IN (SELECT account FROM member WHERE conv = ?) "
+                         "AND NOT EXISTS (SELECT 1 FROM message WHERE id = msg)"}, // they wait for theirs
         Rows{"member", "conv = ?"},
         Rows{"groupPerson", "conv = ?"},
         Rows{"groupNews", "conv = ?"},
         Rows{"groupWord", "conv = ?"},
         Rows{"deferred", "conv = ?"},
+        Rows{"earlyRecord", "conv = ?"},
         Rows{"conversation", "id = ?"},
         Rows{"todo", "conv IN (SELECT id FROM todoList WHERE conv = ?)"},
         Rows{"todoList", "conv = ?"},
@@ -165,8 +171,31 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
     const auto chat = TRY(ConversationRow::get(db, conversation));
     if (chat && chat->kind != ChatKind::Direct)
         TRY(gone_chats::remember(db, *chat));
+    if (chat && chat->kind == ChatKind::Group)
+        TRY(groups::forget_waiting_words(db, conversation));
     for (const auto& [table, which] : rows)
         TRY(db.run(fmt::format("DELETE FROM {} WHERE {}", table, which), conversation));
+    TRY(remove_some(db, conversation));
+    return {};
+}
+
+sqlite::Result<bool> remove_some_left_over(sqlite::Connection& db) {
+    // Steps from chat to chat, not from message to message.
+    const auto gone = TRY(db.first<std::string>(
+        "WITH RECURSIVE chat(name) AS (SELECT min(conv) FROM message UNION ALL "
+        "SELECT (SELECT min(conv) FROM message WHERE conv > name) FROM chat WHERE name IS NOT NULL) "
+        "SELECT name FROM chat WHERE name IS NOT NULL AND name NOT IN (SELECT id FROM conversation) LIMIT "
+        "1"));
+    if (!gone)
+        return false;
+    TRY(remove_some(db, *gone));
+    return true;
+}
+
+sqlite::Result<void> set_left_over_aside(sqlite::Connection& db, std::string_view conversation) {
+    TRY(db.run("UPDATE message SET conv = '' WHERE conv = ?1 "
+               "AND NOT EXISTS (SELECT 1 FROM conversation WHERE id = ?1)",
+               conversation));
     return {};
 }
 

@@ -136,6 +136,36 @@ TEST_F(BadNetworkTest, PeopleComeBackFromAnotherNetwork) {
     }
 }
 
+TEST_F(BadNetworkTest, SaysWhileNobodyCanBeHeard) {
+    Tunnel way(server->port()), door(server->call_door());
+    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
+    const auto ben_id = ben.joined();
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+    const auto is = [](RoomState state) { return [=](const Link& link) { return link.state == state; }; };
+    door.set_blocked(true);
+    door.cut();
+    tell_server("call-move " + ben_id);
+    ben.expect<Link>(is(RoomState::Connecting));
+    door.set_blocked(false);
+    ben.expect<Link>(is(RoomState::Joined));
+}
+
+TEST_F(ServerCallTest, WhoLeavesMeanwhileIsGoneForThoseWhoComeBack) {
+    Tunnel way(server->port()), door(server->call_door());
+    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
+    const auto ann_id = ann.joined();
+    ben.expect_voices(1);
+    door.set_blocked(true);
+    door.cut();
+    ann.call.reset();
+    std::this_thread::sleep_for(1s);
+    door.set_blocked(false);
+    EXPECT_EQ(ben.expect<PeerLeft>().peer, ann_id);
+}
+
 /// Two offers that contradict each other: the library closes its connection over the second one.
 TEST_F(ServerCallTest, GoesOnAfterAnOfferWithoutAnswer) {
     Tunnel way(server->port()), door(server->call_door());

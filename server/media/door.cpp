@@ -33,7 +33,6 @@ using asio::ip::tcp;
 
 constexpr auto result = asio::as_tuple(asio::use_awaitable);
 
-constexpr int most_strangers = 100;
 constexpr auto stranger_patience = 5s;
 constexpr std::uint32_t largest_header = 16'384;
 constexpr std::size_t largest_request = 1'048'576; ///< a description after a long call
@@ -164,24 +163,7 @@ asio::awaitable<void> answer(beast::tcp_stream& stream, http::status status, std
     co_await http::async_write(stream, response, result);
 }
 
-/// Counts a connection as long as it hasn't shown a token.
-class Stranger {
-public:
-    explicit Stranger(std::shared_ptr<int> count) : m_count(std::move(count)) { ++*m_count; }
-    ~Stranger() { leave(); }
-    Stranger(const Stranger&) = delete;
-    Stranger& operator=(const Stranger&) = delete;
-    void leave() {
-        if (m_count)
-            --*std::exchange(m_count, nullptr);
-    }
-
-private:
-    std::shared_ptr<int> m_count;
-};
-
-asio::awaitable<void> serve(House& house, tcp::socket socket, std::shared_ptr<int> strangers) {
-    Stranger stranger(std::move(strangers));
+asio::awaitable<void> serve(House& house, tcp::socket socket, Strangers::Place stranger) {
     beast::tcp_stream stream(std::move(socket));
     stream.expires_after(stranger_patience);
     beast::flat_buffer buffer;
@@ -243,15 +225,15 @@ asio::awaitable<void> Door::accept() {
     asio::steady_timer pause(m_acceptor.get_executor());
     for (;;) {
         auto [error, socket] = co_await m_acceptor.async_accept(result);
-        if (error || *m_strangers >= most_strangers) {
-            // Out of file descriptors, or in the middle of a flood.
+        if (error) { // out of file descriptors, most likely
             pause.expires_after(10ms);
             co_await pause.async_wait(result);
             continue;
         }
         boost::system::error_code ignored;
         socket.set_option(tcp::no_delay(true), ignored);
-        asio::co_spawn(m_acceptor.get_executor(), serve(m_house, std::move(socket), m_strangers),
+        auto stranger = m_strangers.admit(socket.native_handle());
+        asio::co_spawn(m_acceptor.get_executor(), serve(m_house, std::move(socket), std::move(stranger)),
                        asio::detached);
     }
 }

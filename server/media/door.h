@@ -1,5 +1,6 @@
 #pragma once
 #include "server/media/house.h"
+#include "server/media/strangers.h"
 
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -25,8 +26,7 @@ private:
     boost::asio::ip::tcp::acceptor m_acceptor;
     std::uint16_t m_port;
     House& m_house;
-    /// Connections that haven't shown a token yet.
-    std::shared_ptr<int> m_strangers = std::make_shared<int>(0);
+    Strangers m_strangers{100}; ///< who haven't shown a token yet
 };
 
 } // namespace velmo::forwarding

@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <sys/resource.h>
 
 namespace {
 
@@ -77,6 +78,15 @@ sigset_t block_signals() {
     return signals;
 }
 
+/// Each connection takes a descriptor, and a shell grants a thousand.
+void take_all_descriptors() {
+    rlimit descriptors{};
+    if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0)
+        return;
+    descriptors.rlim_cur = descriptors.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &descriptors);
+}
+
 } // namespace
 
 int main(int count, char** arguments) {
@@ -85,6 +95,7 @@ int main(int count, char** arguments) {
         velmo::print(stderr, "{}", usage);
         return 2;
     }
+    take_all_descriptors();
     auto signals = block_signals();
     auto server = velmo::Server::start(*options);
     if (!server) {
