@@ -38,6 +38,7 @@ void CallTask::meet(const std::string& peer) {
     added.link = link;
     if (media.screen->is_on())
         apply_screen(added);
+    report(call_report::PeerSeen{peer});
 }
 
 void CallTask::part(const std::string& peer) {

@@ -39,6 +39,10 @@ struct OwnId {
 struct Link {
     RoomState state;
 };
+/// Somebody is there, and the way to them is being found. Only told by direct calls.
+struct PeerSeen {
+    std::string peer;
+};
 /// Somebody is there, and can be talked to.
 struct PeerJoined {
     std::string peer;
@@ -142,12 +146,12 @@ struct Refused {
 } // namespace call_report
 
 using CallReport =
-    std::variant<call_report::OwnId, call_report::Link, call_report::PeerJoined, call_report::PeerLeft,
-                 call_report::PeerVerified, call_report::PeerName, call_report::Speaking,
-                 call_report::PeerMic, call_report::Levels, call_report::Caption, call_report::PeerScreen,
-                 call_report::PeerVideo, call_report::PeerWatch, call_report::PeerMusic, call_report::Chat,
-                 call_report::FileOffered, call_report::FileProgress, call_report::FileComplete,
-                 call_report::FileFailed, call_report::Notice, call_report::Locked, call_report::Closed,
-                 call_report::Refused>;
+    std::variant<call_report::OwnId, call_report::Link, call_report::PeerSeen, call_report::PeerJoined,
+                 call_report::PeerLeft, call_report::PeerVerified, call_report::PeerName,
+                 call_report::Speaking, call_report::PeerMic, call_report::Levels, call_report::Caption,
+                 call_report::PeerScreen, call_report::PeerVideo, call_report::PeerWatch,
+                 call_report::PeerMusic, call_report::Chat, call_report::FileOffered,
+                 call_report::FileProgress, call_report::FileComplete, call_report::FileFailed,
+                 call_report::Notice, call_report::Locked, call_report::Closed, call_report::Refused>;
 
 } // namespace velmo::rtc

@@ -153,7 +153,9 @@ void AccountSession::send(const json::Object& frame) {
         return refuse(rid, "too_big");
 
     auto kind = frame.text("kind").value_or("");
-    if (kind == "msg")
+    // Who is offline learns later that somebody has called.
+    const bool rings = (kind == "call" && frame.text("ring")) || (kind == "eph" && frame.text("ring_end"));
+    if (kind == "msg" || (rings && !m_services.accounts.find(AccountId(to))))
         return send_stored({.to = AccountId(to), .from = m_account, .body = std::string(body)}, *size, rid);
     if (kind == "sync" && *size > largest_sync)
         return refuse(rid, "too_big");

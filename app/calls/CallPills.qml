@@ -122,7 +122,7 @@ Column {
             anchors.verticalCenter: parent.verticalCenter
 
             PillText {
-                readonly property string app: pills.call.soundShare.app
+                readonly property string app: pills.state.soundApp
 
                 width: Math.min(implicitWidth, pills.width - 140)
                 text: app === "" ? "Sharing this PC's sound" : `Sharing ${Texts.inSentence(app)}'s sound`

@@ -23,6 +23,8 @@ FocusScope {
             chat.forceActiveFocus();
     }
 
+    signal leftByPointer()
+
     objectName: "call-with-chat"
 
     CallScreen {
@@ -50,6 +52,7 @@ FocusScope {
         sourceComponent: CallChatPanel {
             call: place.call
             onFilesWanted: files.open()
+            onLeftByPointer: place.leftByPointer()
         }
     }
     // The screen shows it otherwise.

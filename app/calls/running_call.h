@@ -30,6 +30,8 @@ struct CallState {
     Q_PROPERTY(bool screen MEMBER screen)
     Q_PROPERTY(bool sharesWindow MEMBER shares_window)
     Q_PROPERTY(bool sound MEMBER sound)
+    Q_PROPERTY(QString soundApp MEMBER sound_app)
+    Q_PROPERTY(bool lacksMicrophone MEMBER lacks_microphone)
 
 public:
     QString title;           ///< that of its chat
@@ -51,6 +53,8 @@ public:
     bool screen = false;
     bool shares_window = false; ///< and not a whole screen
     bool sound = false;
+    QString sound_app;             ///< the program whose sound is shared; empty for that of the whole PC
+    bool lacks_microphone = false; ///< the user isn't muted, and still nobody hears them
 
     bool operator==(const CallState&) const = default;
 };

@@ -104,6 +104,13 @@ void Home::set_shown(bool shown) {
         Q_EMIT watchedChanged();
 }
 
+void Home::set_other(Home* other) {
+    if (m_other == other)
+        return;
+    m_other = other;
+    Q_EMIT otherChanged();
+}
+
 void Home::openPage(Page page, const QString& text) {
     if (m_onboarding)
         return;

@@ -197,6 +197,7 @@ Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::
     if (!account.app->my_name().isEmpty())
         account.app->messenger().start();
     account.home = std::make_unique<Home>(*account.app, settings, Surroundings{m_lock, m_pc, m_updates});
+    connect(account.home.get(), &Home::wanted, this, [this, is_main] { show_account(!is_main); });
     connect(account.home->calls(), &Calls::ringingChanged, this, &Shell::ringingChanged);
     connect(account.home->calls(), &Calls::callChanged, this, &Shell::callChanged);
     connect(account.app.get(), &AppModel::chatsChanged, this, &Shell::stateChanged);
@@ -252,6 +253,10 @@ void Shell::tell_view() {
     for (const auto* account : {&m_main, &m_secret})
         if (account->home)
             account->home->set_shown(account == &shown());
+    if (m_main.home && m_secret.home) {
+        m_main.home->set_other(m_secret.home.get());
+        m_secret.home->set_other(m_main.home.get());
+    }
     m_lock.set_accounts(m_main.app.get(), m_secret.home != nullptr, m_secret_shown);
     Q_EMIT viewChanged();
 }

@@ -3,6 +3,7 @@
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
 #include "core/ids.h"
+#include "core/room.h"
 #include "messenger/chats.h"
 #include "messenger/messages.h"
 
@@ -201,6 +202,15 @@ TEST_F(ChatTest, AScriptPointsAtTheNewestMessage) {
     Script script(window, {"menu:mine"});
     script.start();
     stage().wait_until([&] { return stage().shows("menu-delete-for-everyone"); });
+}
+
+TEST_F(ChatTest, OpensACallsLinkInTheWindow) {
+    const auto link = Room::generate(true).url("velmo.example");
+    hear("We're here: " + link);
+    Home& home = view().home();
+    stage().click("link-0");
+    EXPECT_EQ(home.page(), Home::CallLink);
+    EXPECT_EQ(home.page_text().toStdString(), link);
 }
 
 TEST_F(ChatTest, OpensAnInvitationInTheWindow) {

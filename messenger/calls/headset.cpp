@@ -4,6 +4,7 @@
 #include "platform/sound/microphone.h"
 
 #include <boost/asio/post.hpp>
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <atomic>
@@ -117,6 +118,7 @@ awaitable<std::optional<SoundDevices>> Headset::follow(Choice choice) {
         if (!devices || self->m_closed.stop_requested())
             return std::nullopt;
         self->take_microphone(choice, *devices);
+        self->m_lacks_microphone = self->m_voice->is_on() && !self->m_mouth;
         self->take_speaker(choice, *devices);
         if (self->m_devices == *devices)
             return std::nullopt;

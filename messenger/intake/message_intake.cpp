@@ -92,7 +92,9 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
     // Strangers may ask to be a contact, and bring the user into a group.
     if (!sender.key && envelope->type != EnvelopeType::ContactRequest && envelope->type != EnvelopeType::Conv)
         return {};
-    const Incoming in{state, db, *envelope, arrival.sender, arrival.key, after, merges};
+    Incoming in{state, db, *envelope, arrival.sender, arrival.key, after, merges};
+    if (arrival.kind == "msg" && arrival.ts > 0)
+        in.stored_at = arrival.ts;
     const bool is_news = TRY(handle(in));
     if (is_news && !arrival.kept && arrival.kind == "msg")
         after.then([arrival](MessengerState& shared) { notify(shared, arrival); });

@@ -198,6 +198,30 @@ TEST_F(CallsTest, WhoCallEachOtherAtOnceMeet) {
         EXPECT_THAT(calls_of(*user), testing::Each("Voice call")); // and none missed
 }
 
+/// Ben calls back at the same moment, or says so: his call takes the place of Ada's.
+TEST_F(CallsTest, WhoIsMutedStaysSoInTheCallOfTheOther) {
+    start_both();
+    ring();
+    ASSERT_TRUE(operations::set_microphone(ada, false).wait());
+    auto call = Envelope::make(EnvelopeType::Call);
+    call.id = "-"; // comes first
+    call.conv = chat;
+    call.room = Room::generate(false).link();
+    send_now(ben->state(), ada.account(), call, "call");
+    ASSERT_TRUE(eventually([&] { return views::call(ada) && views::call(ada)->id == call.id; }));
+    EXPECT_FALSE(views::call(ada)->mic);
+}
+
+/// The caller's program has died, or everybody has gone without a word.
+TEST_F(CallsTest, NobodyWaitsInAnEmptyRoom) {
+    start_both();
+    const auto call = ring();
+    ada->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
+    ben->state().calls->patience.in_empty_room = 1ms;
+    ASSERT_TRUE(operations::answer_call(ben, call).wait());
+    EXPECT_EQ(ben.expect<events::CallEnded>().word, "not_found");
+}
+
 /// Ben's program was killed in a call, and he calls again.
 TEST_F(CallsTest, WhoCallsAnewHasLeftTheCallBefore) {
     start_both();
@@ -214,6 +238,13 @@ TEST_F(CallsTest, EndsAWhileAfterTheOtherOneHasGone) {
     start_both();
     talk();
     ada->state().calls->patience.deserted = 1ms;
+    ben->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
+    EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
+
+    // While her PC slept, he has waited already.
+    talk();
+    ada->state().calls->patience = {.alone = 1ms, .deserted = 1h};
+    ada->state().calls->with([](calls::Table& table) { table.current->slept -= 2h; });
     ben->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
     EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
 }
