@@ -4,8 +4,8 @@ import velmo
 
 // The dialog for files that this window draws. See FilePicker.qml.
 //
-// Qt's dialog keeps the chosen row, not the chosen file: when another file comes into the folder, that row may name a
-// file which the user has never chosen. Here the file counts.
+// Qt's dialog keeps a row, not a file: when another file comes into the folder, that row may name one which the user has
+// never chosen. Then nothing is picked.
 FileDialog {
     id: dialog
 
@@ -26,21 +26,22 @@ FileDialog {
         const path = file.toString();
         return path.slice(0, path.lastIndexOf("/")) === currentFolder.toString();
     }
-    function chooseAgain() {
-        if (visible && isHere(chosen) && currentFile != chosen)
-            currentFile = chosen;
+    // By a click on a file, say. One on the button that ends the choice chooses nothing more.
+    function choose() {
+        if (visible)
+            chosen = currentFile;
     }
 
     fileMode: saves ? FileDialog.SaveFile : FileDialog.OpenFile
     options: FileDialog.DontUseNativeDialog
     onCurrentFileChanged: {
-        if (input.userActs() || !isHere(chosen))
-            chosen = currentFile;
-        else
-            Qt.callLater(chooseAgain);
+        if (input.userActs())
+            Qt.callLater(choose);
+        else if (!isHere(chosen))
+            chosen = currentFile; // the first one, when a folder opens
     }
     onAccepted: {
-        if (saves || selectedFile == chosen)
+        if (saves || !isHere(chosen) || selectedFile == chosen)
             picked([selectedFile]);
     }
 }

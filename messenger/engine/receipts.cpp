@@ -6,6 +6,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/records/id_list.h"
+#include "messenger/records/sent_ids.h"
 
 namespace velmo {
 namespace {
@@ -43,6 +44,14 @@ void forget(MessengerState& state, const Envelope& receipt) {
         std::ignore = state.store->write([&](sqlite::Connection& db) {
             return db.run(fmt::format("DELETE {}", stored), ids, receipt.state);
         });
+}
+
+/// By the ids that its reader gave those messages.
+Envelope as_sent(MessengerState& state, Envelope receipt) {
+    for (auto& id : *receipt.ids)
+        id = state.store->read([&](sqlite::Connection& db) { return sent_ids::of_message(db, id); })
+                 .value_or(id);
+    return receipt;
 }
 
 } // namespace
@@ -130,7 +139,7 @@ awaitable<bool> Receipts::send_next(std::shared_ptr<MessengerState> state) {
     const auto due = self.next();
     if (!due)
         co_return false;
-    if (co_await send_and_wait(state, due->to, due->receipt))
+    if (co_await send_and_wait(state, due->to, as_sent(*state, due->receipt)))
         forget(*state, due->receipt);
     else
         keep(*state, std::span(&*due, 1));

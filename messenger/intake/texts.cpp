@@ -92,7 +92,7 @@ sqlite::Result<bool> incoming::message(const Incoming& in) {
     in.after.then([conversation = message.conv, sender = in.sender](MessengerState& state) {
         typing::clear(state, conversation, sender);
     });
-    in.after.confirm({in.sender, message.conv, envelope.id});
+    in.after.confirm({in.sender, message.conv, message.id});
     return true;
 }
 

@@ -19,7 +19,7 @@ sqlite::Result<MessagesByAuthor> take_unread(sqlite::Connection& db, const std::
     MessagesByAuthor unread;
     TRY((db.each<std::tuple<AccountId, std::string>>(
         [&](auto&& message) { unread[std::get<0>(message)].push_back(std::move(std::get<1>(message))); },
-        "SELECT author, coalesce(sentId, id) FROM message INDEXED BY message_unread "
+        "SELECT author, id FROM message INDEXED BY message_unread "
         "WHERE conv = ? AND status = 'received' ORDER BY ts, id",
         conversation)));
     TRY(db.run("UPDATE message INDEXED BY message_unread SET status = 'seen' "

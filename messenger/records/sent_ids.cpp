@@ -84,6 +84,11 @@ sqlite::Result<void> note_file(sqlite::Connection& db, std::string_view file, st
     return {};
 }
 
+sqlite::Result<std::string> of_file(sqlite::Connection& db, const std::string& file) {
+    return TRY(db.first<std::string>("SELECT sentId FROM file WHERE id = ? AND sentId IS NOT NULL", file))
+        .value_or(file);
+}
+
 sqlite::Result<std::vector<std::string>> files(sqlite::Connection& db, std::string_view id) {
     return db.all<std::string>("SELECT id FROM file WHERE id = ?1 AND sentId IS NULL UNION ALL "
                                "SELECT id FROM file WHERE sentId = ?1",

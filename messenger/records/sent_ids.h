@@ -36,6 +36,8 @@ sqlite::Result<void> note(sqlite::Connection& db, const MessageRow& message, con
 /// The same for files.
 sqlite::Result<std::string> place_for_file(sqlite::Connection& db, const std::string& id);
 sqlite::Result<void> note_file(sqlite::Connection& db, std::string_view file, std::string_view id);
+/// How others know a file.
+sqlite::Result<std::string> of_file(sqlite::Connection& db, const std::string& file);
 /// All files that others know by that id.
 sqlite::Result<std::vector<std::string>> files(sqlite::Connection& db, std::string_view id);
 
