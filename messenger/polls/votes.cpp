@@ -1,6 +1,7 @@
 #include "messenger/polls/votes.h"
 
 #include "core/json.h"
+#include "core/records.h"
 #include "core/text.h"
 #include "messenger/limits.h"
 
