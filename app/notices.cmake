@@ -11,7 +11,7 @@ function(velmo_notices target program)
   get_target_property(sqlcipher sqlcipher SOURCES)
   set(text "${CMAKE_CURRENT_BINARY_DIR}/notices.txt")
   add_custom_command(OUTPUT "${text}"
-    COMMAND "${CMAKE_SOURCE_DIR}/cmake/notices" write "${text}" ${notices} "SQLCipher=${sqlcipher}" "Lucide=${lucide}/LICENSE"
+    COMMAND "${CMAKE_SOURCE_DIR}/cmake/notices" write "${text}" ${notices} "SQLCipher=BSD-3-Clause=${sqlcipher}" "Lucide=ISC AND MIT=${lucide}/LICENSE"
     DEPENDS "${CMAKE_SOURCE_DIR}/cmake/notices" "${CMAKE_CURRENT_LIST_DIR}/notices.cmake"
     VERBATIM)
   qt_add_resources(${target} notices PREFIX / BASE "${CMAKE_CURRENT_BINARY_DIR}" FILES "${text}")

@@ -7,6 +7,9 @@ include(GoogleTest)
 find_package(GTest)
 find_package(benchmark)
 
+# What every test runs with. Memory that was freed is overwritten: whoever still uses it fails at once.
+set(VELMO_TEST_PROPERTIES TIMEOUT 300 ENVIRONMENT MALLOC_PERTURB_=64)
+
 # The programs are built where these are missing. Tests and benchmarks are configured there too, but can't be built.
 foreach(needed GTest::gmock GTest::gmock_main benchmark::benchmark)
   if(NOT TARGET ${needed})
@@ -50,7 +53,8 @@ function(velmo_tests name)
   if(tests)
     add_executable(${name}-tests ${tests})
     target_link_libraries(${name}-tests PRIVATE velmo-${name} ${arg_USES} GTest::gmock_main)
-    gtest_discover_tests(${name}-tests TEST_PREFIX ${name}/ DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+    gtest_discover_tests(${name}-tests TEST_PREFIX ${name}/ DISCOVERY_MODE PRE_TEST
+      PROPERTIES ${VELMO_TEST_PROPERTIES})
   endif()
 
   file(GLOB benches CONFIGURE_DEPENDS bench/*.cpp)

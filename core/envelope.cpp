@@ -25,6 +25,13 @@ bool is_secret(const Envelope& envelope) {
 
 } // namespace
 
+std::optional<EnvelopeType> envelope_type_of(std::string_view tag) {
+    for (std::uint8_t type = 0; type < envelope_types; ++type)
+        if (tag_of(static_cast<EnvelopeType>(type)) == tag)
+            return static_cast<EnvelopeType>(type);
+    return std::nullopt;
+}
+
 Envelope Envelope::make(EnvelopeType type) {
     Envelope envelope;
     envelope.type = type;
@@ -43,21 +50,11 @@ std::expected<Envelope, ReadError> Envelope::from_json(ByteView json) {
 }
 
 bool Envelope::notifies() const {
-    if (is_secret(*this))
+    if (is_secret(*this) || !traits_of(type).notifies)
         return false;
-    switch (type) {
-    case EnvelopeType::ContactRequest:
-    case EnvelopeType::ContactAccept:
-    case EnvelopeType::Text:
-    case EnvelopeType::File:
-        return true;
-    case EnvelopeType::Reaction:
+    if (type == EnvelopeType::Reaction)
         return on.value_or(true);
-    case EnvelopeType::Conv:
-        return adds_to_group(*this) || is_new_group(*this);
-    default:
-        return false;
-    }
+    return type != EnvelopeType::Conv || adds_to_group(*this) || is_new_group(*this);
 }
 
 bool Envelope::mentions_account(std::string_view account_id) const {

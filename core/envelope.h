@@ -3,8 +3,9 @@
 #include "core/json.h"
 #include "core/records.h"
 
-#include <array>
+#include <cstdint>
 #include <expected>
+#include <optional>
 #include <string_view>
 
 namespace velmo {
@@ -37,14 +38,81 @@ enum class EnvelopeType : std::uint8_t {
     PollEnd,
     Edit,
 };
-inline constexpr std::array<std::string_view, 26> envelope_type_tags = {
-    "contact-request", "contact-accept", "conv",      "text",     "reaction", "file",     "receipt",
-    "typing",          "call",           "call-end",  "delete",   "profile",  "xfer",     "sync-req",
-    "sync-page",       "file-ask",       "file-have", "status",   "voice",    "file-got", "note",
-    "sticker-ask",     "sticker-have",   "vote",      "poll-end", "edit"};
-constexpr std::string_view tag_of(EnvelopeType type) {
-    return envelope_type_tags[static_cast<std::size_t>(type)];
+
+/// What a type of envelope is and does, for everybody who decides by it.
+struct EnvelopeTraits {
+    std::string_view tag;   ///< its name on the wire
+    bool notifies = false;  ///< can cause a notification; Envelope::notifies() knows the exceptions
+    bool is_signed = false; ///< in groups, its author signs it, so that members can pass it on to each other
+};
+constexpr EnvelopeTraits traits_of(EnvelopeType type) {
+    switch (type) {
+    case EnvelopeType::ContactRequest:
+        return {.tag = "contact-request", .notifies = true};
+    case EnvelopeType::ContactAccept:
+        return {.tag = "contact-accept", .notifies = true};
+    case EnvelopeType::Conv:
+        return {.tag = "conv", .notifies = true};
+    case EnvelopeType::Text:
+        return {.tag = "text", .notifies = true, .is_signed = true};
+    case EnvelopeType::Reaction:
+        return {.tag = "reaction", .notifies = true};
+    case EnvelopeType::File:
+        return {.tag = "file", .notifies = true, .is_signed = true};
+    case EnvelopeType::Receipt:
+        return {.tag = "receipt"};
+    case EnvelopeType::Typing:
+        return {.tag = "typing"};
+    case EnvelopeType::Call:
+        return {.tag = "call"};
+    case EnvelopeType::CallEnd:
+        return {.tag = "call-end"};
+    case EnvelopeType::Delete:
+        return {.tag = "delete", .is_signed = true};
+    case EnvelopeType::Profile:
+        return {.tag = "profile"};
+    case EnvelopeType::Xfer:
+        return {.tag = "xfer"};
+    case EnvelopeType::SyncReq:
+        return {.tag = "sync-req"};
+    case EnvelopeType::SyncPage:
+        return {.tag = "sync-page"};
+    case EnvelopeType::FileAsk:
+        return {.tag = "file-ask"};
+    case EnvelopeType::FileHave:
+        return {.tag = "file-have"};
+    case EnvelopeType::Status:
+        return {.tag = "status"};
+    case EnvelopeType::Voice:
+        return {.tag = "voice"};
+    case EnvelopeType::FileGot:
+        return {.tag = "file-got"};
+    case EnvelopeType::Note:
+        return {.tag = "note"};
+    case EnvelopeType::StickerAsk:
+        return {.tag = "sticker-ask"};
+    case EnvelopeType::StickerHave:
+        return {.tag = "sticker-have"};
+    case EnvelopeType::Vote:
+        return {.tag = "vote", .is_signed = true};
+    case EnvelopeType::PollEnd:
+        return {.tag = "poll-end", .is_signed = true};
+    case EnvelopeType::Edit:
+        return {.tag = "edit", .is_signed = true};
+    }
+    return {};
 }
+constexpr std::string_view tag_of(EnvelopeType type) { return traits_of(type).tag; }
+
+/// The number of types; their values count from 0.
+inline constexpr std::uint8_t envelope_types = [] {
+    std::uint8_t count = 0;
+    while (!tag_of(static_cast<EnvelopeType>(count)).empty())
+        ++count;
+    return count;
+}();
+/// Returns nothing for a tag of a later version.
+std::optional<EnvelopeType> envelope_type_of(std::string_view tag);
 
 /// Why a record couldn't be read: names the field or the place. For logs and tests, never for the user.
 struct ReadError {

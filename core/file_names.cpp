@@ -47,11 +47,11 @@ std::string replace_forbidden(std::string_view name) {
     return result;
 }
 
-std::string without_controls(std::string_view text) {
+std::string without(std::string_view text, bool (*unwanted)(char32_t)) {
     std::string result;
     for (std::size_t position = 0; position < text.size();) {
         const auto start = position;
-        if (!is_control(utf8::take(text, position)))
+        if (!unwanted(utf8::take(text, position)))
             result += text.substr(start, position - start);
     }
     return result;
@@ -103,7 +103,7 @@ std::string sanitize_file_name(std::string_view name) {
 
 std::string received_file_name(std::string_view name) {
     name.remove_prefix(name.find_last_of("/\\") + 1); // npos + 1 is 0
-    std::string bare(name);
+    std::string bare = without(name, turns_text);
     replace_each(bare, ":");
     auto kept = text::trim(bare);
     kept.remove_prefix(text::start_of_last_clusters(kept, longest_received_name));
@@ -112,7 +112,8 @@ std::string received_file_name(std::string_view name) {
 }
 
 std::string folder_name(std::string_view person) {
-    auto name = without_controls(person);
+    auto name =
+        without(person, [](char32_t character) { return is_control(character) || turns_text(character); });
     replace_each(name, "/:\\");
     name = text::trim(text::clip(without_leading_dots(text::trim(name)), longest_folder_name));
     replace_each(name, "<>\"*?|");

@@ -21,11 +21,9 @@ std::string signed_message(std::string_view record) {
 
 /// Whether messages of this type are signed, and this one has what its record needs.
 bool has_record(const Envelope& envelope) {
-    if (!envelope.conv || !envelope.conv->starts_with("g:"))
+    if (!envelope.conv || !envelope.conv->starts_with("g:") || !traits_of(envelope.type).is_signed)
         return false;
     switch (envelope.type) {
-    case EnvelopeType::Text:
-        return true;
     case EnvelopeType::File:
         return envelope.file.has_value();
     case EnvelopeType::Delete:
@@ -36,7 +34,7 @@ bool has_record(const Envelope& envelope) {
     case EnvelopeType::Edit:
         return envelope.target && envelope.text;
     default:
-        return false;
+        return true;
     }
 }
 
@@ -117,8 +115,7 @@ std::optional<GroupRecord> record_body(const Envelope& envelope, std::string_vie
 
 Envelope envelope_of(const GroupRecord& record) {
     Envelope envelope;
-    if (const auto tag = std::ranges::find(envelope_type_tags, record.type); tag != envelope_type_tags.end())
-        envelope.type = static_cast<EnvelopeType>(tag - envelope_type_tags.begin());
+    envelope.type = envelope_type_of(record.type).value_or(envelope.type);
     envelope.id = record.id;
     envelope.ts = record.ts;
     envelope.conv = record.conv;

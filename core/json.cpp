@@ -125,10 +125,6 @@ const Value* Object::find(std::string_view key) const {
     return member == m_members.end() ? nullptr : &member->second;
 }
 
-bool Object::erase(std::string_view key) {
-    return std::erase_if(m_members, [&](const Member& member) { return member.first == key; }) > 0;
-}
-
 const std::vector<Object::Member>& Object::members() const { return m_members; }
 bool Object::empty() const { return m_members.empty(); }
 

@@ -27,7 +27,6 @@ public:
 
     void set(std::string key, Value value);
     const Value* find(std::string_view key) const;
-    bool erase(std::string_view key);
     const std::vector<Member>& members() const;
     bool empty() const;
 

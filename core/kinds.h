@@ -71,23 +71,42 @@ constexpr std::string_view word_of(ChatKind kind) {
     return {};
 }
 
-constexpr std::string_view word_of(MessageKind kind) {
+/// What a kind of message means, for everybody who decides by it. How each kind looks stands with the code
+/// that shows it.
+struct MessageTraits {
+    std::string_view word;
+    bool is_note = false;     ///< a line of velmo's own, such as "You left", and not something people wrote
+    bool is_newest = false;   ///< counts as the newest message of its chat, whose preview the chat list shows
+    bool is_searched = false; ///< the search finds its text; a new such kind needs a step in store/schema.cpp
+    bool is_editable = false; ///< its author can replace the text
+    bool can_be_sent_on = false; ///< to other chats
+};
+constexpr MessageTraits traits_of(MessageKind kind) {
     switch (kind) {
     case MessageKind::Text:
-        return "text";
+        return {.word = "text",
+                .is_newest = true,
+                .is_searched = true,
+                .is_editable = true,
+                .can_be_sent_on = true};
     case MessageKind::File:
-        return "file";
+        return {.word = "file",
+                .is_newest = true,
+                .is_searched = true,
+                .is_editable = true,
+                .can_be_sent_on = true};
     case MessageKind::Poll:
-        return "poll";
+        return {.word = "poll", .is_newest = true, .is_searched = true};
     case MessageKind::System:
-        return "system";
+        return {.word = "system", .is_note = true};
     case MessageKind::Call:
-        return "call";
+        return {.word = "call", .is_note = true};
     case MessageKind::Other:
         break;
     }
     return {};
 }
+constexpr std::string_view word_of(MessageKind kind) { return traits_of(kind).word; }
 
 constexpr std::string_view word_of(MessageStatus status) {
     switch (status) {

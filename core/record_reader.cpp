@@ -106,10 +106,10 @@ Scanned<> read(Scanner& scanner, bool& flag) {
 /// A type is its tag, or an object with the tag as its only key and null behind it.
 Scanned<> read(Scanner& scanner, EnvelopeType& type) {
     auto set_tag = [&](std::string_view tag) -> Scanned<> {
-        auto known = std::ranges::find(envelope_type_tags, tag);
-        if (known == envelope_type_tags.end())
+        const auto known = envelope_type_of(tag);
+        if (!known)
             return scanner.fault("unknown type");
-        type = static_cast<EnvelopeType>(known - envelope_type_tags.begin());
+        type = *known;
         return {};
     };
     if (scanner.next() != '{')

@@ -33,7 +33,6 @@ FileRef FileRef::from_core(FileCore core) {
 }
 
 std::optional<PollSpec> PollSpec::normalize() const {
-    constexpr std::size_t longest_question = 300, longest_option = 100, fewest_options = 2, most_options = 12;
     PollSpec poll;
     poll.q = text::clip(text::trim(q), longest_question);
     std::vector<std::string> seen;

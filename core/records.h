@@ -53,6 +53,9 @@ struct FileRef {
 };
 
 struct PollSpec {
+    static constexpr std::size_t longest_question = 300, longest_option = 100; ///< in clusters
+    static constexpr std::size_t fewest_options = 2, most_options = 12;
+
     std::string q;
     std::vector<std::string> opts;
     std::optional<bool> multi;

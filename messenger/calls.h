@@ -24,7 +24,7 @@ class Messenger;
 struct CallMember {
     std::string peer;
     std::optional<AccountId> account; ///< none until they have proved who they are
-    std::string name;                 ///< as they call themselves; may be empty
+    std::string name;                 ///< as the user knows them, or as they call themselves; may be empty
     bool mic = true;
     bool speaking = false;
     float level = 0;     ///< of their voice, from 0 to 1
@@ -50,13 +50,16 @@ struct Call {
     bool server = false; ///< goes through the server
     bool host = false;   ///< the user may lock and end it, and remove people
     bool locked = false; ///< nobody else gets in
+    bool away = false;   ///< the server can't be reached just now, and nobody can be heard
 
     std::string own_peer;
     bool mic = true;
+    bool lacks_microphone = false; ///< there is none, or none that opens: nobody hears the user
     bool speaking = false;
     float level = 0;
     bool camera = false;
     bool sound = false;                         ///< what a program plays is shared
+    std::optional<std::string> sound_app{};     ///< the program; none for all that the PC plays
     std::optional<std::string> shared_screen{}; ///< the ScreenSource that the others see
     std::vector<CallMember> members{};          ///< the others who are there now
     bool operator==(const Call&) const = default;
@@ -123,6 +126,8 @@ std::optional<Call> call(const Messenger& messenger);
 /// before anybody could read them.
 std::optional<Call> ended_call(const Messenger& messenger);
 std::optional<RingingCall> ringing_call(const Messenger& messenger);
+/// Their name as the user knows it, or the beginning of their id.
+std::string caller_name(const Messenger& messenger, const AccountId& account);
 /// The newest first.
 std::vector<GroupCall> group_calls(const Messenger& messenger);
 /// Those of the last six hours, the newest first.

@@ -59,9 +59,9 @@ Operation<std::string> start_secret_chat(Messenger& messenger, AccountId account
 /// Lets messages that are written from now on disappear after so many seconds, on both sides; 0 for never. In
 /// groups only those who may manage them can set it.
 Operation<> set_timer(Messenger& messenger, std::string conversation, std::int64_t seconds);
-/// Keeps drafts while the account is closed. A window has them otherwise.
+/// Keeps all drafts for the next start, in the place of those that were kept before.
 Operation<> keep_drafts(Messenger& messenger, Drafts drafts);
-/// Gives back those that were kept. They come once: what was sent since must not come back after a crash.
+/// Gives those that were kept last. They stay kept: the program may end at any moment.
 Operation<Drafts> take_drafts(Messenger& messenger);
 
 } // namespace operations

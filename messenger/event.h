@@ -185,7 +185,8 @@ struct Caption {
 };
 struct CallNotice {
     std::string call;
-    std::string code; ///< "camera_lost", "screen_lost", "sound_lost", or a warning of the server
+    std::string
+        code; ///< "camera_lost", "screen_lost", "sound_lost", "files_full", or a warning of the server
     std::optional<std::int64_t> number;
 };
 struct CallEnded {

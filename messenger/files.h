@@ -63,6 +63,8 @@ Operation<Bytes> file_content(const Messenger& messenger, std::string id);
 
 /// Whether received files are saved for people for whom nothing else was chosen (Person::save_files).
 bool saves_files(const Messenger& messenger);
+/// Whether those from this person are.
+bool saves_files_of(const Messenger& messenger, const AccountId& account);
 /// Where received files go.
 std::filesystem::path downloads_folder(const Messenger& messenger);
 /// The folder in it that the account has for itself. It may be missing.

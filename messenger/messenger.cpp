@@ -4,6 +4,7 @@
 #include "messenger/calls/files.h"
 #include "messenger/calls/session.h"
 #include "messenger/engine/account.h"
+#include "messenger/engine/receipts.h"
 #include "messenger/engine/state.h"
 #include "messenger/voice.h"
 #include "rtc/peer_link.h"
@@ -96,6 +97,7 @@ Messenger::~Messenger() {
     operations::discard_voice_note(*this);
     if (!on_own_thread)
         finish_operations(*m_state);
+    m_state->receipts.put_away(*m_state);
     const auto end = m_threads->end_of_all;
     std::thread([threads = std::move(m_threads), state = std::move(m_state)]() mutable {
         threads->stop(); // Coroutines that are still suspended go with it.

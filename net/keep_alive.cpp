@@ -37,4 +37,13 @@ void KeepAlive::sent(Sent what, Time now, std::uint64_t received) {
         m_probing = false;
 }
 
+void KeepAlive::doubt(Time now, std::uint64_t received) {
+    const bool is_asked = m_deadline && m_deadline->after_ping && m_deadline->received == received;
+    if (is_asked && m_deadline->time <= now + m_times.frame_answer)
+        return; // the next doubt doesn't put off the end
+    m_deadline.reset();
+    m_next_ping = now;
+    m_probing = true;
+}
+
 } // namespace velmo::net

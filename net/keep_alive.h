@@ -24,6 +24,8 @@ public:
     /// The server owes an answer from now on. received is what had come before the first byte left: a quick
     /// server answers while the last one is still being written.
     void sent(Sent what, Time now, std::uint64_t received);
+    /// The connection may have died without a word: a ping is due now, unless one waits for its answer.
+    void doubt(Time now, std::uint64_t received);
     /// Whether that ends a deadline.
     bool heard() { return std::exchange(m_deadline, std::nullopt).has_value(); }
 

@@ -1,6 +1,7 @@
 #include "net/session.h"
 
 #include "core/log.h"
+#include "net/interruptions.h"
 
 #include <algorithm>
 
@@ -27,7 +28,7 @@ Session::Session(Link& link, const Link::Run& run, WebSocket socket, const LinkT
 asio::awaitable<bool> Session::live() {
     using namespace asio::experimental::awaitable_operators;
     if (m_outgoing)
-        co_await (receive() || send());
+        co_await (receive() || send() || ask_after_interruptions());
     co_return m_accepted;
 }
 
@@ -53,6 +54,14 @@ asio::awaitable<void> Session::make_room() {
     while (m_link.events().size() > most_waiting) {
         m_keep_alive.heard(); // not the server's silence
         co_await sleep_for(std::chrono::milliseconds(20));
+    }
+}
+
+asio::awaitable<void> Session::ask_after_interruptions() {
+    for (Interruptions interruptions(co_await asio::this_coro::executor);;) {
+        co_await interruptions.next();
+        m_keep_alive.doubt(Clock::now(), m_socket.bytes_received());
+        m_outgoing->end_wait();
     }
 }
 

@@ -36,6 +36,7 @@ private:
     asio::awaitable<bool> stay_alive();
     asio::awaitable<bool> write(std::string frame, KeepAlive::Sent what);
     asio::awaitable<void> make_room();
+    asio::awaitable<void> ask_after_interruptions();
 
     Link& m_link;
     const Link::Run& m_run;

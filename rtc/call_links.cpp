@@ -1,3 +1,4 @@
+#include "core/log.h"
 #include "core/statements.h"
 #include "rtc/call_task.h"
 
@@ -37,6 +38,7 @@ void CallTask::meet(const std::string& peer) {
     added.link = link;
     if (media.screen->is_on())
         apply_screen(added);
+    report(call_report::PeerSeen{peer});
 }
 
 void CallTask::part(const std::string& peer) {
@@ -163,6 +165,9 @@ void CallTask::take(const std::string& peer, Peer& link, PeerEvent event) {
         link.files_out->go_on();
     } else if (const auto* ice = std::get_if<IceState>(&event)) {
         link.failed = ice->state == IceState::Failed || ice->state == IceState::Disconnected;
+        if (link.failed)
+            log::warn("velmo_rtc::call", "call: link to {}: {}", peer.substr(0, 4),
+                      ice->state == IceState::Failed ? "no way leads there" : "interrupted");
         if (ice->state == IceState::Failed)
             restart(peer);
     }

@@ -15,6 +15,9 @@
 /// they have in the call ("peer").
 namespace velmo::rtc {
 
+/// In one call, everybody's together. Whatever others send beyond that isn't taken.
+constexpr int most_files = 200;
+
 /// A file within a call.
 struct CallFile {
     std::string id;
@@ -31,9 +34,14 @@ namespace call_report {
 struct OwnId {
     std::string id;
 };
-/// The connection to the others: joined once it stands.
+/// The connection to the others: joined once it stands. In a call on the media server, it connects again
+/// while nobody can be heard.
 struct Link {
     RoomState state;
+};
+/// Somebody is there, and the way to them is being found. Only told by direct calls.
+struct PeerSeen {
+    std::string peer;
 };
 /// Somebody is there, and can be talked to.
 struct PeerJoined {
@@ -117,7 +125,7 @@ struct FileFailed {
     std::string peer;
     std::string file;
 };
-/// A warning, with minutes or seconds.
+/// A warning, with minutes or seconds; "files_full": no more files are taken.
 struct Notice {
     std::string reason;
     std::optional<std::int64_t> amount;
@@ -138,12 +146,12 @@ struct Refused {
 } // namespace call_report
 
 using CallReport =
-    std::variant<call_report::OwnId, call_report::Link, call_report::PeerJoined, call_report::PeerLeft,
-                 call_report::PeerVerified, call_report::PeerName, call_report::Speaking,
-                 call_report::PeerMic, call_report::Levels, call_report::Caption, call_report::PeerScreen,
-                 call_report::PeerVideo, call_report::PeerWatch, call_report::PeerMusic, call_report::Chat,
-                 call_report::FileOffered, call_report::FileProgress, call_report::FileComplete,
-                 call_report::FileFailed, call_report::Notice, call_report::Locked, call_report::Closed,
-                 call_report::Refused>;
+    std::variant<call_report::OwnId, call_report::Link, call_report::PeerSeen, call_report::PeerJoined,
+                 call_report::PeerLeft, call_report::PeerVerified, call_report::PeerName,
+                 call_report::Speaking, call_report::PeerMic, call_report::Levels, call_report::Caption,
+                 call_report::PeerScreen, call_report::PeerVideo, call_report::PeerWatch,
+                 call_report::PeerMusic, call_report::Chat, call_report::FileOffered,
+                 call_report::FileProgress, call_report::FileComplete, call_report::FileFailed,
+                 call_report::Notice, call_report::Locked, call_report::Closed, call_report::Refused>;
 
 } // namespace velmo::rtc

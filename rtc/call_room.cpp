@@ -22,8 +22,11 @@ void CallTask::take(std::uint64_t connection, RoomEvent event) {
 }
 
 void CallTask::take(const room_event::State& event) {
-    // The server may hold our lost connection for a while, and with it our place.
-    if (event.state == RoomState::Closed || (event.state == RoomState::Full && m_welcomed))
+    // The server may hold our lost connection for a minute, and with it our place. After that, somebody else
+    // has it.
+    constexpr int most_refusals = 9; // with their pauses, more than a minute
+    if (event.state == RoomState::Closed ||
+        (event.state == RoomState::Full && m_welcomed && ++m_refusals < most_refusals))
         lose_connection();
     else
         report(call_report::Link{event.state});
@@ -32,7 +35,7 @@ void CallTask::take(const room_event::State& event) {
 /// Everybody is met anew, also those from before a lost connection: until now, talking to them went on.
 void CallTask::take(const room_event::Welcome& event) {
     m_in_room = m_welcomed = true;
-    m_attempts = 0;
+    m_attempts = m_refusals = 0;
     for (const auto& [peer, link] : m_peers)
         report(call_report::PeerLeft{peer});
     close_links();

@@ -11,6 +11,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int control = 0;
+constexpr auto log_target = "velmo_rtc::call";
 
 } // namespace
 
@@ -61,7 +62,13 @@ void CallTask::hear(const std::string& peer, Peer&, const call_message::Caption&
 }
 
 void CallTask::hear(const std::string&, Peer& link, const call_message::FileMeta& message) {
-    link.files_in->announce(message);
+    if (m_file_count < most_files) {
+        ++m_file_count;
+        return link.files_in->announce(message);
+    }
+    link.files_in->refuse(message);
+    if (!std::exchange(m_told_of_full_files, true))
+        report(call_report::Notice{"files_full", {}});
 }
 
 /// The account follows from the key: whoever proves to have the key can't claim another's.
@@ -71,7 +78,7 @@ void CallTask::hear(const std::string& peer, Peer& link, const call_message::Who
     const auto statement = presence_statement(m_setup.room.id, peer, m_own_id, message.name);
     const auto key = verify_statement({message.pub, message.sig}, statement);
     if (!key)
-        return log::debug("velmo_rtc::call", "call: {} said who it is, but the proof doesn't hold",
+        return log::debug(log_target, "call: {} said who it is, but the proof doesn't hold",
                           peer.substr(0, 4));
     link.verified = true;
     report(call_report::PeerVerified{peer, account_id(*key), text::clip(message.name, 64)});
@@ -79,6 +86,10 @@ void CallTask::hear(const std::string& peer, Peer& link, const call_message::Who
 
 void CallTask::tick() {
     report_levels();
+    constexpr unsigned log_every = 10;
+    if (++m_tick_count % log_every == 0 && log::sink().wants(log::Level::Trace, log_target))
+        for (const auto& [peer, link] : m_peers)
+            link.link->log_sound();
     for (auto& change : m_videos.changes())
         report(std::move(change));
     m_ticks.expires_at(std::max(m_ticks.expiry() + 200ms, Timer::clock_type::now()));
@@ -97,7 +108,20 @@ void CallTask::report_levels() {
             music != m_music_in.end() && music->second.sound ? music->second.sound->take_level() : 0;
         levels.peers.emplace_back(peer, std::max(level, shared));
     }
+    give_way_to_voices(levels);
     report(std::move(levels));
+}
+
+/// What files take of the line and of this PC would let everybody's words come late and in pieces.
+void CallTask::give_way_to_voices(const call_report::Levels& levels) {
+    constexpr float talking = 0.4F;
+    constexpr auto longest_pause = 5s; // between two sentences
+    const auto now = Timer::clock_type::now();
+    if (levels.own >= talking ||
+        std::ranges::any_of(levels.peers, [](const auto& peer) { return peer.second >= talking; }))
+        m_last_words = now;
+    for (const auto& [peer, link] : m_peers)
+        link.files_out->hold_back(now - m_last_words < longest_pause);
 }
 
 } // namespace velmo::rtc

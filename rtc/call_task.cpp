@@ -60,6 +60,7 @@ void CallTask::open(CallFile file) {
 void CallTask::send_file(const std::shared_ptr<SentFile>& sent) {
     const auto& file = sent->file();
     const auto number = m_next_file++;
+    ++m_file_count;
     tell_all(call_message::FileMeta{number, file.id, file.kind, file.name, file.mime,
                                     static_cast<std::int64_t>(file.size), sent->piece_count()});
     for (const auto& [peer, link] : m_peers) {

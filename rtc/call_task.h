@@ -136,6 +136,7 @@ private:
     void hear(const std::string&, Peer&, std::monostate) {}
     void tick();
     void report_levels();
+    void give_way_to_voices(const call_report::Levels& levels);
 
     template <class Report> void report(Report report) { m_listener(std::move(report)); }
 
@@ -155,12 +156,15 @@ private:
     bool m_in_room = false;         ///< by this connection
     bool m_welcomed = false;        ///< at least once
     int m_attempts = 0;
+    int m_refusals = 0; ///< in a row, because the call is full
     std::vector<IceServer> m_relays;
 
     std::uint64_t m_last_link = 0;
     std::map<std::string, Peer, std::less<>> m_peers;
     Links m_music_out, m_music_in;
-    std::uint8_t m_next_file = 0; ///< the number that its pieces carry
+    std::uint8_t m_next_file = 0;      ///< the number that its pieces carry
+    int m_file_count = 0;              ///< sent by anybody in this call
+    bool m_told_of_full_files = false; ///< that there are too many
     std::optional<SharedSound> m_music;
     std::map<std::pair<std::string, bool>, double>
         m_volumes; ///< by peer, and whether it is for what they share
@@ -170,6 +174,8 @@ private:
 
     CallStats m_stats;
 
+    unsigned m_tick_count = 0;
+    Timer::time_point m_last_words; ///< when somebody last spoke
     Timer m_ticks, m_reconnect, m_screen_ramp;
 };
 

@@ -40,12 +40,9 @@ bool has_room(const fs::path& folder, std::int64_t size) {
     return !error && std::cmp_less(size + left_for_others, space.available);
 }
 
-/// With its room on the drive, where that can be had beforehand: others may come while this one is on its
-/// way.
-File create(const fs::path& path, std::int64_t size) {
+/// Takes no room on the drive yet: it costs nothing to announce a file that never comes.
+File create(const fs::path& path) {
     const int descriptor = ::open(path.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
-    if (descriptor >= 0 && size > 0)
-        std::ignore = ::fallocate(descriptor, FALLOC_FL_KEEP_SIZE, 0, size);
     return File(descriptor < 0 ? nullptr : ::fdopen(descriptor, "wb"));
 }
 
@@ -74,8 +71,8 @@ template <class Work> void FilesIn::post(Work work) {
                       [self = shared_from_this(), work = std::move(work)]() mutable { work(*self); });
 }
 
-void FilesIn::announce(call_message::FileMeta meta) {
-    post([meta = std::move(meta)](FilesIn& files) { files.take(meta); });
+void FilesIn::announce(call_message::FileMeta meta, bool wanted) {
+    post([meta = std::move(meta), wanted](FilesIn& files) { files.take(meta, wanted); });
 }
 
 void FilesIn::receive(Bytes frame) {
@@ -101,7 +98,7 @@ void FilesIn::close() {
     });
 }
 
-void FilesIn::take(const call_message::FileMeta& meta) {
+void FilesIn::take(const call_message::FileMeta& meta, bool wanted) {
     const auto number = static_cast<std::uint8_t>(meta.seq);
     const auto found = m_files.try_emplace(number).first;
     auto& incoming = found->second;
@@ -113,7 +110,7 @@ void FilesIn::take(const call_message::FileMeta& meta) {
     }
     incoming.id = meta.id;
     const auto early = std::exchange(incoming.early, {});
-    if (incoming.lost || !open(incoming, meta)) {
+    if (!wanted || incoming.lost || !open(incoming, meta)) {
         for (const auto& frame : early | std::views::values)
             m_held -= weight(frame);
         return;
@@ -138,15 +135,18 @@ bool FilesIn::open(Incoming& incoming, const call_message::FileMeta& meta) {
     fs::create_directories(folder, error);
     fs::permissions(m_folder, fs::perms::owner_all, error);
     const auto path = folder / numbered_name(sanitize_file_name(received_file_name(meta.name)));
+    const auto size = static_cast<std::uint64_t>(std::max<std::int64_t>(meta.size, 0));
+    incoming.file = {meta.id, meta.kind, meta.name, meta.mime, path, size};
     if (has_room(folder, meta.size))
-        incoming.target = create(path, meta.size);
+        incoming.target = create(path);
     if (!incoming.target) {
         log::warn(log_target, "call: a file from {}: it can't be stored", m_peer.substr(0, 4));
         fs::remove(folder, error);
+        // Its sender takes it for sent, and can't be told: at least this side sees that it came to nothing.
+        m_listener(call_report::FileOffered{m_peer, incoming.file});
+        m_listener(call_report::FileFailed{m_peer, meta.id});
         return false;
     }
-    incoming.file = {meta.id,   meta.kind, meta.name,
-                     meta.mime, path,      static_cast<std::uint64_t>(std::max<std::int64_t>(meta.size, 0))};
     incoming.written.resize(static_cast<std::size_t>(meta.chunks));
     return true;
 }
@@ -170,6 +170,12 @@ void FilesIn::take(Bytes frame) {
 void FilesIn::write(Incoming& incoming, std::uint32_t index, ByteView content) {
     if (!incoming.target || index >= incoming.written.size() || incoming.written[index])
         return;
+    // Others may have filled the drive since this one was announced.
+    constexpr std::size_t look_every = 256;
+    if (incoming.written_count % look_every == 0 && !has_room(incoming.file.path.parent_path(), 0)) {
+        log::warn(log_target, "call: a file from {}: the drive is full", m_peer.substr(0, 4));
+        return abandon(incoming);
+    }
     if (!write_at(incoming.target.get(), std::int64_t{index} * std::int64_t{piece_size}, content)) {
         log::warn(log_target, "call: writing a file: {}", std::generic_category().message(errno));
         abandon(incoming);

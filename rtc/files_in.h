@@ -31,7 +31,9 @@ public:
         : m_strand(boost::asio::make_strand(workers)), m_peer(std::move(peer)), m_folder(std::move(folder)),
           m_listener(std::move(listener)) {}
 
-    void announce(call_message::FileMeta meta);
+    void announce(call_message::FileMeta meta) { announce(std::move(meta), true); }
+    /// Instead: its pieces are dropped, and nobody hears of it.
+    void refuse(call_message::FileMeta meta) { announce(std::move(meta), false); }
     /// Keeps no more than 64 MiB of what isn't written yet; the files whose pieces are lost then fail.
     void receive(Bytes frame);
     /// The sender is gone: nothing of what isn't complete stays.
@@ -51,7 +53,8 @@ private:
     using Files = std::map<std::uint8_t, Incoming>;
 
     template <class Work> void post(Work work);
-    void take(const call_message::FileMeta& meta);
+    void announce(call_message::FileMeta meta, bool wanted);
+    void take(const call_message::FileMeta& meta, bool wanted);
     void take(Bytes frame);
     bool open(Incoming& incoming, const call_message::FileMeta& meta);
     void write(Incoming& incoming, std::uint32_t index, ByteView content);

@@ -12,6 +12,10 @@ namespace {
 
 /// So much of a file may wait in memory.
 constexpr std::size_t most_waiting = 1 << 20;
+/// The same while people talk, and how long the line then rests after each piece. The library has one thread
+/// for all that comes and goes: without these rests, voices wait there for half a second.
+constexpr std::size_t few_waiting = 32 << 10;
+constexpr auto rest = std::chrono::milliseconds(4);
 
 } // namespace
 
@@ -59,12 +63,15 @@ void FilesOut::go_on() {
 void FilesOut::pump() {
     while (!m_queue.empty()) {
         const auto link = m_link.lock();
-        if (!link || link->waiting(m_channel) >= most_waiting)
+        if (!link || m_is_pausing ||
+            link->waiting(m_channel) >= (m_is_held_back ? few_waiting : most_waiting))
             return;
         auto& [file, number, next] = m_queue.front();
         if (next < file->piece_count()) {
             if (auto frame = file->piece(number, next++)) {
                 link->send(m_channel, {std::move(*frame)});
+                if (m_is_held_back)
+                    return pause();
                 continue;
             }
             log::warn("velmo_rtc::call", "call: a file to send got shorter, or can't be read any more");
@@ -74,6 +81,18 @@ void FilesOut::pump() {
         }
         m_queue.pop_front();
     }
+}
+
+void FilesOut::pause() {
+    m_is_pausing = true;
+    m_pause.expires_after(rest);
+    m_pause.async_wait([weak = weak_from_this()](const boost::system::error_code& error) {
+        const auto self = weak.lock();
+        if (error || !self)
+            return;
+        self->m_is_pausing = false;
+        self->pump();
+    });
 }
 
 } // namespace velmo::rtc

@@ -2,6 +2,8 @@
 #include "rtc/files_in.h"
 #include "rtc/peer_link.h"
 
+#include <boost/asio/steady_timer.hpp>
+
 #include <atomic>
 #include <deque>
 
@@ -36,18 +38,21 @@ private:
     std::atomic<bool> m_has_arrived = false;
 };
 
-/// The files on their way to one person, one after the other, as fast as the line takes them.
+/// The files on their way to one person, one after the other, as fast as the line takes them. While people
+/// talk, their voices go first.
 class FilesOut : public std::enable_shared_from_this<FilesOut> {
 public:
     /// FAILED hears of files that broke off.
     FilesOut(const boost::asio::any_io_executor& workers, std::weak_ptr<PeerLink> link, int channel,
              std::function<void(const CallFile&)> failed)
         : m_strand(boost::asio::make_strand(workers)), m_link(std::move(link)), m_channel(channel),
-          m_failed(std::move(failed)) {}
+          m_failed(std::move(failed)), m_pause(m_strand) {}
 
     void send(std::shared_ptr<SentFile> file, std::uint8_t number);
     /// To be called whenever the channel has sent what it had.
     void go_on();
+    /// From any thread.
+    void hold_back(bool on) { m_is_held_back = on; }
 
 private:
     struct Outgoing {
@@ -56,12 +61,18 @@ private:
         std::uint32_t next = 0;
     };
     void pump();
+    void pause();
 
     const boost::asio::strand<boost::asio::any_io_executor> m_strand;
     const std::weak_ptr<PeerLink> m_link;
     const int m_channel;
     const std::function<void(const CallFile&)> m_failed;
-    std::deque<Outgoing> m_queue; ///< on the strand
+    std::atomic<bool> m_is_held_back = false;
+
+    // On the strand:
+    std::deque<Outgoing> m_queue;
+    boost::asio::steady_timer m_pause; ///< until the next piece, when they are held back
+    bool m_is_pausing = false;
 };
 
 } // namespace velmo::rtc

@@ -1,11 +1,15 @@
 #include "rtc/link_stats.h"
 
+#include "core/log.h"
+
 #include <api/make_ref_counted.h>
 #include <api/stats/rtc_stats_collector_callback.h>
 #include <api/stats/rtcstats_objects.h>
 
 namespace velmo::rtc {
 namespace {
+
+constexpr auto call_target = "velmo_rtc::call";
 
 using Report = ::rtc::scoped_refptr<const webrtc::RTCStatsReport>;
 
@@ -86,6 +90,19 @@ void count_videos(webrtc::PeerConnectionInterface& connection,
         return then_incoming(std::nullopt);
     const auto go_on = [then_incoming](const Report& report) { then_incoming(outgoing(*report)); };
     connection.GetStats(std::move(sender), ::rtc::make_ref_counted<WhenCounted>(go_on));
+}
+
+void log_incoming_sound(webrtc::PeerConnectionInterface& connection, std::string_view peer) {
+    const auto write = [peer = std::string(peer)](const Report& report) {
+        for (const auto* stream : report->GetStatsOfType<webrtc::RTCInboundRTPStreamStats>())
+            if (stream->kind.ValueOrDefault("") == "audio")
+                log::write(log::Level::Trace, call_target,
+                           "call: from {}: {} packets, {} samples played, {} concealed", peer.substr(0, 4),
+                           stream->packets_received.ValueOrDefault(0),
+                           stream->total_samples_received.ValueOrDefault(0),
+                           stream->concealed_samples.ValueOrDefault(0));
+    };
+    connection.GetStats(::rtc::make_ref_counted<WhenCounted>(write).get());
 }
 
 } // namespace velmo::rtc

@@ -13,4 +13,7 @@ void count_videos(webrtc::PeerConnectionInterface& connection,
                   ::rtc::scoped_refptr<webrtc::RtpReceiverInterface> receiver,
                   std::function<void(LinkCount)> then);
 
+/// Writes to the log how the sound of a connection's other side, PEER, arrives.
+void log_incoming_sound(webrtc::PeerConnectionInterface& connection, std::string_view peer);
+
 } // namespace velmo::rtc

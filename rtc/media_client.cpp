@@ -33,15 +33,19 @@ std::vector<IceServer> ice_servers(const std::vector<media::IceServer>& given) {
     return servers;
 }
 
+bool names(const std::vector<media::Participant>& participants, std::string_view sid) {
+    return std::ranges::find(participants, sid, &media::Participant::sid) != participants.end();
+}
+
 } // namespace
 
 /// One connection to where everything is said that isn't sound, a picture, or a member's own message.
-class MediaClient::Door final : public SocketSession {
+class MediaClient::SignalSocket final : public SocketSession {
 public:
-    Door(const std::shared_ptr<MediaClient>& client, std::string url, std::string token)
+    SignalSocket(const std::shared_ptr<MediaClient>& client, std::string url, std::string token)
         : SocketSession(client->m_strand.get_inner_executor(), std::move(url), client->m_settings,
                         {net::WebSocket::Messages::Binary, std::move(token)}),
-          m_client(client), m_number(client->m_doors) {}
+          m_client(client), m_number(client->m_signal_sockets) {}
 
 private:
     void take(std::string message) override {
@@ -54,7 +58,7 @@ private:
     template <class Work> void pass(Work work) {
         if (const auto client = m_client.lock())
             client->post([number = m_number, work = std::move(work)](MediaClient& target) {
-                if (target.m_doors == number)
+                if (target.m_signal_sockets == number)
                     work(target);
             });
     }
@@ -81,15 +85,16 @@ void MediaClient::join(std::string url, std::string token) {
         m_url.pop_back();
     m_token = std::move(token);
     m_way_back_until = Timer::clock_type::now() + longest_beginning;
-    open_door(false);
+    open_signal(false);
 }
 
 void MediaClient::leave() {
     if (std::exchange(m_ended, true))
         return;
-    if (m_door) {
-        m_door->send(protobuf::write(media::Request{media::Leave{.reason = media::Leave::Reason::ByClient}}));
-        m_door->close();
+    if (m_signal_socket) {
+        m_signal_socket->send(
+            protobuf::write(media::Request{media::Leave{.reason = media::Leave::Reason::ByClient}}));
+        m_signal_socket->close();
     }
     close_links();
     m_retry.cancel();
@@ -103,17 +108,17 @@ void MediaClient::end(std::string why) {
     m_listener(media_room::Ended{m_was_joined, std::move(why)});
 }
 
-void MediaClient::open_door(bool resume) {
-    if (m_door)
-        m_door->give_up();
-    m_has_door = false;
+void MediaClient::open_signal(bool resume) {
+    if (m_signal_socket)
+        m_signal_socket->give_up();
+    m_has_signal = false;
     m_answer.cancel();
-    ++m_doors;
+    ++m_signal_sockets;
     auto url = m_url + "/rtc?sdk=cpp&protocol=15&auto_subscribe=1&adaptive_stream=0";
     if (resume)
         url += "&reconnect=1&sid=" + m_self.sid;
-    m_door = std::make_shared<Door>(shared_from_this(), std::move(url), m_token);
-    m_door->start();
+    m_signal_socket = std::make_shared<SignalSocket>(shared_from_this(), std::move(url), m_token);
+    m_signal_socket->start();
 }
 
 void MediaClient::take_end(const net::WebSocket::Failure& end) {
@@ -137,6 +142,7 @@ void MediaClient::look_for_way_back(std::string_view why) {
         m_was_joined = m_returned != Timer::time_point(); // The door let us in, but did anything get through?
         return end(std::string(why));
     }
+    tell_if_away();
     connect_again(std::min<Timer::duration>(m_attempts * m_attempts * 300ms, 5s));
     ++m_attempts;
 }
@@ -145,7 +151,7 @@ void MediaClient::connect_again(Timer::duration wait) {
     m_retry.expires_after(wait);
     m_retry.async_wait([self = shared_from_this()](const error_code& error) {
         if (!error && !self->m_ended)
-            self->open_door(!self->m_self.sid.empty());
+            self->open_signal(!self->m_self.sid.empty());
     });
 }
 
@@ -157,19 +163,27 @@ void MediaClient::begin_anew(std::string_view why) {
 }
 
 void MediaClient::check_return() {
-    if (m_has_door && m_connected.size() == 2 && std::exchange(m_way_back_until, std::nullopt))
+    if (m_has_signal && m_connected.size() == 2 && std::exchange(m_way_back_until, std::nullopt))
         m_returned = Timer::clock_type::now();
+    tell_if_away();
+}
+
+/// When only the door is closed, everybody goes on talking.
+void MediaClient::tell_if_away() {
+    const bool is_away = m_returned != Timer::time_point() && m_way_back_until && m_connected.size() < 2;
+    if (std::exchange(m_is_away, is_away) != is_away)
+        m_listener(media_room::Away{is_away});
 }
 
 /// After a change of the network, a connection to the door may look alive though nothing gets through any
 /// more. LiveKit then goes on sending sound and pictures to our old address until we knock again.
-void MediaClient::ask_door(Timer::duration longest) {
-    if (!m_has_door)
+void MediaClient::ask_for_signal(Timer::duration longest) {
+    if (!m_has_signal)
         return;
     send({media::Ping{.timestamp = now_ms()}});
     m_answer.expires_after(longest);
     m_answer.async_wait([self = shared_from_this()](const error_code& error) {
-        if (!error && !self->m_ended && self->m_has_door)
+        if (!error && !self->m_ended && self->m_has_signal)
             self->look_for_way_back("no answer");
     });
 }
@@ -179,15 +193,15 @@ void MediaClient::say_pings() {
     m_pings.async_wait([self = shared_from_this()](const error_code& error) {
         if (error || self->m_ended)
             return;
-        self->ask_door(longest_answer);
+        self->ask_for_signal(longest_answer);
         self->say_pings();
     });
 }
 
 /// Whatever is said while there is no door gets lost: take(Reconnect) says again what counts.
 void MediaClient::send(const media::Request& request) {
-    if (m_has_door)
-        m_door->send(protobuf::write(request));
+    if (m_has_signal)
+        m_signal_socket->send(protobuf::write(request));
 }
 
 // What the server says
@@ -198,7 +212,8 @@ void MediaClient::take(const media::Response& response) {
 
 void MediaClient::take(const media::Join& join) {
     m_self = join.participant;
-    m_has_door = true;
+    m_has_signal = true;
+    m_missed_news = false;
     open_links(join.ice_servers);
     say_pings();
     if (!std::exchange(m_was_joined, true))
@@ -216,7 +231,7 @@ void MediaClient::take(const media::Join& join) {
 void MediaClient::take(const media::Reconnect& reconnect) {
     if (!m_publisher)
         return;
-    m_has_door = true;
+    m_has_signal = m_missed_news = true;
     check_return();
     media::SyncState state{.subscription = media::Subscription()};
     for (const auto& [source, own] : m_publications)
@@ -262,6 +277,11 @@ void MediaClient::take(const media::Trickle& trickle) {
 }
 
 void MediaClient::take(const media::Update& update) {
+    // After a way back, the server names everybody who is there, us too.
+    if (m_missed_news && names(update.participants, m_self.sid)) {
+        m_missed_news = false;
+        part_from_all_but(update.participants);
+    }
     for (const auto& participant : update.participants) {
         if (participant.sid.empty() || participant.identity == m_self.identity)
             continue;
@@ -393,10 +413,11 @@ void MediaClient::take(const media_event::Connection& event) {
     }
     if (event.state == Connection::Rerouted) {
         if (!m_way_back_until) // We aren't knocking already.
-            ask_door(patience);
+            ask_for_signal(patience);
         return;
     }
     m_connected.erase(event.side);
+    tell_if_away();
     if (event.state == Connection::Closed)
         return begin_anew("a connection had to be closed");
     if (event.state == Connection::Lost)
@@ -440,6 +461,15 @@ void MediaClient::update_tracks(media::Participant& known, const std::vector<med
         else if (now != tracks.end() && now->muted != track.muted && m_introduced.contains(track.sid))
             m_listener(media_room::TrackMuted{known.identity, *now});
     }
+}
+
+void MediaClient::part_from_all_but(const std::vector<media::Participant>& present) {
+    std::vector<std::string> gone;
+    for (const auto& [sid, other] : m_others)
+        if (!names(present, sid))
+            gone.push_back(sid);
+    for (const auto& sid : gone)
+        part(sid);
 }
 
 void MediaClient::part(const std::string& sid) {

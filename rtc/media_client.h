@@ -48,6 +48,10 @@ struct Message {
     std::string topic;
     std::string content;
 };
+/// Nobody can be heard any more, or can again.
+struct Away {
+    bool on;
+};
 /// The last event.
 struct Ended {
     bool was_joined;
@@ -59,7 +63,7 @@ struct Ended {
 using MediaRoomEvent =
     std::variant<media_room::Joined, media_room::Came, media_room::Renamed, media_room::Left,
                  media_room::TrackCame, media_room::TrackMuted, media_room::TrackGone, media_room::Speaking,
-                 media_room::Message, media_room::Ended>;
+                 media_room::Message, media_room::Away, media_room::Ended>;
 
 /// This side as a member of a room on a media server, by LiveKit's published protocol. A lost connection is
 /// looked for again; sound and pictures go on meanwhile if they can.
@@ -89,7 +93,7 @@ public:
     void send(std::string topic, std::string content);
 
 private:
-    class Door;
+    class SignalSocket;
     using Timer = boost::asio::steady_timer;
     struct Own {
         Publication publication;
@@ -104,14 +108,15 @@ private:
 
     template <class Work> void post(Work work);
 
-    void open_door(bool resume);
+    void open_signal(bool resume);
     void take_end(const net::WebSocket::Failure& end);
     void connect_again(Timer::duration wait);
     void look_for_way_back(std::string_view why);
     void check_return();
+    void tell_if_away();
     void begin_anew(std::string_view why);
     void end(std::string why);
-    void ask_door(Timer::duration longest);
+    void ask_for_signal(Timer::duration longest);
     void say_pings();
 
     void take(const media::Response& response);
@@ -142,6 +147,7 @@ private:
     void offer_soon();
     void update(const media::Participant& participant);
     void update_tracks(media::Participant& known, const std::vector<media::Track>& tracks);
+    void part_from_all_but(const std::vector<media::Participant>& present);
     void part(const std::string& sid);
     void introduce(const std::string& track);
     const media::Participant* find(std::string_view sid) const;
@@ -153,9 +159,9 @@ private:
 
     std::string m_url;
     std::string m_token;
-    std::shared_ptr<Door> m_door;
-    std::uint64_t m_doors = 0; ///< how many were opened: what earlier ones still say doesn't count
-    std::uint64_t m_stay = 0;  ///< the same for the connections of sound and pictures
+    std::shared_ptr<SignalSocket> m_signal_socket;
+    std::uint64_t m_signal_sockets = 0; ///< how many were opened: what earlier ones still say doesn't count
+    std::uint64_t m_stay = 0;           ///< the same for the connections of sound and pictures
     std::shared_ptr<Publisher> m_publisher;
     std::shared_ptr<Subscriber> m_subscriber;
     bool m_ended = false;
@@ -172,9 +178,11 @@ private:
     std::set<std::string> m_unwanted; ///< tracks that the server is to keep
 
     std::set<media::Target> m_connected;
-    bool m_has_door = false;                           ///< it is open, and the server knows us
+    bool m_has_signal = false;                         ///< it is open, and the server knows us
+    bool m_missed_news = false;                        ///< somebody may have left while it was closed
     std::optional<Timer::time_point> m_way_back_until; ///< set while we look for one
     Timer::time_point m_returned;                      ///< when the last one was found
+    bool m_is_away = false;                            ///< as last told
     int m_attempts = 0; ///< also counts those that led back for no more than a moment
     Timer m_retry, m_pings, m_answer, m_down;
 };

@@ -11,6 +11,8 @@ namespace {
 using Planes = ::rtc::scoped_refptr<webrtc::I420BufferInterface>;
 
 bool is_enough(int width, int height, const Video::Room& room) {
+    if (width == 0 || height == 0)
+        return false; // The library ends the program over such a picture.
     const bool wide = width >= room.width, high = height >= room.height;
     return room.covered ? wide && high : wide || high;
 }

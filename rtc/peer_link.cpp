@@ -81,6 +81,10 @@ public:
     void limit(std::size_t track, const SendLimits& limits);
     void expect_bits(std::optional<int> bits);
     void count(std::optional<std::size_t> track, bool incoming, std::function<void(LinkCount)> then);
+    void log_sound() const {
+        if (library())
+            log_incoming_sound(*library(), m_config.peer_id);
+    }
     void receive(const SignalPayload& payload);
     void send(int channel, ByteView message, bool binary) {
         if (const auto found = m_channels.find(channel); found != m_channels.end())
@@ -260,6 +264,9 @@ void PeerLink::count(std::optional<std::size_t> track, bool incoming, std::funct
     post(m_link, [track, incoming, then = std::move(then)](Link& link) mutable {
         link.count(track, incoming, std::move(then));
     });
+}
+void PeerLink::log_sound() {
+    post(m_link, [](Link& link) { link.log_sound(); });
 }
 void PeerLink::expect_bits(std::optional<int> bits) {
     post(m_link, [bits](Link& link) { link.expect_bits(bits); });

@@ -144,6 +144,9 @@ public:
     /// called on a thread of the connection, or not at all when the link is given up.
     void count(std::optional<std::size_t> track, bool incoming, std::function<void(LinkCount)> then);
 
+    /// Writes to the log how the other side's sound arrives.
+    void log_sound();
+
 private:
     class Link;
     std::shared_ptr<Link> m_link;

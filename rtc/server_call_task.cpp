@@ -173,8 +173,10 @@ void ServerCallTask::take(const room_event::State& event) {
         take(room_event::Error{"full"});
     else if (event.state == RoomState::Closed && m_relation == Relation::Joining)
         finish(call_report::Refused{"connect"});
-    else if (event.state == RoomState::Closed)
+    else if (event.state == RoomState::Closed) {
+        log::info(log_target, "server call: the room socket dropped");
         lose_connection();
+    }
 }
 
 void ServerCallTask::take(const room_event::MediaRoom& event) {
@@ -203,14 +205,16 @@ void ServerCallTask::take(const room_event::CallAck& event) {
 void ServerCallTask::take(const room_event::Error& event) {
     if (m_relation == Relation::Joining)
         return finish(call_report::Refused{event.code});
-    log::info(log_target, "server call: {}", event.code);
     if (m_relation == Relation::Joined) {
+        log::info(log_target, "server call: {}", event.code);
         answered(event.request);
     } else if (event.code == "locked") {
+        log::info(log_target, "server call: the room socket can't come back (locked)");
         m_relation = Relation::GivenUp; // The call goes on without the room.
         ++m_connection;
         m_signaling->close();
     } else {
+        log::debug(log_target, "server call: rejoining: {}", event.code);
         lose_connection();
     }
 }
@@ -244,6 +248,10 @@ void ServerCallTask::take(const media_room::Joined& event) {
     report(call_report::OwnId{m_own_id});
     report(call_report::Link{RoomState::Joined});
     tick();
+}
+
+void ServerCallTask::take(const media_room::Away& event) {
+    report(call_report::Link{event.on ? RoomState::Connecting : RoomState::Joined});
 }
 
 void ServerCallTask::take(const media_room::Ended& event) {

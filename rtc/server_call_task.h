@@ -67,6 +67,7 @@ private:
     void take(const media_room::TrackGone& event);
     void take(const media_room::Speaking& event);
     void take(const media_room::Message& event);
+    void take(const media_room::Away& event);
     void take(const media_room::Ended& event);
     void publish_screen();
     void hear(const std::string& peer, bool shared, const std::shared_ptr<RemoteSound>& sound);

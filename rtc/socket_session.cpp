@@ -1,5 +1,8 @@
 #include "rtc/socket_session.h"
 
+#include "net/interruptions.h"
+#include "net/keep_alive.h"
+
 #include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/co_spawn.hpp>
 
@@ -36,9 +39,11 @@ asio::awaitable<void> SocketSession::run() {
     connecting();
     auto socket = co_await connect(m_url, m_settings, m_options);
     WebSocket::Failure end;
+    KeepAlive keep_alive(m_settings.times, Clock::now());
     if (socket)
         end.why = std::visit([](std::string text) { return text; },
-                             co_await (receive(*socket) || send_all(*socket)));
+                             co_await (receive(*socket) || send_all(*socket, keep_alive) ||
+                                       ask_after_interruptions(*socket, keep_alive)));
     else
         end = std::move(socket).error();
     m_outgoing.close();
@@ -54,23 +59,34 @@ asio::awaitable<std::string> SocketSession::receive(WebSocket& socket) {
     }
 }
 
-asio::awaitable<std::string> SocketSession::send_all(WebSocket& socket) {
+asio::awaitable<std::string> SocketSession::send_all(WebSocket& socket, KeepAlive& keep_alive) {
     const auto& times = m_settings.times;
-    std::optional<std::uint64_t> received; // when the last ping left
-    for (auto next_ping = Clock::now() + times.ping_every;;) {
-        const auto message = co_await m_outgoing.pop_until(next_ping);
-        if (message && message->empty()) {
-            co_await within(times.farewell, socket.close());
-            co_return "";
+    for (;;) {
+        const auto step = keep_alive.due(Clock::now(), socket.bytes_received());
+        if (step == KeepAlive::Step::GiveUp)
+            co_return "no answer to a ping";
+        if (step == KeepAlive::Step::Ping) {
+            const auto received = socket.bytes_received();
+            if (!(co_await within(times.write, socket.ping())).value_or(false))
+                co_return "can't send";
+            keep_alive.sent(KeepAlive::Sent::Ping, Clock::now(), received);
+        } else if (const auto message = co_await m_outgoing.pop_until(keep_alive.next())) {
+            if (message->empty()) {
+                co_await within(times.farewell, socket.close());
+                co_return "";
+            }
+            if (!(co_await within(times.write, socket.write(*message))).value_or(false))
+                co_return "can't send";
         }
-        if (!message) {
-            if (received == socket.bytes_received())
-                co_return "no answer to a ping";
-            received = socket.bytes_received();
-            next_ping += times.ping_every;
-        }
-        if (!(co_await within(times.write, message ? socket.write(*message) : socket.ping())).value_or(false))
-            co_return "can't send";
+    }
+}
+
+asio::awaitable<std::string> SocketSession::ask_after_interruptions(const WebSocket& socket,
+                                                                    KeepAlive& keep_alive) {
+    for (Interruptions interruptions(co_await asio::this_coro::executor);;) {
+        co_await interruptions.next();
+        keep_alive.doubt(Clock::now(), socket.bytes_received());
+        m_outgoing.end_wait();
     }
 }
 

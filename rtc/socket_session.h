@@ -5,6 +5,10 @@
 #include <boost/asio/cancellation_signal.hpp>
 #include <boost/asio/strand.hpp>
 
+namespace velmo::net {
+class KeepAlive;
+} // namespace velmo::net
+
 namespace velmo::rtc {
 
 /// One WebSocket connection to a server, on a strand of its own. It ends once and never connects again.
@@ -33,7 +37,9 @@ protected:
 private:
     net::asio::awaitable<void> run();
     net::asio::awaitable<std::string> receive(net::WebSocket& socket);
-    net::asio::awaitable<std::string> send_all(net::WebSocket& socket);
+    net::asio::awaitable<std::string> send_all(net::WebSocket& socket, net::KeepAlive& keep_alive);
+    net::asio::awaitable<std::string> ask_after_interruptions(const net::WebSocket& socket,
+                                                              net::KeepAlive& keep_alive);
 
     const net::asio::strand<net::asio::any_io_executor> m_strand;
     net::asio::cancellation_signal m_stop; ///< emitted on the strand only

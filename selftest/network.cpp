@@ -22,6 +22,7 @@ using namespace std::chrono_literals;
 namespace asio = net::asio;
 
 constexpr auto http_patience = 8s;
+constexpr auto not_stun = "not a STUN answer";
 
 /// Runs coroutines to their end, one after the other, on the thread that asks for it.
 class Network {
@@ -72,7 +73,7 @@ Finding ask_stun(Network& network, const std::string& host) {
     if (!answer)
         return std::unexpected(answer.error());
     if (*answer == StunAnswer::NotStun)
-        return std::unexpected("not a STUN answer");
+        return std::unexpected(not_stun);
     return *answer == StunAnswer::AnsweredWithAddress ? "answered, with our public address" : "answered";
 }
 
@@ -83,6 +84,19 @@ Finding reach_turn(Network& network, const std::string& host) {
     if (!*connection)
         return std::unexpected(connection->error());
     return "reachable";
+}
+
+/// A server without TLS is there to try velmo with: when nobody answers at its relay's port, it has none.
+void check_relay(const std::string& name, bool tls, CheckList& checks,
+                 const std::function<Finding()>& check) {
+    CheckList found;
+    found.time(name, check);
+    auto [_, outcome, took, detail] = found.all().front();
+    if (outcome == Outcome::Fail && !tls && detail != not_stun) {
+        outcome = Outcome::Skip;
+        detail = "a dev server without a relay: " + detail;
+    }
+    checks.add(name, outcome, took, std::move(detail));
 }
 
 std::string describe(const net::HttpError& error) {
@@ -143,8 +157,9 @@ void check_network(const std::string& server, CheckList& checks) {
     const auto host = net::host_of(server);
     checks.time("DNS", [&] { return look_up(network, host); });
     open_web_socket(network, server, checks);
-    checks.time("STUN (UDP 3478)", [&] { return ask_stun(network, host); });
-    checks.time("TURN (TCP 3478)", [&] { return reach_turn(network, host); });
+    const bool tls = server.starts_with("wss:");
+    check_relay("STUN (UDP 3478)", tls, checks, [&] { return ask_stun(network, host); });
+    check_relay("TURN (TCP 3478)", tls, checks, [&] { return reach_turn(network, host); });
     const auto media = media_site(server, host);
     checks.time(media.starts_with("https") ? "LiveKit (TLS)" : "LiveKit", [&]() -> Finding {
         return fmt::format("reachable (HTTP {})", TRY(get(network, media, "/")).status);

@@ -37,18 +37,17 @@ AccountSession::AccountSession(Services& services, Connection& connection, Accou
                                std::string nonce)
     : m_services(services), m_connection(connection), m_account(std::move(account)),
       m_nonce(std::move(nonce)),
-      m_delivery(std::make_shared<Delivery>(services.mailroom, connection, m_account)),
+      m_delivery(std::make_shared<Delivery>(services.stored_messages, connection, m_account)),
       m_settling(services.executor) {}
 
 AccountSession::~AccountSession() {
     m_services.pads.leave_all(m_connection);
-    m_services.presence.forget(m_connection);
     if (m_services.accounts.leave(m_account, *this))
-        m_services.presence.show(m_account, false);
+        m_services.presence.leave(m_account);
 }
 
 void AccountSession::start() {
-    m_services.mailroom.offline_today(
+    m_services.stored_messages.offline_today(
         m_account, now_ms(),
         later([](AccountSession& self, const sqlite::Result<std::int64_t>& offline_today) {
             self.enter(offline_today.value_or(0));
@@ -58,6 +57,7 @@ void AccountSession::start() {
 void AccountSession::enter(std::int64_t offline_today) {
     if (auto* replaced = m_services.accounts.enter(m_account, *this))
         replaced->connection().close();
+    m_services.presence.enter(m_connection, m_account);
     m_ready = true;
     m_offline_today = offline_today;
     m_connection.send(limits_frame("ready"));
@@ -127,18 +127,18 @@ void AccountSession::status(const json::Object& frame) {
 }
 
 void AccountSession::watch(const json::Object& frame) {
-    std::unordered_set<AccountId> accounts;
+    Presence::Accounts accounts;
     if (const auto* listed = frame.array("accounts"))
         for (const auto& account : *listed)
             if (const auto* text = account.as_text(); text && is_account(*text) && *text != m_account)
                 accounts.insert(*text);
-    m_services.presence.watch(m_connection, accounts);
+    m_services.presence.watch(m_account, std::move(accounts));
 }
 
 void AccountSession::acknowledge(const json::Object& frame) {
     const auto* mids = frame.array("mids");
     if (mids && mids->size() <= most_mids && !m_services.faults.ignore_acks)
-        m_services.mailroom.acknowledge(m_account, *mids);
+        m_services.stored_messages.acknowledge(m_account, *mids);
 }
 
 void AccountSession::send(const json::Object& frame) {
@@ -153,7 +153,9 @@ void AccountSession::send(const json::Object& frame) {
         return refuse(rid, "too_big");
 
     auto kind = frame.text("kind").value_or("");
-    if (kind == "msg")
+    // Who is offline learns later that somebody has called.
+    const bool rings = (kind == "call" && frame.text("ring")) || (kind == "eph" && frame.text("ring_end"));
+    if (kind == "msg" || (rings && !m_services.accounts.find(AccountId(to))))
         return send_stored({.to = AccountId(to), .from = m_account, .body = std::string(body)}, *size, rid);
     if (kind == "sync" && *size > largest_sync)
         return refuse(rid, "too_big");
@@ -179,7 +181,7 @@ void AccountSession::send_stored(StoredMessage message, std::size_t size, std::s
     bool offline = !m_services.accounts.find(message.to);
     if ((offline || limits.max_body_always) && std::cmp_greater(size, limits.max_body))
         return refuse(rid, "too_big");
-    if (m_services.mailroom.is_behind())
+    if (m_services.stored_messages.is_behind())
         return refuse(rid, "rate");
 
     message.ts = now_ms();
@@ -195,7 +197,7 @@ void AccountSession::send_stored(StoredMessage message, std::size_t size, std::s
         if (auto self = sender.lock())
             self->answer_deposit(deposit, rid);
     };
-    m_services.mailroom.deposit(std::move(message), offline_per_day, std::move(hand_on));
+    m_services.stored_messages.deposit(std::move(message), offline_per_day, std::move(hand_on));
 }
 
 void AccountSession::answer_deposit(const sqlite::Result<Deposit>& deposit, std::string_view rid) {
@@ -214,7 +216,7 @@ void AccountSession::report_usage(std::int64_t offline_today) {
 }
 
 void AccountSession::count_anew() {
-    m_services.mailroom.offline_today(
+    m_services.stored_messages.offline_today(
         m_account, now_ms(),
         later([](AccountSession& self, const sqlite::Result<std::int64_t>& offline_today) {
             self.report_usage(offline_today.value_or(self.m_offline_today));
@@ -233,7 +235,7 @@ void AccountSession::delete_account(const json::Object& frame) {
                             later([rid, finish](AccountSession& self, const sqlite::Result<bool>& done) {
                                 if (!done)
                                     return self.refuse(rid, "rate");
-                                self.m_services.mailroom.forget(self.m_account, self.later(finish));
+                                self.m_services.stored_messages.forget(self.m_account, self.later(finish));
                             }));
 }
 

@@ -133,7 +133,7 @@ std::int64_t sealed_file_size(std::int64_t size) {
 void Blobs::create(AccountId owner, std::int64_t size, Done<Ticket> done) {
     auto random = [] { return b64url(random_bytes<32>()); };
     Ticket ticket(random(), random(), random());
-    m_ledger.run(
+    m_database.run(
         [ticket, owner = std::move(owner), size,
          now = now_ms()](sqlite::Connection& database) -> sqlite::Result<Ticket> {
             TRY(database.run("INSERT INTO blob(id, owner, ts, size, put, get) VALUES (?, ?, ?, ?, ?, ?)",
@@ -153,7 +153,7 @@ boost::asio::awaitable<HttpReply> Blobs::answer(const HttpRequest& request, std:
 boost::asio::awaitable<HttpReply> Blobs::put(const HttpRequest& request, std::string id) {
     auto offset = number_of<std::int64_t>(request.offset).value_or(-1);
     // The body is worth reading only for someone who may write.
-    auto status = co_await m_ledger.ask(
+    auto status = co_await m_database.ask(
         [&, size = request.size](sqlite::Connection& database) -> sqlite::Result<unsigned> {
             return admit(TRY(find(database, id)), request.token, offset, size);
         });
@@ -163,7 +163,7 @@ boost::asio::awaitable<HttpReply> Blobs::put(const HttpRequest& request, std::st
     if (!body)
         co_return HttpReply{.status = 413};
 
-    status = co_await m_ledger.ask([&](sqlite::Connection& database) -> sqlite::Result<unsigned> {
+    status = co_await m_database.ask([&](sqlite::Connection& database) -> sqlite::Result<unsigned> {
         auto admitted = admit(TRY(find(database, id)), request.token, offset, body->size());
         if (admitted != 200)
             return admitted;
@@ -179,7 +179,7 @@ boost::asio::awaitable<HttpReply> Blobs::get(const HttpRequest& request, std::st
     auto range = range_of(request.range);
     if (!range || range->size() > largest_part)
         co_return HttpReply{.status = 416};
-    auto reply = co_await m_ledger.ask([&](sqlite::Connection& database) -> sqlite::Result<HttpReply> {
+    auto reply = co_await m_database.ask([&](sqlite::Connection& database) -> sqlite::Result<HttpReply> {
         auto blob = TRY(find(database, id));
         if (!blob || !opens(request.token, blob->get) || blob->stored < blob->size)
             return HttpReply{.status = 404};
@@ -206,7 +206,7 @@ void Blobs::drop_before(std::int64_t ts) {
 }
 
 template <class Parameter> void Blobs::remove(std::string_view sql, Parameter parameter, Done<bool> done) {
-    m_ledger.run(
+    m_database.run(
         [folder = m_folder, sql,
          parameter = std::move(parameter)](sqlite::Connection& database) -> sqlite::Result<bool> {
             std::error_code ignored;

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/identity.h"
+#include "server/database_queue.h"
 #include "server/http.h"
-#include "server/ledger.h"
 
 namespace velmo::server {
 
@@ -10,7 +10,8 @@ namespace velmo::server {
 class Blobs {
 public:
     static const char* const schema;
-    Blobs(Ledger& ledger, std::filesystem::path folder) : m_ledger(ledger), m_folder(std::move(folder)) {}
+    Blobs(DatabaseQueue& database, std::filesystem::path folder)
+        : m_database(database), m_folder(std::move(folder)) {}
 
     /// A new blob and the tokens that open it: "put" to fill it, "get" to read it.
     struct Ticket {
@@ -31,7 +32,7 @@ private:
     boost::asio::awaitable<HttpReply> get(const HttpRequest& request, std::string id);
     template <class Parameter> void remove(std::string_view sql, Parameter parameter, Done<bool> done);
 
-    Ledger& m_ledger;
+    DatabaseQueue& m_database;
     std::filesystem::path m_folder;
 };
 

@@ -58,7 +58,7 @@ CallMedia::Way CallMedia::admit(std::string_view room, std::string_view particip
         return {outside->server.url, outside->server.token(room, participant, name, now_ms() / 1000)};
     auto& own = *std::get<Forwarder*>(m_media);
     const std::string host = address.contains(':') ? "[" + std::string(address) + "]" : std::string(address);
-    return {"ws://" + host + ":" + std::to_string(own.door()), own.admit(room, participant, name)};
+    return {"ws://" + host + ":" + std::to_string(own.signal_port()), own.admit(room, participant, name)};
 }
 
 void CallMedia::step_out(std::string_view room, std::string_view participant) const {

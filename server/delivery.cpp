@@ -25,11 +25,11 @@ void Delivery::read_on() {
     if (m_reading || m_keeps_up)
         return;
     m_reading = true;
-    m_mailroom.next_page(m_account, m_delivered,
-                         [weak = weak_from_this(), after = m_delivered](sqlite::Result<Page> page) {
-                             if (auto self = weak.lock())
-                                 self->deliver_page(after, std::move(page));
-                         });
+    m_store.next_page(m_account, m_delivered,
+                      [weak = weak_from_this(), after = m_delivered](sqlite::Result<Page> page) {
+                          if (auto self = weak.lock())
+                              self->deliver_page(after, std::move(page));
+                      });
 }
 
 void Delivery::deliver_page(std::int64_t after, sqlite::Result<Page> page) {
@@ -40,7 +40,8 @@ void Delivery::deliver_page(std::int64_t after, sqlite::Result<Page> page) {
         return m_connection.cut(); // The client comes back, and so may the disk.
     for (const auto& message : page->messages)
         send(message);
-    // What is stored from now on is reported after this page: the mailroom keeps the order of its results.
+    // What is stored from now on is reported after this page: the stored_messages keeps the order of its
+    // results.
     m_keeps_up = page->last;
     if (m_connection.backlog() == 0)
         read_on();

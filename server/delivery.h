@@ -1,6 +1,6 @@
 #pragma once
 #include "server/connection.h"
-#include "server/mailroom.h"
+#include "server/message_store.h"
 
 #include <memory>
 
@@ -12,8 +12,8 @@ namespace velmo::server {
 /// disk, and are read from there once it has room again: nothing piles up in memory.
 class Delivery : public std::enable_shared_from_this<Delivery> {
 public:
-    Delivery(Mailroom& mailroom, Connection& connection, AccountId account)
-        : m_mailroom(mailroom), m_connection(connection), m_account(std::move(account)) {}
+    Delivery(MessageStore& stored_messages, Connection& connection, AccountId account)
+        : m_store(stored_messages), m_connection(connection), m_account(std::move(account)) {}
 
     /// Sends what is stored, from the oldest message on.
     void start();
@@ -27,7 +27,7 @@ private:
     void deliver_page(std::int64_t after, sqlite::Result<Page> page);
     void send(const StoredMessage& message);
 
-    Mailroom& m_mailroom;
+    MessageStore& m_store;
     Connection& m_connection;
     AccountId m_account;
     std::int64_t m_delivered = 0; ///< the last message sent

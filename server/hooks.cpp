@@ -151,7 +151,7 @@ std::vector<ServerHooks::Stored> ServerHooks::stored() {
                 stored.emplace_back(std::to_string(message.number), message.from, message.to, message.ts);
         promise.set_value(std::move(stored));
     };
-    on_loop([&] { m_services.mailroom.list(convert); });
+    on_loop([&] { m_services.stored_messages.list(convert); });
     return listed.get();
 }
 

@@ -13,7 +13,7 @@ boost::asio::awaitable<void> keep_house(Services& services) {
     for (;;) {
         auto now = now_ms();
         auto oldest = now - services.limits.wait_days * day_ms;
-        services.mailroom.drop_before(oldest);
+        services.stored_messages.drop_before(oldest);
         services.blobs.drop_before(oldest);
         if (std::exchange(today, day_of(now)) != day_of(now))
             for (const auto& [account, session] : services.accounts.all())

@@ -24,6 +24,7 @@ namespace http = beast::http;
 using asio::ip::tcp;
 
 constexpr auto result = asio::as_tuple(asio::use_awaitable);
+constexpr std::chrono::milliseconds for_first_request{5000};
 
 std::string http_date() {
     std::time_t now = std::time(nullptr);
@@ -39,8 +40,8 @@ using Parser = http::request_parser<http::empty_body>;
 /// One HTTP connection, until it ends or becomes a WebSocket.
 class HttpConnection {
 public:
-    HttpConnection(Services& services, tcp::socket socket)
-        : m_services(services), m_stream(std::move(socket)) {}
+    HttpConnection(Services& services, tcp::socket socket, forwarding::Strangers::Place stranger)
+        : m_services(services), m_stranger(std::move(stranger)), m_stream(std::move(socket)) {}
 
     asio::awaitable<void> serve();
 
@@ -50,6 +51,7 @@ private:
     asio::awaitable<void> linger();
 
     Services& m_services;
+    forwarding::Strangers::Place m_stranger; ///< whatever they ask for: everybody may ask
     beast::tcp_stream m_stream;
     beast::flat_buffer m_buffer;
 };
@@ -59,15 +61,18 @@ asio::awaitable<void> HttpConnection::serve() {
         boost::system::error_code ignored;
         m_stream.socket().shutdown(tcp::socket::shutdown_both, ignored);
     });
-    for (;;) {
+    const std::chrono::milliseconds idle(m_services.limits.idle_ms);
+    for (auto patience = std::min(idle, for_first_request);; patience = idle) {
         Parser parser;
         parser.body_limit(boost::none); // Whoever wants the body sets one.
-        m_stream.expires_after(std::chrono::milliseconds(m_services.limits.idle_ms));
+        m_stream.expires_after(patience);
         if (auto [error, size] = co_await http::async_read_header(m_stream, m_buffer, parser, result); error)
             co_return;
+        m_stranger.stay();
         if (beast::websocket::is_upgrade(parser.get()) && parser.get().target() == "/ws") {
             m_stream.expires_never();
-            co_return co_await serve_web_socket(m_services, m_stream.release_socket(), parser.release());
+            co_return co_await serve_web_socket(m_services, m_stream.release_socket(), parser.release(),
+                                                std::move(m_stranger));
         }
         if (!co_await answer(parser))
             co_return co_await linger();
@@ -116,6 +121,7 @@ asio::awaitable<std::optional<std::string>> HttpConnection::read_body(Parser& pa
         m_stream.expires_after(std::chrono::milliseconds(m_services.limits.idle_ms));
         if (auto [error, size] = co_await http::async_read_some(m_stream, m_buffer, whole, result); error)
             co_return std::nullopt;
+        m_stranger.stay();
     }
     co_return std::move(whole.get().body());
 }
@@ -133,8 +139,9 @@ asio::awaitable<void> HttpConnection::linger() {
 
 } // namespace
 
-asio::awaitable<void> serve_connection(Services& services, tcp::socket socket) {
-    HttpConnection connection(services, std::move(socket));
+asio::awaitable<void> serve_connection(Services& services, tcp::socket socket,
+                                       forwarding::Strangers::Place stranger) {
+    HttpConnection connection(services, std::move(socket), std::move(stranger));
     co_await connection.serve();
 }
 

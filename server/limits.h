@@ -10,7 +10,7 @@ struct ServerLimits {
     static constexpr std::int64_t unlimited = -1;
 
     // Told to every account.
-    std::int64_t offline_per_day = 200;  ///< messages that one account may leave for people who are offline
+    std::int64_t offline_per_day = 5000; ///< messages that one account may leave for people who are offline
     std::int64_t max_body = 6144;        ///< bytes of the largest of them
     std::int64_t wait_days = 30;         ///< how long messages and files wait
     std::int64_t blobs = 1;              ///< whether files may wait

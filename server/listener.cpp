@@ -40,7 +40,9 @@ void Listener::start() {
             if (!error) {
                 boost::system::error_code ignored;
                 socket.set_option(tcp::no_delay(true), ignored);
-                asio::co_spawn(m_services.executor, serve_connection(m_services, std::move(socket)),
+                auto stranger = m_services.strangers.admit(socket.native_handle());
+                asio::co_spawn(m_services.executor,
+                               serve_connection(m_services, std::move(socket), std::move(stranger)),
                                asio::detached);
             } else if (m_acceptor.is_open()) {
                 // Out of file descriptors, most likely: asking again at once would only burn time.

@@ -100,6 +100,7 @@ void Pads::join(Connection& connection, const AccountId& account, const std::str
     if (is_new)
         pad->second.tell_others(connection,
                                 {{"t", "pad-people"}, {"pad", id}, {"people", std::move(people)}});
+    drop_slow_editors(id);
 }
 
 void Pads::edit(Connection& connection, const std::string& id, const json::Object& frame) {
@@ -140,6 +141,11 @@ void Pads::select(Connection& connection, const std::string& id, const json::Obj
 }
 
 void Pads::leave(Connection& connection, const std::string& id) {
+    take_out(connection, id);
+    drop_slow_editors(id);
+}
+
+void Pads::take_out(Connection& connection, const std::string& id) {
     auto pad = m_pads.find(id);
     if (pad == m_pads.end())
         return;
@@ -159,13 +165,14 @@ void Pads::leave_all(Connection& connection) {
 }
 
 void Pads::drop_slow_editors(const std::string& id) {
-    std::vector<Connection*> slow;
-    for (const auto& editor : m_pads.at(id).editors)
-        if (editor.connection->backlog() > most_behind)
-            slow.push_back(editor.connection);
-    for (auto* connection : slow) {
-        leave(*connection, id);
-        refuse(*connection, id, "behind");
+    const auto is_slow = [](const Editor& editor) { return editor.connection->backlog() > most_behind; };
+    for (auto pad = m_pads.find(id); pad != m_pads.end(); pad = m_pads.find(id)) {
+        const auto slow = std::ranges::find_if(pad->second.editors, is_slow);
+        if (slow == pad->second.editors.end())
+            return;
+        auto& connection = *slow->connection;
+        take_out(connection, id);
+        refuse(connection, id, "behind");
     }
 }
 

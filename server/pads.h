@@ -44,6 +44,7 @@ private:
     void edit(Connection& connection, const std::string& id, const json::Object& frame);
     void select(Connection& connection, const std::string& id, const json::Object& frame);
     void leave(Connection& connection, const std::string& id);
+    void take_out(Connection& connection, const std::string& id);
     /// Those who have fallen too far behind leave the note, and come back to it later.
     void drop_slow_editors(const std::string& id);
     std::vector<std::string> open_in(const Connection& connection);

@@ -1,51 +1,72 @@
 #include "server/presence.h"
 
+#include <utility>
+
 namespace velmo::server {
 
-namespace {
-
-void report(Connection& watcher, const AccountId& account, bool online) {
-    watcher.send({{"t", "presence"}, {"account", account}, {"online", online}});
+void Presence::enter(Connection& connection, const AccountId& account) {
+    auto& person = m_people[account];
+    person.connection = &connection;
+    person.is_new = true;
 }
 
-} // namespace
+void Presence::leave(const AccountId& account) {
+    show(account, false);
+    if (const auto person = m_people.extract(account))
+        for (const auto& watched : person.mapped().watched)
+            unwatch(account, watched);
+}
 
-void Presence::watch(Connection& watcher, const std::unordered_set<AccountId>& accounts) {
-    auto before = std::exchange(m_watched[&watcher], accounts);
+void Presence::watch(const AccountId& watcher, Accounts accounts) {
+    auto& self = m_people.at(watcher);
+    const bool is_new = std::exchange(self.is_new, false);
+    const auto before = std::exchange(self.watched, std::move(accounts));
+    const bool is_online = m_online.contains(watcher);
     for (const auto& account : before)
-        if (!accounts.contains(account))
+        if (!self.watched.contains(account)) {
             unwatch(watcher, account);
-    for (const auto& account : accounts) {
-        if (before.contains(account))
+            if (is_online && watches(account, watcher))
+                report(account, watcher, false);
+        }
+    for (const auto& account : self.watched) {
+        const bool was_watched = before.contains(account);
+        if (!was_watched)
+            m_watchers[account].insert(watcher);
+        if (!watches(account, watcher))
             continue;
-        m_watchers[account].insert(&watcher);
-        if (m_online.contains(account))
+        if ((!was_watched || is_new) && m_online.contains(account))
             report(watcher, account, true);
+        if (!was_watched && is_online)
+            report(account, watcher, true);
     }
 }
 
-void Presence::forget(Connection& watcher) {
-    auto watched = m_watched.extract(&watcher);
-    if (!watched)
-        return;
-    for (const auto& account : watched.mapped())
-        unwatch(watcher, account);
-}
-
-void Presence::unwatch(Connection& watcher, const AccountId& account) {
-    auto watchers = m_watchers.find(account);
-    watchers->second.erase(&watcher);
-    if (watchers->second.empty())
-        m_watchers.erase(watchers);
-}
-
 void Presence::show(const AccountId& account, bool online) {
-    bool news = online ? m_online.insert(account).second : m_online.erase(account) > 0;
-    auto watchers = m_watchers.find(account);
+    const bool news = online ? m_online.insert(account).second : m_online.erase(account) > 0;
+    const auto watchers = m_watchers.find(account);
     if (!news || watchers == m_watchers.end())
         return;
-    for (auto* watcher : watchers->second)
-        report(*watcher, account, online);
+    for (const auto& watcher : watchers->second)
+        if (watches(account, watcher))
+            report(watcher, account, online);
+}
+
+void Presence::report(const AccountId& watcher, const AccountId& account, bool online) const {
+    const auto& person = m_people.at(watcher);
+    if (!person.is_new)
+        person.connection->send({{"t", "presence"}, {"account", account}, {"online", online}});
+}
+
+bool Presence::watches(const AccountId& watcher, const AccountId& account) const {
+    const auto person = m_people.find(watcher);
+    return person != m_people.end() && person->second.watched.contains(account);
+}
+
+void Presence::unwatch(const AccountId& watcher, const AccountId& account) {
+    const auto watchers = m_watchers.find(account);
+    watchers->second.erase(watcher);
+    if (watchers->second.empty())
+        m_watchers.erase(watchers);
 }
 
 } // namespace velmo::server

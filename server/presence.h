@@ -4,28 +4,39 @@
 
 #include <unordered_map>
 #include <unordered_set>
-#include <utility>
-#include <vector>
 
 namespace velmo::server {
 
-/// Who is online, and who wants to know.
+/// Who is online, and who hears of it: people who watch each other. Whoever only knows somebody's id learns
+/// nothing of them.
 class Presence {
 public:
-    /// Replaces the accounts that a connection watches, and reports those of them who are online. Accounts
-    /// that it watched before aren't reported again.
-    void watch(Connection& watcher, const std::unordered_set<AccountId>& accounts);
-    void forget(Connection& watcher);
+    using Accounts = std::unordered_set<AccountId>;
 
-    /// Tells everyone who watches the account, when that is news.
+    /// Somebody has signed in. If they had before, others notice nothing.
+    void enter(Connection& connection, const AccountId& account);
+    void leave(const AccountId& account);
+
+    /// Replaces the accounts that somebody watches. Who is online among them is reported once, and those who
+    /// were waiting for it hear of the watcher.
+    void watch(const AccountId& watcher, Accounts accounts);
+
+    /// Tells those who may know, when that is news.
     void show(const AccountId& account, bool online);
 
 private:
-    void unwatch(Connection& watcher, const AccountId& account);
+    struct Watcher {
+        Connection* connection = nullptr;
+        Accounts watched{};
+        bool is_new = true; ///< and hasn't said whom they watch: the list is that of the connection before
+    };
+    void report(const AccountId& watcher, const AccountId& account, bool online) const;
+    bool watches(const AccountId& watcher, const AccountId& account) const;
+    void unwatch(const AccountId& watcher, const AccountId& account);
 
-    std::unordered_set<AccountId> m_online;
-    std::unordered_map<Connection*, std::unordered_set<AccountId>> m_watched;
-    std::unordered_map<AccountId, std::unordered_set<Connection*>> m_watchers;
+    Accounts m_online;
+    std::unordered_map<AccountId, Watcher> m_people;
+    std::unordered_map<AccountId, Accounts> m_watchers; ///< of each account
 };
 
 } // namespace velmo::server

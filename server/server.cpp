@@ -21,8 +21,8 @@ using namespace server;
 /// The parts of a server, in the order in which they need each other. One thread runs all of the protocol.
 struct Server::Running {
     boost::asio::io_context loop{1};
-    std::unique_ptr<Ledger> messages;
-    std::unique_ptr<Ledger> blobs;
+    std::unique_ptr<DatabaseQueue> messages;
+    std::unique_ptr<DatabaseQueue> blobs;
     std::unique_ptr<Forwarder> forwarder; ///< unless another server holds the calls
     std::unique_ptr<Services> services;
     std::optional<Listener> listener;
@@ -58,8 +58,8 @@ std::expected<std::unique_ptr<Server>, std::string> Server::start(ServerOptions 
         return std::unexpected(made.error().text());
     auto running = std::make_unique<Running>();
     auto executor = running->loop.get_executor();
-    auto messages = Ledger::open(options.data / "messages.db", Mailroom::schema, executor);
-    auto blobs = Ledger::open(options.data / "blobs.db", Blobs::schema, executor);
+    auto messages = DatabaseQueue::open(options.data / "messages.db", MessageStore::schema, executor);
+    auto blobs = DatabaseQueue::open(options.data / "blobs.db", Blobs::schema, executor);
     if (!messages || !blobs)
         return std::unexpected((messages ? blobs : messages).error().message);
     running->messages = std::move(*messages);
@@ -67,7 +67,7 @@ std::expected<std::unique_ptr<Server>, std::string> Server::start(ServerOptions 
     if (!options.media)
         running->forwarder =
             TRY(Forwarder::start({.address = options.address,
-                                  .door = options.call_door,
+                                  .signal_port = options.call_signal_port,
                                   .media = options.call_media,
                                   .most_people = static_cast<std::size_t>(options.limits.call_people)}));
     running->services = std::make_unique<Services>(executor, options, *running->messages, *running->blobs,
@@ -85,7 +85,9 @@ Server::Server(std::unique_ptr<Running> running) : m_running(std::move(running))
 Server::~Server() = default;
 
 std::uint16_t Server::port() const { return m_running->listener->port(); }
-std::uint16_t Server::call_door() const { return m_running->forwarder ? m_running->forwarder->door() : 0; }
+std::uint16_t Server::call_signal_port() const {
+    return m_running->forwarder ? m_running->forwarder->signal_port() : 0;
+}
 std::uint16_t Server::call_media() const { return m_running->forwarder ? m_running->forwarder->media() : 0; }
 std::uint16_t Server::control_port() const { return m_running->control ? m_running->control->port() : 0; }
 ServerHooks& Server::hooks() { return *m_running->hooks; }

@@ -18,8 +18,8 @@ struct ServerOptions {
     std::uint16_t port = 0; ///< 0 picks a free one
     /// Holds the calls in place of this server's own forwarder.
     std::optional<MediaServer> media{};
-    std::uint16_t call_door = 0;  ///< the forwarder's TCP port; 0 picks a free one
-    std::uint16_t call_media = 0; ///< its UDP port, likewise
+    std::uint16_t call_signal_port = 0; ///< the forwarder's TCP port; 0 picks a free one
+    std::uint16_t call_media = 0;       ///< its UDP port, likewise
     ServerLimits limits{};
     /// For tests only: a second port, on 127.0.0.1, that takes the commands of server/control.h.
     std::optional<std::uint16_t> control_port{};
@@ -35,10 +35,10 @@ public:
     ~Server();
 
     std::uint16_t port() const;
-    std::string url() const;            ///< ws://127.0.0.1:PORT/ws
-    std::uint16_t call_door() const;    ///< 0 when another server holds the calls
-    std::uint16_t call_media() const;   ///< likewise
-    std::uint16_t control_port() const; ///< 0 when it wasn't asked for
+    std::string url() const;                ///< ws://127.0.0.1:PORT/ws
+    std::uint16_t call_signal_port() const; ///< 0 when another server holds the calls
+    std::uint16_t call_media() const;       ///< likewise
+    std::uint16_t control_port() const;     ///< 0 when it wasn't asked for
 
     /// For tests: faults and limits.
     ServerHooks& hooks();

@@ -1,8 +1,9 @@
 #pragma once
 #include "server/accounts.h"
 #include "server/blobs.h"
-#include "server/ledger.h"
-#include "server/mailroom.h"
+#include "server/database_queue.h"
+#include "server/media/strangers.h"
+#include "server/message_store.h"
 #include "server/pads.h"
 #include "server/presence.h"
 #include "server/rooms.h"
@@ -40,9 +41,9 @@ struct Faults {
 
 /// What all connections share. Everything in here runs on the server's one loop.
 struct Services {
-    Services(boost::asio::any_io_executor executor_, const ServerOptions& options, Ledger& messages_database,
-             Ledger& blobs_database, CallMedia call_media)
-        : executor(std::move(executor_)), limits(options.limits), mailroom(messages_database),
+    Services(boost::asio::any_io_executor executor_, const ServerOptions& options,
+             DatabaseQueue& messages_database, DatabaseQueue& blobs_database, CallMedia call_media)
+        : executor(std::move(executor_)), limits(options.limits), stored_messages(messages_database),
           blobs(blobs_database, options.data / "blobs"), stickers(options.data / "stickers"),
           rooms(executor, limits, std::move(call_media)) {}
 
@@ -50,7 +51,7 @@ struct Services {
     ServerLimits limits;
     std::string tier = "free"; ///< the kind of all accounts; "paid" is the other one
     Faults faults;
-    Mailroom mailroom;
+    MessageStore stored_messages;
     Presence presence;
     Accounts accounts;
     Blobs blobs;
@@ -58,6 +59,8 @@ struct Services {
     Pads pads;
     Rooms rooms;
     Visits visits;
+    forwarding::Strangers strangers{500};
+    std::size_t unread = 0; ///< bytes that wait for clients to read them, all together
 };
 
 } // namespace velmo::server

@@ -27,6 +27,9 @@ constexpr auto result = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t buffer_kept = 65'536;
 /// A client that leaves more than this unread won't catch up any more.
 constexpr std::size_t most_unread = 8'000'000;
+/// Many together could fill the memory. Beyond this, nobody may leave much.
+constexpr std::size_t most_unread_by_all = 256'000'000;
+constexpr std::size_t most_unread_in_need = 100'000;
 
 /// Spreads the frames of one client, so that a flood of them is its own problem. A second's worth may come at
 /// once.
@@ -57,9 +60,10 @@ milliseconds silence_of(tcp::socket& socket) {
 /// One client's WebSocket. It lives as long as serve() runs, which ends when nothing of it is left to do.
 class WebSocket final : public Connection {
 public:
-    WebSocket(Services& services, tcp::socket socket)
-        : m_services(services), m_stream(std::move(socket)), m_work(services.executor),
-          m_pause(services.executor), m_check(services.executor) {}
+    WebSocket(Services& services, tcp::socket socket, forwarding::Strangers::Place stranger)
+        : m_services(services), m_stranger(std::move(stranger)), m_stream(std::move(socket)),
+          m_work(services.executor), m_pause(services.executor), m_check(services.executor) {}
+    ~WebSocket() override { m_services.unread -= m_backlog; }
 
     asio::awaitable<void> serve(beast::http::request<beast::http::empty_body> upgrade);
 
@@ -86,6 +90,7 @@ private:
     void leave_open(State state);
 
     Services& m_services;
+    forwarding::Strangers::Place m_stranger; ///< until they have signed in
     beast::websocket::stream<tcp::socket> m_stream;
     State m_state = State::Open;
     std::optional<Client> m_client;
@@ -123,9 +128,10 @@ void WebSocket::send_text(std::string frame) {
     if (m_state != State::Open)
         return;
     m_backlog += frame.size();
+    m_services.unread += frame.size();
     m_queue.emplace_back(std::move(frame), Clock::now() + m_services.faults.delay);
     m_work.cancel();
-    if (m_backlog > most_unread)
+    if (m_backlog > (m_services.unread > most_unread_by_all ? most_unread_in_need : most_unread))
         cut();
 }
 
@@ -157,8 +163,11 @@ asio::awaitable<void> WebSocket::read() {
         if (auto [error, size] = co_await m_stream.async_read(buffer, result); error)
             break;
         auto message = buffer.cdata();
-        if (m_state == State::Open)
+        if (m_state == State::Open) {
             m_client->receive({static_cast<const char*>(message.data()), message.size()});
+            if (m_client->has_signed_in())
+                m_stranger.leave();
+        }
         buffer.clear();
         if (buffer.capacity() > buffer_kept)
             buffer.shrink_to_fit();
@@ -197,6 +206,7 @@ asio::awaitable<bool> WebSocket::write_next() {
     auto [error, size] = co_await m_stream.async_write(asio::buffer(text), result);
     m_writing_since = Clock::time_point::max();
     m_backlog -= text.size();
+    m_services.unread -= text.size();
     m_queue.pop_front();
     if (!error && m_queue.empty() && m_state == State::Open)
         m_client->caught_up();
@@ -225,9 +235,10 @@ bool WebSocket::has_lost_client() {
 } // namespace
 
 asio::awaitable<void> serve_web_socket(Services& services, tcp::socket socket,
-                                       beast::http::request<beast::http::empty_body> upgrade) {
+                                       beast::http::request<beast::http::empty_body> upgrade,
+                                       forwarding::Strangers::Place stranger) {
     // On the heap: as part of the coroutine it would have to be moved.
-    auto web_socket = std::make_unique<WebSocket>(services, std::move(socket));
+    auto web_socket = std::make_unique<WebSocket>(services, std::move(socket), std::move(stranger));
     co_await web_socket->serve(std::move(upgrade));
 }
 

@@ -500,6 +500,61 @@ FROM message LEFT JOIN file ON file.id = message.fileId
 WHERE message.type IN ('text', 'file', 'poll');
 )sql";
 
+/// Those of one person, who may only have so many to messages that haven't come. The other index is no more
+/// than the beginning of the table's key.
+constexpr const char* index_for_reactions = R"sql(
+CREATE INDEX reaction_author ON reaction(author);
+DROP INDEX reaction_msg;
+)sql";
+
+/// When those who went out of a group had been added: whoever lists them with that time doesn't know yet that
+/// they are gone.
+constexpr const char* last_arrivals_in_groups = "ALTER TABLE groupPerson ADD COLUMN addedAt INTEGER";
+
+/// What the senders of received messages still have to hear.
+constexpr const char* untold_receipts = R"sql(
+CREATE TABLE untoldReceipt (
+    msg TEXT PRIMARY KEY NOT NULL REFERENCES message(id) ON DELETE CASCADE,
+    account TEXT NOT NULL,
+    state TEXT NOT NULL
+);
+CREATE INDEX untoldReceipt_account ON untoldReceipt(account);
+)sql";
+
+/// Of the names that somebody gave themselves, the newest counts.
+constexpr const char* times_of_names = R"sql(
+ALTER TABLE knownPeer ADD COLUMN namedAt INTEGER NOT NULL DEFAULT 0;
+INSERT OR IGNORE INTO knownPeer(account, name, seenAt)
+SELECT m.account, m.name, 0 FROM member m JOIN conversation c ON c.id = m.conv WHERE NOT c.invite AND m.name <> '';
+)sql";
+
+/// Somebody may give a message or file the id that another one's has (messenger/records/sent_ids.h).
+constexpr const char* ids_as_sent = R"sql(
+ALTER TABLE message ADD COLUMN sentId TEXT;
+ALTER TABLE message ADD COLUMN answered TEXT;
+ALTER TABLE file ADD COLUMN sentId TEXT;
+CREATE INDEX message_sentId ON message(sentId) WHERE sentId IS NOT NULL;
+CREATE INDEX file_sentId ON file(sentId) WHERE sentId IS NOT NULL;
+)sql";
+
+/// What members say that others wrote whom the user hasn't met yet, and since when a group is as good as new
+/// to the user, who deleted it.
+constexpr const char* groups_against_inventions = R"sql(
+CREATE TABLE earlyRecord (
+    conv TEXT NOT NULL,
+    author TEXT NOT NULL,
+    ts INTEGER NOT NULL,
+    rec BLOB NOT NULL,
+    sig BLOB NOT NULL,
+    spk BLOB NOT NULL,
+    PRIMARY KEY (conv, sig)
+);
+CREATE TABLE deletedGroup (
+    conv TEXT PRIMARY KEY NOT NULL,
+    ts INTEGER NOT NULL
+);
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -523,6 +578,12 @@ constexpr std::array steps{
     versions_of_notes,
     index_for_waiting_envelopes,
     folded_search,
+    index_for_reactions,
+    last_arrivals_in_groups,
+    untold_receipts,
+    times_of_names,
+    ids_as_sent,
+    groups_against_inventions,
 };
 
 } // namespace

@@ -9,6 +9,8 @@ Column {
     // The height that this and what lies under it share.
     required property real room
     readonly property Calls calls: home.calls
+    // Those of the other account, which isn't on show: what is live can be seen and muted.
+    readonly property Calls otherCalls: home.other?.calls ?? null
     readonly property bool showsCall: calls.call !== null && calls.shown && home.page === Home.NoPage
         && (!calls.call.state.inChat || calls.call.state.chat === home.chat)
     // Nothing is left for the chat.
@@ -45,6 +47,24 @@ Column {
                 calls: area.calls
             }
         }
+        Repeater {
+            model: area.otherCalls?.ringing ?? null
+
+            RingingBar {
+                width: bars.width
+                calls: area.otherCalls
+            }
+        }
+        Loader {
+            visible: active
+            active: Boolean(area.otherCalls?.call)
+            width: parent.width
+            sourceComponent: RunningCallBar {
+                home: area.home.other
+                call: area.otherCalls.call
+                inView: false
+            }
+        }
         Loader {
             id: bar
             readonly property bool showsCall: area.calls.call !== null
@@ -67,6 +87,11 @@ Column {
         // In a small window the chat keeps its last lines.
         height: area.fillsRoom ? area.screenRoom : Math.min(400, area.screenRoom - 160)
         onCallChanged: call ? setSource("CallWithChat.qml", { home: area.home, call: call }) : setSource("")
+    }
+    Connections {
+        target: screen.item
+        // Who works with the mouse goes on in the chat.
+        function onLeftByPointer() { area.vacated(); }
     }
     Component {
         id: runningCall

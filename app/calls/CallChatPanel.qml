@@ -9,6 +9,7 @@ FocusScope {
     readonly property CallChat chat: call.chat
 
     signal filesWanted()
+    signal leftByPointer()
 
     objectName: "call-chat-panel"
     Component.onCompleted: field.forceActiveFocus()
@@ -43,7 +44,11 @@ FocusScope {
             iconColor: Qt.rgba(1, 1, 1, 0.8)
             color: Qt.rgba(1, 1, 1, 0.18)
             hoverColor: Qt.rgba(1, 1, 1, 0.28)
-            onClicked: panel.chat.open = false
+            onClicked: {
+                if (!activeFocus)
+                    panel.leftByPointer();
+                panel.chat.open = false;
+            }
         }
         Rectangle {
             anchors.bottom: parent.bottom
@@ -68,10 +73,24 @@ FocusScope {
         delegate: CallChatLine {
             chat: panel.chat
         }
-        onCountChanged: Qt.callLater(positionViewAtEnd)
+        // The newest line stays in view until somebody scrolls. The heights of the lines come after the lines.
+        property bool showsEnd: true
+        function followEnd() {
+            if (showsEnd)
+                Qt.callLater(positionViewAtEnd);
+        }
+        onCountChanged: {
+            showsEnd = true;
+            followEnd();
+        }
+        onHeightChanged: followEnd()
+        onContentHeightChanged: followEnd()
         Accessible.role: Accessible.List
 
-        WheelScroll { view: list }
+        WheelScroll {
+            view: list
+            onWheel: list.showsEnd = false
+        }
     }
     Column {
         visible: list.count === 0

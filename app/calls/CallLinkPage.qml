@@ -68,6 +68,11 @@ Page {
                     objectName: "call-link"
                     text: links.link
                     placeholderText: "Paste a call link"
+                    // The last link gives way to the one that is pasted.
+                    onActiveFocusChanged: {
+                        if (activeFocus)
+                            Qt.callLater(selectAll);
+                    }
                     onTextEdited: links.link = text
                     onAccepted: links.join()
                     Layout.fillWidth: true
@@ -98,6 +103,7 @@ Page {
         id: links
         app: page.home.app
         calls: page.home.calls
+        link: page.home.pageText
         onDone: page.home.closePage()
     }
 }

@@ -15,7 +15,7 @@ Column {
     CallPill {
         objectName: "call-status"
         anchors.horizontalCenter: parent.horizontalCenter
-        opacity: pills.statusOpacity
+        opacity: pills.state.away ? 1 : pills.statusOpacity
         verticalPadding: 5
         spacing: 6
         color: Qt.rgba(0, 0, 0, 0.4)
@@ -39,6 +39,8 @@ Column {
             width: Math.min(implicitWidth, pills.width - 60)
             text: {
                 const state = pills.state;
+                if (state.away)
+                    return "Connection lost. Reconnecting…";
                 if (state.server)
                     return `${state.others + 1} in call · encrypted${state.host ? " · You're the host" : ""}`;
                 if (!state.onAir)
@@ -120,7 +122,7 @@ Column {
             anchors.verticalCenter: parent.verticalCenter
 
             PillText {
-                readonly property string app: pills.call.soundShare.app
+                readonly property string app: pills.state.soundApp
 
                 width: Math.min(implicitWidth, pills.width - 140)
                 text: app === "" ? "Sharing this PC's sound" : `Sharing ${Texts.inSentence(app)}'s sound`

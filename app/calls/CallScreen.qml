@@ -138,6 +138,10 @@ Rectangle {
             text: screen.call.state.mic ? "Mute" : "Unmute"
             symbol: screen.call.state.mic ? "mic" : "mic-off"
             onClicked: screen.call.setMicrophone(!screen.call.state.mic)
+
+            MissingMark {
+                shown: screen.call.state.lacksMicrophone
+            }
         }
         ScreenButton {
             id: restorer

@@ -23,6 +23,8 @@ FocusScope {
             chat.forceActiveFocus();
     }
 
+    signal leftByPointer()
+
     objectName: "call-with-chat"
 
     CallScreen {
@@ -50,6 +52,7 @@ FocusScope {
         sourceComponent: CallChatPanel {
             call: place.call
             onFilesWanted: files.open()
+            onLeftByPointer: place.leftByPointer()
         }
     }
     // The screen shows it otherwise.
@@ -68,21 +71,16 @@ FocusScope {
         onPicked: files => place.call.chat.sendFiles(files)
     }
     // Where a file from the call's chat goes.
-    Loader {
+    FilePicker {
         id: folder
-
-        Connections {
-            target: place.call.chat
-            function onFolderWanted() {
-                if (!folder.item)
-                    folder.setSource("FolderChoice.qml", { inWindow: place.home.scripted, acceptLabel: "Save" });
-                folder.item.open();
-            }
-        }
-        Connections {
-            target: folder.item
-            function onAccepted() { place.call.chat.saveInto(folder.item.selectedFolder); }
-        }
+        inWindow: place.home.scripted
+        kind: DesktopFileDialog.Folder
+        acceptLabel: "Save"
+        onPicked: folders => place.call.chat.saveInto(folders[0])
+    }
+    Connections {
+        target: place.call.chat
+        function onFolderWanted() { folder.open(); }
     }
     Connections {
         target: screen

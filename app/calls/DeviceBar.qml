@@ -43,6 +43,10 @@ Rectangle {
             text: bar.state.mic ? "Mute" : "Unmute"
             symbol: bar.state.mic ? "mic" : "mic-off"
             onClicked: bar.call.setMicrophone(!bar.state.mic)
+
+            MissingMark {
+                shown: bar.state.lacksMicrophone
+            }
         }
         RoundToggle {
             id: deviceButton

@@ -1,14 +1,23 @@
+import QtQuick
 import velmo
 
 // Mutes the user in a call's bar.
 IconButton {
-    required property bool on
+    id: control
 
-    text: on ? "Mute" : "Unmute"
+    required property bool on
+    // It is on, and there is none.
+    property bool missing: false
+
+    text: missing ? "Mute: there's no microphone yet, and one that's plugged in goes live" : on ? "Mute" : "Unmute"
     symbol: on ? "mic" : "mic-off"
     size: 30
     iconSize: 14
     iconColor: on ? Theme.text : "white"
     color: on ? Theme.fill : Theme.orange
     hoverColor: on ? Qt.alpha(Theme.text, 0.12) : Qt.lighter(color, 1.08)
+
+    MissingMark {
+        shown: control.missing
+    }
 }

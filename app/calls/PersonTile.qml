@@ -21,7 +21,8 @@ Item {
         : Math.min(server ? 64 : 86, 0.55 * height, 0.75 * width)
     // In a low tile the avatar makes way for the name.
     readonly property real around: (height - avatarSize) / 2
-    readonly property real lift: Math.max(0, Math.min(24 - around, around - 4))
+    readonly property real lift: Math.max(0, Math.min((server && !hasSmallName ? 40 : 24) - around, around - 4))
+    readonly property bool hasSmallName: mode === PersonTile.Small || height < 100
 
     // The keyboard has reached it.
     signal focused()
@@ -156,7 +157,7 @@ Item {
         onClicked: tile.enlarge()
     }
     Column {
-        readonly property real margin: tile.mode === PersonTile.Small || tile.height < 100 ? 6 : 10
+        readonly property real margin: tile.hasSmallName ? 6 : 10
 
         x: margin
         width: tile.width - 2 * margin
@@ -187,7 +188,7 @@ Item {
         }
         TileName {
             item: tile.item
-            small: tile.mode === PersonTile.Small || tile.height < 100
+            small: tile.hasSmallName
             showsSound: tile.server
             room: parent.width
         }

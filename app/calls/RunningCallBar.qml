@@ -13,9 +13,13 @@ CallBar {
     readonly property Calls calls: home.calls
     readonly property var state: call.state
     // Who is there, and for how long.
-    readonly property bool tellsPeople: !state.server && state.onAir
+    readonly property bool tellsPeople: !state.server && state.onAir && !state.lacksMicrophone
 
     readonly property string status: {
+        if (state.away)
+            return "Connection lost. Reconnecting…";
+        if (state.onAir && state.lacksMicrophone)
+            return "No mic: nobody hears you";
         if (state.server)
             return `Group call · ${state.others + 1} in the call`;
         if (state.voiceChannel)
@@ -33,6 +37,7 @@ CallBar {
         calls.shown = true;
         if (byKeyboard)
             button.forceActiveFocus(Qt.TabFocusReason);
+        home.show();
     }
 
     objectName: "call-bar"
@@ -79,6 +84,7 @@ CallBar {
     MicrophoneButton {
         objectName: "call-mic"
         on: bar.state.mic
+        missing: bar.state.lacksMicrophone
         onClicked: bar.call.setMicrophone(!on)
     }
     IconButton {

@@ -34,6 +34,12 @@ QString refused(std::string_view word) {
     return "Couldn't join the call.";
 }
 
+/// For a call that came to nothing.
+QString because_of(const MessengerError& error) {
+    const bool is_silent_pc = error == MessengerError(MessengerError::Failed, "webrtc: no audio device");
+    return is_silent_pc ? ": this PC has no speaker or headphones." : ".";
+}
+
 } // namespace
 
 QString length(std::int64_t milliseconds) {
@@ -85,6 +91,8 @@ QString loss(const std::string& code) {
         return "Sharing stopped: what you shared was closed.";
     if (code == "camera_lost")
         return "Your camera stopped: it was unplugged, or another app is using it.";
+    if (code == "files_full")
+        return "This call has as many files as it can hold. New ones from others aren't received.";
     return {};
 }
 
@@ -95,13 +103,15 @@ QString start_failure(const MessengerError& error) {
         return "Not connected.";
     if (error == MessengerError(MessengerError::Server, "traffic"))
         return "There's no traffic left to host a call.";
-    return "Couldn't start the call.";
+    return "Couldn't start the call" + because_of(error);
 }
 
 QString join_failure(const MessengerError& error) {
     if (error.kind() == MessengerError::BadLink)
         return "That isn't a call link.";
-    return error.kind() == MessengerError::InCall ? "You're in a call already." : "Couldn't join the call.";
+    if (error.kind() == MessengerError::InCall)
+        return "You're in a call already.";
+    return "Couldn't join the call" + because_of(error);
 }
 
 QString channel_failure(const MessengerError& error) {

@@ -14,7 +14,8 @@ QString length(std::int64_t milliseconds);
 QString end_of(const Call& call, const events::CallEnded& end);
 /// What the server warns of. The number is that of seconds or minutes.
 QString warning(const std::string& code, std::int64_t number, bool server_call);
-/// What became of a camera, a screen or a sound that the user shared. Empty for other words.
+/// What no longer works in a call: a camera, a screen or a sound that the user shared, or files. Empty for
+/// other words.
 QString loss(const std::string& code);
 
 /// Why a call couldn't begin.

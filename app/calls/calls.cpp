@@ -182,6 +182,13 @@ void Calls::begin(const QString& chat, Operation<> (*call)(Messenger&, std::stri
 }
 
 void Calls::start(const QString& chat, bool server) {
+    // It would ring nobody.
+    if (m_app->link() != AppModel::Connected)
+        return void(Q_EMIT failed(chat, call_texts::start_failure(MessengerError::Offline)));
+    // A second call beside the one that the group is in would ring for everybody.
+    const auto running = views::group_calls(m_app->messenger());
+    if (!server && std::ranges::count(running, chat.toStdString(), &GroupCall::conversation) > 0)
+        return join(chat);
     set_shown(server);
     const auto through_server = [](Messenger& messenger, std::string conversation) {
         return operations::start_call(messenger, std::move(conversation), operations::CallRoad::Server);

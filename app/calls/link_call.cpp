@@ -7,8 +7,8 @@
 namespace velmo {
 
 void LinkCall::componentComplete() {
-    m_link = QString::fromStdString(views::last_call_link(m_app->messenger()));
-    Q_EMIT changed();
+    if (m_link.isEmpty())
+        set_link(QString::fromStdString(views::last_call_link(m_app->messenger())));
 }
 
 void LinkCall::set_link(const QString& link) {

@@ -12,7 +12,8 @@ class LinkCall : public QObject, public QQmlParserStatus {
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
     Q_PROPERTY(Calls* calls MEMBER m_calls REQUIRED)
-    /// What the user pasted; at first, the link of the last call that they joined.
+    /// What the user pasted. Unless the page was opened with one, at first the link of the last call that
+    /// they joined.
     Q_PROPERTY(QString link READ link WRITE set_link NOTIFY changed)
     Q_PROPERTY(bool busy READ busy NOTIFY changed)
     /// In one short line; empty as long as nothing went wrong.

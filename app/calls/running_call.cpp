@@ -111,11 +111,14 @@ void RunningCall::show_state() {
     state.in_chat = m_call.conversation.has_value();
     state.host = m_call.host;
     state.locked = m_call.locked;
+    state.away = m_call.away;
     state.mic = m_call.mic;
+    state.lacks_microphone = m_call.lacks_microphone;
     state.camera = m_call.camera;
     state.screen = m_call.shared_screen.has_value();
     state.shares_window = m_call.shared_screen && m_call.shared_screen->starts_with("window:");
     state.sound = m_call.sound;
+    state.sound_app = one_line(m_call.sound_app.value_or(""));
     if (state == m_state)
         return;
     m_state = std::move(state);
@@ -188,8 +191,7 @@ void RunningCall::report_volume(const QString& peer, bool sound, double volume) 
 }
 
 bool RunningCall::savesFilesOf(const QString& account) const {
-    const auto person = views::person(m_app->messenger(), account.toStdString());
-    return person && person->save_files.value_or(views::saves_files(m_app->messenger()));
+    return views::saves_files_of(m_app->messenger(), account.toStdString());
 }
 
 void RunningCall::saveFilesOf(const QString& account, bool on) {

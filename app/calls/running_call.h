@@ -24,11 +24,14 @@ struct CallState {
     Q_PROPERTY(bool inChat MEMBER in_chat)
     Q_PROPERTY(bool host MEMBER host)
     Q_PROPERTY(bool locked MEMBER locked)
+    Q_PROPERTY(bool away MEMBER away)
     Q_PROPERTY(bool mic MEMBER mic)
     Q_PROPERTY(bool camera MEMBER camera)
     Q_PROPERTY(bool screen MEMBER screen)
     Q_PROPERTY(bool sharesWindow MEMBER shares_window)
     Q_PROPERTY(bool sound MEMBER sound)
+    Q_PROPERTY(QString soundApp MEMBER sound_app)
+    Q_PROPERTY(bool lacksMicrophone MEMBER lacks_microphone)
 
 public:
     QString title;           ///< that of its chat
@@ -44,11 +47,14 @@ public:
     bool in_chat = false; ///< it was started from a chat
     bool host = false;
     bool locked = false;
+    bool away = false; ///< the connection is lost, and looked for
     bool mic = true;
     bool camera = false;
     bool screen = false;
     bool shares_window = false; ///< and not a whole screen
     bool sound = false;
+    QString sound_app;             ///< the program whose sound is shared; empty for that of the whole PC
+    bool lacks_microphone = false; ///< the user isn't muted, and still nobody hears them
 
     bool operator==(const CallState&) const = default;
 };

@@ -38,24 +38,19 @@ QImage SoundShare::icon_of(const SoundApp& program) {
 }
 
 void SoundShare::share(double process) {
-    const auto& rows = m_programs.rows();
-    const auto program = std::ranges::find(rows, process, &SoundSourceRow::process);
-    run(operations::share_sound_of(m_app->messenger(), static_cast<std::uint32_t>(process)),
-        program == rows.end() ? QString() : program->name);
+    run(operations::share_sound_of(m_app->messenger(), static_cast<std::uint32_t>(process)));
 }
 
-void SoundShare::shareAll() { run(operations::share_sound(m_app->messenger()), {}); }
+void SoundShare::shareAll() { run(operations::share_sound(m_app->messenger())); }
 
-void SoundShare::stop() { run(operations::stop_sharing_sound(m_app->messenger()), {}); }
+void SoundShare::stop() { run(operations::stop_sharing_sound(m_app->messenger())); }
 
-void SoundShare::run(Operation<> operation, const QString& program) {
+void SoundShare::run(Operation<> operation) {
     m_busy = true;
     Q_EMIT changed();
-    when_done(std::move(operation), this, [this, program](const Result<>& done) {
+    when_done(std::move(operation), this, [this](const Result<>& done) {
         m_busy = false;
-        if (done) {
-            m_shared = program;
-        } else {
+        if (!done) {
             log::warn("velmo::call", "sound: {}", done.error().message());
             Q_EMIT told("The sound couldn't be shared: " + QString::fromStdString(done.error().message()));
         }

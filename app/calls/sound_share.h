@@ -36,8 +36,6 @@ class SoundShare : public QObject {
     QML_UNCREATABLE("the call has it")
     /// Something is on its way: the button waits.
     Q_PROPERTY(bool busy READ busy NOTIFY changed)
-    /// The program whose sound is shared; empty for that of the whole PC.
-    Q_PROPERTY(QString app READ app NOTIFY changed)
     /// The programs that play something, of SoundSourceRow.
     Q_PROPERTY(QAbstractItemModel* programs READ programs CONSTANT)
 
@@ -45,7 +43,6 @@ public:
     explicit SoundShare(AppModel& app) : m_app(&app) {}
 
     bool busy() const { return m_busy; }
-    const QString& app() const { return m_shared; }
     RowList<SoundSourceRow>* programs() { return &m_programs; }
 
     /// Finds the programs that play something now: found() tells when the list is there.
@@ -62,12 +59,11 @@ Q_SIGNALS:
     void told(const QString& text);
 
 private:
-    void run(Operation<> operation, const QString& program);
+    void run(Operation<> operation);
     QImage icon_of(const SoundApp& program);
 
     AppModel* m_app;
     bool m_busy = false;
-    QString m_shared;
     RowList<SoundSourceRow> m_programs;
     std::map<std::string, QImage> m_icons; ///< by program; null for those without one
 };

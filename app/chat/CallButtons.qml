@@ -8,6 +8,8 @@ Row {
     required property Home home
     required property ChatCalls chatCalls
     readonly property bool inCall: home.calls.call !== null
+    // The group is in a call already.
+    readonly property bool joins: chatCalls.callLine !== ""
 
     spacing: 2
 
@@ -30,7 +32,7 @@ Row {
     }
     IconButton {
         objectName: "call-voice"
-        text: buttons.inCall ? "You're in a call" : "Voice Call"
+        text: buttons.inCall ? "You're in a call" : buttons.joins ? "Join the Call" : "Voice Call"
         symbol: "phone"
         enabled: !buttons.inCall
         onClicked: buttons.home.calls.start(buttons.home.chat, false)
@@ -49,7 +51,7 @@ Row {
 
         MenuItem {
             objectName: "call-direct"
-            text: "Voice Call (up to 4)"
+            text: buttons.joins ? "Join the Call" : "Voice Call (up to 4)"
             symbol: "phone"
             enabled: !buttons.inCall
             onTriggered: buttons.home.calls.start(buttons.home.chat, false)

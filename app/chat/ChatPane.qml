@@ -175,7 +175,7 @@ FocusScope {
 
         anchors.fill: parent
         focus: box !== null
-        onBoxChanged: box ? setSource("SendBoxCard.qml", { box: box, inWindow: pane.home.scripted, paster: pane.view.attachments }) : setSource("")
+        onBoxChanged: box ? setSource("SendBoxCard.qml", { box: box, inWindow: pane.home.scripted, secret: pane.view.secret, paster: pane.view.attachments }) : setSource("")
         onLoaded: item.forceActiveFocus()
         Connections {
             target: sendBox.item

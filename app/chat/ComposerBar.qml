@@ -71,6 +71,7 @@ FocusScope {
     }
     Connections {
         target: bar.view
+        function onChatChanged() { picker.close(); } // what is chosen was meant for the other one
         function onComposerWanted() { bar.takeFocus(); }
     }
     Rectangle {
@@ -180,6 +181,12 @@ FocusScope {
                     onEdited: text => bar.composer.text = text
                     onDisplayTextChanged: bar.composer.mentions.follow(displayText)
                     onAccepted: bar.accept()
+                    // Back from an old message, as in the list.
+                    Keys.onPressed: event => {
+                        event.accepted = event.key === Qt.Key_End && !(event.modifiers & Qt.ShiftModifier) && bar.composer.text === "" && !input.composing;
+                        if (event.accepted)
+                            bar.view.list.scrollToNewest();
+                    }
                     Keys.onUpPressed: event => {
                         event.accepted = bar.composer.mentions.step(-1) || bar.composer.editNewest();
                     }

@@ -47,7 +47,7 @@ Column {
         Label {
             readonly property bool explains: followUp.row.item.id === followUp.row.view.messages.latestFailure
 
-            width: Math.min(implicitWidth, followUp.width - 18 - retry.width - 6, 480)
+            width: Math.min(implicitWidth, followUp.width - 18 - (retry.visible ? retry.width + 6 : 0), 480)
             text: explains ? "Not sent. " + followUp.row.view.failureText(followUp.row.item.error) : "Not sent."
             color: Theme.red
             font.pixelSize: Theme.Compact
@@ -56,6 +56,7 @@ Column {
         TextButton {
             id: retry
             objectName: "retry-" + followUp.row.item.id
+            visible: followUp.row.item.canRetry
             y: -4
             text: "Retry"
             focusPolicy: followUp.row.buttonFocus

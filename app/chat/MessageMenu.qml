@@ -2,7 +2,8 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// What can be done with a message. It keeps the message as it was when the menu opened.
+// What can be done with a message, or with a line that tells of a missed call, say. It keeps the message as it was when
+// the menu opened.
 Menu {
     id: menu
 
@@ -10,8 +11,9 @@ Menu {
     property var item
     // The part of its text that is selected.
     property string selectedText
-    // Nobody hears of what somebody does who has left the group.
-    readonly property bool isHeard: !view.group.left
+    readonly property bool isNote: item?.isNote ?? false
+    // Others have the message, too. Nobody hears of what somebody does who has left the group.
+    readonly property bool isHeard: !view.group.left && !isNote
 
     // What is in a secret chat stays there.
     readonly property bool canTakeFile: !view.secret && (item?.file?.here ?? false)
@@ -83,7 +85,7 @@ Menu {
     }
     MenuItem {
         objectName: "menu-copy"
-        visible: menu.item?.canCopy ?? false
+        visible: !menu.isNote && (menu.item?.canCopy ?? false)
         text: "Copy"
         symbol: "copy"
         onTriggered: menu.selectedText !== "" ? menu.view.actions.copyText(menu.selectedText) : menu.view.actions.copy(menu.item)
@@ -104,6 +106,7 @@ Menu {
     }
     MenuItem {
         objectName: "menu-todo"
+        visible: !menu.isNote
         text: "Add as To-do"
         symbol: "list-todo"
         onTriggered: menu.view.actions.addAsTodo(menu.item)
@@ -146,7 +149,9 @@ Menu {
         symbol: "circle-arrow-down"
         onTriggered: menu.view.files.fetch(menu.item.file)
     }
-    MenuSeparator {}
+    MenuSeparator {
+        visible: !menu.isNote
+    }
     MenuItem {
         objectName: "menu-select"
         text: "Select"

@@ -94,7 +94,7 @@ Item {
             visible: message.item.startsGroup
             width: parent.width
             text: message.item.authorName
-            color: message.item.authorColor
+            color: Contrast.readable(message.item.authorColor, Theme.background)
             font.weight: Font.DemiBold
         }
         Loader {
@@ -139,7 +139,7 @@ Item {
         }
     }
     Loader {
-        active: message.selecting && !message.item.isNote
+        active: message.selecting
         anchors.fill: parent
         anchors.topMargin: message.messageTop
         sourceComponent: SelectionMark {

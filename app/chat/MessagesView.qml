@@ -57,7 +57,7 @@ Item {
         }
 
         function openMenu(row, x, y) {
-            if (!row || row.item.isNote || row.selecting)
+            if (!row || row.selecting)
                 return;
             menu.item = row.item;
             menu.selectedText = marked?.objectName === "text-" + row.item.id ? marked.selectedText : "";

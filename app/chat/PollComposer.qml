@@ -101,9 +101,12 @@ Rectangle {
                                     placeholderText: row.item.placeholder
                                     onTextEdited: composer.form.setOption(row.index, text)
                                     onAccepted: composer.goTo(row.index + 1)
+                                    // Past the button, which the next space would press.
+                                    Keys.onTabPressed: remove.nextItemInFocusChain().forceActiveFocus(Qt.TabFocusReason)
                                     Layout.fillWidth: true
                                 }
                                 IconButton {
+                                    id: remove
                                     objectName: "remove-option-" + row.index
                                     visible: row.item.canRemove
                                     text: "Remove this option"

@@ -7,6 +7,7 @@ Rectangle {
     id: strip
 
     required property VoiceInput input
+    readonly property bool recording: input.state === VoiceInput.Recording
     readonly property bool stopped: input.state === VoiceInput.Stopped
 
     implicitHeight: 40
@@ -20,12 +21,12 @@ Rectangle {
         spacing: 10
 
         Icon {
-            name: strip.stopped ? "mic-off" : "audio-waveform"
+            name: strip.recording ? "audio-waveform" : "mic-off"
             size: 16
-            color: Theme.red
+            color: strip.recording || strip.stopped ? Theme.red : Theme.textSecondary
         }
         Row {
-            visible: !strip.stopped
+            visible: strip.recording
             spacing: 2
             Layout.preferredHeight: 16
 
@@ -45,15 +46,14 @@ Rectangle {
         }
         Label {
             objectName: "recording-stopped"
-            visible: strip.stopped
-            text: "The microphone stopped. Send what was recorded, or cancel."
-            color: Theme.red
+            visible: !strip.recording
+            text: strip.stopped ? "The microphone stopped. Send what was recorded, or cancel." : "Recording paused. Send it, or cancel."
+            color: strip.stopped ? Theme.red : Theme.text
             font.pixelSize: Theme.Small
             wrap: true
             maximumLineCount: 2
             Accessible.role: Accessible.AlertMessage
             Layout.fillWidth: true
-            Layout.maximumWidth: implicitWidth
         }
         Label {
             objectName: "recording-time"
@@ -62,6 +62,7 @@ Rectangle {
             Accessible.role: Accessible.StaticText
         }
         Item {
+            visible: strip.recording
             Layout.fillWidth: true
         }
         TextButton {

@@ -23,12 +23,13 @@ namespace fs = std::filesystem;
 namespace {
 
 /// The types of pictures on the clipboard, with the ending that each gets.
-constexpr std::array<std::pair<const char*, const char*>, 6> picture_formats = {{{"image/png", "png"},
+constexpr std::array<std::pair<const char*, const char*>, 7> picture_formats = {{{"image/png", "png"},
                                                                                  {"image/jpeg", "jpg"},
                                                                                  {"image/webp", "webp"},
                                                                                  {"image/gif", "gif"},
                                                                                  {"image/tiff", "tiff"},
-                                                                                 {"image/bmp", "bmp"}}};
+                                                                                 {"image/bmp", "bmp"},
+                                                                                 {"image/x-icon", "png"}}};
 
 Bytes bytes_of_array(const QByteArray& array) { return {array.begin(), array.end()}; }
 
@@ -48,6 +49,30 @@ OutgoingFile outgoing(const PendingFile& file) {
         return {.content = *path};
     return {.content = *std::get<std::shared_ptr<const Bytes>>(file.content),
             .name = file.name.toStdString()};
+}
+
+/// Whether a text only says again which files were copied, as file managers add it.
+bool names_only(const QString& text, const QList<QUrl>& files) {
+    const auto lines = text.split('\n', Qt::SkipEmptyParts);
+    return std::ranges::all_of(lines, [&](const QString& line) {
+        const QString name = line.trimmed();
+        const QUrl named = name.startsWith("file:") ? QUrl(name) : QUrl::fromLocalFile(name);
+        return std::ranges::any_of(
+            files, [&](const QUrl& file) { return file.matches(named, QUrl::StripTrailingSlash); });
+    });
+}
+
+/// What was copied beside files: the clipboard may hold something else a moment later.
+std::shared_ptr<QMimeData> beside_files(const QMimeData& copied) {
+    auto rest = std::make_shared<QMimeData>();
+    for (const auto& [type, extension] : picture_formats)
+        if (copied.hasFormat(type))
+            rest->setData(type, copied.data(type));
+    if (copied.hasImage())
+        rest->setImageData(copied.imageData());
+    if (!names_only(copied.text(), copied.urls()))
+        rest->setText(copied.text());
+    return rest;
 }
 
 QString text_of(const MessengerError& error) { return QString::fromStdString(error.message()); }
@@ -128,10 +153,24 @@ bool Attachments::take(const QMimeData& copied) {
         if (file.isLocalFile())
             paths.emplace_back(file.toLocalFile().toStdString());
     }
-    if (!paths.empty()) {
-        add_paths(std::move(paths), false);
-        return true;
-    }
+    if (paths.empty())
+        return paste_without_paths(copied);
+    paste_paths(std::move(paths), copied);
+    return true;
+}
+
+/// Where none of them is a file, they count as not copied.
+void Attachments::paste_paths(Paths paths, const QMimeData& copied) {
+    prepare([paths = std::move(paths)] { return look_at(paths); },
+            [this, rest = beside_files(copied)](PickedPaths picked) {
+                if (!picked.files.empty())
+                    add_to_box(std::move(picked.files), picked.unreadable > 0 || !picked.folders.empty());
+                else if (!paste_without_paths(*rest) && rest->hasText())
+                    Q_EMIT textPasted(rest->text());
+            });
+}
+
+bool Attachments::paste_without_paths(const QMimeData& copied) {
     const QString text = copied.text();
     if (is_longer_than_a_message(text)) {
         add_to_box({PendingFile::of_bytes("Pasted text.txt", bytes_of_array(text.toUtf8()))});
@@ -210,6 +249,7 @@ void Attachments::send(const std::vector<PendingFile>& files, const QString& cap
     const bool needs_message =
         !caption.isEmpty() && (message.reply || files.size() > 1 || is_longer_than_a_message(caption));
     send(files, std::move(message), needs_message, std::move(parcel));
+    m_view->composer()->keep_draft(); // the caption was the draft until now
 }
 
 void Attachments::send_as_file(const QString& text) {

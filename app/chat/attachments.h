@@ -48,6 +48,8 @@ public:
 
 Q_SIGNALS:
     void boxChanged();
+    /// What was pasted is a text after all, for the field that has the keyboard.
+    void textPasted(const QString& text);
 
 private:
     using Paths = std::vector<std::filesystem::path>;
@@ -55,6 +57,8 @@ private:
     struct Parcel;
 
     void add_paths(Paths paths, bool with_folders);
+    void paste_paths(Paths paths, const QMimeData& copied);
+    bool paste_without_paths(const QMimeData& copied);
     void pack(Paths folders);
     bool paste_picture(const QMimeData& copied);
     void add_to_box(std::vector<PendingFile> files, bool some_are_missing = false);

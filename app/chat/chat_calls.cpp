@@ -35,7 +35,8 @@ void ChatCalls::read() {
 
 QString ChatCalls::describe(const GroupCall& call) const {
     const auto& ringing = m_view->home().calls()->ringing()->rows();
-    const QString caller = name_of(call.caller);
+    const QString caller =
+        call.caller == m_view->app().account().toStdString() ? "You" : name_of(call.caller);
     if (!ringing.empty() && ringing.front().call.toStdString() == call.id)
         return caller + " is calling the group";
     return caller + " started it at " + locale::format_time(call.since);

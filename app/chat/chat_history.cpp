@@ -29,6 +29,13 @@ bool ChatHistory::has(const QString& message) const {
     return row_of(id) || views::message(m_view->messenger(), id);
 }
 
+std::shared_ptr<const MessageEntry> ChatHistory::newest() const {
+    if (!m_has_newer)
+        return m_items.empty() ? nullptr : m_items.back().message;
+    auto page = this->page(1);
+    return page && !page->empty() ? std::make_shared<const MessageEntry>(std::move(page->back())) : nullptr;
+}
+
 void ChatHistory::open() {
     const auto newest = m_view->chat().isEmpty() ? Messages() : page(first_page);
     set_readable(newest.has_value());

@@ -35,6 +35,8 @@ public:
     Q_INVOKABLE bool has(const QString& message) const;
     bool is_complete() const { return !m_has_newer; }
     bool has_older() const { return m_has_older; }
+    /// The newest message of the chat, loaded or not.
+    std::shared_ptr<const MessageEntry> newest() const;
 
     /// Begins anew with the newest messages of the open chat.
     void open();

@@ -18,9 +18,7 @@ using locale::DateStyle;
 constexpr std::int64_t group_time = 300'000;
 
 /// What happened in the chat has no author.
-bool is_note(const MessageEntry& message) {
-    return message.kind == MessageKind::System || message.kind == MessageKind::Call;
-}
+bool is_note(const MessageEntry& message) { return traits_of(message.kind).is_note; }
 
 QDate day_of(std::int64_t time) { return QDateTime::fromMSecsSinceEpoch(time).date(); }
 
@@ -141,12 +139,12 @@ QVariantList ChatItem::reactions() const {
 bool ChatItem::can_reply() const { return !is_note() && message->kind != MessageKind::Other; }
 
 bool ChatItem::can_edit() const {
-    return message->mine && has_text() &&
-           (message->kind == MessageKind::Text || message->kind == MessageKind::File);
+    return message->mine && has_text() && traits_of(message->kind).is_editable;
 }
 
 bool ChatItem::can_forward() const {
-    return message->file ? ChatFile{message}.is_here() : message->kind == MessageKind::Text && has_text();
+    return traits_of(message->kind).can_be_sent_on &&
+           (message->file ? ChatFile{message}.is_here() : has_text());
 }
 
 bool ChatItem::operator==(const ChatItem& other) const {

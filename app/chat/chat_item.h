@@ -66,6 +66,8 @@ struct ChatItem {
     Q_PROPERTY(QString edited READ edited)
     Q_PROPERTY(bool disappears READ disappears)
     Q_PROPERTY(bool failed READ has_failed)
+    /// It failed, and what was to be sent is still here.
+    Q_PROPERTY(bool canRetry READ can_retry)
     /// Why it failed, in the server's or the messenger's word.
     Q_PROPERTY(QString error READ error)
     /// The icon that says how far an own message got. A read one has a mark of its own.
@@ -113,6 +115,7 @@ public:
     QString edited() const;
     bool disappears() const { return message->expires_at.has_value(); }
     bool has_failed() const { return message->status == MessageStatus::Failed; }
+    bool can_retry() const { return has_failed() && !(message->file && ChatFile{message}.has_failed()); }
     QString error() const { return QString::fromStdString(message->error.value_or("")); }
     QString progress() const;
     bool is_read() const { return message->status == MessageStatus::Read; }

@@ -155,6 +155,7 @@ void ChatView::open(const QString& chat) {
     m_voice_input->open(chat);
     m_voice->forget_wanted();
     m_messages->open();
+    m_newest = m_messages->newest();
     Q_EMIT chatChanged();
     Q_EMIT entryChanged();
     Q_EMIT composerWanted();
@@ -173,12 +174,23 @@ void ChatView::reload() {
         return;
     const bool follows = m_list->at_end() && m_messages->is_complete();
     m_messages->reload(follows ? std::nullopt : std::optional(m_list->first_visible()));
+    if (has_new_own_message())
+        scroll_to_end();
     m_selection->refresh();
     m_composer->refresh();
     if (const auto shown = home().picture().value<ChatItem>(); shown.message && !m_messages->has(shown.id()))
         home().closePicture();
     m_find->refresh();
     mark_read();
+}
+
+/// Whoever has just sent something, perhaps from elsewhere, wants to see it. What velmo notes by itself moves
+/// nobody away.
+bool ChatView::has_new_own_message() {
+    const auto before = std::exchange(m_newest, m_messages->newest());
+    const auto place = [](const MessageEntry& message) { return std::tie(message.ts, message.id); };
+    return m_newest && m_newest->mine && !item_below(nullptr, m_newest).is_note() &&
+           (!before || place(*before) < place(*m_newest));
 }
 
 /// Pages are loaded before their place comes into view, but never while the list lays itself out.
@@ -297,6 +309,8 @@ QString ChatView::failureText(const QString& reason) const {
         return name + " is offline, and no more messages can wait for today.";
     if (reason == "too_big")
         return name + " is offline, and it's too long to wait.";
+    if (reason == "interrupted")
+        return "velmo was closed before it was read in.";
     if (const auto person = chat && chat->peer ? views::person(messenger(), *chat->peer) : std::nullopt;
         person && person->state == ContactState::Blocked)
         return "You blocked them. Unblock them in their Info first.";

@@ -158,6 +158,7 @@ private:
     void reload_soon();
     void reload();
     void load_more();
+    bool has_new_own_message();
     void mark_read();
     void set_notice(const QString& text, bool is_error);
     void set_sought(const QString& message);
@@ -186,6 +187,7 @@ private:
     QString m_sought;
     QTimer m_sought_time;
 
+    std::shared_ptr<const MessageEntry> m_newest; ///< in this chat, as far as is known
     bool m_reloading = false;
     QDate m_today = QDate::currentDate();
     bool m_marking_read = false;

@@ -15,7 +15,11 @@
 
 namespace velmo {
 
-Composer::Composer(ChatView& view) : m_view(&view), m_mentions(*view.group()) {}
+Composer::Composer(ChatView& view) : m_view(&view), m_mentions(*view.group()) {
+    m_pause.setSingleShot(true);
+    m_pause.setInterval(std::chrono::seconds(1));
+    connect(&m_pause, &QTimer::timeout, this, &Composer::keep_draft);
+}
 
 void Composer::set_text(const QString& text) {
     if (text == m_text)
@@ -47,6 +51,11 @@ void Composer::open(const QString& chat) {
 
 void Composer::put_aside() {
     finish_composing();
+    keep_draft();
+}
+
+void Composer::keep_draft() {
+    m_pause.stop();
     if (!m_chat.isEmpty())
         m_view->app().set_draft(m_chat, m_task == Editing ? m_put_aside : m_text);
 }
@@ -70,6 +79,7 @@ void Composer::send() {
         send_message(text);
     // Empty before the message is on its way: a second Enter must not send it twice.
     replace_text({});
+    keep_draft();
     m_told_typing.invalidate();
 }
 
@@ -78,6 +88,7 @@ QString Composer::take_text() {
         return {};
     const QString text = m_text.trimmed();
     replace_text({});
+    m_pause.stop();
     return text;
 }
 
@@ -223,6 +234,7 @@ void Composer::end_edit() {
 
 void Composer::replace_text(const QString& text) {
     m_text = text;
+    m_pause.start();
     m_mentions.follow(text);
     Q_EMIT textChanged();
 }

@@ -4,6 +4,7 @@
 
 #include <QElapsedTimer>
 #include <QObject>
+#include <QTimer>
 #include <QtQml/qqmlregistration.h>
 
 namespace velmo {
@@ -44,8 +45,12 @@ public:
     void open(const QString& chat);
     /// Keeps the text of this chat as its draft, and goes on with it.
     void put_aside();
+    /// The same without what an input method still holds. It also happens whenever typing pauses: velmo may
+    /// end without a word.
+    void keep_draft();
 
-    /// Hands over what is written, to go on with it elsewhere. An edit stays.
+    /// Hands over what is written, to go on with it elsewhere. An edit stays, and so does the draft until it
+    /// is kept again.
     QString take_text();
     /// Puts a text in front of what is written in that chat, or into its draft.
     void give_back(const QString& chat, const QString& text, const Mentions::Picks& picks = {});
@@ -102,6 +107,7 @@ private:
     QString m_put_aside; ///< what was written before the edit began
     Mentions::Picks m_put_aside_picks;
     QElapsedTimer m_told_typing;
+    QTimer m_pause; ///< in typing
 };
 
 } // namespace velmo

@@ -148,6 +148,8 @@ std::optional<QString> Mentions::pick(std::optional<int> place) {
     const MentionRow row = m_rows.at(place.value_or(m_current));
     if (!row.account.isEmpty())
         m_picks.insert(row.account, row.written);
+    // That was who is meant, also where somebody else's name goes on like that.
+    m_dismissed = row.written + ' ';
     return m_text.first(m_text.lastIndexOf('@')) + "@" + row.written + " ";
 }
 

@@ -3,6 +3,7 @@
 #include "app/chat/chat_view.h"
 #include "app/home/notes_panel.h"
 #include "app/model/window_thread.h"
+#include "core/room.h"
 #include "messenger/messages.h"
 #include "messenger/todos.h"
 #include "platform/desktop/opening.h"
@@ -115,6 +116,8 @@ void MessageActions::endPoll(const ChatItem& item) {
 void MessageActions::openLink(const QString& link) {
     if (link.contains("/c#"))
         m_view->home().openPage(Home::AddContact, link);
+    else if (parse_room_link(link.toStdString()))
+        m_view->home().openPage(Home::CallLink, link);
     else
         open_link(QUrl(link.startsWith("www.") ? "https://" + link : link));
 }

@@ -303,6 +303,11 @@ void MessageList::scrollToEnd() {
     m_at_end = true;
 }
 
+void MessageList::scrollToNewest() {
+    load_newest();
+    scrollToEnd();
+}
+
 void MessageList::scrollToRow(int row, qreal where) {
     m_glide.stop();
     m_at_end = false;
@@ -413,10 +418,8 @@ void MessageList::hoverMoveEvent(QHoverEvent* event) { point_at(event->position(
 void MessageList::hoverLeaveEvent(QHoverEvent*) { point_at({}); }
 
 void MessageList::scrollToPosition(qreal position) {
-    if (position + m_page_size > 0.9999) {
-        load_newest();
-        return scrollToEnd();
-    }
+    if (position + m_page_size > 0.9999)
+        return scrollToNewest();
     m_glide.stop();
     const Estimate all = estimate();
     qreal above = position * all.total;

@@ -52,6 +52,8 @@ public:
     /// Towards older rows when positive.
     Q_INVOKABLE void scrollBy(qreal distance);
     Q_INVOKABLE void scrollToEnd();
+    /// To the newest message, also when it isn't loaded.
+    Q_INVOKABLE void scrollToNewest();
     /// Where: 0 at the top, 0.5 in the middle, 1 at the bottom.
     Q_INVOKABLE void scrollToRow(int row, qreal where);
     /// From a ScrollBar.

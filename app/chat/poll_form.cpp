@@ -1,6 +1,7 @@
 #include "app/chat/poll_form.h"
 
 #include "app/chat/chat_view.h"
+#include "core/records.h"
 #include "core/text.h"
 
 #include <set>
@@ -8,10 +9,8 @@
 namespace velmo {
 namespace {
 
-constexpr std::size_t fewest = 2;
-constexpr std::size_t most = 12;
-constexpr std::size_t longest_question = 300;
-constexpr std::size_t longest_option = 100;
+constexpr std::size_t fewest = PollSpec::fewest_options;
+constexpr std::size_t most = PollSpec::most_options;
 
 /// Counted in characters, and never cutting one in two.
 std::string beginning_of(const QString& text, std::size_t length) {
@@ -53,9 +52,9 @@ void PollForm::removeOption(int place) {
 
 PollDraft PollForm::draft() const {
     PollDraft draft{
-        .question = beginning_of(m_question, longest_question), .options = {}, .multi = m_several};
+        .question = beginning_of(m_question, PollSpec::longest_question), .options = {}, .multi = m_several};
     for (const PollFormRow& row : m_options.rows()) {
-        if (auto text = beginning_of(row.text, longest_option); !text.empty())
+        if (auto text = beginning_of(row.text, PollSpec::longest_option); !text.empty())
             draft.options.push_back(std::move(text));
     }
     return draft;

@@ -41,7 +41,7 @@ QStringList Selection::messages() const {
 
 bool Selection::can_delete_for_everyone() const {
     return !m_items.empty() && !m_view->group()->left() &&
-           std::ranges::all_of(m_items, [](const ChatItem& item) { return item.mine(); });
+           std::ranges::all_of(m_items, [](const ChatItem& item) { return item.mine() && !item.is_note(); });
 }
 
 QStringList Selection::forwardable() const {
@@ -67,7 +67,7 @@ void Selection::start(const ChatItem& item) {
 }
 
 void Selection::toggle(const ChatItem& item) {
-    if (!m_active || item.is_note())
+    if (!m_active)
         return;
     if (std::erase_if(m_items, has_id(item.message->id)) == 0)
         m_items.push_back(item);

@@ -27,12 +27,12 @@ void VoiceInput::put_aside() {
     if (m_starting)
         cancel();
     else if (m_state == Recording)
-        switch_off();
+        switch_off(Paused);
 }
 
-void VoiceInput::switch_off() {
+void VoiceInput::switch_off(State state) {
     operations::stop_listening(m_view->messenger());
-    set_state(Stopped);
+    set_state(state);
 }
 
 /// Offers what was recorded in this chat before.
@@ -41,7 +41,7 @@ void VoiceInput::take_up() {
     if (!recorded)
         return;
     m_seconds = recorded->seconds;
-    set_state(Stopped);
+    set_state(Paused);
 }
 
 void VoiceInput::forget(const QString& chat) {
@@ -93,7 +93,7 @@ void VoiceInput::look() {
 void VoiceInput::stop() {
     if (m_state != Recording)
         return;
-    switch_off();
+    switch_off(Stopped);
     Q_EMIT told("microphone stopped");
 }
 
@@ -114,7 +114,7 @@ void VoiceInput::send() {
                   if (chat != m_chat || m_starting || m_state != Idle)
                       return;
                   take_up();
-                  if (m_state == Stopped)
+                  if (m_state == Paused)
                       m_view->composer()->answer_again(chat, answered);
               });
     m_view->scroll_to_end();

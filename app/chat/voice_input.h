@@ -27,7 +27,8 @@ class VoiceInput : public QObject {
 public:
     enum State {
         Recording,
-        Stopped, ///< the microphone is off, and the note can still be sent
+        Stopped, ///< the microphone went off by itself, and the note can still be sent
+        Paused,  ///< the user was elsewhere meanwhile, and may send it now
         Idle
     };
     Q_ENUM(State)
@@ -63,7 +64,7 @@ Q_SIGNALS:
 private:
     std::optional<VoiceRecording> recorded_in(const QString& chat) const;
     void set_state(State state);
-    void switch_off();
+    void switch_off(State state);
     void look();
     void take_up();
 

@@ -65,8 +65,10 @@ Clickable {
                 font.pixelSize: Theme.Small
             }
         }
-        // As high in every state: the list must not move when the file comes.
+        // As high in every state: the list must not move when the file comes. In a secret chat nothing can be done with it
+        // once it is here, and a click on the card fetches it.
         Item {
+            visible: !card.row.view.secret
             width: parent.width
             height: 16
 

@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Templates as T
 import velmo
 
 // What has to be asked before something is done with a file.
@@ -17,11 +16,7 @@ Item {
             question.open();
         }
         function onPlaceWanted(suggestion) {
-            if (!place.item)
-                place.setSource("FileChoice.qml", { inWindow: dialogs.inWindow, acceptLabel: "Save", forSaving: true });
-            place.item.selectedFile = suggestion;
-            place.item.open();
-            Qt.callLater(place.look);
+            place.open(suggestion);
         }
     }
     ConfirmDialog {
@@ -51,25 +46,19 @@ Item {
             dialogs.actions.saveTo(file);
         }
     }
-    Loader {
+    FilePicker {
         id: place
-
-        // The desktop's dialog asks before a file is replaced. The one that Qt draws in this window doesn't.
-        property bool drawnHere: false
-
-        function look() { drawnHere = dialogs.T.Overlay.overlay.visible; }
-
-        Connections {
-            target: place.item
-            function onAccepted() {
-                const file = place.item.selectedFile;
-                replacement.file = file;
-                replacement.name = dialogs.actions.nameOf(file);
-                if (place.drawnHere && replacement.name !== "")
-                    replacement.open();
-                else
-                    dialogs.actions.saveTo(file);
-            }
+        inWindow: dialogs.inWindow
+        kind: DesktopFileDialog.NewFile
+        acceptLabel: "Save"
+        onPicked: (files, inWindow) => {
+            const file = files[0];
+            replacement.file = file;
+            replacement.name = dialogs.actions.nameOf(file);
+            if (inWindow && replacement.name !== "")
+                replacement.open();
+            else
+                dialogs.actions.saveTo(file);
         }
     }
 }

@@ -7,6 +7,8 @@ Column {
 
     // A MessageRow.
     required property Item row
+    // As wide as it may be.
+    required property real room
 
     readonly property string file: row.item.file.id
     readonly property bool areMany: holders.people.length > 1
@@ -28,34 +30,43 @@ Column {
         focusPolicy: lines.row.buttonFocus
         onClicked: lines.row.view.unfold(objectName)
     }
-    Repeater {
-        model: !lines.areMany || lines.row.view.unfolded.includes("deliv-" + lines.file) ? holders.people : []
-        delegate: Row {
-            id: person
+    // Beside each other: below each other, the people of a large group would be taller than the window.
+    Flow {
+        visible: people.count > 0
+        width: lines.areMany ? lines.room : implicitWidth
+        spacing: 3
 
-            required property var modelData
-            required property int index
+        Repeater {
+            id: people
+            model: !lines.areMany || lines.row.view.unfolded.includes("deliv-" + lines.file) ? holders.people : []
+            delegate: Row {
+                id: person
 
-            spacing: 6
+                required property var modelData
+                required property int index
 
-            Hint {
-                width: Math.min(implicitWidth, 140)
-                wrap: false
-                text: person.modelData.name
-            }
-            Hint {
-                text: "·"
-            }
-            Icon {
-                visible: person.modelData.hasIt
-                anchors.verticalCenter: parent.verticalCenter
-                name: "circle-check"
-                size: 11
-                color: Theme.green
-            }
-            Hint {
-                objectName: `holder-${lines.file}-${person.index}`
-                text: person.modelData.state
+                spacing: 6
+                rightPadding: 12
+
+                Hint {
+                    width: Math.min(implicitWidth, 140)
+                    wrap: false
+                    text: person.modelData.name
+                }
+                Hint {
+                    text: "·"
+                }
+                Icon {
+                    visible: person.modelData.hasIt
+                    anchors.verticalCenter: parent.verticalCenter
+                    name: "circle-check"
+                    size: 11
+                    color: Theme.green
+                }
+                Hint {
+                    objectName: `holder-${lines.file}-${person.index}`
+                    text: person.modelData.state
+                }
             }
         }
     }

@@ -60,6 +60,7 @@ Column {
         active: content.item.file?.tellsHolders ?? false
         sourceComponent: FileHolderLines {
             row: content.row
+            room: content.width
         }
     }
 

@@ -25,8 +25,8 @@ ChatFile::Place ChatFile::place() const {
 bool ChatFile::tells_holders() const {
     constexpr std::int64_t smallest = 2048;
     const FileKind kind = view().kind;
-    return message->mine && view().size > smallest && kind != FileKind::Sticker && kind != FileKind::Voice &&
-           kind != FileKind::Round;
+    return message->mine && !has_failed() && view().size > smallest && kind != FileKind::Sticker &&
+           kind != FileKind::Voice && kind != FileKind::Round;
 }
 
 QImage ChatFile::small_picture() const {

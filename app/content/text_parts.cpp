@@ -24,8 +24,15 @@ bool may_stand_before(QChar character) {
     return character.isSpace() || is_east_asian(character) || QStringView(u"([{<\"'").contains(character);
 }
 
+/// Behind a mark that turns the direction of writing, an address reads like another one.
+bool turns_text(QChar character) {
+    return QStringView(u"\u061C\u200E\u200F").contains(character) ||
+           (character >= u'\u202A' && character <= u'\u202E') ||
+           (character >= u'\u2066' && character <= u'\u2069');
+}
+
 bool ends_link(QChar character) {
-    return character.isSpace() ||
+    return character.isSpace() || turns_text(character) ||
            (is_east_asian(character) && !character.isLetterOrNumber() && !character.isMark());
 }
 

@@ -1,24 +1,51 @@
 import QtQuick
 import velmo
 
-// Asks for files to send.
-Loader {
+// Asks for files, a folder or the place of a new file: by the desktop's own dialog, or by one that this window draws where
+// the desktop has none.
+Item {
     id: picker
 
-    // The dialog of this window, which a script can use, instead of the desktop's.
+    // The dialog of this window, which a script can use.
     required property bool inWindow
+    property int kind: DesktopFileDialog.Files
     property string acceptLabel
 
-    signal picked(var files)
+    // Only the desktop's dialog has asked before a file is replaced.
+    signal picked(var files, bool inWindow)
 
-    function open() {
-        if (!item)
-            setSource("FileChoice.qml", { inWindow: inWindow, acceptLabel: acceptLabel });
-        item.open();
+    function open(suggestion = "") {
+        drawn.suggestion = suggestion;
+        if (inWindow)
+            drawn.open();
+        else
+            desktop.ask(kind, acceptLabel, Window.window, suggestion);
+    }
+    function close() {
+        desktop.close();
+        drawn.item?.close();
     }
 
-    Connections {
-        target: picker.item
-        function onAccepted() { picker.picked(picker.item.selectedFiles); }
+    DesktopFileDialog {
+        id: desktop
+        onChosen: files => picker.picked(files, false)
+        onMissing: drawn.open()
+    }
+    Loader {
+        id: drawn
+
+        property url suggestion
+
+        function open() {
+            if (!item && picker.kind === DesktopFileDialog.Folder)
+                setSource("FolderChoice.qml", { acceptLabel: picker.acceptLabel });
+            else if (!item)
+                setSource("FileChoice.qml", { acceptLabel: picker.acceptLabel, kind: picker.kind });
+            item.ask(suggestion);
+        }
+        Connections {
+            target: drawn.item
+            function onPicked(files) { picker.picked(files, true); }
+        }
     }
 }

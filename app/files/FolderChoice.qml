@@ -1,9 +1,11 @@
 import QtQuick.Dialogs
 
-// Asks for a folder. Name this file to a Loader as text, as FileChoice.qml.
+// The dialog for folders that this window draws. See FilePicker.qml.
 FolderDialog {
-    // The dialog of this window, which a script can use, instead of the desktop's.
-    required property bool inWindow
+    signal picked(var files)
 
-    options: inWindow ? FolderDialog.DontUseNativeDialog : 0
+    function ask() { open(); }
+
+    options: FolderDialog.DontUseNativeDialog
+    onAccepted: picked([selectedFolder])
 }

@@ -9,6 +9,8 @@ FocusScope {
     required property SendBox box
     // Its dialog is this window's own, which a script can use.
     required property bool inWindow
+    // What is sent there can't be taken out.
+    required property bool secret
     // Takes the files that somebody pastes, too.
     required property var paster
 
@@ -91,6 +93,12 @@ FocusScope {
             Hint {
                 visible: overlay.box.lacksFiles
                 text: "Couldn't read that file."
+                Layout.fillWidth: true
+            }
+            Hint {
+                objectName: "box-secret"
+                visible: overlay.secret && overlay.box.holdsDocuments
+                text: "In a secret chat, others can look at pictures. Of other files they only see the name."
                 Layout.fillWidth: true
             }
             Rectangle {

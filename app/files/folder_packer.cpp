@@ -20,6 +20,8 @@ namespace {
 
 constexpr auto component = "velmo::files";
 
+fs::path place_in(const fs::path& account_folder) { return account_folder / "archives"; }
+
 /// A folder that nobody knew before, so that two archives may have the same name.
 std::optional<fs::path> make_folder_in(const fs::path& place) {
     if (const auto made = files::create_private_folder(place); !made) {
@@ -59,12 +61,8 @@ std::optional<fs::path> pack_into(const fs::path& place, const fs::path& folder,
 
 } // namespace
 
-FolderPacker::FolderPacker(fs::path place) : m_place(std::move(place)) {
+FolderPacker::FolderPacker(const fs::path& account_folder) : m_place(place_in(account_folder)) {
     m_worker.setMaxThreadCount(1);
-    m_worker.start([place = m_place] {
-        if (const auto emptied = files::remove_folder(place); !emptied)
-            log::warn(component, "{}", emptied.error().text());
-    });
 }
 
 FolderPacker::~FolderPacker() { m_end.request_stop(); }
@@ -82,6 +80,11 @@ QFuture<std::vector<fs::path>> FolderPacker::pack(std::vector<fs::path> folders)
         promise->finish();
     });
     return promise->future();
+}
+
+void FolderPacker::clear(const fs::path& account_folder) {
+    if (const auto emptied = files::remove_folder(place_in(account_folder)); !emptied)
+        log::warn(component, "{}", emptied.error().text());
 }
 
 } // namespace velmo

@@ -8,12 +8,12 @@
 
 namespace velmo {
 
-/// Makes files out of folders, since only files can be sent. They lie in a place of velmo's own until it
-/// starts the next time: by then they are sent.
+/// Makes files out of folders, since only files can be sent. They lie unencrypted in the account's folder
+/// until clear() is called: when the account has closed, and before a start, since velmo may have been
+/// killed.
 class FolderPacker {
 public:
-    /// Empties the place. It must be private to the user.
-    explicit FolderPacker(std::filesystem::path place);
+    explicit FolderPacker(const std::filesystem::path& account_folder);
     /// Gives up what isn't finished.
     ~FolderPacker();
     FolderPacker(const FolderPacker&) = delete;
@@ -21,6 +21,9 @@ public:
 
     /// The archives, each named after its folder. Those that couldn't be made are missing; the log says why.
     QFuture<std::vector<std::filesystem::path>> pack(std::vector<std::filesystem::path> folders);
+
+    /// Removes all that was packed for an account that isn't open.
+    static void clear(const std::filesystem::path& account_folder);
 
 private:
     std::filesystem::path m_place;

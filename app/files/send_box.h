@@ -5,6 +5,8 @@
 #include <QImage>
 #include <QtQml/qqmlregistration.h>
 
+#include <algorithm>
+
 namespace velmo {
 
 /// One of the files in the send box.
@@ -40,6 +42,8 @@ class SendBox : public QObject {
     /// Whole and as large as there is room for it.
     Q_PROPERTY(QSizeF pictureSize READ picture_size NOTIFY changed)
     Q_PROPERTY(QString caption MEMBER m_caption NOTIFY captionChanged)
+    /// Some aren't pictures.
+    Q_PROPERTY(bool holdsDocuments READ holds_documents NOTIFY changed)
     /// Some of what was given can't be sent.
     Q_PROPERTY(bool lacksFiles READ lacks_files NOTIFY changed)
 
@@ -55,6 +59,7 @@ public:
     QImage picture() const { return shows_picture() ? m_rows.rows().front().picture : QImage(); }
     QSizeF picture_size() const { return picture().size().scaled(picture_room, Qt::KeepAspectRatio); }
     const QString& caption() const { return m_caption; }
+    bool holds_documents() const { return !std::ranges::all_of(m_files, may_be_picture); }
     bool lacks_files() const { return m_lacks_files; }
 
     void add(std::vector<PendingFile> files, bool some_are_missing);

@@ -60,7 +60,7 @@ QString GroupSync::line() const {
     case Stage::Received:
         return "Getting files…";
     case Stage::Done:
-        return !m_done.isActive()
+        return !m_done.isActive() || now->count == 0
                    ? QString()
                    : QString("Caught up · %1 message%2").arg(now->count).arg(now->count == 1 ? "" : "s");
     case Stage::NobodyOnline:

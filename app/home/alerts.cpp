@@ -4,6 +4,7 @@
 #include "app/locale/texts.h"
 #include "core/file_names.h"
 #include "messenger/files.h"
+#include "messenger/messages.h"
 #include "platform/sound/player.h"
 
 namespace velmo {
@@ -54,6 +55,7 @@ Alerts::Alerts(Home& home, Notifications& desktop)
                 follow(tag, action, token.toUtf8());
             });
     connect(&desktop, &Notifications::not_shown, this, &Alerts::show_in_window);
+    connect(&desktop, &Notifications::closed, this, [this](const QString& tag) { m_alerts.erase(tag); });
     connect(&home, &Home::visibleChatChanged, this, [this] {
         if (m_in_window.place == m_home->visible_chat() && m_in_window.line == m_home->notice())
             m_home->showNotice({});
@@ -71,7 +73,8 @@ void Alerts::take(const events::MessageArrived& message) {
     const QString body = body_of(message);
     m_alerts[tag] = {.place = place,
                      .line = in_its_own_direction(title) + ": " + body.simplified(),
-                     .unread = known && known->unread > 0};
+                     .unread = known && known->unread > 0,
+                     .message = is_here(message.message) ? message.message : std::string()};
     m_desktop->show({.tag = tag, .title = title, .body = body});
     Q_EMIT shown(place, title, body);
     sound_player().play(OwnSound::Message);
@@ -92,6 +95,10 @@ void Alerts::take(const events::FileSaved& file) {
     Q_EMIT saved_file_shown(chat, title, body);
 }
 
+bool Alerts::is_here(const std::string& message) const {
+    return views::message(m_home->app()->messenger(), message).has_value();
+}
+
 /// The user looks at that chat.
 bool Alerts::is_seen(const QString& chat) const {
     return m_home->watched() && m_home->visible_chat() == chat;
@@ -102,7 +109,8 @@ bool Alerts::is_done(Alert& alert) const {
     if (alert.place == requests)
         return m_home->app()->requests().empty() && m_home->app()->invites().empty();
     const ChatEntry* chat = m_home->app()->chat(alert.place.toStdString());
-    if (!chat)
+    const bool was_deleted = !alert.message.empty() && !is_here(alert.message);
+    if (!chat || was_deleted)
         return true;
     if (chat->unread > 0) {
         alert.unread = true;
@@ -149,10 +157,10 @@ void Alerts::go_to(const QString& place, const QByteArray& activation_token) {
 /// This desktop shows no notifications. What stands in the open chat needs none here, and the line would
 /// cover it.
 void Alerts::show_in_window(const QString& tag) {
-    const auto alert = m_alerts.find(tag);
-    if (alert == m_alerts.end() || alert->second.place == m_home->visible_chat())
+    auto alert = m_alerts.extract(tag);
+    if (!alert || alert.mapped().place == m_home->visible_chat())
         return;
-    m_in_window = alert->second;
+    m_in_window = std::move(alert.mapped());
     m_home->showNotice(m_in_window.line);
 }
 

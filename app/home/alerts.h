@@ -26,10 +26,12 @@ private:
     struct Alert {
         QString place; ///< the chat that a click opens, or "requests"
         QString line;
-        bool unread; ///< something unread has been in the chat since
+        bool unread;         ///< something unread has been in the chat since
+        std::string message; ///< while it stands in the chat; empty for what isn't a message
     };
     void take(const events::MessageArrived& message);
     void take(const events::FileSaved& file);
+    bool is_here(const std::string& message) const;
     bool is_seen(const QString& chat) const;
     bool is_done(Alert& alert) const;
     void take_back_what_is_done();
@@ -40,7 +42,7 @@ private:
     Home* m_home;
     Notifications* m_desktop;
     CallAlerts m_calls;
-    std::map<QString, Alert> m_alerts; ///< by their tags
+    std::map<QString, Alert> m_alerts; ///< those that stand on the desktop, by their tags
     Alert m_in_window;                 ///< the latest that was shown there
 };
 

@@ -63,8 +63,8 @@ void CallAlerts::take(const events::MissedCall& call) {
     if (chat && chat->muted)
         return;
     const Messenger& messenger = m_home->app()->messenger();
-    const auto caller = views::person(messenger, call.caller);
-    Notification alert = describe(messenger, caller ? caller->display_name : "", "Missed", call.video);
+    Notification alert =
+        describe(messenger, views::caller_name(messenger, call.caller), "Missed", call.video);
     if (call.busy && views::notify_preview(messenger) != NotifyPreview::None)
         alert.body += " (you were in another call)";
     alert.tag = tag_of(missed, call.conversation);

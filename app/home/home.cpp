@@ -14,6 +14,8 @@
 #include "app/settings/settings.h"
 #include "app/stickers/sticker_collection.h"
 #include "messenger/chats.h"
+#include "messenger/last_chat.h"
+#include "messenger/own_account.h"
 
 #include <QMetaEnum>
 
@@ -31,9 +33,9 @@ Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroun
     : m_app(&app), m_settings(&settings), m_surroundings(surroundings),
       m_pictures(std::make_unique<FilePictures>(app.messenger())),
       m_stickers(std::make_unique<StickerCollection>(app.messenger())),
-      m_packer(std::make_unique<FolderPacker>(app.folder() / "archives")),
-      m_chat_rows(std::make_unique<ChatRows>(app)), m_notes(std::make_unique<NotesPanel>(*this)),
-      m_photos(std::make_unique<Photos>(app)), m_cropper(std::make_unique<PhotoCropper>(app)),
+      m_packer(std::make_unique<FolderPacker>(app.folder())), m_chat_rows(std::make_unique<ChatRows>(app)),
+      m_notes(std::make_unique<NotesPanel>(*this)), m_photos(std::make_unique<Photos>(app)),
+      m_cropper(std::make_unique<PhotoCropper>(app)),
       m_calls(std::make_unique<Calls>(app, surroundings.lock.scripted())),
       m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {
     connect(&app, &AppModel::chatsChanged, this, &Home::titleChanged);
@@ -100,6 +102,13 @@ void Home::set_shown(bool shown) {
         m_photos->make_current();
     if (std::exchange(m_shown, shown) != shown)
         Q_EMIT watchedChanged();
+}
+
+void Home::set_other(Home* other) {
+    if (m_other == other)
+        return;
+    m_other = other;
+    Q_EMIT otherChanged();
 }
 
 void Home::openPage(Page page, const QString& text) {
@@ -221,8 +230,8 @@ void Home::set_chat(const QString& chat) {
     if (m_chat == chat)
         return;
     m_chat = chat;
-    if (!chat.isEmpty() && m_settings->prefs().last_chat != chat.toStdString())
-        m_settings->change([&](Prefs& prefs) { prefs.last_chat = chat.toStdString(); });
+    if (!chat.isEmpty() && views::last_chat(m_app->messenger()) != chat.toStdString())
+        operations::remember_chat(m_app->messenger(), chat.toStdString());
     Q_EMIT chatChanged();
     Q_EMIT visibleChatChanged();
 }
@@ -235,7 +244,7 @@ void Home::leave_chat() {
 }
 
 void Home::open_last_chat() {
-    const auto last = m_settings->prefs().last_chat.value_or("");
+    const auto last = views::last_chat(m_app->messenger());
     if (m_app->chat(last))
         openChat(QString::fromStdString(last));
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "app/model/app_model.h"
 
+#include <QPointer>
 #include <QTimer>
 
 Q_MOC_INCLUDE("app/calls/calls.h")
@@ -55,7 +56,7 @@ class Home : public QObject {
     Q_PROPERTY(Page page READ page NOTIFY pageChanged)
     /// The file that shows it; empty without a page.
     Q_PROPERTY(QString pageFile READ page_file NOTIFY pageChanged)
-    /// What the page was opened with, such as a contact link for AddContact.
+    /// What the page was opened with, such as a contact link for AddContact, or a call's for CallLink.
     Q_PROPERTY(QString pageText READ page_text NOTIFY pageChanged)
     /// The open chat, also while a page covers it. Empty without one.
     Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
@@ -76,6 +77,8 @@ class Home : public QObject {
     Q_PROPERTY(NotesPanel* notes READ notes CONSTANT)
     Q_PROPERTY(PhotoCropper* cropper READ cropper CONSTANT)
     Q_PROPERTY(Calls* calls READ calls CONSTANT)
+    /// That of the other account in this window, whose calls go on while this one is shown. Null without one.
+    Q_PROPERTY(Home* other READ other NOTIFY otherChanged)
     /// Null while it is closed.
     Q_PROPERTY(QuickSwitcher* switcher READ switcher NOTIFY switcherChanged)
     /// The window's title, with the number of unread messages.
@@ -121,6 +124,10 @@ public:
     void set_watched(bool watched);
     /// Whether the window shows this account, and not the other one.
     void set_shown(bool shown);
+    Home* other() const { return m_other; }
+    void set_other(Home* other);
+    /// Puts this account on show, if it is the other one.
+    Q_INVOKABLE void show() { Q_EMIT wanted(); }
     bool scripted() const;
     FilePictures* pictures() const { return m_pictures.get(); }
     StickerCollection* stickers() const { return m_stickers.get(); }
@@ -163,6 +170,9 @@ public:
     Q_INVOKABLE void showNotice(const QString& text);
 
 Q_SIGNALS:
+    void otherChanged();
+    /// The window should show this account.
+    void wanted();
     void onboardingChanged();
     /// Also when the open page makes way for a fresh one of its kind.
     void pageChanged();
@@ -213,6 +223,7 @@ private:
     QString m_page_text;
     QString m_chat;
     bool m_shown = false;
+    QPointer<Home> m_other;
     QVariant m_picture;
     bool m_watched = false;
     QString m_notice;

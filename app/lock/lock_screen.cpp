@@ -13,7 +13,6 @@ using namespace std::chrono_literals;
 using Outcome = FingerprintCheck::Outcome;
 
 constexpr auto component = "velmo::lock";
-constexpr std::size_t pin_length = 6;
 
 QString text_of(Outcome outcome) {
     switch (outcome) {
@@ -69,7 +68,7 @@ void LockScreen::set_away(bool away) {
     const bool was_there = is_somebody_there();
     // What came before, often the end of a message, is no beginning of the PIN.
     if (std::exchange(m_away, away) && !away)
-        m_digits.clear();
+        clear_digits();
     take_presence(was_there);
     Q_EMIT changed();
 }
@@ -88,31 +87,38 @@ void LockScreen::take_presence(bool was_there) {
 
 void LockScreen::type(const QString& text) {
     for (const QChar character : in_ascii_digits(text)) {
-        if (!is_ready() || character < '0' || character > '9' || m_digits.size() == pin_length)
+        if (!is_ready() || character < '0' || character > '9' || m_digits == pin_length)
             continue;
-        m_digits += char(character.unicode());
+        m_pin.writable()[m_digits++] = std::uint8_t(character.unicode());
         m_message.clear();
         // First the last dot is drawn.
-        if (m_digits.size() == pin_length)
+        if (m_digits == pin_length)
             QTimer::singleShot(100ms, this, &LockScreen::submit);
     }
     Q_EMIT changed();
 }
 
+/// What was typed doesn't stay in memory.
+void LockScreen::clear_digits() {
+    m_pin = {};
+    m_digits = 0;
+}
+
 void LockScreen::deleteDigit() {
-    if (m_opening || m_digits.empty())
+    if (m_opening || m_digits == 0)
         return;
-    m_digits.pop_back();
+    m_pin.writable()[--m_digits] = 0;
     Q_EMIT changed();
 }
 
 void LockScreen::submit() {
-    if (m_opening || m_digits.size() != pin_length)
+    if (m_opening || m_digits != pin_length)
         return;
     m_opening = true;
     m_locksmith->run(
-        this, [pin = std::exchange(m_digits, {})](Vault& vault) { return vault.unlock_with_pin(pin); },
+        this, [pin = m_pin](Vault& vault) { return vault.unlock_with_pin(text_of(pin.view())); },
         [this](PinResult<UnlockedKeys> result) { take(std::move(result)); });
+    clear_digits();
     Q_EMIT changed();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "app/lock/locksmith.h"
+#include "core/secret.h"
 #include "platform/desktop/fingerprint.h"
 
 #include <QObject>
@@ -31,7 +32,7 @@ public:
     /// A script stands for the user: it is asked for no fingerprint.
     LockScreen(Locksmith& locksmith, bool watched, bool scripted);
 
-    int digits() const { return int(m_digits.size()); }
+    int digits() const { return m_digits; }
     QString status() const;
     bool is_ready() const { return !m_opening && !seconds_left(); }
     bool has_fingerprint() const { return m_has_fingerprint; }
@@ -61,6 +62,7 @@ Q_SIGNALS:
 private:
     bool is_somebody_there() const { return m_watched && !m_away; }
     void take_presence(bool was_there);
+    void clear_digits();
     void take(PinResult<UnlockedKeys> result);
     void take(FingerprintCheck::Outcome outcome);
     void use_quick_key();
@@ -77,7 +79,9 @@ private:
     bool m_has_fingerprint = false;
     bool m_somebody_came = false; ///< since it locked
     bool m_opening = false;
-    std::string m_digits;
+    static constexpr int pin_length = 6;
+    Secret<pin_length> m_pin; ///< as far as it has been typed
+    int m_digits = 0;
     QString m_message;
     Clock::time_point m_locked_until{};
     QTimer m_countdown;

@@ -121,7 +121,7 @@ bool AppModel::in_call() const { return views::call(*m_messenger).has_value(); }
 int AppModel::unread() const {
     int unread = 0;
     for (const ChatEntry& chat : m_chats) {
-        if (!chat.muted && chat.kind != ChatKind::Secret)
+        if (!chat.muted)
             unread += unread_in(chat);
     }
     return unread;
@@ -142,10 +142,14 @@ QString AppModel::draft(const QString& chat) const {
 }
 
 void AppModel::set_draft(const QString& chat, const QString& text) {
-    if (text.trimmed().isEmpty())
+    const QString kept = text.trimmed().isEmpty() ? QString() : text;
+    if (kept == draft(chat))
+        return;
+    if (kept.isEmpty())
         m_drafts.erase(chat.toStdString());
     else
-        m_drafts[chat.toStdString()] = text.toStdString();
+        m_drafts[chat.toStdString()] = kept.toStdString();
+    operations::keep_drafts(*m_messenger, m_drafts);
 }
 
 PresenceDot::Presence AppModel::presence_of(const AccountId& account) const {
@@ -228,7 +232,7 @@ void AppModel::take(const events::ConversationRemoved& event) {
     m_invites_changed |= is_invitation(event.conversation);
     m_syncs.erase(event.conversation);
     Q_EMIT chatRemoved(QString::fromStdString(event.conversation));
-    m_drafts.erase(event.conversation); // after whoever had it open has put it back
+    set_draft(QString::fromStdString(event.conversation), {}); // after whoever had it open has put it back
 }
 
 void AppModel::take(const events::MessagesChanged& event) {

@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Dialogs
 import velmo
 
 // The photo of the user or of a group, which they can change.
@@ -15,11 +14,6 @@ Column {
 
     readonly property string group: identity === home.app.account ? "" : identity
 
-    function choose() {
-        dialog.active = true;
-        dialog.item.open();
-    }
-
     spacing: 8
 
     Clickable {
@@ -31,7 +25,7 @@ Column {
         // Solid, for the ring of the keyboard to lie around the photo.
         color: Theme.card
         hoverColor: color
-        onClicked: choice.choose()
+        onClicked: dialog.open()
 
         contentItem: Avatar {
             id: avatar
@@ -65,7 +59,7 @@ Column {
             objectName: "set-photo-" + choice.identity
             text: "Set New Photo…"
             horizontalPadding: 7
-            onClicked: choice.choose()
+            onClicked: dialog.open()
         }
         TextButton {
             objectName: "remove-photo-" + choice.identity
@@ -76,13 +70,11 @@ Column {
             onClicked: choice.home.cropper.removePhoto(choice.group)
         }
     }
-    Loader {
+    FilePicker {
         id: dialog
-        active: false
-        sourceComponent: FileDialog {
-            options: choice.home.scripted ? FileDialog.DontUseNativeDialog : 0
-            acceptLabel: "Choose"
-            onAccepted: choice.home.cropper.openFile(selectedFile, choice.group)
-        }
+        inWindow: choice.home.scripted
+        kind: DesktopFileDialog.File
+        acceptLabel: "Choose"
+        onPicked: files => choice.home.cropper.openFile(files[0], choice.group)
     }
 }

@@ -134,7 +134,7 @@ Routine<bool> Actor::write(QString field, QString text) {
         co_return false;
     m_hand.press_key(Qt::Key_A, Qt::ControlModifier);
     m_hand.press_key(Qt::Key_Delete);
-    m_hand.type(text);
+    m_hand.commit(text);
     co_return true;
 }
 

@@ -236,13 +236,12 @@ StepResult print_people(Actor&, RunningCall& call, const std::string&) {
                                       {"sound", member.sound},
                                       {"sound_app", text_or_null(member.sound_app)},
                                       {"sound_volume", static_cast<double>(member.sound_volume)}});
-    const std::string app = call.sound_share()->app().toStdString();
-    print_line(json::write(json::Object{
-        {"people", std::move(people)},
-        {"me", json::Object{{"sound", call.call().sound},
-                            {"sound_app", text_or_null(app.empty() ? std::nullopt : std::optional(app))},
-                            {"screen", call.call().shared_screen.has_value()}}},
-        {"closed", static_cast<int>(call.stage()->closed().size())}}));
+    print_line(
+        json::write(json::Object{{"people", std::move(people)},
+                                 {"me", json::Object{{"sound", call.call().sound},
+                                                     {"sound_app", text_or_null(call.call().sound_app)},
+                                                     {"screen", call.call().shared_screen.has_value()}}},
+                                 {"closed", static_cast<int>(call.stage()->closed().size())}}));
     return {};
 }
 

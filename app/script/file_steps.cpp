@@ -12,6 +12,7 @@
 
 #include <QMimeData>
 
+#include <cctype>
 #include <cstring>
 #include <ranges>
 
@@ -107,11 +108,9 @@ Routine<StepResult> save_file(Actor& actor, std::string path) {
     const auto message = co_await find_newest(actor, has_file);
     if (!message)
         co_return std::unexpected("no file");
-    when_done(operations::save_file_as(actor.app().messenger(), message->message->file->id, full_path(path)),
-              &actor, [](const Result<>& saved) {
-                  if (!saved)
-                      print(stderr, "export: {}\n", saved.error().message());
-              });
+    report_failure(
+        actor, "export",
+        operations::save_file_as(actor.app().messenger(), message->message->file->id, full_path(path)));
     co_return {};
 }
 
@@ -123,6 +122,12 @@ Routine<StepResult> show_holders(Actor& actor, std::string) {
     // Of a single person it is told anyway.
     co_await unfold(actor, *message, "deliv-" + QString::fromStdString(message->message->file->id));
     co_return {};
+}
+
+std::string capitalised(std::string_view word) {
+    std::string text(word);
+    text.front() = static_cast<char>(std::toupper(text.front()));
+    return text;
 }
 
 Routine<StepResult> print_files(Actor& actor, std::string) {
@@ -139,7 +144,7 @@ Routine<StepResult> print_files(Actor& actor, std::string) {
                                          {"size", message.file->size},
                                          {"msg", message.id},
                                          {"mine", message.mine},
-                                         {"status", std::string(word_of(message.status))}});
+                                         {"status", capitalised(word_of(message.status))}});
     }
     print_line(json::write(json::Object{{"files", std::move(files)}}));
     co_return {};

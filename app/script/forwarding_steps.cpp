@@ -16,8 +16,17 @@ Routine<StepResult> write_in(Actor& actor, QString field, std::string text) {
         co_return std::unexpected("no forward picker");
     co_return {};
 }
+Forwarding* forwarding(const Actor& actor) {
+    return find_element(actor.window(), "forward-page")->property("forwarding").value<Forwarding*>();
+}
+
+/// Among few chats there is nothing to write in.
 Routine<StepResult> search(Actor& actor, std::string text) {
-    return write_in(actor, "fw-search", std::move(text));
+    if (is_asking(actor) && !find_element(actor.window(), "fw-search")) {
+        forwarding(actor)->set_query(QString::fromStdString(text));
+        co_return {};
+    }
+    co_return co_await write_in(actor, "fw-search", std::move(text));
 }
 Routine<StepResult> comment(Actor& actor, std::string text) {
     return write_in(actor, "fw-comment", std::move(text));
@@ -27,16 +36,19 @@ Routine<StepResult> comment(Actor& actor, std::string text) {
 Routine<StepResult> pick(Actor& actor, std::string title) {
     if (!is_asking(actor))
         co_return std::unexpected("no forward picker");
-    const auto* page = find_element(actor.window(), "forward-page");
-    const auto& targets = page->property("forwarding").value<Forwarding*>()->all_targets();
+    auto* picker = forwarding(actor);
+    const auto& targets = picker->all_targets();
     const auto target = std::ranges::find_if(
         targets, [&](const ForwardTarget& target) { return begins_with(target.title.toStdString(), title); });
     if (target == targets.end())
         co_return std::unexpected("no chat " + title);
-    const auto row = "fw-" + target->chat;
-    if (!page->property("forwarding").value<Forwarding*>()->is_chosen(target->chat) &&
-        co_await actor.reveal_row("forward-list", row))
-        co_await actor.click(row);
+    const auto chat = target->chat;
+    if (picker->is_chosen(chat))
+        co_return {};
+    if (co_await actor.reveal_row("forward-list", "fw-" + chat))
+        co_await actor.click("fw-" + chat);
+    else // It doesn't fit what is searched for.
+        picker->toggle(chat);
     co_return {};
 }
 

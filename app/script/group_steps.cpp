@@ -45,11 +45,7 @@ Routine<StepResult> set_timer(Actor& actor, std::string argument) {
             co_await actor.close_page();
         co_return {};
     }
-    when_done(operations::set_timer(actor.app().messenger(), chat->id, *seconds), &actor,
-              [](const Result<>& set) {
-                  if (!set)
-                      print(stderr, "timer: {}\n", set.error().message());
-              });
+    report_failure(actor, "timer", operations::set_timer(actor.app().messenger(), chat->id, *seconds));
     co_return {};
 }
 

@@ -5,6 +5,7 @@
 #include <QCoreApplication>
 #include <QDropEvent>
 #include <QFocusEvent>
+#include <QInputMethodEvent>
 #include <QKeyEvent>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -130,6 +131,14 @@ void Hand::type(const QString& text) {
         const Keystroke keystroke = keystroke_of(character);
         press_key(keystroke.key, keystroke.modifiers, keystroke.text);
     }
+}
+
+void Hand::commit(const QString& text) {
+    take_keyboard();
+    QInputMethodEvent event;
+    event.setCommitString(text);
+    if (m_window && m_window->activeFocusItem())
+        QCoreApplication::sendEvent(m_window->activeFocusItem(), &event);
 }
 
 QQuickItem* find_element(const QQuickWindow& window, const QString& name) {

@@ -29,6 +29,8 @@ public:
     void press_key(Qt::Key key, Qt::KeyboardModifiers modifiers = {}, const QString& text = {});
     /// A new line in the text is one that doesn't send it: Shift and Enter.
     void type(const QString& text);
+    /// The whole text at once, as an input method gives it: a window may take its time for each key.
+    void commit(const QString& text);
 
 private:
     void take_keyboard();

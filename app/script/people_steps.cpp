@@ -1,7 +1,9 @@
 #include "app/script/step.h"
-#include "core/print.h"
 #include "messenger/contacts.h"
+#include "messenger/groups.h"
 #include "messenger/own_account.h"
+
+#include <fmt/format.h>
 
 #include <algorithm>
 
@@ -18,52 +20,21 @@ std::optional<Person> contact_called(const Actor& actor, std::string_view name) 
 
 namespace {
 
-/// Says on standard error when the window says that something went wrong. Until then, or until that person
-/// or group waits no more, it goes on beside the script.
-void report_failure(Actor& actor, std::string what, const std::string& id) {
-    auto* watch = new QObject(&actor);
-    QObject::connect(&actor.home(), &Home::noticeChanged, watch, [&home = actor.home(), watch, what] {
-        print(stderr, "{}: {}\n", what, home.notice().toStdString());
-        watch->deleteLater();
-    });
-    QObject::connect(&actor.app(), &AppModel::contactsChanged, watch, [watch, id](const QString& changed) {
-        if (changed.toStdString() == id)
-            watch->deleteLater();
-    });
-    actor.app().follow(watch, [watch, id](const events::GroupJoined& joined) {
-        if (joined.conversation == id)
-            watch->deleteLater();
-    });
-}
-
-/// Answers one of the requests by its button, and goes back to where the script was.
-Routine<bool> answer(Actor& actor, std::string step, QString button, std::string id) {
-    const bool was_there = actor.home().page() == Home::Requests;
-    button += QString::fromStdString(id);
-    co_await actor.clear_the_way();
-    if (!was_there && co_await actor.reveal_row("chats", "requests-row"))
-        co_await actor.click("requests-row");
-    if (!co_await actor.reveal_row("requests-page-list", button))
-        co_return false;
-    report_failure(actor, step, id);
-    co_await actor.click(button);
-    if (!was_there)
-        co_await actor.close_page();
-    co_return true;
-}
-
 Routine<StepResult> accept(Actor& actor, std::string) {
     const auto& requests = actor.app().requests();
-    if (requests.empty() || !co_await answer(actor, "accept", "accept-", requests.front().account))
+    if (requests.empty())
         co_return std::unexpected("no requests");
+    report_failure(actor, "accept",
+                   operations::accept_request(actor.app().messenger(), requests.front().account));
     co_return {};
 }
 
 /// Accepts the newest invitation to a group.
 Routine<StepResult> join(Actor& actor, std::string) {
     const auto& invites = actor.app().invites();
-    if (invites.empty() || !co_await answer(actor, "join", "join-", invites.front().id))
+    if (invites.empty())
         co_return std::unexpected("no invites");
+    report_failure(actor, "join", operations::join_group(actor.app().messenger(), invites.front().id));
     co_return {};
 }
 

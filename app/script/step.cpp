@@ -1,5 +1,6 @@
 #include "app/script/step.h"
 
+#include "core/print.h"
 #include "core/text.h"
 
 #include <charconv>
@@ -51,6 +52,13 @@ QList<QUrl> files_of(const std::string& paths) {
 
 bool begins_with(std::string_view name, std::string_view typed) {
     return text::lower(name).starts_with(text::lower(typed));
+}
+
+void report_failure(Actor& actor, std::string step, Operation<> operation) {
+    when_done(std::move(operation), &actor, [step = std::move(step)](const Result<>& done) {
+        if (!done)
+            print(stderr, "{}: {}\n", step, done.error().message());
+    });
 }
 
 void print_line(std::string line) {

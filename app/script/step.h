@@ -64,6 +64,8 @@ std::optional<Person> contact_called(const Actor& actor, std::string_view name);
 
 /// Prints how long the next search of the whole open chat takes, and how much it finds.
 void print_next_search(Actor& actor);
+/// Says on standard error when something that goes on beside the script fails.
+void report_failure(Actor& actor, std::string step, Operation<> operation);
 /// Writes a line on standard output, whole and at once.
 void print_line(std::string line);
 

@@ -15,6 +15,14 @@ Rectangle {
         return line.startsWith("FAIL") ? Theme.red : Theme.text;
     }
 
+    // What failed comes into view.
+    function showFailure() {
+        const line = lines.findIndex(text => text.startsWith("FAIL"));
+        if (line >= 0)
+            view.scrollTo(0, column.children[line].y - column.padding);
+    }
+
+    onDoneChanged: Qt.callLater(showFailure)
     radius: 8
     color: Theme.fill
     border.color: Theme.border

@@ -21,6 +21,7 @@ Window {
         anchors.fill: parent
         anchors.margins: 20
         spacing: 12
+        Keys.onEscapePressed: window.test.close()
 
         RowLayout {
             spacing: 12

@@ -12,10 +12,7 @@ Page {
     // A PinForm.Mode.
     signal formWanted(int mode)
 
-    function say(text) {
-        notice.text = text;
-        Qt.callLater(show, notice);
-    }
+    function say(text) { notice.text = text; }
 
     title: "Settings"
     buttons: TextButton {
@@ -79,11 +76,13 @@ Page {
     LockSection {
         lock: page.home.lock
     }
-    Hint {
+    footer: Hint {
         id: notice
         objectName: "settings-notice"
         x: 10
         width: parent.width - 20
+        topPadding: 10
+        bottomPadding: 10
         visible: text !== ""
         font.pixelSize: Theme.Compact
         Accessible.role: Accessible.AlertMessage

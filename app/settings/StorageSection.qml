@@ -46,11 +46,7 @@ Section {
                     visible: !storage.isFixed
                     text: "Change…"
                     Layout.rightMargin: -rightPadding
-                    onClicked: {
-                        if (!place.item)
-                            place.setSource("FolderChoice.qml", { inWindow: section.home.scripted, acceptLabel: "Choose" });
-                        place.item.open();
-                    }
+                    onClicked: place.open()
                 }
             }
             Code {
@@ -66,12 +62,11 @@ Section {
         app: section.home.app
         onFailed: section.failed()
     }
-    Loader {
+    FilePicker {
         id: place
-
-        Connections {
-            target: place.item
-            function onAccepted() { storage.chooseFolder(place.item.selectedFolder); }
-        }
+        inWindow: section.home.scripted
+        kind: DesktopFileDialog.Folder
+        acceptLabel: "Choose"
+        onPicked: folders => storage.chooseFolder(folders[0])
     }
 }

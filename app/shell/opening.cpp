@@ -47,7 +47,8 @@ Accounts open(const UnlockedKeys& keys, const Place& place, const Prefs& prefs) 
                                  prefs, Messenger::Profile::Main)};
     if (accounts.main && keys.secret) {
         auto secret = open_store(open_existing(secret_folder(place) / account_folder::database, *keys.secret),
-                                 place, {}, Messenger::Profile::Secret);
+                                 place, {.last_chat = prefs::load(secret_folder(place)).last_chat},
+                                 Messenger::Profile::Secret);
         if (secret) {
             accounts.secret = std::move(secret->account);
             accounts.silence = std::make_shared<log::Silence>();
@@ -61,10 +62,8 @@ std::filesystem::path secret_folder(const Place& place) {
 }
 
 void close(std::unique_ptr<Messenger> messenger, Drafts drafts) {
-    if (!drafts.empty()) {
-        if (const auto kept = operations::keep_drafts(*messenger, std::move(drafts)).wait(); !kept)
-            log::warn(component, "the drafts are lost: {}", kept.error().message());
-    }
+    if (const auto kept = operations::keep_drafts(*messenger, std::move(drafts)).wait(); !kept)
+        log::warn(component, "the drafts are lost: {}", kept.error().message());
     Messenger::close(std::move(messenger));
 }
 

@@ -1,6 +1,7 @@
 #include "app/shell/shell.h"
 
 #include "app/calls/calls.h"
+#include "app/files/folder_packer.h"
 #include "app/model/report.h"
 #include "app/settings/settings.h"
 #include "app/shell/messenger_desktop.h"
@@ -41,6 +42,10 @@ Shell::Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys)
     connect(&m_deletion, &AccountDeletion::failed, &m_lock, &Lock::noticed);
     connect(&m_deletion, &AccountDeletion::done, this, &Shell::begin_anew);
     connect(qApp, &QCoreApplication::aboutToQuit, this, &Shell::put_away);
+    m_locksmith->run([place = m_place](Vault&) {
+        FolderPacker::clear(place.folder);
+        FolderPacker::clear(opening::secret_folder(place));
+    });
 }
 
 Shell::~Shell() = default;
@@ -156,6 +161,8 @@ void Shell::take(opening::Accounts opened) {
     if (opened.secret) {
         const auto folder = opening::secret_folder(m_place);
         const auto belongings = std::make_shared<SecretBelongings>(std::move(opened.silence), folder);
+        if (belongings->settings.prefs().last_chat) // the account has it
+            belongings->settings.change([](Prefs& kept) { kept.last_chat.reset(); });
         m_secret = make_account(std::move(*opened.secret), folder, belongings->settings, belongings);
         m_secret_shown = true;
     }
@@ -175,12 +182,13 @@ Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::
     Account account;
     account.app = std::make_unique<AppModel>(
         std::move(opened), folder,
-        [locksmith = m_locksmith, belongings = std::move(belongings)](std::unique_ptr<Messenger> messenger,
-                                                                      Drafts drafts) {
-            locksmith->run_to_the_end(
-                [belongings, messenger = std::move(messenger), drafts = std::move(drafts)](Vault&) mutable {
-                    opening::close(std::move(messenger), std::move(drafts));
-                });
+        [locksmith = m_locksmith, folder,
+         belongings = std::move(belongings)](std::unique_ptr<Messenger> messenger, Drafts drafts) {
+            locksmith->run_to_the_end([folder, belongings, messenger = std::move(messenger),
+                                       drafts = std::move(drafts)](Vault&) mutable {
+                opening::close(std::move(messenger), std::move(drafts));
+                FolderPacker::clear(folder);
+            });
         });
     if (is_main && m_place.downloads)
         account.app->fix_downloads(*m_place.downloads);
@@ -189,6 +197,7 @@ Shell::Account Shell::make_account(OpenedAccount opened, const std::filesystem::
     if (!account.app->my_name().isEmpty())
         account.app->messenger().start();
     account.home = std::make_unique<Home>(*account.app, settings, Surroundings{m_lock, m_pc, m_updates});
+    connect(account.home.get(), &Home::wanted, this, [this, is_main] { show_account(!is_main); });
     connect(account.home->calls(), &Calls::ringingChanged, this, &Shell::ringingChanged);
     connect(account.home->calls(), &Calls::callChanged, this, &Shell::callChanged);
     connect(account.app.get(), &AppModel::chatsChanged, this, &Shell::stateChanged);
@@ -222,11 +231,12 @@ bool Shell::rings() const {
 void Shell::forget_old_settings() {
     const Prefs& prefs = m_settings->prefs();
     const bool keeps_downloads = !prefs.downloads || m_place.downloads;
-    if (!prefs.auto_lock && !prefs.last_call_link && keeps_downloads)
+    if (!prefs.auto_lock && !prefs.last_call_link && !prefs.last_chat && keeps_downloads)
         return;
     m_settings->change([](Prefs& kept) {
         kept.auto_lock.reset();
         kept.last_call_link.reset();
+        kept.last_chat.reset();
         kept.downloads.reset();
     });
 }
@@ -243,6 +253,10 @@ void Shell::tell_view() {
     for (const auto* account : {&m_main, &m_secret})
         if (account->home)
             account->home->set_shown(account == &shown());
+    if (m_main.home && m_secret.home) {
+        m_main.home->set_other(m_secret.home.get());
+        m_secret.home->set_other(m_main.home.get());
+    }
     m_lock.set_accounts(m_main.app.get(), m_secret.home != nullptr, m_secret_shown);
     Q_EMIT viewChanged();
 }

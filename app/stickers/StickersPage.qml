@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Dialogs
 import QtQuick.Layouts
 import velmo
 
@@ -177,10 +176,7 @@ Page {
             objectName: "choose-folder"
             text: "A Folder…"
             symbol: "folder"
-            onTriggered: {
-                folder.active = true;
-                folder.item.open();
-            }
+            onTriggered: folder.open()
         }
     }
     FilePicker {
@@ -189,14 +185,12 @@ Page {
         acceptLabel: "Make a Set"
         onPicked: files => work.makeSet(files)
     }
-    Loader {
+    FilePicker {
         id: folder
-        active: false
-        sourceComponent: FolderDialog {
-            options: page.home.scripted ? FolderDialog.DontUseNativeDialog : 0
-            acceptLabel: "Make a Set"
-            onAccepted: work.makeSet([selectedFolder])
-        }
+        inWindow: page.home.scripted
+        kind: DesktopFileDialog.Folder
+        acceptLabel: "Make a Set"
+        onPicked: folders => work.makeSet(folders)
     }
     FilePicker {
         id: gifFiles

@@ -152,12 +152,14 @@ TEST_F(AlertsTest, AreTakenBackOnceTheUserHasSeenWhatTheyTell) {
     receive("message", "chat-1");
     set_unread(2);
     EXPECT_TRUE(stands("chat-1|message"));
+    receive("message", "chat-1"); // what the window has shown is forgotten
     set_unread(0);
     EXPECT_FALSE(stands("chat-1|message"));
 
     receive("reaction", "chat-1");
     set_unread(0);
     EXPECT_TRUE(stands("chat-1|reaction")) << "nothing was unread, so nobody has read it";
+    receive("reaction", "chat-1");
     account.home().openChat("chat-1");
     account.home().set_watched(true);
     account.home().openPage(Home::Settings);
@@ -167,6 +169,10 @@ TEST_F(AlertsTest, AreTakenBackOnceTheUserHasSeenWhatTheyTell) {
     set_unread(1);
     set_unread(0);
     EXPECT_FALSE(stands("chat-1|reaction")) << "read on another device";
+
+    receive("closed", "chat-1");
+    Q_EMIT desktop.closed("chat-1|closed");
+    EXPECT_FALSE(stands("chat-1|closed"));
 }
 
 TEST_F(AlertsTest, OfferToCallBack) {

@@ -208,6 +208,20 @@ TEST_F(AttachmentTest, TellWhoHasThem) {
     stage().wait_until([&] { return stage().shows(holder) && stage().value(holder, "text") == "Has it"; });
 }
 
+TEST_F(AttachmentTest, AreLostWhenVelmoEndsBeforeTheyAreReadIn) {
+    const auto file = add("film.mp4", FileState::Failed, true);
+    change([](sqlite::Connection& db) {
+        return db.run("UPDATE message SET status = 'failed', error = 'interrupted'");
+    });
+    ada().state().emit(events::MessagesChanged{chat()});
+    const auto item = [&] { return view().messages()->items().back(); };
+    stage().wait_until([&] { return item().has_failed(); });
+    stage().picture("file-lost");
+    EXPECT_FALSE(stage().shows("retry-" + item().id())) << "nobody has it any more";
+    EXPECT_FALSE(stage().shows("holder-" + file + "-0"));
+    EXPECT_EQ(view().failureText(item().error()), "velmo was closed before it was read in.");
+}
+
 TEST_F(AttachmentTest, CanBeForwardedAsSoonAsTheyAreHere) {
     const auto photo = add("photo.jpg", FileState::Transferring);
     view().selection()->start(view().messages()->items().back());

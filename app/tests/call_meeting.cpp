@@ -227,6 +227,14 @@ TEST_F(CallMeeting, AGroupsCallCanBeJoinedLater) {
     stage.click("join-group-call");
     stage.wait_until([&] { return calls().call() && calls().call()->state().on_air; });
     stage.wait_until([&] { return !stage.shows("join-group-call"); });
+
+    // The button for calls leads there, too, and calls nobody anew.
+    const auto call = calls().call()->call().id;
+    calls().call()->leave();
+    stage.wait_until([&] { return !calls().call() && stage.shows("join-group-call"); });
+    stage.click("call-voice");
+    stage.wait_until([&] { return calls().call() && calls().call()->state().on_air; });
+    EXPECT_EQ(calls().call()->call().id, call);
 }
 
 TEST_F(CallMeeting, ALinkBringsPeopleTogether) {

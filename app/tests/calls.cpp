@@ -318,8 +318,11 @@ TEST_F(CallWindow, RingsUntilSomebodyAnswers) {
 TEST_F(CallWindow, SaysWhyItCantBeAnswered) {
     ::setenv("PULSE_SERVER", "unix:/nonexistent/velmo", 1);
     account.app().messenger().state().calls->with([](calls::Table& table) {
-        table.ringing = calls::Offer{
-            .id = "call-2", .conversation = "chat-1", .caller = "person-1", .room = Room::generate(false)};
+        table.ringing = calls::Offer{.id = "call-2",
+                                     .conversation = "chat-1",
+                                     .caller = "person-1",
+                                     .room = Room::generate(false),
+                                     .since = QDateTime::currentMSecsSinceEpoch()};
     });
     calls().show(std::optional(ringing()));
     QString told;
@@ -328,7 +331,7 @@ TEST_F(CallWindow, SaysWhyItCantBeAnswered) {
     Stage stage = show();
     stage.click("call-accept");
     stage.wait_until([&] { return !told.isEmpty(); });
-    EXPECT_EQ(told, "chat-1: Couldn't join the call.");
+    EXPECT_EQ(told, "chat-1: Couldn't join the call: this PC has no speaker or headphones.");
     EXPECT_TRUE(calls().rings()) << "they may plug in a headset";
 }
 
@@ -431,6 +434,34 @@ TEST_F(CallWindow, OnePressBringsItBackFromUnderAPage) {
     EXPECT_TRUE(stage.shows("running-call"));
     stage.click("call-size");
     EXPECT_FALSE(stage.shows("running-call"));
+}
+
+/// Whoever looks at one account sees what is live in the other.
+TEST(CallBars, ShowTheOtherAccountsCalls) {
+    const std::string pin = "135790", secret_pin = "246802";
+    Account account;
+    account.set_pin(pin);
+    account.add_secret_account(secret_pin, pin);
+    account.open();
+    account.unlock(secret_pin);
+    account.shell().show_account(false);
+    Home* secret = account.shell().secret_home();
+    ASSERT_NE(account.shell().home(), secret);
+    Stage stage = account.show();
+    secret->calls()->show(ringing());
+    stage.wait_until([&] { return stage.shows("incoming-call"); });
+    secret->calls()->show(std::optional<RingingCall>());
+    secret->calls()->show(call_with(1));
+    stage.wait_until([&] { return !stage.shows("incoming-call") && stage.shows("call-mic"); });
+    stage.picture("call-bar-of-other-account");
+    stage.click("call-bar-text");
+    stage.wait_until([&] { return account.shell().home() == secret; });
+}
+
+TEST_F(CallWindow, ThePageForLinksBeginsWithTheOneThatWasOpened) {
+    Stage stage = show();
+    account.home().openPage(Home::CallLink, "https://velmo.example/r/abc#secret");
+    EXPECT_EQ(stage.value("call-link", "text"), "https://velmo.example/r/abc#secret");
 }
 
 TEST_F(CallWindow, EnterAnswersOnlyWhenNothingElseTakesIt) {

@@ -2,6 +2,8 @@
 #include "app/script/script.h"
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
+#include "core/ids.h"
+#include "core/room.h"
 #include "messenger/chats.h"
 #include "messenger/messages.h"
 
@@ -202,6 +204,15 @@ TEST_F(ChatTest, AScriptPointsAtTheNewestMessage) {
     stage().wait_until([&] { return stage().shows("menu-delete-for-everyone"); });
 }
 
+TEST_F(ChatTest, OpensACallsLinkInTheWindow) {
+    const auto link = Room::generate(true).url("velmo.example");
+    hear("We're here: " + link);
+    Home& home = view().home();
+    stage().click("link-0");
+    EXPECT_EQ(home.page(), Home::CallLink);
+    EXPECT_EQ(home.page_text().toStdString(), link);
+}
+
 TEST_F(ChatTest, OpensAnInvitationInTheWindow) {
     hear("Here I am: https://velmo.example/c#abc.");
     Home& home = view().home();
@@ -277,6 +288,27 @@ TEST_F(ChatTest, DeletesWhatIsPickedOut) {
     EXPECT_TRUE(eventually([&] { return !bens(one) && !bens(two); }));
     EXPECT_TRUE(stage().shows(named("msg-", heard)));
     EXPECT_FALSE(stage().shows("sel-cancel"));
+}
+
+TEST_F(ChatTest, DeletesALineThatTellsOfACall) {
+    const MessageRow call{.id = "call",
+                          .conv = chat(),
+                          .author = ben().account(),
+                          .ts = now_ms(),
+                          .type = MessageKind::Call,
+                          .text = "Missed voice call",
+                          .status = MessageStatus::Seen};
+    ada().state().store->write([&](sqlite::Connection& db) { return call.insert(db); }).value();
+    ada().state().emit(events::MessagesChanged{chat()});
+    row("call");
+    stage().click("msg-call", Qt::RightButton);
+    EXPECT_FALSE(stage().shows("menu-copy") || stage().shows("menu-todo") || stage().shows("me-1"));
+    stage().click("menu-select");
+    EXPECT_EQ(stage().value("sel-count", "text"), "1 selected");
+    stage().click("sel-cancel");
+    stage().click("msg-call", Qt::RightButton);
+    stage().click("menu-delete");
+    stage().wait_until([&] { return !stage().shows("msg-call"); });
 }
 
 TEST_F(ChatTest, SendsAFailedMessageOnceMore) {

@@ -165,6 +165,17 @@ TEST_F(ChatHistoryTest, GoesToAnOldMessageAndBackToTheEnd) {
     settle();
     list().scrollToPosition(1 - list().page_size());
     row(missed);
+
+    view().goTo("m17");
+    settle();
+    stage().click("composer");
+    hand().press_key(Qt::Key_End, Qt::ControlModifier);
+    row(missed);
+
+    // So does a message of the user's own that they have sent from elsewhere.
+    view().goTo("m17");
+    settle();
+    row(operations::send_text(ada(), chat(), {.text = "Yes?"}).wait().value());
 }
 
 TEST_F(ChatHistoryTest, GoesOnAboveWhatHasDisappeared) {

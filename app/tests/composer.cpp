@@ -276,6 +276,24 @@ TEST_F(ComposerTest, KeepsADraftForEachChat) {
     EXPECT_FALSE(stage().shows("cancel-edit"));
 }
 
+TEST_F(ComposerTest, KeepsTheDraftForASuddenEnd) {
+    const auto kept = [&] { return operations::take_drafts(ada()).wait().value()[chat()]; };
+    write("Not finished");
+    stage().wait_until([&] { return kept() == "Not finished"; });
+    enter();
+    stage().wait_until([&] { return kept().empty(); });
+
+    write("See this");
+    stage().wait_until([&] { return kept() == "See this"; });
+    QMimeData copied;
+    copied.setText(QString(70'000, 'a'));
+    pane.attachments()->take(copied);
+    ASSERT_TRUE(stage().shows("caption"));
+    EXPECT_EQ(kept(), "See this");
+    stage().click("box-send");
+    stage().wait_until([&] { return kept().empty(); });
+}
+
 TEST_F(ComposerTest, LooksRight) {
     const auto said = say("Hello <b>Ben</b>, this is the message that is about to be answered");
     for (const bool dark : {false, true}) {

@@ -26,7 +26,7 @@ struct FolderArchives : testing::Test {
     }
 
     TemporaryFolder folder;
-    FolderPacker packer{folder.path() / "packed"};
+    FolderPacker packer{folder.path()};
 };
 
 /// The names and what the files hold.
@@ -90,22 +90,12 @@ TEST_F(FolderArchives, AreWholeOrMissing) {
     EXPECT_EQ(archives[0].filename(), "good.zip");
 
     struct stat place{};
-    ASSERT_EQ(::stat((folder.path() / "packed").c_str(), &place), 0);
+    ASSERT_EQ(::stat((folder.path() / "archives").c_str(), &place), 0);
     EXPECT_EQ(place.st_mode & 0777U, 0700U);
-    for (const auto& entry : fs::recursive_directory_iterator(folder.path() / "packed")) {
+    for (const auto& entry : fs::recursive_directory_iterator(folder.path() / "archives")) {
         if (entry.is_regular_file())
             EXPECT_EQ(entry.path(), archives[0]);
     }
-}
-
-TEST_F(FolderArchives, LastUntilTheNextStart) {
-    write("Photos/file", "text");
-    const auto archive = pack({"Photos"}).at(0);
-    EXPECT_TRUE(fs::exists(archive));
-    {
-        const FolderPacker next(folder.path() / "packed");
-    }
-    EXPECT_FALSE(fs::exists(archive));
 }
 
 } // namespace velmo

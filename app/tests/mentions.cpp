@@ -95,6 +95,16 @@ TEST_F(MentionsInGroup, ReachWhoWasPickedByKeyboard) {
     EXPECT_EQ(newest_of_ben().mentions, std::vector{cleo.account()});
 }
 
+TEST_F(MentionsInGroup, OfferNobodyElseOnceSomebodyIsPicked) {
+    ASSERT_TRUE(operations::set_alias(here(), cleo.account(), "Big Ben Smith").wait());
+    ASSERT_TRUE(eventually_here([&] { return suggested("@be") == "Ben Big Ben Smith"; }));
+    stage->click("composer");
+    stage->hand().press_key(Qt::Key_Return);
+    EXPECT_EQ(stage->value("composer", "text"), "@Ben ");
+    stage->hand().press_key(Qt::Key_Return);
+    EXPECT_EQ(newest_of_ben().text, "@Ben");
+}
+
 /// A press writes what an input method still holds. What lies under the pointer must not change by that.
 TEST_F(MentionsInGroup, ReachWhoWasPickedWhileComposing) {
     stage->click("composer");

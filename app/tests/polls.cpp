@@ -75,10 +75,15 @@ TEST_F(Polls, AreWrittenByKeyboardAndAnsweredByAClick) {
     write("Where do we eat on Friday? שלום 🍕");
     EXPECT_EQ(advice(), "Add at least two options.");
     write("Pizza");
-    write(" pizza ");
+    write(" pizza ", Qt::Key_Tab);
     EXPECT_EQ(advice(), "Each option only once.");
     ASSERT_EQ(stage.focus(), "poll-option-2") << "there is always one more place";
     write("Soup");
+    for (int more = 3; more < 12; ++more)
+        write(QByteArray::number(more).constData(), Qt::Key_Tab);
+    EXPECT_EQ(stage.focus(), "poll-multi") << "past what removes the last one";
+    for (int more = 11; more >= 3; --more)
+        stage.click("remove-option-" + QString::number(more));
     stage.click("remove-option-1");
     EXPECT_EQ(advice(), "Up to 12 options.");
     stage.picture("poll-form");

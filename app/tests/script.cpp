@@ -32,7 +32,7 @@ template <class Place> struct ScriptIn : Place {
         stage.reset(new Stage(this->show()));
     }
     /// What the steps print until they are done, and perhaps something else, but for what the tray would
-    /// show: first the answers, and then what went wrong.
+    /// show and what a busy machine makes the log say: first the answers, and then what went wrong.
     std::string
     run(std::vector<std::string> steps, const std::function<bool()>& condition = [] { return true; }) {
         CaptureStdout();
@@ -44,9 +44,11 @@ template <class Place> struct ScriptIn : Place {
             QCoreApplication::processEvents();
             return script.is_done() && condition();
         }));
-        const auto answers = QString::fromStdString(GetCapturedStdout());
+        auto answers = QString::fromStdString(GetCapturedStdout());
+        auto errors = QString::fromStdString(GetCapturedStderr());
         static const QRegularExpression tray_lines("{\"tray\":.*}\n");
-        return QString(answers).remove(tray_lines).toStdString() + GetCapturedStderr();
+        static const QRegularExpression slowness("velmo_store: .* kept the database for \\d+ ms\n");
+        return (answers.remove(tray_lines) + errors.remove(slowness)).toStdString();
     }
 };
 struct ScriptTest : ScriptIn<Meeting> {};
@@ -250,7 +252,10 @@ TEST_F(ScriptTest, SendsShowsAndForwardsFiles) {
     run({"chat:ben", "attach:" + photo.native() + ",", "caption:Look", "box-send"},
         [&] { return messages().size() == 1 && messages().front().file; });
     EXPECT_EQ(messages().front().text, "Look");
-    EXPECT_THAT(run({"print-files"}), HasSubstr("{\"files\":[{\"name\":\"sunset.jpg\""));
+    stage->wait_until([&] { return messages().front().status == MessageStatus::Delivered; });
+    const auto printed = run({"print-files"});
+    EXPECT_THAT(printed, HasSubstr("{\"files\":[{\"name\":\"sunset.jpg\""));
+    EXPECT_THAT(printed, HasSubstr("\"status\":\"Delivered\""));
 
     EXPECT_EQ(run({"picture", "zoom:2"}), "");
     EXPECT_TRUE(stage->shows("lightbox"));
@@ -261,7 +266,7 @@ TEST_F(ScriptTest, SendsShowsAndForwardsFiles) {
     const auto copy = folder.path() / "copy.jpg";
     run({"export:" + copy.native()}, [&] { return std::filesystem::exists(copy); });
     EXPECT_EQ(files::read(copy).value(), files::read(photo).value());
-    run({"open:forward", "fw-pick:ben", "fw-comment:Again", "fw-send"},
+    run({"open:forward", "fw-search:nobody", "fw-pick:ben", "fw-comment:Again", "fw-send"},
         [&] { return messages().size() == 3; });
 }
 

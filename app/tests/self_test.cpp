@@ -72,6 +72,7 @@ TEST(SelfTest, ShowsHowItStandsAndWhatItFound) {
     EXPECT_EQ(stage.value("selftest-status", "text"), "2 of 27 checks failed.");
     EXPECT_EQ(stage.value("selftest-saved", "text"), "Saved as velmo-selftest.txt in velmo's folder.");
     EXPECT_EQ(test.exit_status(), SelfTest::SomethingFailed);
+    stage.wait_until([&] { return stage.value("selftest-lines", "contentY").toReal() > 0; }); // what failed
     for (const bool dark : {false, true}) {
         theme().set_dark(dark);
         stage.window().resize(760, 560);
@@ -97,6 +98,8 @@ TEST(SelfTest, ShowsHowItStandsAndWhatItFound) {
     stage.wait_until([&] { return stage.value("selftest-copy", "text") == "Copy"; });
     stage.click("selftest-close");
     EXPECT_EQ(closed, 1);
+    stage.hand().press_key(Qt::Key_Escape);
+    EXPECT_EQ(closed, 2);
 }
 
 TEST(SelfTest, SaysWhyThereIsNoFile) {

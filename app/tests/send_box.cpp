@@ -169,6 +169,7 @@ TEST_F(SendBoxTest, TakesWhatIsPasted) {
         QString in_composer;
     };
     const QUrl a = file("a.txt");
+    std::filesystem::create_directory(folder.path() / "Holiday");
     const QString address = "https://velmo.example/photo";
     const QString long_text = QString(2001, QChar(0x5E9));
     const Case cases[] = {
@@ -179,6 +180,14 @@ TEST_F(SendBoxTest, TakesWhatIsPasted) {
         {"a picture", {}, "", jpeg, {"Pasted Image.jpg"}, ""},
         {"a picture from a web page", {}, address, jpeg, {"Pasted Image.jpg"}, ""},
         {"a picture of a text", {}, "As a text", jpeg, {}, "As a text"},
+        {"a folder with its name as a text", {url("Holiday")}, url("Holiday").toLocalFile(), {}, {}, ""},
+        {"a folder beside a picture",
+         {url("Holiday")},
+         url("Holiday").toString(),
+         jpeg,
+         {"Pasted Image.jpg"},
+         ""},
+        {"a folder beside a text", {url("Holiday")}, "As a text", {}, {}, "As a text"},
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(test.what);
@@ -190,8 +199,8 @@ TEST_F(SendBoxTest, TakesWhatIsPasted) {
             copied->setData("image/jpeg", test.picture);
         QGuiApplication::clipboard()->setMimeData(copied);
         hand().press_key(Qt::Key_V, Qt::ControlModifier);
-        stage().wait_until([&] { return files_in_box() == test.in_box; });
-        EXPECT_EQ(written(), test.in_composer);
+        stage().wait_until([&] { return files_in_box() == test.in_box && written() == test.in_composer; });
+        EXPECT_EQ(pane.notice(), "");
         pane.attachments()->close();
         pane.composer()->set_text({});
     }
@@ -216,12 +225,6 @@ TEST_F(SendBoxTest, PacksFoldersAndTellsWhatItCannotRead) {
         EXPECT_EQ(box(), nullptr);
         pane.show_notice({});
     }
-    auto* copied = new QMimeData;
-    copied->setUrls({url("Holiday")});
-    QGuiApplication::clipboard()->setMimeData(copied);
-    hand().press_key(Qt::Key_V, Qt::ControlModifier);
-    stage().wait_until([&] { return pane.notice() == "Couldn't read that file."; });
-
     drop({file("a.txt"), url("Holiday"), url("gone.txt")});
     stage().wait_until([&] { return files_in_box() == QStringList({"a.txt", "Holiday.zip"}); });
     EXPECT_TRUE(box()->lacks_files());

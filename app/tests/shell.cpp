@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <future>
 
 namespace velmo {
@@ -55,6 +56,7 @@ TEST(Shell, MovesOldSettingsIntoTheAccount) {
     account.settings().change([](Prefs& prefs) {
         prefs.auto_lock = "one-minute";
         prefs.last_call_link = "https://velmo.example/r#secret";
+        prefs.last_chat = "d:ada:ben";
         prefs.sidebar = 280;
     });
     account.close();
@@ -66,6 +68,7 @@ TEST(Shell, MovesOldSettingsIntoTheAccount) {
     };
     EXPECT_EQ(kept("lock"), "oneMinute");
     EXPECT_EQ(kept("last_call_link"), "https://velmo.example/r#secret");
+    EXPECT_EQ(kept("last_chat"), "d:ada:ben");
     EXPECT_EQ(account.settings().prefs(), Prefs{.sidebar = 280});
 }
 
@@ -82,6 +85,25 @@ TEST(Shell, TakesOverTheFolderForReceivedFilesUnlessThisStartHasItsOwn) {
         const auto kept = views::downloads_folder(*accounts.main->account.messenger);
         EXPECT_EQ(kept == "/srv/files", !has_own) << kept;
     }
+}
+
+TEST(Shell, LeavesNothingBehindThatWasPackedToBeSent) {
+    Account account;
+    const auto pack = [&](const std::filesystem::path& owner) {
+        std::filesystem::create_directories(account.folder() / owner / "archives");
+        std::ofstream(account.folder() / owner / "archives" / "Letters.zip") << "not encrypted";
+    };
+    const auto is_clean = [&] {
+        return !std::filesystem::exists(account.folder() / "archives") &&
+               !std::filesystem::exists(account.folder() / "secret" / "archives");
+    };
+    pack("");
+    pack("secret");
+    account.open();
+    EXPECT_TRUE(is_clean()) << "velmo may have been killed";
+    pack("");
+    account.close();
+    EXPECT_TRUE(is_clean());
 }
 
 } // namespace velmo

@@ -1,5 +1,6 @@
 #include "app/tests/stage.h"
 #include "app/ui/avatar.h"
+#include "app/ui/contrast.h"
 #include "app/ui/press_guard.h"
 #include "app/ui/theme.h"
 
@@ -24,6 +25,17 @@ TEST(Avatar, HasTheColourOfItsIdentity) {
     EXPECT_EQ(hue_of("a"), (5381 * 33 + 'a') % 360);
     // Long enough to go round the 64 bits.
     EXPECT_EQ(hue_of("0123456789abcdef0123456789abcdef"), 1);
+}
+
+TEST(Ui, NamesCanBeReadInEveryColour) {
+    for (const auto* palette : {&Palette::light(), &Palette::dark()}) {
+        for (int hue = 0; hue < 360; ++hue) {
+            const auto colour = QColor::fromHsl(hue, 133, 137);
+            const QColor shown = readable(colour, palette->background);
+            EXPECT_GE(contrast(shown, palette->background), 4.5) << hue;
+            EXPECT_NEAR(shown.hslHue(), hue, 2);
+        }
+    }
 }
 
 TEST(Ui, KeysReachAndPressAButtonAndAClickLeavesTheCaret) {
@@ -305,6 +317,39 @@ TEST(Ui, APageScrollsByWheelAndFollowsTheKeyboard) {
     EXPECT_EQ(stage.focus(), "last");
     EXPECT_GT(top(), 1400);
     EXPECT_LT(middle_of(stage.element("last")).y(), 600);
+}
+
+TEST(Ui, APageStaysWhereItIsWhenTheKeyboardOnlyComesBack) {
+    Stage stage(R"(
+        Item {
+            anchors.fill: parent
+            Page {
+                width: 600; height: 600
+                objectName: "page"
+                Button { objectName: "first"; text: "First"; onClicked: dialog.open() }
+                Item { width: 1; height: 2000 }
+            }
+            Button { x: 620; objectName: "beside"; text: "Beside"; onClicked: dialog.open() }
+            ConfirmDialog { id: dialog; title: "Sure?"; message: "Really?"; confirmText: "Yes"; onConfirmed: close() }
+        })");
+    const auto top = [&] { return stage.value("page-scroll", "contentY").toReal(); };
+    const auto scroll_away = [&] {
+        stage.hand().turn_wheel({300, 300}, -600);
+        stage.wait_until([&] { return top() > 250; });
+    };
+    stage.element("first").forceActiveFocus(Qt::TabFocusReason);
+    scroll_away();
+    stage.hand().press_key(Qt::Key_Space);
+    stage.wait_until([&] { return stage.shows("dialog-confirm"); });
+    stage.click("dialog-confirm");
+    stage.wait_until([&] { return stage.focus() == "first"; });
+    stage.picture();
+    EXPECT_GT(top(), 250);
+
+    stage.element("beside").forceActiveFocus(Qt::TabFocusReason);
+    stage.hand().press_key(Qt::Key_Backtab);
+    EXPECT_EQ(stage.focus(), "first");
+    stage.wait_until([&] { return top() < 20; });
 }
 
 TEST(Gallery, ShowsEveryBuildingBlockInLightAndDark) {

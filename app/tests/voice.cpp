@@ -2,11 +2,13 @@
 
 #include "app/chat/voice_input.h"
 #include "app/content/voice_player.h"
+#include "app/locale/texts.h"
 #include "app/tests/conversation.h"
 #include "messenger/files.h"
 #include "platform/sound/microphone.h"
 #include "platform/sound/player.h"
 
+#include <cmath>
 #include <gmock/gmock.h>
 
 namespace velmo {
@@ -107,8 +109,8 @@ TEST_F(VoiceTest, NoteWaitsInItsChat) {
     EXPECT_EQ(input.state(), VoiceInput::Idle);
     stage().wait_until([&] { return !views::voice_recording(ada())->listening; });
     pane.home().openChat(QString::fromStdString(chat()));
-    EXPECT_EQ(input.state(), VoiceInput::Stopped);
-    EXPECT_EQ(input.time(), "0:00");
+    EXPECT_EQ(input.state(), VoiceInput::Paused);
+    EXPECT_EQ(input.time(), format_length(std::floor(views::voice_recording(ada())->seconds)));
     EXPECT_TRUE(stage().shows("recording-stopped"));
     stage().picture("voice-stopped");
     stage().click("send-voice");

@@ -27,6 +27,17 @@ Loader {
         item.popup(field, x, y);
     }
 
+    Connections {
+        target: loader.paster
+        // It had to look at copied files first.
+        function onTextPasted(text) {
+            if (!loader.field.activeFocus)
+                return;
+            loader.field.remove(loader.field.selectionStart, loader.field.selectionEnd);
+            loader.field.insert(loader.field.cursorPosition, text);
+        }
+    }
+
     active: false
     sourceComponent: Menu {
         id: menu

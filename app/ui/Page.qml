@@ -9,6 +9,8 @@ Rectangle {
     property alias besideTitle: header.besideTitle
     property alias buttons: header.buttons
     default property alias sections: column.data
+    // Stays in view below what scrolls.
+    property alias footer: footer.data
 
     // Scrolls to an item in the sections, which may have appeared just now.
     function show(item) {
@@ -34,6 +36,7 @@ Rectangle {
         objectName: page.objectName + "-scroll"
         anchors.fill: parent
         anchors.topMargin: header.height
+        anchors.bottomMargin: footer.height
 
         Column {
             id: column
@@ -43,5 +46,16 @@ Rectangle {
             bottomPadding: Theme.PagePadding
             spacing: Theme.SectionGap
         }
+    }
+    Divider {
+        visible: footer.height > 0
+        anchors.top: footer.top
+        width: parent.width
+    }
+    Column {
+        id: footer
+        width: column.width
+        anchors.horizontalCenter: parent.horizontalCenter
+        anchors.bottom: parent.bottom
     }
 }

@@ -37,9 +37,26 @@ Flickable {
         focusedTop = focused.mapToItem(contentItem, 0, 0).y;
     }
 
+    // The popup that an item lies in, or else the window's content.
+    function layerOf(item) {
+        while (item.parent && item.parent !== T.Overlay.overlay)
+            item = item.parent;
+        return item;
+    }
+
+    // Where the keyboard was last, until it goes to something beside the page. The window gives it back when it becomes
+    // active, and so does a dialog that closes: nothing moves then, or the next click would press something else.
+    property Item lastFocused
     onFocusedChanged: {
-        if (focused && isInside(focused))
-            follow();
+        if (!focused)
+            return;
+        if (isInside(focused)) {
+            if (focused !== lastFocused)
+                follow();
+            lastFocused = focused;
+        } else if (focused.activeFocusOnTab && layerOf(focused) === layerOf(area)) {
+            lastFocused = null;
+        }
     }
     // It may move, as the line for the next entry does. Whoever has scrolled away from it stays where they are.
     onContentHeightChanged: {

@@ -42,9 +42,11 @@ TEST(Envelope, WritesEveryFieldInOrder) {
 }
 
 TEST(Envelope, KnowsEveryType) {
-    for (std::size_t index = 0; index < envelope_type_tags.size(); ++index) {
-        auto envelope = Envelope::make(static_cast<EnvelopeType>(index));
-        EXPECT_NE(envelope.to_json().find(envelope_type_tags[index]), std::string::npos);
+    EXPECT_EQ(envelope_types, 26);
+    for (std::uint8_t index = 0; index < envelope_types; ++index) {
+        const auto type = static_cast<EnvelopeType>(index);
+        auto envelope = Envelope::make(type);
+        EXPECT_NE(envelope.to_json().find(tag_of(type)), std::string::npos);
         EXPECT_EQ(read(envelope.to_json()).value(), envelope);
     }
 }

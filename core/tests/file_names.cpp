@@ -49,6 +49,7 @@ TEST(FileNames, OnlyTheNameOfAReceivedFileCounts) {
              {R"(..\..\evil.exe)", "evil.exe"},
              {R"(C:\x\report:old.txt)", "report-old.txt"},
              {"/etc/.bashrc", "bashrc"},
+             {"Invoice \u202Efdp.exe", "Invoice fdp.exe"},
              {" ...  ", "file"},
              {"a/b/", "file"},
              {"", "file"},

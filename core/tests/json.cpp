@@ -116,7 +116,6 @@ TEST(Json, LookupsTellTypesApart) {
     EXPECT_EQ(object.flag("z"), std::nullopt);
     EXPECT_TRUE(object.array("a") && !object.object("a"));
     EXPECT_TRUE(object.object("o") && !object.array("missing"));
-    EXPECT_TRUE(object.erase("n") && !object.erase("n"));
 }
 
 std::string canonical(const Value& value) {

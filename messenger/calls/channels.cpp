@@ -42,10 +42,23 @@ std::ptrdiff_t count_in(const ChannelMembers& members, const Meeting& meeting) {
 
 } // namespace
 
+/// Each move interrupts the talk. Several who enter at the same moment need a few, and whoever invents ever
+/// older rooms gets no more.
+bool OwnChannel::may_move(std::int64_t now) {
+    constexpr std::size_t most_moves = 3;
+    constexpr std::int64_t within = 5 * 60'000;
+    std::erase_if(moves, [&](std::int64_t moved) { return moved <= now - within || moved > now; });
+    if (moves.size() >= most_moves)
+        return false;
+    moves.push_back(now);
+    return true;
+}
+
 bool OwnChannel::settle(const ChannelMembers& others, std::int64_t now) {
     const auto before = meeting;
     if (const auto* first = first_meeting(others); first && first->precedes(meeting))
-        meeting = *first;
+        if (count_in(others, meeting) == 0 || first->same_room(meeting) || may_move(now))
+            meeting = *first;
     if (count_in(others, meeting) > 0)
         was_shared = true;
     else if (others.empty() && std::exchange(was_shared, false))
@@ -214,12 +227,24 @@ bool may_stay(MessengerState& state) {
     return group && *group && !(*group)->left;
 }
 
+/// Whoever can be talked to is there, also while no server brings their word.
+std::set<AccountId> people_in_call(MessengerState& state) {
+    return state.calls->with([](Table& table) {
+        std::set<AccountId> found;
+        if (table.current && table.current->shown.voice_channel)
+            for (const auto& person : table.current->people | std::views::values)
+                if (person.present && person.shown.account)
+                    found.insert(*person.shown.account);
+        return found;
+    });
+}
+
 std::map<std::string, std::vector<AccountId>> silent_members(MessengerState& state) {
-    return state.voice_channels->with([](ChannelTable& table) {
+    return state.voice_channels->with([present = people_in_call(state)](ChannelTable& table) {
         std::map<std::string, std::vector<AccountId>> silent;
         for (const auto& [group, members] : table.members)
             for (const auto& [account, member] : members)
-                if (member.heard < Clock::now() - silent_for)
+                if (member.heard < Clock::now() - silent_for && !present.contains(account))
                     silent[group].push_back(account);
         return silent;
     });

@@ -5,6 +5,7 @@
 #include "messenger/engine/async.h"
 
 #include <chrono>
+#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -47,10 +48,14 @@ struct OwnChannel {
     bool was_shared = false; ///< somebody else was in that room
     bool muted = false;
     std::optional<std::chrono::steady_clock::time_point> announced{};
+    std::deque<std::int64_t> moves{}; ///< when the user lately left a room with others in it for an older one
 
     /// Goes to where the others are, or to a new room when everybody has left this one. True when that is
     /// another one than before.
     bool settle(const ChannelMembers& others, std::int64_t now);
+
+private:
+    bool may_move(std::int64_t now);
 };
 
 struct ChannelTable {

@@ -3,6 +3,7 @@
 #include "core/ids.h"
 #include "core/log.h"
 #include "messenger/calls/channels.h"
+#include "messenger/calls/own_media.h"
 #include "messenger/calls/ringing.h"
 #include "messenger/calls/session.h"
 #include "messenger/engine/state.h"
@@ -17,26 +18,35 @@ bool crosses(const RunningCall& own, const Offer& offer) {
            conversation_kind(offer.conversation) != ChatKind::Group;
 }
 
+/// Who has turned their microphone off stays muted in the other call.
+bool is_muted(MessengerState& state) {
+    const auto media = state.calls->with(
+        [](Table& table) { return table.current ? table.current->media : std::shared_ptr<OwnMedia>(); });
+    return media && !media->tracks.microphone->is_on();
+}
+
 awaitable<void> change_over(std::shared_ptr<MessengerState> state, std::uint64_t own, Offer offer) {
     const auto turn = co_await state->calls->entering.lock();
+    const bool muted = is_muted(*state);
     if (!end(*state, {events::CallEnded::Reason::Ended}, own)) {
         // The user has hung up meanwhile. The other one may have, too.
         if (!is_over(*state, offer.id, offer.conversation))
             take_offer(*state, offer);
         co_return;
     }
-    if (const auto entered = co_await enter(state, std::move(offer)); !entered)
+    if (const auto entered = co_await enter(state, std::move(offer), muted); !entered)
         log::warn("velmo_messenger::calls", "call: can't join the other one: {}", entered.error().message());
 }
 
 } // namespace
 
-awaitable<Result<>> enter(std::shared_ptr<MessengerState> state, Offer offer) {
+awaitable<Result<>> enter(std::shared_ptr<MessengerState> state, Offer offer, bool muted) {
     channels::leave(*state);
     co_return co_await start(state, {.id = std::move(offer.id),
                                      .room = std::move(offer.room),
                                      .conversation = std::move(offer.conversation),
-                                     .video = offer.video});
+                                     .video = offer.video,
+                                     .muted = muted});
 }
 
 awaitable<bool> meet_caller(std::shared_ptr<MessengerState> state) {
@@ -47,9 +57,10 @@ awaitable<bool> meet_caller(std::shared_ptr<MessengerState> state) {
         own = table.current->serial;
         return std::exchange(table.ringing, std::nullopt);
     });
+    const bool muted = is_muted(*state);
     if (!offer || !end(*state, {events::CallEnded::Reason::Ended}, own))
         co_return false;
-    co_return (co_await enter(state, std::move(*offer))).has_value();
+    co_return (co_await enter(state, std::move(*offer), muted)).has_value();
 }
 
 /// Both keep the call whose id comes first: so they agree without a word.

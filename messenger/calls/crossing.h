@@ -10,7 +10,7 @@
 namespace velmo::calls {
 
 /// Enters a call that somebody else has begun. Only while `entering` is held.
-awaitable<Result<>> enter(std::shared_ptr<MessengerState> state, Offer offer);
+awaitable<Result<>> enter(std::shared_ptr<MessengerState> state, Offer offer, bool muted = false);
 
 /// For a call of the user that nobody has heard of yet: when the one whom it is for rings already, that call
 /// takes its place. Only while `entering` is held.

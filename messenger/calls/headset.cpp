@@ -4,6 +4,7 @@
 #include "platform/sound/microphone.h"
 
 #include <boost/asio/post.hpp>
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <atomic>
@@ -17,6 +18,13 @@ constexpr auto look_every = std::chrono::seconds(2);
 const char* reason_of(const std::optional<std::string>& id, const std::optional<std::string>& chosen,
                       const std::optional<std::string>& preferred) {
     return id == chosen ? "the one picked" : id == preferred ? "the system's default" : "the first there is";
+}
+
+/// Devices are tried every two seconds: what is the same as last time isn't logged again.
+void log_change(std::string& last, std::string line) {
+    if (last != line)
+        log::info(log_target, "{}", line);
+    last = std::move(line);
 }
 
 } // namespace
@@ -110,6 +118,7 @@ awaitable<std::optional<SoundDevices>> Headset::follow(Choice choice) {
         if (!devices || self->m_closed.stop_requested())
             return std::nullopt;
         self->take_microphone(choice, *devices);
+        self->m_lacks_microphone = self->m_voice->is_on() && !self->m_mouth;
         self->take_speaker(choice, *devices);
         if (self->m_devices == *devices)
             return std::nullopt;
@@ -124,8 +133,9 @@ void Headset::take_speaker(const Choice& choice, const SoundDevices& devices) {
     if (m_ear && !m_ear->is_gone() && m_ear->id == id)
         return;
     auto device = call_sound().open_speaker(id, m_closed.get_token());
-    log::info(log_target, "audio: speaker {} ({})", reason_of(id, choice.speaker, devices.speaker),
-              device ? "ok" : device.error());
+    log_change(m_log_of_speaker,
+               fmt::format("audio: speaker {} ({})", reason_of(id, choice.speaker, devices.speaker),
+                           device ? "ok" : device.error()));
     if (!device)
         return;
     const auto former = std::exchange(m_ear, std::make_shared<Ear>(id, std::move(*device), weak_from_this()));
@@ -143,8 +153,9 @@ void Headset::take_microphone(const Choice& choice, const SoundDevices& devices)
         return;
     m_mouth.reset(); // two would speak at once
     auto opened = Voice::open(*id, m_voice, weak_from_this(), m_closed.get_token());
-    log::info(log_target, "audio: microphone {} ({})", reason_of(id, choice.microphone, devices.microphone),
-              opened ? "ok" : opened.error());
+    log_change(m_log_of_microphone,
+               fmt::format("audio: microphone {} ({})", reason_of(id, choice.microphone, devices.microphone),
+                           opened ? "ok" : opened.error()));
     if (opened)
         m_mouth = std::move(*opened);
 }

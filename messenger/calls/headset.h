@@ -4,11 +4,13 @@
 #include "rtc/microphone.h"
 #include "rtc/sound.h"
 
+#include <atomic>
 #include <expected>
 #include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
 namespace velmo::calls {
 
@@ -33,6 +35,9 @@ public:
     /// they are others than last time. A call without a microphone goes on: its user is just not heard.
     awaitable<std::optional<SoundDevices>> follow(Choice choice);
 
+    /// The user isn't muted, and still nothing hears them.
+    bool lacks_microphone() const { return m_lacks_microphone; }
+
     /// Waits until there may be something to follow. False once this is closed.
     awaitable<bool> wait();
     void look_again() { m_bell.ring(); }
@@ -50,11 +55,13 @@ private:
     const std::shared_ptr<rtc::LocalSound> m_voice;
     std::stop_source m_closed;
     Bell m_bell;
+    std::atomic<bool> m_lacks_microphone = false;
 
     // On the strand:
     std::optional<SoundDevices> m_devices; ///< as last told
     std::shared_ptr<Ear> m_ear;
     std::unique_ptr<Voice> m_mouth;
+    std::string m_log_of_speaker, m_log_of_microphone; ///< their last lines there
 };
 
 /// Which device to take; none when there is none.

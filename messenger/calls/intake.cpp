@@ -5,8 +5,8 @@
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 
-/// What others say of calls. It is worth nothing a moment later, so that nothing is written down with it:
-/// everything happens after the transaction.
+/// What others say of calls. Most of it is worth nothing a moment later: everything happens after the
+/// transaction, in memory.
 namespace velmo::incoming {
 
 sqlite::Result<bool> call(const Incoming& in) {
@@ -17,14 +17,26 @@ sqlite::Result<bool> call(const Incoming& in) {
     auto room = parse_room_link(*link);
     if (!room)
         return false;
-    in.after.then([offer = calls::Offer{.id = in.envelope.id,
-                                        .conversation = *conversation,
-                                        .caller = in.sender,
-                                        .room = std::move(*room),
-                                        .since = now_ms(),
-                                        .video = in.envelope.video.value_or(false)}](MessengerState& state) {
-        calls::take_offer(state, offer);
-    });
+    calls::Offer offer{.id = in.envelope.id,
+                       .conversation = *conversation,
+                       .caller = in.sender,
+                       .room = std::move(*room),
+                       .since = now_ms(),
+                       .video = in.envelope.video.value_or(false)};
+    if (const auto& since = in.envelope.since) {
+        offer.since = std::min(*since, offer.since);
+        if (const auto own = TRY(MessageRow::get(in.db, offer.id)); own && own->author.empty())
+            offer.caller = in.own();
+        in.after.then([offer](MessengerState& state) { calls::take_running(state, offer); });
+        return false;
+    }
+    if (in.stored_at) {
+        if (TRY(effects::known(in)))
+            return false;
+        TRY(effects::note(in, *conversation));
+        offer.since = std::min(*in.stored_at, offer.since);
+    }
+    in.after.then([offer](MessengerState& state) { calls::take_offer(state, offer); });
     return false;
 }
 

@@ -11,6 +11,7 @@
 #include "messenger/calls/volumes.h"
 #include "messenger/engine/state.h"
 #include "messenger/limits.h"
+#include "messenger/records/contacts.h"
 
 #include <array>
 
@@ -24,7 +25,6 @@ constexpr float speaking_from = 0.5F;
 constexpr int quiet_until_silent = 4;
 // Whoever sends without end fills neither the memory nor the list that the window shows.
 constexpr std::size_t most_lines = 1000;
-constexpr std::size_t most_files = 200;
 constexpr std::size_t longest_word = 100; ///< about a file
 
 /// Speaking begins at once and ends after a pause. Gives what it is now, if that changed.
@@ -47,6 +47,7 @@ public:
 
     std::vector<Event> events{};
     std::optional<Ending> ending{};
+    bool is_new = false; ///< the others can be met from now on
     bool may_be_alone = false;
     bool is_time_to_check = false;        ///< whether the user's own media still come
     std::optional<std::string> arrived{}; ///< a file that is complete
@@ -54,15 +55,23 @@ public:
     void take(report::OwnId& own) { m_call.shown.own_peer = std::move(own.id); }
 
     void take(const report::Link& link) {
-        if (link.state == rtc::RoomState::Joined && !std::exchange(m_call.welcomed, true))
+        const bool is_away =
+            m_call.room.server && m_call.welcomed && link.state == rtc::RoomState::Connecting;
+        if (std::exchange(m_call.shown.away, is_away) != is_away)
             tell_changed();
-        else if (link.state == rtc::RoomState::Unauthorized)
+        if (link.state == rtc::RoomState::Joined && !std::exchange(m_call.welcomed, true)) {
+            tell_changed();
+            is_new = true;
+        } else if (link.state == rtc::RoomState::Unauthorized)
             ending = Ending{Reason::Refused, "auth"};
         else if (link.state == rtc::RoomState::Full)
             ending = Ending{Reason::Refused, "full"};
     }
 
+    void take(const report::PeerSeen& seen) { m_call.person(seen.peer); }
+
     void take(const report::PeerJoined& joined) {
+        m_call.slept = time_asleep();
         if (std::exchange(m_call.person(joined.peer).present, true))
             return;
         if (!m_call.shown.connected_at) {
@@ -196,8 +205,7 @@ public:
             return;
         }
         // Others in the call know the ids of its files, and can't take their places.
-        if (m_call.files.size() >= most_files || text::longer_than(offered.file.id, longest_id) ||
-            m_call.received_file(offered.file.id))
+        if (text::longer_than(offered.file.id, longest_id) || m_call.received_file(offered.file.id))
             return;
         offered.file.name = received_file_name(offered.file.name);
         for (auto* word : {&offered.file.mime, &offered.file.kind})
@@ -313,8 +321,14 @@ awaitable<void> give_up_lost(std::shared_ptr<MessengerState> state, std::string 
 } // namespace
 
 void take_report(MessengerState& state, std::uint64_t serial, rtc::CallReport report) {
-    if (const auto* verified = std::get_if<report::PeerVerified>(&report))
+    if (auto* verified = std::get_if<report::PeerVerified>(&report)) {
         meet(state, serial, *verified);
+        // People bear the name by which the user knows them, whatever they say here.
+        auto known = state.store->read(
+            [&](sqlite::Connection& db) { return names::display_name(db, verified->account); });
+        if (known && !known->empty())
+            verified->name = std::move(*known);
+    }
     std::optional<Reader> reader;
     std::shared_ptr<OwnMedia> own;
     std::string id;
@@ -340,6 +354,8 @@ void take_report(MessengerState& state, std::uint64_t serial, rtc::CallReport re
         end(state, std::move(*reader->ending), serial);
     else if (reader->may_be_alone)
         wait_alone(state, serial);
+    else if (reader->is_new)
+        wait_for_others(state, serial);
 }
 
 } // namespace velmo::calls

@@ -8,6 +8,7 @@
 #include "messenger/engine/state.h"
 
 #include <algorithm>
+#include <ctime>
 
 namespace velmo::calls {
 namespace {
@@ -15,14 +16,14 @@ namespace {
 bool is_group(std::string_view conversation) { return conversation_kind(conversation) == ChatKind::Group; }
 
 /// Writes it into the chat, unless that has been deleted meanwhile.
-sqlite::Result<bool> write_missed(MessengerState& state, sqlite::Connection& db, const Offer& call) {
+sqlite::Result<bool> write_missed(sqlite::Connection& db, const Offer& call) {
     if (!TRY(ConversationRow::get(db, call.conversation)))
         return false;
     MessageRow message;
     message.id = new_message_id();
     message.conv = call.conversation;
     message.author = call.caller;
-    message.ts = state.timestamp(now_ms());
+    message.ts = call.since;
     message.type = MessageKind::Call;
     message.text = call.video ? "Missed video call" : "Missed voice call";
     message.status = MessageStatus::Received;
@@ -34,8 +35,7 @@ sqlite::Result<bool> write_missed(MessengerState& state, sqlite::Connection& db,
 }
 
 void record_missed(MessengerState& state, const Offer& call, bool busy) {
-    const auto written =
-        state.store->write([&](sqlite::Connection& db) { return write_missed(state, db, call); });
+    const auto written = state.store->write([&](sqlite::Connection& db) { return write_missed(db, call); });
     if (written && *written) {
         state.emit(events::MessagesChanged{call.conversation});
         state.emit(events::ConversationChanged{call.conversation});
@@ -57,30 +57,40 @@ void miss(MessengerState& state, std::string_view id, const std::optional<Accoun
     record_missed(state, *call, false);
 }
 
-awaitable<void> miss_later(std::shared_ptr<MessengerState> state, std::string call) {
-    asio::steady_timer timer(state->executor, state->calls->patience.ringing);
+awaitable<void> miss_later(std::shared_ptr<MessengerState> state, std::string call,
+                           std::chrono::milliseconds wait) {
+    asio::steady_timer timer(state->executor, wait);
     co_await timer.async_wait(use_awaitable);
     miss(*state, call);
+}
+
+/// Whether its caller has given it up already.
+bool is_given_up(MessengerState& state, const Offer& offer) {
+    return state.calls->with(
+        [&](Table& table) { return std::ranges::count(table.over, std::pair(offer.id, offer.caller)) > 0; });
 }
 
 awaitable<void> end_when_alone(std::shared_ptr<MessengerState> state, std::uint64_t serial) {
     struct Left {
         int departures;
         bool is_over;
+        std::chrono::nanoseconds slept;
     };
     const auto look = [&] {
         return state->calls->with([&](Table& table) -> std::optional<Left> {
             const auto* call = table.current.get();
             if (!call || call->serial != serial || call->anybody_present())
                 return std::nullopt;
-            return Left{call->departures, call->ended_elsewhere};
+            return Left{call->departures, call->ended_elsewhere, time_asleep() - call->slept};
         });
     };
     const auto left = look();
     if (!left)
         co_return;
+    // While this PC slept, the other one has waited already.
     const auto& patience = state->calls->patience;
-    asio::steady_timer timer(state->executor, left->is_over ? patience.alone : patience.deserted);
+    const auto wait = std::max<std::chrono::nanoseconds>(patience.deserted - left->slept, patience.alone);
+    asio::steady_timer timer(state->executor, left->is_over ? patience.alone : wait);
     co_await timer.async_wait(use_awaitable);
     // Who came back and left again is waited for anew.
     if (const auto now = look(); now && now->departures == left->departures)
@@ -98,6 +108,17 @@ void forget_group_call(MessengerState& state, const End& end) {
     });
     if (conversation)
         state.emit(events::CallsChanged{*conversation});
+}
+
+awaitable<void> end_when_empty(std::shared_ptr<MessengerState> state, std::uint64_t serial) {
+    asio::steady_timer timer(state->executor, state->calls->patience.in_empty_room);
+    co_await timer.async_wait(use_awaitable);
+    const bool is_empty = state->calls->with([&](Table& table) {
+        const auto* call = table.current.get();
+        return call && call->serial == serial && !call->shown.connected_at && call->people.empty();
+    });
+    if (is_empty)
+        end(*state, {events::CallEnded::Reason::Refused, "not_found"}, serial);
 }
 
 /// What the user's own call needs to know of a conversation.
@@ -138,13 +159,23 @@ void end_own(MessengerState& state, const End& said) {
             if (call->decliners.size() < members.count)
                 return std::nullopt;
         }
+        // Who isn't its caller takes nobody else along, and the user may still be on their way in.
+        const auto offered = table.of_groups.find(*conversation);
+        if (!call->shown.outgoing && !call->shown.connected_at && offered != table.of_groups.end() &&
+            offered->second.id == said.call)
+            return std::nullopt;
         call->ended_elsewhere = true;
         // The others may go on: those of the group, or who came by the call's link.
         if (is_group(*conversation) ? call->anybody_present() : call->anybody_present(said.sender))
             return std::nullopt;
         return Over{call->serial, reason_of(*call, said)};
     });
-    if (over)
+    if (!over)
+        return;
+    // Somebody else of the group may be on their way in.
+    if (is_group(*conversation) && over->reason == events::CallEnded::Reason::Ended)
+        wait_alone(state, over->serial);
+    else
         end(state, {over->reason}, over->serial);
 }
 
@@ -175,6 +206,10 @@ std::vector<AccountId> people_of(MessengerState& state, const std::string& conve
 }
 
 void take_offer(MessengerState& state, const Offer& offer) {
+    // One that has waited on the server may come when it no longer rings, or after the word that it is over.
+    const auto left = state.calls->patience.ringing - std::chrono::milliseconds(now_ms() - offer.since);
+    if (left <= std::chrono::milliseconds::zero() || is_given_up(state, offer))
+        return record_missed(state, offer, false);
     if (is_group(offer.conversation)) {
         state.calls->with([&](Table& table) { table.of_groups.insert_or_assign(offer.conversation, offer); });
         state.emit(events::CallsChanged{offer.conversation});
@@ -200,8 +235,23 @@ void take_offer(MessengerState& state, const Offer& offer) {
         record_missed(state, offer, true);
     } else if (answer == Answer::Rings) {
         state.emit(events::CallOffered{offer.id, offer.conversation, offer.caller, offer.video, offer.since});
-        state.spawn(miss_later(state.shared_from_this(), offer.id));
+        state.spawn(miss_later(state.shared_from_this(), offer.id, left));
     }
+}
+
+void take_running(MessengerState& state, const Offer& call) {
+    if (!is_group(call.conversation))
+        return;
+    const bool is_news = state.calls->with([&](Table& table) {
+        const auto known = table.of_groups.find(call.conversation);
+        if (known != table.of_groups.end() &&
+            (known->second.id == call.id || known->second.since > call.since))
+            return false;
+        table.of_groups.insert_or_assign(call.conversation, call);
+        return true;
+    });
+    if (is_news)
+        state.emit(events::CallsChanged{call.conversation});
 }
 
 bool is_over(MessengerState& state, const std::string& call, const std::string& conversation) {
@@ -231,6 +281,26 @@ void wait_alone(MessengerState& state, std::uint64_t serial) {
     state.spawn(end_when_alone(state.shared_from_this(), serial));
 }
 
+void wait_for_others(MessengerState& state, std::uint64_t serial) {
+    const bool should_be_there = state.calls->with([&](Table& table) {
+        const auto* call = table.current.get();
+        return call && call->serial == serial && call->shown.conversation && !call->shown.voice_channel &&
+               !call->shown.outgoing;
+    });
+    if (should_be_there)
+        state.spawn(end_when_empty(state.shared_from_this(), serial));
+}
+
+std::chrono::nanoseconds time_asleep() {
+    const auto read = [](clockid_t clock) {
+        std::timespec now{};
+        ::clock_gettime(clock, &now);
+        return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+    };
+    // One clock stands still meanwhile, and the other doesn't.
+    return read(CLOCK_BOOTTIME) - read(CLOCK_MONOTONIC);
+}
+
 void tell_end(MessengerState& state, const EndNotice& notice) {
     auto envelope = state.envelope(EnvelopeType::CallEnd);
     envelope.conv = notice.conversation;
@@ -239,7 +309,30 @@ void tell_end(MessengerState& state, const EndNotice& notice) {
     const auto people = notice.to ? std::vector{*notice.to} : people_of(state, notice.conversation);
     for (const auto& account : people)
         send_now(state, account, envelope, "eph",
-                 notice.nobody_came ? json::Object{{"ring_end", notice.call}} : json::Object());
+                 notice.may_ring ? json::Object{{"ring_end", notice.call}} : json::Object());
+}
+
+void tell_running(MessengerState& state, const AccountId& account) {
+    auto envelope = state.envelope(EnvelopeType::Call);
+    const bool is_told = state.calls->with([&](Table& table) {
+        const auto* call = table.current.get();
+        if (!call || call->shown.voice_channel || !call->shown.conversation ||
+            !is_group(*call->shown.conversation))
+            return false;
+        const auto offered = table.of_groups.find(*call->shown.conversation);
+        const bool is_known = offered != table.of_groups.end() && offered->second.id == call->shown.id;
+        const auto& beginner = is_known ? offered->second.caller : state.account();
+        if (beginner != account && beginner != state.account())
+            return false;
+        envelope.id = call->shown.id;
+        envelope.conv = call->shown.conversation;
+        envelope.room = call->room.link();
+        envelope.video = call->shown.video;
+        envelope.since = call->shown.started_at;
+        return true;
+    });
+    if (is_told && std::ranges::count(people_of(state, *envelope.conv), account) > 0)
+        send_now(state, account, envelope, "call");
 }
 
 std::optional<Offer> take_ringing(MessengerState& state, std::string_view call) {
@@ -249,14 +342,7 @@ std::optional<Offer> take_ringing(MessengerState& state, std::string_view call) 
     });
 }
 
-void ring_on(MessengerState& state, const Offer& offer) {
-    const bool given_up = state.calls->with(
-        [&](Table& table) { return std::ranges::count(table.over, std::pair(offer.id, offer.caller)) > 0; });
-    if (given_up)
-        record_missed(state, offer, false);
-    else
-        take_offer(state, offer);
-}
+void ring_on(MessengerState& state, const Offer& offer) { take_offer(state, offer); }
 
 void refuse_ringing(MessengerState& state, std::string_view called) {
     const auto call = state.calls->with([&](Table& table) {

@@ -2,7 +2,6 @@
 
 #include "core/envelope.h"
 #include "core/ids.h"
-#include "core/statements.h"
 #include "messenger/calls/channels.h"
 #include "messenger/calls/files.h"
 #include "messenger/calls/own_media.h"
@@ -12,11 +11,15 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
+#include "net/room_signers.h"
 #include "platform/sound/microphone.h"
 #include "rtc/direct_call.h"
 #include "rtc/server_call.h"
 
 #include <boost/asio/use_future.hpp>
+
+#include <algorithm>
+#include <array>
 
 namespace velmo::calls {
 namespace {
@@ -38,9 +41,7 @@ std::unique_ptr<rtc::OngoingCall> open_server_line(MessengerState& state, const 
                                .quality = quality,
                                .name = std::move(name)};
     if (call.shown.host)
-        setup.host = [identity = state.identity, room = call.room.id](std::string_view nonce) {
-            return sign_statement(identity, host_statement(room, nonce));
-        };
+        setup.host = net::host_signer(state.identity, call.room.id);
     return std::make_unique<rtc::ServerCall>(state.executor, std::move(setup),
                                              listener_of(state, call.serial));
 }
@@ -59,9 +60,7 @@ std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const Running
     if (state.profile != Messenger::Profile::Secret) {
         setup.identity = state.identity;
         setup.name = std::move(name);
-        setup.sponsor = [identity = state.identity, room = call.room.id](std::string_view nonce) {
-            return sign_statement(identity, relay_statement(room, nonce));
-        };
+        setup.sponsor = net::relay_signer(state.identity, call.room.id);
     }
     return std::make_unique<rtc::DirectCall>(state.executor, std::move(setup),
                                              listener_of(state, call.serial));
@@ -80,11 +79,16 @@ std::vector<std::string> names_of(const std::vector<SoundDevice>& devices) {
 }
 
 /// For as long as the call lasts.
-awaitable<void> follow_devices(std::shared_ptr<MessengerState> state, std::shared_ptr<Headset> headset) {
+awaitable<void> follow_devices(std::shared_ptr<MessengerState> state, std::shared_ptr<Headset> headset,
+                               std::string call) {
+    bool lacked_microphone = false;
     do {
         if (const auto devices = co_await headset->follow(choice(*state)))
             state->emit(
                 events::CallEngineReport{names_of(devices->microphones), names_of(devices->speakers)});
+        const bool lacks_microphone = headset->lacks_microphone();
+        if (std::exchange(lacked_microphone, lacks_microphone) != lacks_microphone)
+            state->emit(events::CallChanged{call});
     } while (co_await headset->wait());
 }
 
@@ -134,12 +138,37 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
     if (tone)
         media->play_test_tone(*tone);
     else
-        state->spawn(follow_devices(state, media->headset));
+        state->spawn(follow_devices(state, media->headset, start.id));
     state->emit(events::CallChanged{start.id});
     if (conversation && !start.outgoing && is_over(*state, start.id, *conversation))
         end(*state, {events::CallEnded::Reason::Ended}, serial);
     co_return Result<>();
 }
+
+namespace {
+
+/// Whether it may still ring at somebody's, or would when they come online: of a group, others have answered
+/// perhaps.
+bool may_ring(MessengerState& state, const Call& call) {
+    const std::chrono::milliseconds age(now_ms() - call.started_at);
+    return !call.connected_at ||
+           (conversation_kind(*call.conversation) == ChatKind::Group && age < state.calls->patience.ringing);
+}
+
+/// Words for a call that is over for everybody.
+constexpr std::array<std::string_view, 4> final_words{"not_found", "ended", "host_gone", "traffic"};
+
+/// Its caller may never say that it is over: their program may have crashed.
+void stop_offering(MessengerState& state, const Call& call) {
+    const bool was_offered = state.calls->with([&](Table& table) {
+        return std::erase_if(table.of_groups, [&](const auto& entry) { return entry.second.id == call.id; }) >
+               0;
+    });
+    if (was_offered)
+        state.emit(events::CallsChanged{*call.conversation});
+}
+
+} // namespace
 
 std::optional<std::string> end(MessengerState& state, Ending ending, std::optional<std::uint64_t> serial) {
     auto call = state.calls->with([&](Table& table) -> std::unique_ptr<RunningCall> {
@@ -159,7 +188,9 @@ std::optional<std::string> end(MessengerState& state, Ending ending, std::option
         tell_end(state, {.call = shown.id,
                          .conversation = *shown.conversation,
                          .reason = "ended",
-                         .nobody_came = shown.outgoing && !shown.connected_at});
+                         .may_ring = shown.outgoing && may_ring(state, shown)});
+    if (shown.conversation && std::ranges::count(final_words, ending.word) > 0)
+        stop_offering(state, shown);
     const bool refused = ending.reason == events::CallEnded::Reason::Refused;
     state.emit(events::CallEnded{shown.id, ending.reason, std::move(ending.word)});
     // Somebody else was quicker to take the last place.
@@ -230,8 +261,10 @@ void tell_changed(MessengerState& state, const std::shared_ptr<OwnMedia>& media,
             call->line->camera_changed();
         else if (medium == Medium::Screen)
             call->line->screen_changed(quality);
-        else
+        else {
+            call->shown.sound_app = app;
             call->line->share_sound(media->shared_sound(), std::move(app));
+        }
         return events::MediaChanged{call->shown.id, call->shown.own_peer, medium == Medium::Screen,
                                     media->is_on(medium)};
     });

@@ -53,6 +53,8 @@ struct RunningCall {
     bool ended_elsewhere = false;    ///< somebody said that it is over
     int departures = 0;              ///< of the others
     int quiet_reports = 0;           ///< the user's own
+    /// How long this PC had slept when somebody last came.
+    std::chrono::nanoseconds slept{};
     std::vector<events::CallChat> chat{};
     std::vector<File> files{};
     std::shared_ptr<const std::filesystem::path> folder{}; ///< for what others send
@@ -114,6 +116,7 @@ public:
     struct Patience {
         std::chrono::milliseconds for_answer = std::chrono::seconds(60);
         std::chrono::milliseconds ringing = std::chrono::seconds(70); ///< when the caller says nothing more
+        std::chrono::milliseconds in_empty_room = std::chrono::seconds(10); ///< where the others should be
         std::chrono::milliseconds alone = std::chrono::seconds(4); ///< after the others said that it is over
         std::chrono::milliseconds deserted = std::chrono::minutes(1); ///< after the only other one has gone
     };

@@ -17,6 +17,7 @@ Call shown(const calls::RunningCall& running) {
     auto call = running.shown;
     const auto& media = *running.media;
     call.mic = media.tracks.microphone->is_on();
+    call.lacks_microphone = call.mic && media.headset->lacks_microphone();
     call.camera = media.is_on(calls::Medium::Camera);
     call.sound = media.is_on(calls::Medium::Sound);
     if (!media.is_on(calls::Medium::Screen))
@@ -47,6 +48,10 @@ std::optional<Call> call(const Messenger& messenger) {
 
 std::optional<Call> ended_call(const Messenger& messenger) {
     return messenger.state().calls->with([](calls::Table& table) { return table.ended; });
+}
+
+std::string caller_name(const Messenger& messenger, const AccountId& account) {
+    return name_or_short_id(messenger.state(), account);
 }
 
 std::vector<CallLink> recent_call_links(const Messenger& messenger) {

@@ -15,12 +15,13 @@ Departures::Departures(Store& store)
 
 void Departures::note_silence(const std::string& message) {
     std::lock_guard lock(m_choosing);
-    m_begun.insert_or_assign(message, Answer::Missed);
+    m_begun[message].missed = true;
 }
 
 void Departures::note_refusal(const std::string& message) {
     std::lock_guard lock(m_choosing);
-    if (const auto found = m_begun.find(message); found != m_begun.end() && found->second == Answer::Awaited)
+    const auto found = m_begun.find(message);
+    if (found != m_begun.end() && --found->second.awaited <= 0 && !found->second.missed)
         m_begun.erase(found);
 }
 

@@ -18,7 +18,7 @@ public:
     /// Held while the next copy is chosen, and while copies are taken back: none leaves in between.
     std::unique_lock<std::mutex> hold() { return std::unique_lock(m_choosing); }
     /// While that is held: a copy of the message is about to be sent.
-    void begin(const std::string& message) { m_begun.try_emplace(message, Answer::Awaited); }
+    void begin(const std::string& message) { ++m_begun[message].awaited; }
     /// The same. The entry is the message's oldest in the outbox.
     bool may_have_left(const std::string& message, std::int64_t entry) const {
         return entry <= m_last_of_earlier_runs || m_begun.contains(message);
@@ -31,10 +31,13 @@ public:
     void note_success(const std::string& message);
 
 private:
-    enum class Answer : std::uint8_t { Awaited, Missed };
+    struct Begun {
+        int awaited = 0;     ///< copies that the server hasn't answered yet
+        bool missed = false; ///< an answer never came
+    };
 
     std::mutex m_choosing;
-    std::map<std::string, Answer> m_begun;
+    std::map<std::string, Begun> m_begun;
     std::int64_t m_last_of_earlier_runs = 0;
 };
 

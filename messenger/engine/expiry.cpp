@@ -5,6 +5,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/messages.h"
+#include "messenger/records/sent_ids.h"
 #include "messenger/transfers/content.h"
 
 #include <fmt/format.h>
@@ -27,7 +28,8 @@ constexpr auto may_go = "NOT (author = '' AND status = 'queued' AND fileId IS NO
 sqlite::Result<void> leave_mark(sqlite::Connection& db, const MessageRow& message, std::int64_t now) {
     if (message.author.empty())
         return {};
-    TRY(db.run("INSERT OR IGNORE INTO tombstone(id, conv, author, ts) VALUES (?, ?, ?, ?)", message.id,
+    TRY(db.run("INSERT OR IGNORE INTO tombstone(id, conv, author, ts) VALUES (?, ?, ?, ?)",
+               TRY(sent_ids::mark_for(db, TRY(sent_ids::of_message(db, message.id)), message.author)),
                message.conv, message.author, now));
     return {};
 }

@@ -15,6 +15,9 @@
 #include "messenger/groups/short_record.h"
 #include "messenger/records/id_list.h"
 
+#include <algorithm>
+#include <vector>
+
 namespace velmo {
 namespace {
 
@@ -26,6 +29,9 @@ constexpr auto until_noted_again = std::chrono::seconds(1);
 constexpr auto quiet_round_lasts = std::chrono::minutes(1); ///< while there is nothing to try again
 /// What the server passes on to somebody who is online, whatever it would store for them.
 constexpr std::size_t largest_passed_on = 40'960;
+/// Copies for so many people go together. One after the other, each would wait for the server's answer to the
+/// one before, and a group of 50 for seconds.
+constexpr std::size_t most_at_once = 8;
 
 /// Whether the account's data could be read or written. If not, the same envelope is tried again later.
 template <class Outcome> bool worked(const Outcome& outcome) {
@@ -34,19 +40,19 @@ template <class Outcome> bool worked(const Outcome& outcome) {
     return outcome.has_value();
 }
 
-/// The next envelope to send but those that are passed over. What isn't kept for its recipient goes while
+/// The next envelopes to send but those that are passed over. What isn't kept for its recipient goes while
 /// they are online. To somebody for whom the server keeps nothing more only messages go that it hasn't
 /// refused yet.
 ///
 /// Looks once at each person, however much waits for them.
-sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db, const Presence& presence,
+sqlite::Result<std::vector<OutboxEntry>> next_entries(sqlite::Connection& db, const Presence& presence,
                                                       const std::vector<std::int64_t>& passed_over) {
-    static const auto sql = OutboxEntry::select_sql() + R"( WHERE seq = (
+    static const auto sql = OutboxEntry::select_sql() + R"( WHERE seq IN (
         WITH RECURSIVE recipient(account) AS (
             SELECT min("to") FROM outbox WHERE parked = 0 UNION ALL
             SELECT (SELECT min("to") FROM outbox WHERE parked = 0 AND "to" > account)
-            FROM recipient WHERE account IS NOT NULL)
-        SELECT min(seq) FROM (
+            FROM recipient WHERE account IS NOT NULL),
+        candidate(seq) AS MATERIALIZED (
             SELECT (SELECT seq FROM outbox INDEXED BY outbox_waiting WHERE "to" = account AND parked = 0
                     AND (kind <> 'eph' OR account IN (SELECT value FROM json_each(?1)))
                     AND seq NOT IN (SELECT value FROM json_each(?2)) ORDER BY seq LIMIT 1) AS seq
@@ -54,10 +60,14 @@ sqlite::Result<std::optional<OutboxEntry>> next_entry(sqlite::Connection& db, co
             UNION ALL
             SELECT seq FROM outbox INDEXED BY outbox_untried
                 WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL AND "to" IN (SELECT value FROM json_each(?3))
-                AND seq NOT IN (SELECT value FROM json_each(?2)))))";
-    return db.first<OutboxEntry>(sql, id_list(presence.online()),
-                                 json::write(json::Array(passed_over.begin(), passed_over.end())),
-                                 id_list(presence.held_back()));
+                AND seq NOT IN (SELECT value FROM json_each(?2)))
+        SELECT seq FROM candidate WHERE seq IS NOT NULL ORDER BY seq LIMIT ?4) ORDER BY seq)";
+    // The search takes a while, and most often nothing waits.
+    if (!TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM outbox INDEXED BY outbox_waiting WHERE parked = 0)")))
+        return std::vector<OutboxEntry>();
+    return db.all<OutboxEntry>(sql, id_list(presence.online()),
+                               json::write(json::Array(passed_over.begin(), passed_over.end())),
+                               id_list(presence.held_back()), std::int64_t(most_at_once));
 }
 
 /// Whether the answer still waits that makes the user a contact there. Until it has come, messages are thrown
@@ -189,39 +199,63 @@ bool is_large(const MessengerState& state, ByteView body) {
 /// What became of an envelope that the server doesn't take now.
 enum class Kept { Waiting, Shorter, Not };
 
-/// None when the account's data can't be read.
-std::optional<std::optional<OutboxEntry>> choose(MessengerState& state, HeldBack& held_back) {
+/// One envelope each for several people, so that everybody gets theirs in order: copies of the same message.
+/// Only when all have been tried does the next one follow, since somebody who was refused theirs still gets
+/// it once anybody has it. None when the account's data can't be read.
+std::optional<std::vector<OutboxEntry>> choose(MessengerState& state, HeldBack& held_back) {
     const auto choosing = state.departures.hold();
-    const auto next =
-        state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::optional<OutboxEntry>> {
-            auto passed_over = TRY(held_back.entries(db));
-            for (;;) {
-                auto entry = TRY(next_entry(db, state.presence, passed_over));
-                if (!entry || !(held_back.hold_if_early(*entry) || TRY(comes_before_answer(db, *entry))))
-                    return entry;
-                passed_over.push_back(*entry->seq);
-            }
-        });
-    if (!worked(next))
+    auto chosen = state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::vector<OutboxEntry>> {
+        auto passed_over = TRY(held_back.entries(db));
+        for (std::vector<OutboxEntry> can_go;;) {
+            auto entries = TRY(next_entries(db, state.presence, passed_over));
+            for (auto& entry : entries)
+                if (held_back.hold_if_early(entry) || TRY(comes_before_answer(db, entry)))
+                    passed_over.push_back(*entry.seq);
+                else if (can_go.empty() || (entry.msg_id == can_go.front().msg_id &&
+                                            std::ranges::count(can_go, entry.to, &OutboxEntry::to) == 0))
+                    can_go.push_back(std::move(entry));
+            if (entries.empty() || !can_go.empty())
+                return can_go;
+        }
+    });
+    if (!worked(chosen))
         return std::nullopt;
-    if (*next && (*next)->msg_id)
-        state.departures.begin(*(*next)->msg_id);
-    return *next;
+    for (const auto& entry : *chosen)
+        if (entry.msg_id)
+            state.departures.begin(*entry.msg_id);
+    return std::move(*chosen);
 }
 
-/// True when the entry is dealt with, and the next one can go.
-awaitable<bool> send(std::shared_ptr<MessengerState> state, HeldBack& held_back, OutboxEntry entry) {
-    auto sealed = seal(*state, entry);
+/// An envelope that the server hasn't answered yet.
+struct Departing {
+    OutboxEntry entry;
+    std::optional<Bytes> body{}; ///< none without a key for the recipient
+    awaitable<Reply> reply{};
+};
+
+/// Hands an envelope to the link. None when the account's data can't be read.
+std::optional<Departing> depart(MessengerState& state, OutboxEntry entry) {
+    auto sealed = seal(state, entry);
     if (!worked(sealed))
-        co_return false;
-    if (!*sealed) {
+        return std::nullopt;
+    Departing departing{.entry = std::move(entry), .body = std::move(*sealed)};
+    if (departing.body)
+        departing.reply = state.net.send_envelope(departing.entry.to, departing.entry.kind, *departing.body,
+                                                  extras(departing.entry));
+    return departing;
+}
+
+/// Waits for the server's answer. True when the entry is dealt with, and the next ones can go.
+awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_back, Departing departing) {
+    const auto& entry = departing.entry;
+    if (!departing.body) {
         if (entry.msg_id)
             state->departures.note_refusal(*entry.msg_id);
         co_return refused(*state, entry, "no_key");
     }
-    const auto& body = **sealed;
+    const auto& body = *departing.body;
 
-    auto reply = co_await state->net.send_envelope(entry.to, entry.kind, body, extras(entry));
+    auto reply = co_await std::move(departing.reply);
     // To somebody who is online, a large one can be passed on. It is lost if they leave at that moment: that
     // way goes only what has no other.
     const bool can_pass = refusal_of(reply) == "too_big" && !entry.msg_id && is_large(*state, body) &&
@@ -266,16 +300,22 @@ awaitable<bool> send(std::shared_ptr<MessengerState> state, HeldBack& held_back,
     co_return true;
 }
 
-/// Sends the first envelope that can go, or else a receipt. False when there is nothing more to do for now.
+/// Sends the first envelopes that can go, or else a receipt. False when there is nothing more to do for now.
 awaitable<bool> send_next(std::shared_ptr<MessengerState> state, HeldBack& held_back) {
     if (state->net.link_state() != LinkState::Online)
         co_return false;
     auto next = choose(*state, held_back);
     if (!next)
         co_return false;
-    if (*next)
-        co_return co_await send(state, held_back, std::move(**next));
-    co_return co_await Receipts::send_next(state);
+    if (next->empty())
+        co_return co_await Receipts::send_next(state);
+    std::vector<std::optional<Departing>> under_way;
+    for (auto& entry : *next)
+        under_way.push_back(depart(*state, std::move(entry)));
+    bool can_go_on = true;
+    for (auto& departing : under_way)
+        can_go_on &= departing && co_await arrive(state, held_back, std::move(*departing));
+    co_return can_go_on;
 }
 
 /// For its time, or to be tried again.

@@ -17,7 +17,8 @@ class MessengerState;
 
 /// Tells people that their messages have arrived, or were read. What comes within a moment is told together,
 /// and nobody is told while more is coming in, or while something of the user's own waits: after an absence,
-/// or when somebody writes without end, that would keep the link busy. Told once, or not at all.
+/// or when somebody writes without end, that would keep the link busy. The server keeps none of that for
+/// people who are offline: they are told when they come, as long as the message is here.
 class Receipts {
 public:
     /// Those messages of a sender have got that far: Delivered or Read. Invisible people only say the latter.
@@ -25,6 +26,10 @@ public:
              const std::vector<std::string>& messages);
     /// To be called after add(), as soon as nothing more waits to be taken in.
     void send_soon(MessengerState& state);
+    /// Adds what that person couldn't be told earlier. To be called before send_soon().
+    void came_online(MessengerState& state, const AccountId& sender);
+    /// To be called at the end: a later run tells the rest.
+    void put_away(MessengerState& state);
     /// Tells one of them, if it is time. The outbox calls it when it has nothing to send. False when there
     /// was nobody to tell.
     static awaitable<bool> send_next(std::shared_ptr<MessengerState> state);
@@ -40,11 +45,12 @@ private:
 
     static awaitable<void> send_later(std::shared_ptr<MessengerState> state);
     Waiting take(const MessengerState& state);
+    void prepare(MessengerState& state, const Waiting& waiting);
     std::optional<Due> next();
 
     std::mutex m_lock;
     Waiting m_waiting;
-    std::deque<Due> m_due;
+    std::deque<Due> m_due; ///< each stays until it is told, or stored
     bool m_gathering = false;
 };
 

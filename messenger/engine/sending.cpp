@@ -46,10 +46,13 @@ void send_now(MessengerState& state, std::string_view to, const Envelope& envelo
         state.spawn(await_in_vain(state.net.send_envelope(to, kind, *sealed, extras)));
 }
 
-awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope,
+awaitable<bool> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope,
                               std::string kind) {
-    if (auto sealed = seal(*state, to, envelope))
-        std::ignore = co_await state->net.send_envelope(to, kind, *sealed);
+    const auto sealed = seal(*state, to, envelope);
+    if (!sealed)
+        co_return false;
+    const auto reply = co_await state->net.send_envelope(to, kind, *sealed);
+    co_return reply.has_value();
 }
 
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,

@@ -20,8 +20,8 @@ class MessengerState;
 void send_now(MessengerState& state, std::string_view to, const Envelope& envelope,
               std::string_view kind = "eph", const json::Object& extras = {});
 /// As send_now, but gives the server time to answer: for many in a row, so that they don't keep the link
-/// busy.
-awaitable<void> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope,
+/// busy. False when nobody has got it, as far as is known.
+awaitable<bool> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope,
                               std::string kind = "eph");
 
 /// Queues an envelope inside the caller's write transaction, one copy for each recipient. With a message it

@@ -15,6 +15,7 @@
 #include "messenger/engine/typing.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/history.h"
+#include "messenger/groups/own_changes.h"
 #include "messenger/intake/receive_loop.h"
 #include "messenger/notes/live_note.h"
 #include "messenger/notes/live_notes.h"
@@ -49,6 +50,7 @@ struct MessengerState::Areas {
     Receipts receipts;
     Departures departures;
     History history;
+    groups::OwnChanges own_group_changes;
     notes::LiveNotes notes;
     StickerExchange sticker_exchange;
     Recording recording;
@@ -64,7 +66,8 @@ MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_exec
       profile(profile), net(executor, this->server, identity),
       m_areas(std::make_unique<Areas>(*this->store, executor, std::move(desktop))), typing(m_areas->typing),
       receipts(m_areas->receipts), departures(m_areas->departures), history(m_areas->history),
-      notes(m_areas->notes), sticker_exchange(m_areas->sticker_exchange), recording(m_areas->recording),
+      own_group_changes(m_areas->own_group_changes), notes(m_areas->notes),
+      sticker_exchange(m_areas->sticker_exchange), recording(m_areas->recording),
       transfers(m_areas->transfers), calls(std::make_shared<calls::Calls>(executor)),
       voice_channels(std::make_shared<calls::Channels>()), m_turns(asio::make_strand(executor)),
       m_last_ts(last_time(*this->store)), m_outbox_bell(executor), m_news_bell(executor),

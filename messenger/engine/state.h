@@ -30,6 +30,9 @@ namespace calls {
 class Calls;
 class Channels;
 } // namespace calls
+namespace groups {
+class OwnChanges;
+}
 namespace notes {
 class LiveNotes;
 }
@@ -83,6 +86,7 @@ public:
     Receipts& receipts;
     Departures& departures;
     History& history;
+    groups::OwnChanges& own_group_changes;
     notes::LiveNotes& notes;
     StickerExchange& sticker_exchange;
     Recording& recording;

@@ -85,7 +85,7 @@ Envelope envelope_from(Choices& choices, const std::vector<std::string>& convers
     const auto text = [&] { return choices.text(); };
     const auto yes = [&] { return choices.yes(); };
     Envelope envelope;
-    envelope.type = static_cast<EnvelopeType>(choices.byte() % envelope_type_tags.size());
+    envelope.type = static_cast<EnvelopeType>(choices.byte() % envelope_types);
     envelope.id = id();
     envelope.ts = choices.one_of(times);
     envelope.conv = choices.maybe([&] { return choices.one_of(conversations); });

@@ -8,6 +8,8 @@
 #include "messenger/engine/people.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/newcomers.h"
+#include "messenger/groups/own_changes.h"
 #include "messenger/groups/texts.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
@@ -99,6 +101,7 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
         group.left = true;
         group.my_role.reset();
         TRY(group.upsert(db));
+        TRY(forget_waiting_words(db, group.id));
         TRY(write_lines(db, group, {fmt::format("{} removed you", names.who(author))}));
         return false;
     }
@@ -146,17 +149,27 @@ sqlite::Result<void> attach_photo(sqlite::Connection& db, Envelope& record) {
     return {};
 }
 
-Result<> change(MessengerState& state, const std::string& id, const Edit& edit) {
+namespace {
+
+Result<> make(MessengerState& state, const std::string& id, const OwnChange& own) {
     const bool has_new_photo = TRY(state.store->write([&](sqlite::Connection& db) -> Result<bool> {
         auto group = TRY(outgoing::conversation(db, id));
         if (group.kind != ChatKind::Group)
             return std::unexpected(MessengerError::UnknownConversation);
         auto record = TRY(record_of(state, db, group));
+        const auto unchanged = record;
+        const auto& before = *unchanged.members;
+        TRY(own.edit(db, record, before.front()));
+        if (record == unchanged)
+            return false;
+        record.since = group.roster_ts;
         record.ts = conversations::next_time(state, group);
-        const auto before = *record.members;
-        TRY(edit(db, record, before.front()));
+        for (const auto& member : before)
+            if (!find(*record.members, member.account))
+                record.ids.emplace().push_back(member.account);
         const bool has_new_photo = TRY(apply(state, db, group, before, record, state.account()));
         TRY(queue(state, db, before, record));
+        state.own_group_changes.note(id, record.ts, own);
         return has_new_photo;
     }));
     refresh_watch(state);
@@ -164,6 +177,17 @@ Result<> change(MessengerState& state, const std::string& id, const Edit& edit) 
     if (has_new_photo)
         state.emit(events::PhotoChanged{id});
     return {};
+}
+
+} // namespace
+
+Result<> change(MessengerState& state, const std::string& group, Edit edit) {
+    return make(state, group, {.edit = std::move(edit)});
+}
+
+void change_again(MessengerState& state, const std::string& group, std::int64_t after, std::int64_t before) {
+    for (const auto& change : state.own_group_changes.take(group, after, before))
+        std::ignore = make(state, group, change); // the user may no longer be allowed to make it
 }
 
 } // namespace velmo::groups

@@ -1,9 +1,8 @@
 #pragma once
 #include "core/envelope.h"
 #include "messenger/error.h"
+#include "messenger/groups/own_changes.h"
 #include "messenger/groups/roster.h"
-
-#include <functional>
 
 /// How a group changes. Each change is a record of the whole group, which goes to everybody who is or was in
 /// it: the newest one counts.
@@ -31,9 +30,10 @@ sqlite::Result<Envelope> record_of(MessengerState& state, sqlite::Connection& db
 /// Adds the photo's content, if it is here.
 sqlite::Result<void> attach_photo(sqlite::Connection& db, Envelope& record);
 
-/// Makes a change of the user's own and tells everybody. The edit gets the record of the group as it is, and
-/// the user's own entry in it, and changes what it wants to or refuses.
-using Edit = std::function<Result<>(sqlite::Connection& db, Envelope& record, const Member& self)>;
-Result<> change(MessengerState& state, const std::string& group, const Edit& edit);
+/// Makes a change of the user's own and tells everybody.
+Result<> change(MessengerState& state, const std::string& group, Edit edit);
+/// Makes the user's latest changes again that came between two records of the group: the author of the second
+/// one had only heard of the first.
+void change_again(MessengerState& state, const std::string& group, std::int64_t after, std::int64_t before);
 
 } // namespace velmo::groups

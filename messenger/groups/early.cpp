@@ -2,8 +2,9 @@
 
 #include "core/envelope.h"
 #include "core/ids.h"
+#include "messenger/groups/history_apply.h"
 #include "messenger/intake/access.h"
-#include "messenger/intake/kept.h"
+#include "messenger/intake/deferred.h"
 #include "messenger/intake/message_intake.h"
 
 namespace velmo::early {
@@ -34,7 +35,7 @@ sqlite::Result<bool> is_early(sqlite::Connection& db, const Arrival& arrival) {
 sqlite::Result<void> keep(sqlite::Connection& db, const Arrival& arrival) {
     if (arrival.kept || !TRY(has_room(db, arrival)))
         return {};
-    return kept::add(db, arrival);
+    return deferred::add(db, arrival);
 }
 
 sqlite::Result<void> keep_claim(const Incoming& record) {
@@ -56,12 +57,14 @@ sqlite::Result<bool> has_claimed(sqlite::Connection& db, std::string_view group,
 
 sqlite::Result<void> take(const Incoming& record) {
     const auto& group = *record.envelope.conv;
-    for (auto& arrival : TRY(kept::of_conversation(record.db, group))) {
-        TRY(kept::remove(record.db, arrival));
+    for (auto& arrival : TRY(deferred::of_conversation(record.db, group))) {
+        TRY(deferred::remove(record.db, arrival));
         arrival.kept.reset(); // it is news still
         if (TRY(is_member(record.db, group, arrival.sender)))
             TRY(take_in(record.state, record.db, arrival, record.after, record.merges));
     }
+    if (TRY(groups::take_kept_records(record.db, record.own(), group)))
+        record.after.tell_chat_changed(group);
     return {};
 }
 

@@ -54,6 +54,13 @@ void report(MessengerState& state, const std::string& group, std::optional<Accou
     state.emit(SyncProgressChanged{group, std::move(peer), count, stage});
 }
 
+/// Nobody can be asked. Who has it all misses nothing.
+void report_absence(MessengerState& state, const std::string& group, std::uint64_t news) {
+    const auto row = conversation(state, group);
+    const bool is_complete = row && row->hist_done && !row->sync_cursor;
+    report(state, group, std::nullopt, news, is_complete ? Stage::Done : Stage::NobodyOnline);
+}
+
 /// A page has what the user wrote there, also what still waits to be sent. Who deletes that has to tell the
 /// others.
 void note_given_out(MessengerState& state, const std::string& group) {
@@ -143,7 +150,7 @@ void History::begin(MessengerState& state, const std::string& group,
             return;
     }
     if (members.empty())
-        report(state, group, std::nullopt, 0, Stage::NobodyOnline);
+        report_absence(state, group, 0);
     else
         ask(state, group);
 }
@@ -214,7 +221,7 @@ void History::ask_another(MessengerState& state, const std::string& group, const
     if (goes_on)
         ask(state, group);
     else
-        report(state, group, std::nullopt, news, Stage::NobodyOnline);
+        report_absence(state, group, news);
 }
 
 awaitable<void> History::give_up_later(std::shared_ptr<MessengerState> state, std::string group,

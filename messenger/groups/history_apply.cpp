@@ -6,9 +6,11 @@
 #include "core/text.h"
 #include "messenger/limits.h"
 #include "messenger/polls/votes.h"
+#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/files.h"
 #include "messenger/records/messages.h"
+#include "messenger/records/sent_ids.h"
 
 #include <fmt/ranges.h>
 
@@ -31,39 +33,35 @@ struct Page {
     std::string stored(const AccountId& author) const { return author == own ? std::string() : author; }
 };
 
-/// Stores the file of a message, which only members of the group still have. False when that can't be.
-sqlite::Result<bool> take_file(sqlite::Connection& db, const FileCore& file, const MessageRow& message) {
-    const auto reference = FileRef::from_core(file);
-    if (!file_rows::is_acceptable(reference) || TRY(FileRow::get(db, reference.id)))
-        return false;
-    TRY(file_rows::store(db, reference, message.id));
-    return true;
-}
-
-sqlite::Result<void> learn_name(sqlite::Connection& db, const GroupRecord& record) {
-    if (!record.name || record.name->empty() || TRY(ContactRow::get(db, record.author)))
-        return {};
-    TRY(db.run("INSERT OR IGNORE INTO knownPeer(account, name, seenAt) VALUES (?, ?, ?)", record.author,
-               text::clip(*record.name, longest_name), now_ms()));
-    return {};
+/// Stores the file of a message, which only members of the group still have.
+sqlite::Result<void> take_file(sqlite::Connection& db, FileRef file, MessageRow& message) {
+    const auto sent_id = std::exchange(file.id, TRY(sent_ids::place_for_file(db, file.id)));
+    message.file_id = file.id;
+    TRY(file_rows::store(db, file, message.id));
+    return sent_ids::note_file(db, file.id, sent_id);
 }
 
 sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
     const auto& record = item.record;
-    if (text::longer_than(record.id, longest_id) || TRY(MessageRow::get(page.db, record.id)))
+    const auto author = page.stored(record.author);
+    if (text::longer_than(record.id, longest_id) || TRY(sent_ids::find_message(page.db, record.id, author)) ||
+        TRY(sent_ids::is_deleted(page.db, record.id, record.author)))
         return false;
-    const auto deleted = TRY(TombstoneRow::get(page.db, record.id));
     const auto ts = std::min(record.ts, now_ms());
     const auto expires_at = conversations::expiry(page.group, ts);
-    if ((deleted && deleted->author == record.author) || (expires_at && *expires_at <= now_ms()))
+    if (expires_at && *expires_at <= now_ms())
         return false;
+    const auto file = record.file ? std::optional(FileRef::from_core(*record.file)) : std::nullopt;
 
     const bool asks = record.type == tag_of(EnvelopeType::Text) && record.poll;
     const auto poll = asks ? record.poll->normalize() : std::nullopt;
-    auto message =
-        TRY(messages::written(page.db, page.own, page.stored(record.author), envelope_of(record), poll));
-    if (message.file_id && !TRY(take_file(page.db, *record.file, message)))
+    const auto envelope = envelope_of(record);
+    auto message = TRY(messages::written(page.db, page.own, author, envelope, poll));
+    if (message.file_id && !file_rows::is_acceptable(*file))
         return false;
+    TRY(sent_ids::find_place(page.db, message));
+    if (message.file_id)
+        TRY(take_file(page.db, *file, message));
     message.ts = ts;
     // Seen, and from then on different in one thing: its file isn't saved into a folder.
     message.status = message.author.empty() ? Word(MessageStatus::Sent) : Word<MessageStatus>("history");
@@ -71,10 +69,11 @@ sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
     message.keep(item.bytes);
     TRY(edits::apply_waiting(page.db, message));
     TRY(message.insert(page.db));
+    TRY(sent_ids::note(page.db, message, envelope, record.author));
     if (poll)
         TRY(messages::store_poll(page.db, message, *poll, record.author));
-    if (!message.author.empty())
-        TRY(learn_name(page.db, record));
+    if (!message.author.empty() && record.name)
+        TRY(names::take(page.db, record.author, *record.name, record.ts));
     page.group.last_ts = std::max(page.group.last_ts, ts);
     return true;
 }
@@ -83,11 +82,13 @@ sqlite::Result<bool> edit(Page& page, const HistoryRecord& item) {
     const auto& record = item.record;
     if (!record.target || !record.text)
         return false;
+    const auto author = page.stored(record.author);
+    const auto message = TRY(sent_ids::find_message(page.db, *record.target, author));
     return edits::apply(page.db, {.id = record.id,
                                   .ts = record.ts,
-                                  .message = *record.target,
+                                  .message = message.value_or(*record.target),
                                   .conversation = record.conv,
-                                  .author = page.stored(record.author),
+                                  .author = author,
                                   .sender = record.author,
                                   .text = *record.text,
                                   .mentions = record.mentions.value_or(std::vector<AccountId>()),
@@ -113,25 +114,67 @@ sqlite::Result<bool> deletion(Page& page, const HistoryRecord& item) {
 sqlite::Result<bool> vote(Page& page, const HistoryRecord& item) {
     const auto& record = item.record;
     return record.target
-               ? polls::vote(page.db, {.id = record.id,
-                                       .ts = record.ts,
-                                       .poll = *record.target,
-                                       .conversation = record.conv,
-                                       .voter = page.stored(record.author),
-                                       .choices = record.choices.value_or(std::vector<std::int64_t>()),
-                                       .record = item.bytes})
+               ? polls::vote(page.db,
+                             {.id = record.id,
+                              .ts = record.ts,
+                              .poll = TRY(sent_ids::message_in(page.db, record.conv, *record.target)),
+                              .conversation = record.conv,
+                              .voter = page.stored(record.author),
+                              .choices = record.choices.value_or(std::vector<std::int64_t>()),
+                              .record = item.bytes})
                : sqlite::Result<bool>(false);
 }
 
 sqlite::Result<bool> poll_end(Page& page, const HistoryRecord& item) {
     const auto& record = item.record;
-    return record.target ? polls::end(page.db, {.id = record.id,
-                                                .ts = record.ts,
-                                                .poll = *record.target,
-                                                .conversation = record.conv,
-                                                .author = page.stored(record.author),
-                                                .record = item.bytes})
-                         : sqlite::Result<bool>(false);
+    if (!record.target)
+        return false;
+    const auto author = page.stored(record.author);
+    return polls::end(
+        page.db,
+        {.id = record.id,
+         .ts = record.ts,
+         .poll = TRY(sent_ids::find_message(page.db, *record.target, author)).value_or(*record.target),
+         .conversation = record.conv,
+         .author = author,
+         .record = item.bytes});
+}
+
+/// Whoever is asked could invent people, who sign what they like. So nobody counts whom the user never met
+/// there.
+sqlite::Result<bool> was_there(const Page& page, const GroupRecord& record) {
+    constexpr std::int64_t clocks_differ = 5LL * 60 * 1000;
+    return record.author == page.own ||
+           TRY(page.db.one<bool>(
+               "SELECT EXISTS (SELECT 1 FROM member WHERE conv = ?1 AND account = ?2) OR EXISTS "
+               "(SELECT 1 FROM groupPerson WHERE conv = ?1 AND account = ?2 AND goneAt >= ?3)",
+               page.group.id, record.author, record.ts - clocks_differ));
+}
+
+/// Others were gone before the user came: what they wrote is shown, and says so. They decide nothing.
+bool is_from_before(const Page& page, const GroupRecord& record) {
+    return record.ts < page.group.joined_at.value_or(0) && record.type != tag_of(EnvelopeType::Vote);
+}
+
+/// A new member's words may come before the list that names them.
+sqlite::Result<void> keep_until_named(const Page& page, const HistoryRecord& item) {
+    constexpr std::size_t largest = 16'384;
+    constexpr int most_of_a_person = 50;
+    constexpr int most = 500;
+    const auto& [record, bytes] = item;
+    if (bytes.rec.size() <= largest)
+        TRY(page.db.run("INSERT OR IGNORE INTO earlyRecord(conv, author, ts, rec, sig, spk) "
+                        "SELECT ?1, ?2, ?3, ?4, ?5, ?6 WHERE (SELECT count(*) FROM earlyRecord) < ?7 AND "
+                        "(SELECT count(*) FROM earlyRecord WHERE conv = ?1 AND author = ?2) < ?8",
+                        record.conv, record.author, record.ts, bytes.rec, bytes.sig, bytes.spk, most,
+                        most_of_a_person));
+    return {};
+}
+
+/// The user deleted all that was said until then.
+sqlite::Result<bool> was_deleted_with_group(const Page& page, const GroupRecord& record) {
+    return TRY(page.db.first<std::int64_t>("SELECT ts FROM deletedGroup WHERE conv = ?", page.group.id)) >=
+           record.ts;
 }
 
 sqlite::Result<bool> apply(Page& page, const HistoryRecord& item) {
@@ -142,9 +185,13 @@ sqlite::Result<bool> apply(Page& page, const HistoryRecord& item) {
     };
     const auto handler = handlers.find(item.record.type);
     const auto author = TRY(ContactRow::get(page.db, item.record.author));
-    if (handler == handlers.end() || (author && author->state == ContactState::Blocked))
+    if (handler == handlers.end() || (author && author->state == ContactState::Blocked) ||
+        TRY(was_deleted_with_group(page, item.record)))
         return false;
-    return handler->second(page, item);
+    if (TRY(was_there(page, item.record)) || is_from_before(page, item.record))
+        return handler->second(page, item);
+    TRY(keep_until_named(page, item));
+    return false;
 }
 
 /// Where something is missing: the places at which these gaps begin, the newest first. A run that breaks off
@@ -287,6 +334,27 @@ sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& 
         page.result.changed.insert(id);
     }
     return std::move(page.result);
+}
+
+sqlite::Result<bool> take_kept_records(sqlite::Connection& db, const AccountId& own, const std::string& id) {
+    auto group = TRY(ConversationRow::get(db, id));
+    if (!group || group->left)
+        return false;
+    constexpr std::string_view of_members =
+        "FROM earlyRecord WHERE conv = ?1 AND author IN (SELECT account FROM member WHERE conv = ?1)";
+    const auto kept = TRY((db.all<std::tuple<Bytes, Bytes, Bytes>>(
+        fmt::format("SELECT rec, sig, spk {} ORDER BY ts", of_members), id)));
+    TRY(db.run(fmt::format("DELETE {}", of_members), id));
+    Page page{.db = db, .own = own, .group = *group, .result = {}};
+    for (const auto& [rec, sig, spk] : kept)
+        if (auto record = GroupRecord::verify(rec, sig, spk))
+            page.result.news += TRY(
+                apply(page, {.record = std::move(*record), .bytes = {.rec = rec, .sig = sig, .spk = spk}}));
+    if (page.result.news == 0)
+        return false;
+    TRY(db.run("UPDATE conversation SET lastTs = max(lastTs, ?) WHERE id = ?", group->last_ts, id));
+    TRY(conversations::update_preview(db, id));
+    return true;
 }
 
 } // namespace velmo::groups

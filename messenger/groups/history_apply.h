@@ -43,4 +43,7 @@ sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& 
                                        const std::optional<std::string>& next,
                                        Teller teller = Teller::KnowsAll);
 
+/// Takes in what others had passed on from people whom only now a list names. True when there was something.
+sqlite::Result<bool> take_kept_records(sqlite::Connection& db, const AccountId& own, const std::string& id);
+
 } // namespace velmo::groups

@@ -11,6 +11,7 @@
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/groups/newcomers.h"
+#include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
 #include "messenger/groups/texts.h"
 #include "messenger/intake/access.h"
@@ -29,6 +30,7 @@ using groups::Roster;
 
 constexpr std::size_t most_members = 100;
 constexpr std::int64_t most_invitations = 100;
+constexpr std::int64_t most_new_groups = 20; ///< in a day
 
 /// The envelope with everybody listed once who can be somebody, if it lists anybody.
 Envelope cleaned(Envelope record) {
@@ -65,6 +67,14 @@ sqlite::Result<bool> invitation_fits(const Incoming& in) {
     return TRY(waiting) < most_invitations;
 }
 
+/// Beyond these, contacts only invite, too: somebody's program may have gone mad, or been taken over.
+sqlite::Result<bool> has_many_new_groups(const Incoming& in) {
+    constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
+    return TRY(in.db.one<std::int64_t>(
+               "SELECT count(*) FROM conversation WHERE kind = 'group' AND createdAt > ?", now_ms() - day)) >=
+           most_new_groups;
+}
+
 void tell(const Incoming& in, const std::string& group, bool new_photo) {
     in.after.refresh_watch();
     in.after.tell_chat_changed(group);
@@ -72,6 +82,17 @@ void tell(const Incoming& in, const std::string& group, bool new_photo) {
         in.after.tell(events::PhotoChanged{group});
     in.after.wake_outbox();
     in.after.then([](MessengerState& state) { state.wake_answers(); });
+}
+
+/// Those whom somebody has just brought in may see the user's photo.
+void greet_newcomers(const Incoming& in, const Roster& before, const Roster& after) {
+    std::vector<AccountId> newcomers;
+    for (const auto& member : after)
+        if (!groups::find(before, member.account))
+            newcomers.push_back(member.account);
+    in.after.then([newcomers = std::move(newcomers)](MessengerState& state) {
+        profile::introduce_later(state, newcomers);
+    });
 }
 
 /// Somebody lists the user in a group in which they aren't. From a contact that counts at once, from others
@@ -98,7 +119,8 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         std::max(gone ? gone->ts : 0, known ? conversations::credible_time(known->roster_ts) : 0))
         return false;
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
-    const bool invites = !contact || contact->state != ContactState::Active;
+    const bool invites =
+        !contact || contact->state != ContactState::Active || (!known && TRY(has_many_new_groups(in)));
     if (invites && !(known && known->invite) && !TRY(invitation_fits(in)))
         return false;
 
@@ -123,7 +145,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     TRY(groups::store(in.state, in.db, group, members, groups::Keys::AsTold));
     TRY(conversations::add_system_message(in.db, id, fmt::format("{} added you", TRY(name_of(in, members)))));
     if (!invites)
-        TRY(profile::introduce(in.state, in.db, TRY(recipients(in.db, group))));
+        greet_newcomers(in, {}, members);
     if (!invites && known) // others may have come in while the user was out
         TRY(groups::tell_newcomers(in.state, in.db, group, before));
     tell(in, id, new_photo);
@@ -166,17 +188,6 @@ void catch_up_on_absence(const Incoming& in, ConversationRow& group, std::int64_
     in.after.then([id = group.id](MessengerState& state) { state.history.catch_up(state, id); });
 }
 
-/// Those whom somebody has just brought in may see the user's photo.
-void greet_newcomers(const Incoming& in, const Roster& before, const Roster& after) {
-    std::vector<AccountId> newcomers;
-    for (const auto& member : after)
-        if (!groups::find(before, member.account))
-            newcomers.push_back(member.account);
-    in.after.then([newcomers = std::move(newcomers)](MessengerState& state) {
-        profile::introduce_later(state, newcomers);
-    });
-}
-
 /// Somebody has made a change that they may not make. If they say that they own the group, the user may only
 /// not have heard of it.
 sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& group,
@@ -189,15 +200,22 @@ sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& 
     return {};
 }
 
-sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& record) {
+sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& told) {
     const auto before = TRY(groups::load(in.state, in.db, group));
     const auto* author = groups::find(before, in.sender);
     if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
         return {};
+    const auto back = TRY(groups::back_unawares(in.db, before, told));
+    auto record = told;
+    // The owner has the last word, and may have refused to let these people go.
+    if (author && groups::role_of(*author) != GroupRole::Owner)
+        groups::take_out(*record.members, back);
     const bool allowed = author && groups::may_change(before, *record.members, *author);
     group.roster_ts = conversations::credible_time(group.roster_ts);
     const bool counts = allowed && record.ts > group.roster_ts;
-    const bool was_absent = allowed && tells_of_absence(in, group, record, counts);
+    if (author && record.ts < group.roster_ts)
+        TRY(groups::remove_late(in.state, in.db, group, before, record, *author));
+    const bool was_absent = allowed && !group.left && tells_of_absence(in, group, record, counts);
     const bool names_new_photo = record.photo_id && record.photo_id != group.photo_id;
     group.heard_ts = std::max(group.heard_ts, record.ts);
     const bool new_photo = counts ? TRY(groups::apply(in.state, in.db, group, before, record, in.sender))
@@ -213,11 +231,18 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     }
     TRY(groups::answer_later(in.state, in.db, group,
                              {.author = in.sender,
-                              .record = record,
+                              .record = told,
                               .before = before,
                               .may_manage = author && groups::may_manage(before, *author),
                               .new_photo = names_new_photo}));
     tell(in, group.id, new_photo);
+    if (allowed && !group.left) {
+        // Older programs don't say on which record they build. Who lists somebody gone has missed a change.
+        const auto since = told.since.value_or(back.empty() ? told.ts : 0);
+        in.after.then([id = group.id, since, until = told.ts](MessengerState& state) {
+            groups::change_again(state, id, since, until);
+        });
+    }
     if (group.left)
         in.after.then([id = group.id](MessengerState& state) { calls::channels::leave(state, id); });
     if (counts)

@@ -18,7 +18,7 @@ namespace {
 /// Copies for others follow the first one within that time. Those that go later were for people who were
 /// offline.
 constexpr std::int64_t in_one_go = 60'000;
-/// For all newcomers of one change together: others could name any number of people, who came long ago.
+/// Of what waits for the newcomers of one group: others could name any number of people, who came long ago.
 constexpr std::int64_t most = 2000;
 
 /// When a newcomer came, by the user's clock if they were in the group before: whoever brought them in again
@@ -30,10 +30,25 @@ sqlite::Result<std::int64_t> arrival(sqlite::Connection& db, const ConversationR
     return std::max(newcomer.added_at.value_or(now_ms()), gone_at.value_or(std::nullopt).value_or(0));
 }
 
-/// What the user said and did there that left since then, or hasn't yet.
-sqlite::Result<std::vector<SignedBytes>> words_since(MessengerState& state, sqlite::Connection& db,
-                                                     const ConversationRow& group, std::int64_t time,
-                                                     std::int64_t earliest, std::int64_t most_words) {
+/// Something that the user said or did there.
+struct Word {
+    SignedBytes record;
+    bool has_left = false;
+
+    static sqlite::Result<Word> from_row(const sqlite::Row& row) {
+        Word word;
+        TRY(row.read(0, word.record.rec));
+        TRY(row.read(1, word.record.sig));
+        TRY(row.read(2, word.record.spk));
+        TRY(row.read(3, word.has_left));
+        return word;
+    }
+};
+
+/// What hasn't left yet, and the last of what left since then.
+sqlite::Result<std::vector<Word>> words_since(MessengerState& state, sqlite::Connection& db,
+                                              const ConversationRow& group, std::int64_t time,
+                                              std::int64_t earliest, std::int64_t most_old) {
     static const auto sql = [] {
         std::string parts;
         for (const auto& table : record_tables)
@@ -42,28 +57,46 @@ sqlite::Result<std::vector<SignedBytes>> words_since(MessengerState& state, sqli
                             "AND {} IN (SELECT ts FROM word)",
                             parts.empty() ? "" : " UNION ", table.ts, fmt::join(table.content, ", "),
                             table.name, table.content[0], table.content[2], table.ts);
-        return "WITH word AS (SELECT ts FROM groupWord WHERE conv = ?1 AND coalesce(leftAt, ?3) >= ?3 "
-               "AND ts >= ?4 ORDER BY ts DESC LIMIT ?5) SELECT rec, sig, spk FROM (" +
+        return "WITH old AS (SELECT ts FROM groupWord WHERE conv = ?1 AND leftAt >= ?3 AND ts >= ?4 "
+               "ORDER BY ts DESC LIMIT ?5), word AS (SELECT ts FROM old UNION "
+               "SELECT ts FROM groupWord WHERE conv = ?1 AND leftAt IS NULL AND ts >= ?4) "
+               "SELECT rec, sig, spk, ts IN (SELECT ts FROM old) FROM (" +
                parts + ") ORDER BY ts";
     }();
-    std::vector<SignedBytes> words;
-    for (auto& [rec, sig, spk] : TRY((db.all<std::tuple<Bytes, Bytes, Bytes>>(
-             sql, group.id, ByteView(state.identity.public_key()), time, earliest, most_words))))
-        words.push_back({.rec = std::move(rec), .sig = std::move(sig), .spk = std::move(spk)});
-    return words;
+    return db.all<Word>(sql, group.id, ByteView(state.identity.public_key()), time, earliest, most_old);
 }
 
-sqlite::Result<void> send_again(sqlite::Connection& db, const AccountId& newcomer, const SignedBytes& word) {
-    const auto record = GroupRecord::verify(word.rec, word.sig, word.spk);
+sqlite::Result<void> keep_until_online(sqlite::Connection& db, const AccountId& newcomer,
+                                       const Envelope& envelope) {
+    const auto json = envelope.to_json();
+    OutboxEntry entry;
+    entry.to = newcomer;
+    entry.kind = "eph";
+    entry.envelope = {json.begin(), json.end()};
+    entry.created_at = now_ms();
+    entry.ik = TRY(member_identity_key(db, newcomer, envelope.conv));
+    return entry.insert(db);
+}
+
+sqlite::Result<void> send_again(sqlite::Connection& db, const AccountId& newcomer, const Word& word) {
+    const auto& [rec, sig, spk] = word.record;
+    const auto record = GroupRecord::verify(rec, sig, spk);
     if (!record)
         return {};
     auto envelope = envelope_of(*record);
     envelope.conv_kind = word_of(ChatKind::Group);
-    envelope.sig = b64url(word.sig);
-    envelope.spk = b64url(word.spk);
+    envelope.sig = b64url(sig);
+    envelope.spk = b64url(spk);
+    if (word.has_left)
+        return keep_until_online(db, newcomer, envelope);
     const bool is_message = envelope.type == EnvelopeType::Text || envelope.type == EnvelopeType::File;
     return queue_envelope(db, {newcomer}, envelope, is_message ? std::optional(envelope.id) : std::nullopt);
 }
+
+/// The words among what waits for people to be online.
+constexpr std::string_view waiting_words =
+    "FROM outbox WHERE kind = 'eph' AND CAST(envelope AS TEXT) ->> 'conv' = ? "
+    "AND CAST(envelope AS TEXT) ->> 'sig' IS NOT NULL";
 
 /// The user still decides whether what has failed goes at all.
 sqlite::Result<void> park_failed(sqlite::Connection& db, std::string_view group, const AccountId& newcomer) {
@@ -92,18 +125,29 @@ sqlite::Result<void> forget_words(sqlite::Connection& db, std::int64_t before) {
     return {};
 }
 
+sqlite::Result<void> forget_waiting_words(sqlite::Connection& db, std::string_view group,
+                                          const std::optional<AccountId>& person) {
+    TRY(person ? db.run(fmt::format("DELETE {} AND \"to\" = ?", waiting_words), group, *person)
+               : db.run(fmt::format("DELETE {}", waiting_words), group));
+    return {};
+}
+
 sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& db,
                                     const ConversationRow& group, const Roster& before) {
     std::vector<std::pair<std::int64_t, Member>> newcomers;
     for (auto& member : TRY(load(state, db, group)))
         if (member.account != state.account() && !find(before, member.account))
             newcomers.emplace_back(TRY(arrival(db, group, member)), std::move(member));
+    if (newcomers.empty())
+        return {};
+    const auto waiting =
+        TRY(db.one<std::int64_t>(fmt::format("SELECT count(*) {}", waiting_words), group.id));
+    const auto most_for_each = std::max<std::int64_t>(most - waiting, 0) / std::ssize(newcomers);
     // Those who came first are told first: what they didn't have yet, the others may have asked them for.
     std::ranges::sort(newcomers, {}, [](const auto& newcomer) { return newcomer.first; });
     for (const auto& [time, member] : newcomers) {
         const auto earliest = group.history ? 0 : member.added_at.value_or(0);
-        for (const auto& word :
-             TRY(words_since(state, db, group, time, earliest, most / std::ssize(newcomers))))
+        for (const auto& word : TRY(words_since(state, db, group, time, earliest, most_for_each)))
             TRY(send_again(db, member.account, word));
         TRY(park_failed(db, group.id, member.account));
     }

@@ -12,6 +12,9 @@
 /// they came and before it heard of them, and what hasn't left yet. Nothing can be lost in between: if it
 /// comes before the newcomer is in the group, it is thrown away there, but it has reached the others by then,
 /// whom they ask afterwards.
+///
+/// Whoever manages a group may bring in people who don't exist. So what the others have already waits here
+/// until the newcomer is online, and isn't worth one of the few messages that the server keeps.
 namespace velmo::groups {
 
 /// Something of the user's is queued for a group. Everything here runs in the caller's write transaction.
@@ -20,6 +23,10 @@ sqlite::Result<void> note_queued(sqlite::Connection& db, const Envelope& envelop
 sqlite::Result<void> note_left(sqlite::Connection& db, const OutboxEntry& copy);
 /// Forgets what left before that time: the server has no news any more of those who came until then.
 sqlite::Result<void> forget_words(sqlite::Connection& db, std::int64_t before);
+
+/// Forgets what still waits for people of a group: for one of them, who went out of it, or for all.
+sqlite::Result<void> forget_waiting_words(sqlite::Connection& db, std::string_view group,
+                                          const std::optional<AccountId>& person = {});
 
 /// Queues what those may have missed who weren't in the group before, as far as the user knew. After the
 /// commit: wake_outbox().

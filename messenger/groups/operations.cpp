@@ -12,6 +12,8 @@
 #include "messenger/groups/change.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
+#include "messenger/groups/newcomers.h"
+#include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
@@ -28,7 +30,7 @@ using groups::Roster;
 std::string title_from(const std::string& typed) { return text::clip(text::trim(typed), longest_title); }
 
 /// Adds active contacts who aren't there yet.
-Result<> add_contacts(MessengerState& state, sqlite::Connection& db, Roster& roster,
+Result<> add_contacts(MessengerState& state, sqlite::Connection& db, const std::string& group, Roster& roster,
                       const std::vector<AccountId>& accounts, std::int64_t now) {
     for (const auto& account : accounts) {
         if (account == state.account() || groups::find(roster, account))
@@ -40,7 +42,7 @@ Result<> add_contacts(MessengerState& state, sqlite::Connection& db, Roster& ros
                           .ik = b64url(contact->ik),
                           .name = contact->name,
                           .role = {},
-                          .added_at = now});
+                          .added_at = TRY(groups::time_of_arrival(db, group, account, now))});
     }
     return roster.size() > largest_group ? Result<>(std::unexpected(MessengerError::TooMany)) : Result<>();
 }
@@ -58,7 +60,7 @@ Result<std::string> create_group(MessengerState& state, const std::string& title
         group.joined_at = group.roster_ts = group.heard_ts = now;
         TRY(group.insert(db));
         auto roster = TRY(groups::load(state, db, group));
-        TRY(add_contacts(state, db, roster, members, now));
+        TRY(add_contacts(state, db, id, roster, members, now));
         TRY(groups::store(state, db, group, roster, groups::Keys::AsTold));
         TRY(conversations::add_system_message(db, id, "Group created"));
 
@@ -82,11 +84,12 @@ Result<> require_manager(const Envelope& record, const Member& self) {
 
 Result<> add_members(MessengerState& state, const std::string& group,
                      const std::vector<AccountId>& accounts) {
-    return groups::change(state, group,
-                          [&](sqlite::Connection& db, Envelope& record, const Member& self) -> Result<> {
-                              TRY(require_manager(record, self));
-                              return add_contacts(state, db, *record.members, accounts, now_ms());
-                          });
+    return groups::change(
+        state, group,
+        [&state, accounts](sqlite::Connection& db, Envelope& record, const Member& self) -> Result<> {
+            TRY(require_manager(record, self));
+            return add_contacts(state, db, *record.conv, *record.members, accounts, now_ms());
+        });
 }
 
 /// Somebody else in the group.
@@ -99,7 +102,7 @@ Result<Member*> other_member(Envelope& record, const Member& self, const Account
 
 Result<> remove_member(MessengerState& state, const std::string& group, const AccountId& account) {
     return groups::change(
-        state, group, [&](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
+        state, group, [account](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
             TRY(other_member(record, self, account));
             auto after = *record.members;
             std::erase_if(after, [&](const Member& member) { return member.account == account; });
@@ -112,26 +115,27 @@ Result<> remove_member(MessengerState& state, const std::string& group, const Ac
 
 Result<> set_member_role(MessengerState& state, const std::string& group, const AccountId& account,
                          bool admin) {
-    return groups::change(state, group,
-                          [&](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
-                              const bool has_roles = groups::has_roles(*record.members);
-                              if (has_roles && groups::role_of(self) != GroupRole::Owner)
-                                  return std::unexpected(MessengerError::NotAllowed);
-                              auto* member = TRY(other_member(record, self, account));
-                              if (!has_roles)
-                                  record.members->front().role = word_of(GroupRole::Owner);
-                              member->role.reset();
-                              if (admin)
-                                  member->role = word_of(GroupRole::Admin);
-                              return {};
-                          });
+    return groups::change(
+        state, group,
+        [account, admin](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
+            const bool has_roles = groups::has_roles(*record.members);
+            if (has_roles && groups::role_of(self) != GroupRole::Owner)
+                return std::unexpected(MessengerError::NotAllowed);
+            auto* member = TRY(other_member(record, self, account));
+            if (!has_roles)
+                record.members->front().role = word_of(GroupRole::Owner);
+            member->role.reset();
+            if (admin)
+                member->role = word_of(GroupRole::Admin);
+            return {};
+        });
 }
 
 /// A change of the group's own things, which managers may make.
 Result<> change_settings(MessengerState& state, const std::string& group,
                          const std::function<void(Envelope&)>& set) {
     return groups::change(state, group,
-                          [&](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
+                          [set](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
                               TRY(require_manager(record, self));
                               set(record);
                               return {};
@@ -142,17 +146,17 @@ Result<> rename_group(MessengerState& state, const std::string& group, const std
     const auto title = title_from(typed);
     if (title.empty())
         return std::unexpected(MessengerError::Empty);
-    return change_settings(state, group, [&](Envelope& record) { record.title = title; });
+    return change_settings(state, group, [title](Envelope& record) { record.title = title; });
 }
 
 Result<> set_group_history(MessengerState& state, const std::string& group, bool history) {
-    return change_settings(state, group, [&](Envelope& record) { record.history = history; });
+    return change_settings(state, group, [history](Envelope& record) { record.history = history; });
 }
 
 Result<> set_group_photo(MessengerState& state, const std::string& group, const std::optional<Bytes>& photo) {
     if (photo && !photos::is_usable(*photo))
         return std::unexpected(MessengerError::NotAPhoto);
-    return change_settings(state, group, [&](Envelope& record) {
+    return change_settings(state, group, [photo](Envelope& record) {
         record.photo_id = photo ? photos::id_of(*photo) : std::string();
         if (photo)
             record.photo = b64url(*photo);
@@ -160,7 +164,7 @@ Result<> set_group_photo(MessengerState& state, const std::string& group, const 
 }
 
 Result<> join_group(MessengerState& state, const std::string& id) {
-    TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
+    const auto others = TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::vector<AccountId>> {
         auto group = TRY(ConversationRow::get(db, id));
         if (!group || !group->invite || group->left)
             return std::unexpected(MessengerError::UnknownConversation);
@@ -170,9 +174,9 @@ Result<> join_group(MessengerState& state, const std::string& id) {
         TRY(group->upsert(db));
         TRY(groups::learn_names(state, db, TRY(groups::load(state, db, *group))));
         TRY(conversations::add_system_message(db, id, "You joined"));
-        TRY(profile::introduce(state, db, TRY(recipients(db, *group))));
-        return {};
+        return TRY(recipients(db, *group));
     }));
+    profile::introduce_later(state, others);
     refresh_watch(state);
     state.emit(events::GroupJoined{id});
     outgoing::announce(state, id);
@@ -196,6 +200,7 @@ Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow gr
             "SELECT EXISTS (SELECT 1 FROM message WHERE conv = ? AND type <> 'system')", group.id));
     TRY(group.upsert(db));
     TRY(db.run("DELETE FROM groupNews WHERE conv = ?", group.id));
+    TRY(groups::forget_waiting_words(db, group.id));
     TRY(gone_chats::note_leaving(db, group.id, goodbye.ts));
     TRY(conversations::add_system_message(db, group.id, "You left"));
     TRY(queue_envelope(db, TRY(db.all<std::string>("SELECT account FROM member WHERE conv = ?", group.id)),

@@ -6,7 +6,9 @@
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
+#include "messenger/groups/newcomers.h"
 #include "messenger/limits.h"
+#include "messenger/records/contacts.h"
 
 #include <algorithm>
 #include <map>
@@ -52,10 +54,11 @@ sqlite::Result<std::optional<Bytes>> key_of(sqlite::Connection& db, const Member
     return key && key->size() == std::tuple_size_v<PublicKey> ? std::move(key) : std::nullopt;
 }
 
+/// Only shown while nothing else names them, in an invitation that is.
 std::optional<std::string> name_of(const Member& member, const MemberRow* known) {
-    if (member.name && !member.name->empty())
-        return text::clip(*member.name, longest_name);
-    return known ? known->name : std::nullopt; // records leave out names that would make them too large
+    if (known && known->name && !known->name->empty())
+        return known->name;
+    return member.name ? std::optional(text::clip(*member.name, longest_name)) : std::nullopt;
 }
 
 } // namespace
@@ -122,8 +125,17 @@ sqlite::Result<Roster> load(MessengerState& state, sqlite::Connection& db, const
                           .name = settings::text(db, "name"),
                           .role = group.my_role ? std::optional(group.my_role->text()) : std::nullopt,
                           .added_at = group.joined_at});
-    TRY(db.each<MemberRow>([&](const MemberRow& row) { roster.push_back(member_of(row)); }, others,
-                           group.id));
+    std::vector<AccountId> accounts;
+    TRY(db.each<MemberRow>(
+        [&](const MemberRow& row) {
+            roster.push_back(member_of(row));
+            accounts.push_back(row.account);
+        },
+        others, group.id));
+    const auto names = TRY(names::announced_names(db, accounts));
+    for (auto& member : roster)
+        if (const auto name = names.find(member.account); name != names.end() && !name->second.empty())
+            member.name = name->second;
     return roster;
 }
 
@@ -143,29 +155,27 @@ sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const 
                       .account = member.account,
                       .ik = std::move(*key),
                       .name = name_of(member, known),
-                      .added_at = member.added_at || !known ? member.added_at : known->added_at};
+                      // They would see what was said before they came.
+                      .added_at = known ? std::max(member.added_at, known->added_at) : member.added_at};
         if (role_of(member) != GroupRole::Member)
             row.role = role_of(member);
         TRY(row.insert(db));
         if (!known || role_of(member) != known->role.value_or(GroupRole::Member))
             TRY(remember(db, row));
     }
-    for (const auto& account : std::views::keys(stored))
-        if (!find(roster, account))
-            TRY(db.run("UPDATE groupPerson SET goneAt = ? WHERE conv = ? AND account = ?", now_ms(), group.id,
-                       account));
+    for (const auto& [account, row] : stored)
+        if (!find(roster, account)) {
+            TRY(db.run("UPDATE groupPerson SET goneAt = ?, addedAt = ? WHERE conv = ? AND account = ?",
+                       now_ms(), row.added_at, group.id, account));
+            TRY(forget_waiting_words(db, group.id, account));
+        }
     return group.invite ? sqlite::Result<void>() : learn_names(state, db, roster);
 }
 
 sqlite::Result<void> learn_names(MessengerState& state, sqlite::Connection& db, const Roster& roster) {
-    for (const auto& member : roster) {
-        if (member.account == state.account() || !member.name || member.name->empty() ||
-            TRY(ContactRow::get(db, member.account)))
-            continue;
-        TRY(db.run("INSERT INTO knownPeer(account, name, seenAt) VALUES (?1, ?2, ?3) "
-                   "ON CONFLICT (account) DO UPDATE SET name = excluded.name WHERE name <> excluded.name",
-                   member.account, text::clip(*member.name, longest_name), now_ms()));
-    }
+    for (const auto& member : roster)
+        if (member.account != state.account() && member.name)
+            TRY(names::take_hearsay(db, member.account, *member.name));
     return {};
 }
 

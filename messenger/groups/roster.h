@@ -15,7 +15,7 @@ class MessengerState;
 namespace groups {
 
 /// The members as group records list them: the user first, unless they left, then the others in the order in
-/// which they came.
+/// which they came. They bear the names that they gave themselves, as far as the user knows them.
 using Roster = std::vector<Member>;
 
 GroupRole role_of(const Member& member);
@@ -41,7 +41,7 @@ enum class Keys {
 /// Stores a roster in place of the stored one. Contacts keep the key that the user has of them in any case.
 sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const ConversationRow& group,
                            const Roster& roster, Keys keys);
-/// Takes over how strangers call themselves. An invitation that the user hasn't answered renames nobody.
+/// Takes over the names of those who have none yet. An invitation that the user hasn't answered names nobody.
 sqlite::Result<void> learn_names(MessengerState& state, sqlite::Connection& db, const Roster& roster);
 
 } // namespace groups

@@ -7,6 +7,8 @@
 #include "messenger/records/id_list.h"
 #include "messenger/views/read.h"
 
+#include <set>
+
 namespace velmo::views {
 namespace {
 
@@ -38,14 +40,11 @@ sqlite::Result<GroupSummary> summary(MessengerState& state, sqlite::Connection& 
     return summary;
 }
 
-/// How people call themselves: those of whom more than the group's list is known.
-sqlite::Result<std::map<AccountId, ContactRow>> contacts_in(sqlite::Connection& db, const Roster& roster) {
-    static const auto sql = ContactRow::select_sql() + " WHERE account IN (SELECT value FROM json_each(?))";
-    std::map<AccountId, ContactRow> contacts;
-    for (auto& contact :
-         TRY(db.all<ContactRow>(sql, id_list(roster | std::views::transform(&Member::account)))))
-        contacts.emplace(contact.account, std::move(contact));
-    return contacts;
+sqlite::Result<std::set<AccountId>> contacts_in(sqlite::Connection& db, const Roster& roster) {
+    const auto contacts = TRY(db.all<std::string>(
+        "SELECT account FROM contact WHERE state = 'active' AND account IN (SELECT value FROM json_each(?))",
+        id_list(roster | std::views::transform(&Member::account))));
+    return std::set<AccountId>(contacts.begin(), contacts.end());
 }
 
 sqlite::Result<std::vector<GroupMember>> members(MessengerState& state, sqlite::Connection& db,
@@ -62,14 +61,9 @@ sqlite::Result<std::vector<GroupMember>> members(MessengerState& state, sqlite::
                            .role = groups::role_of(entry),
                            .is_me = entry.account == state.account()};
         if (!member.is_me) {
-            const auto contact = contacts.find(entry.account);
             member.name = names.who(entry.account);
-            if (contact != contacts.end() && !contact->second.name.empty())
-                member.given_name = contact->second.name;
-            else if (member.given_name.empty())
-                member.given_name = TRY(names::announced_name(db, entry.account)).value_or(std::string());
             member.online = state.presence.is_online(entry.account);
-            member.is_contact = contact != contacts.end() && contact->second.state == ContactState::Active;
+            member.is_contact = contacts.contains(entry.account);
         }
         members.push_back(std::move(member));
     }

@@ -5,6 +5,7 @@
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/sent_ids.h"
 #include "messenger/transfers/content.h"
 
 #include <algorithm>
@@ -31,6 +32,19 @@ int rank(MessageStatus status) {
         break;
     }
     return 0;
+}
+
+/// Whether a reaction is kept until its message comes: in a large group, a quick one overtakes it on the way
+/// to some people. The message may never come, so only so many of each person are kept.
+sqlite::Result<bool> may_wait(const Incoming& in, const std::string& target) {
+    constexpr int most_waiting = 500;
+    const auto& group = in.envelope.conv;
+    if (!group || conversation_kind(*group) != ChatKind::Group || !is_usable_id(target) ||
+        TRY(TombstoneRow::get(in.db, target)))
+        return false;
+    return in.db.one<bool>("SELECT count(*) < ? FROM reaction WHERE author = ? "
+                           "AND NOT EXISTS (SELECT 1 FROM message WHERE id = msg)",
+                           most_waiting, in.sender);
 }
 
 /// Notes how far an own message got: with anybody, and with this sender. It only moves on, whatever the order
@@ -67,7 +81,8 @@ sqlite::Result<bool> incoming::edit(const Incoming& in) {
         return false;
     Edit edit{.id = envelope.id,
               .ts = envelope.ts,
-              .message = *envelope.target,
+              .message =
+                  TRY(sent_ids::find_message(in.db, *envelope.target, in.sender)).value_or(*envelope.target),
               .conversation = *envelope.conv,
               .author = in.sender,
               .sender = in.sender,
@@ -104,20 +119,24 @@ sqlite::Result<bool> incoming::reaction(const Incoming& in) {
     const auto& emoji = in.envelope.emoji;
     if (!target || !emoji || text::longer_than(*emoji, longest_reaction) || !is_usable_id(in.envelope.id))
         return false;
-    const auto message = TRY(MessageRow::get(in.db, *target));
-    if (!message || !TRY(may_write(in.db, in.own(), message->conv, in.sender)) || TRY(effects::known(in)))
+    const auto id = in.envelope.conv ? TRY(sent_ids::message_in(in.db, *in.envelope.conv, *target)) : *target;
+    const auto message = TRY(MessageRow::get(in.db, id));
+    if (!message && !TRY(may_wait(in, id)))
+        return false;
+    const auto& conversation = message ? message->conv : *in.envelope.conv;
+    if (!TRY(may_write(in.db, in.own(), conversation, in.sender)) || TRY(effects::known(in)))
         return false;
     const auto changed =
         in.envelope.on.value_or(true)
             ? TRY(in.db.run("INSERT INTO reaction(msg, author, emoji) SELECT ?1, ?2, ?3 "
                             "WHERE (SELECT count(*) FROM reaction WHERE msg = ?1 AND author = ?2) < ?4 "
                             "ON CONFLICT DO NOTHING",
-                            *target, in.sender, *emoji, most_reactions))
-            : TRY(in.db.run("DELETE FROM reaction WHERE msg = ? AND author = ? AND emoji = ?", *target,
-                            in.sender, *emoji));
-    TRY(effects::note(in, message->conv));
-    in.after.tell(events::MessagesChanged{message->conv});
-    return changed > 0;
+                            id, in.sender, *emoji, most_reactions))
+            : TRY(in.db.run("DELETE FROM reaction WHERE msg = ? AND author = ? AND emoji = ?", id, in.sender,
+                            *emoji));
+    TRY(effects::note(in, conversation));
+    in.after.tell(events::MessagesChanged{conversation});
+    return message && changed > 0;
 }
 
 sqlite::Result<bool> incoming::receipt(const Incoming& in) {

@@ -15,6 +15,9 @@ struct Incoming {
     const PublicKey& key; ///< that sealed it: the one known as the sender's, unless this is a stranger
     Aftermath& after;
     NoteMerges& merges;
+    /// When the server took it, in milliseconds since 1970. None for what it doesn't keep for people who are
+    /// away.
+    std::optional<std::int64_t> stored_at{};
 
     const AccountId& own() const { return state.account(); }
 };

@@ -7,8 +7,9 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/early.h"
 #include "messenger/intake/access.h"
-#include "messenger/intake/kept.h"
+#include "messenger/intake/deferred.h"
 #include "messenger/intake/notification.h"
+#include "messenger/records/sent_ids.h"
 
 #include <sqlite3.h>
 
@@ -48,6 +49,28 @@ void confirm(MessengerState& state, const std::vector<Aftermath::Received>& rece
         state.receipts.add(sender, conversation, MessageStatus::Delivered, {message});
 }
 
+/// Tells the user when all is stored that came together: the message may be changed or deleted by then.
+void notify(MessengerState& state, const Arrival& arrival) {
+    auto event = state.store->read(
+        [&](sqlite::Connection& db) -> sqlite::Result<std::optional<events::MessageArrived>> {
+            auto envelope = *arrival.envelope;
+            if (envelope.type == EnvelopeType::Text || envelope.type == EnvelopeType::File) {
+                const auto id = TRY(sent_ids::find_message(db, envelope.id, arrival.sender));
+                const auto message = id ? TRY(MessageRow::get(db, *id)) : std::nullopt;
+                if (!message)
+                    return std::nullopt;
+                if (message->edited_at)
+                    envelope.text = message->text;
+            }
+            Aftermath none;
+            NoteMerges merges;
+            return notification({state, db, envelope, arrival.sender, arrival.key, none, merges},
+                                arrival.mid);
+        });
+    if (event && *event)
+        state.emit(std::move(**event));
+}
+
 } // namespace
 
 sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, const Arrival& arrival,
@@ -56,24 +79,25 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
     const auto sender =
         TRY(find_sender(db, arrival.sender, envelope ? envelope->conv : std::optional<std::string>()));
     if (TRY(is_ignored(db, sender, arrival)) || (sender.key && !std::ranges::equal(*sender.key, arrival.key)))
-        return kept::remove(db, arrival);
+        return deferred::remove(db, arrival);
 
     const auto handle = envelope ? incoming::handler_of(envelope->type) : nullptr;
     if (!handle) {
         const bool is_worth_keeping = arrival.kind == "msg" && sender.key && !arrival.kept;
-        return is_worth_keeping ? kept::add(db, arrival) : sqlite::Result<void>();
+        return is_worth_keeping ? deferred::add(db, arrival) : sqlite::Result<void>();
     }
     if (TRY(early::is_early(db, arrival)))
         return early::keep(db, arrival);
-    TRY(kept::remove(db, arrival));
+    TRY(deferred::remove(db, arrival));
     // Strangers may ask to be a contact, and bring the user into a group.
     if (!sender.key && envelope->type != EnvelopeType::ContactRequest && envelope->type != EnvelopeType::Conv)
         return {};
-    const Incoming in{state, db, *envelope, arrival.sender, arrival.key, after, merges};
+    Incoming in{state, db, *envelope, arrival.sender, arrival.key, after, merges};
+    if (arrival.kind == "msg" && arrival.ts > 0)
+        in.stored_at = arrival.ts;
     const bool is_news = TRY(handle(in));
     if (is_news && !arrival.kept && arrival.kind == "msg")
-        if (auto event = TRY(notification(in, arrival.mid)))
-            after.tell(std::move(*event));
+        after.then([arrival](MessengerState& shared) { notify(shared, arrival); });
     return {};
 }
 
@@ -84,10 +108,10 @@ awaitable<void> MessageIntake::take(std::vector<link_event::Message> messages) {
 }
 
 awaitable<void> MessageIntake::take_kept() {
-    const auto newest = m_state->store->read(kept::newest); // some are put back
+    const auto newest = m_state->store->read(deferred::newest); // some are put back
     for (std::int64_t last = 0; newest;) {
         auto arrivals =
-            m_state->store->read([&](sqlite::Connection& db) { return kept::next(db, last, *newest); });
+            m_state->store->read([&](sqlite::Connection& db) { return deferred::next(db, last, *newest); });
         if (!arrivals || arrivals->empty())
             co_return;
         last = *arrivals->back().kept;
@@ -180,7 +204,8 @@ MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arri
 
 void MessageIntake::refuse(const Arrival& arrival) {
     // If this fails, it is refused once more at the next start.
-    std::ignore = m_state->store->write([&](sqlite::Connection& db) { return kept::remove(db, arrival); });
+    std::ignore =
+        m_state->store->write([&](sqlite::Connection& db) { return deferred::remove(db, arrival); });
 }
 
 } // namespace velmo

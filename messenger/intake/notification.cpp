@@ -7,6 +7,9 @@
 #include "messenger/engine/settings.h"
 #include "messenger/intake/access.h"
 #include "messenger/limits.h"
+#include "messenger/records/contacts.h"
+#include "messenger/records/conversations.h"
+#include "messenger/records/sent_ids.h"
 
 #include <fmt/format.h>
 
@@ -19,20 +22,16 @@ struct Context {
     std::optional<std::string> group; ///< its title
     bool invitation = false;          ///< the user was asked into the group, and hasn't answered
     bool answers_user = false;
+    bool request = false; ///< somebody waits for the user's answer
 };
-
-sqlite::Result<std::string> stored_name(const Incoming& in) {
-    if (auto contact = TRY(ContactRow::get(in.db, in.sender)))
-        return std::move(contact->name);
-    auto name = TRY(in.db.first<std::optional<std::string>>(
-        "SELECT name FROM member WHERE account = ? LIMIT 1", in.sender));
-    return name.value_or(std::nullopt).value_or(std::string());
-}
 
 sqlite::Result<Context> read_context(const Incoming& in) {
     const auto& envelope = in.envelope;
     Context context;
-    context.name = TRY(stored_name(in));
+    context.name = TRY(names::display_name(in.db, in.sender));
+    const auto contact = TRY(ContactRow::get(in.db, in.sender));
+    context.request =
+        envelope.type == EnvelopeType::ContactRequest && (!contact || contact->state != ContactState::Active);
     if (!envelope.conv)
         return context;
     if (auto conversation = TRY(ConversationRow::get(in.db, *envelope.conv))) {
@@ -50,15 +49,15 @@ sqlite::Result<Context> read_context(const Incoming& in) {
 /// The user's friends, and those whom they know from a group alone.
 sqlite::Result<bool> is_known(const Incoming& in) {
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
-    if (contact && contact->state != ContactState::Request)
+    if (contact && (contact->state == ContactState::Active || contact->state == ContactState::Blocked))
         return contact->state == ContactState::Active;
-    return TRY(find_sender(in.db, in.sender)).key.has_value();
+    return TRY(conversations::shares_group(in.db, in.sender));
 }
 
 std::string whole_content(const Envelope& envelope, const Context& context) {
     switch (envelope.type) {
     case EnvelopeType::ContactRequest:
-        return "Wants to add you as a contact";
+        return context.request ? "Wants to add you as a contact" : "Accepted your contact request";
     case EnvelopeType::ContactAccept:
         return "Accepted your contact request";
     case EnvelopeType::Conv:
@@ -119,24 +118,26 @@ std::pair<std::string, std::string> text_of(const Incoming& in, const Context& c
 sqlite::Result<std::optional<events::MessageArrived>> notification(const Incoming& in,
                                                                    const std::optional<std::string>& mid) {
     const auto& envelope = in.envelope;
-    const bool is_request = envelope.type == EnvelopeType::ContactRequest;
-    const bool is_for_all = is_request || envelope.type == EnvelopeType::Conv; // strangers may invite
+    // Strangers may ask, and invite.
+    const bool is_for_all =
+        envelope.type == EnvelopeType::ContactRequest || envelope.type == EnvelopeType::Conv;
     if (!envelope.notifies() || (!is_for_all && !TRY(is_known(in))))
         return std::nullopt;
     const auto context = TRY(read_context(in));
     auto [title, body] = text_of(in, context);
-    events::MessageArrived event{.open = envelope.conv.value_or(std::string()),
-                                 .message = envelope.id,
-                                 .sender = in.sender,
-                                 .sender_name = context.name,
-                                 .title = std::move(title),
-                                 .body = std::move(body),
-                                 .server_id = mid,
-                                 .request = is_request || context.invitation,
-                                 .do_not_disturb = false};
+    events::MessageArrived event{
+        .open = envelope.conv.value_or(std::string()),
+        .message = TRY(sent_ids::find_message(in.db, envelope.id, in.sender)).value_or(envelope.id),
+        .sender = in.sender,
+        .sender_name = context.name,
+        .title = std::move(title),
+        .body = std::move(body),
+        .server_id = mid,
+        .request = context.request || context.invitation,
+        .do_not_disturb = false};
     if (event.request)
         event.open.clear();
-    else if (envelope.type == EnvelopeType::ContactAccept)
+    else if (!envelope.conv)
         event.open = in.state.direct_conversation(in.sender);
     const auto status = MyStatus::from_json(settings::text(in.db, "status")).at(now_ms());
     event.do_not_disturb = status.state == StatusState::Dnd;

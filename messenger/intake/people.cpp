@@ -30,8 +30,16 @@ std::optional<contacts::Request> request_of(const Incoming& in) {
         return std::nullopt;
     return contacts::Request{.account = in.sender,
                              .key = in.key,
-                             .name = text::clip(envelope.name.value_or(std::string()), longest_name),
+                             .name = envelope.name.value_or(std::string()),
+                             .ts = envelope.ts,
                              .intro = std::move(*intro)};
+}
+
+/// The server brings these once, in their order. What was written before may bear a time ahead of all clocks.
+sqlite::Result<bool> take_name(const Incoming& in) {
+    constexpr std::int64_t times_differ = 5LL * 60 * 1000;
+    const auto& [name, ts] = std::tie(in.envelope.name, in.envelope.ts);
+    return name ? names::take(in.db, in.sender, *name, ts + times_differ) : sqlite::Result<bool>(false);
 }
 
 void tell_new_contact(const Incoming& in, bool chat_created) {
@@ -42,10 +50,8 @@ void tell_new_contact(const Incoming& in, bool chat_created) {
         in.after.tell(events::ConversationChanged{in.state.direct_conversation(in.sender)});
 }
 
-/// Whoever may see the user's photo gets it again.
+/// Whoever may see the user's name and photo gets them again.
 sqlite::Result<void> answer_question(const Incoming& in) {
-    if (settings::text(in.db, "photoId").empty())
-        return {};
     const auto audience = TRY(profile::audience(in.state, in.db));
     if (!std::ranges::binary_search(audience, in.sender) || !in.state.photo_questions.may_answer(in.sender))
         return {};
@@ -75,15 +81,7 @@ sqlite::Result<bool> misses_photo(const Incoming& in) {
     return !known || known->photo_id != in.envelope.photo_id;
 }
 
-/// True when it changed something.
-sqlite::Result<bool> take_name(const Incoming& in) {
-    if (!in.envelope.name)
-        return false;
-    return TRY(in.db.run("UPDATE contact SET name = ?1 WHERE account = ?2 AND name <> ?1",
-                         text::clip(*in.envelope.name, longest_name), in.sender)) > 0;
-}
-
-/// The same. What is no photo, or not the one that is named, leaves the old one.
+/// True when it changed something. What is no photo, or not the one that is named, leaves the old one.
 sqlite::Result<bool> take_photo(const Incoming& in) {
     if (!names_photo(in.envelope) || !TRY(sees_photo_of(in)))
         return false;
@@ -109,6 +107,7 @@ sqlite::Result<bool> incoming::contact_request(const Incoming& in) {
     const auto request = request_of(in);
     if (!request || !is_usable_id(in.envelope.id) || TRY(effects::known(in)))
         return false;
+    const auto before = TRY(ContactRow::get(in.db, in.sender));
     const auto outcome = TRY(contacts::take_request(in.db, in.own(), *request));
     if (outcome.kind == Ignored)
         return false;
@@ -123,7 +122,7 @@ sqlite::Result<bool> incoming::contact_request(const Incoming& in) {
     if (outcome.pass_used)
         in.after.tell(events::PassRedeemed{in.sender});
     tell_new_contact(in, outcome.chat_created);
-    return false;
+    return before && before->state == ContactState::Pending; // each has asked the other
 }
 
 sqlite::Result<bool> incoming::contact_accept(const Incoming& in) {
@@ -134,9 +133,11 @@ sqlite::Result<bool> incoming::contact_accept(const Incoming& in) {
         return false;
     const bool was_asked = contact->state == ContactState::Pending;
     contact->state = ContactState::Active;
-    if (in.envelope.name && !in.envelope.name->empty())
-        contact->name = text::clip(*in.envelope.name, longest_name);
     TRY(contact->upsert(in.db));
+    if (in.envelope.name && !in.envelope.name->empty())
+        TRY(take_name(in));
+    if (was_asked) // the user may have another name by now than the request said
+        TRY(profile::queue(in.state, in.db, {in.sender}));
     TRY(effects::note(in, in.state.direct_conversation(in.sender)));
     tell_new_contact(in, TRY(conversations::make_direct(in.db, in.own(), in.sender)));
     return was_asked;

@@ -3,6 +3,7 @@
 #include "core/ids.h"
 #include "core/log.h"
 #include "messenger/calls/channels.h"
+#include "messenger/calls/ringing.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/receipts.h"
@@ -75,6 +76,8 @@ void take(MessengerState& state, const link_event::Presence& presence) {
         return;
     state.emit(events::Presence{presence.account, true});
     calls::channels::announce_to(state, presence.account);
+    state.receipts.came_online(state, presence.account);
+    calls::tell_running(state, presence.account);
     state.wake_outbox(); // something may have waited for them
     status::announce_to(state, presence.account);
     state.history.resume(state, presence.account);

@@ -5,7 +5,9 @@
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
+#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/sent_ids.h"
 #include "messenger/transfers/fetching.h"
 #include "messenger/transfers/saving.h"
 
@@ -15,30 +17,26 @@ namespace velmo {
 namespace {
 
 sqlite::Result<bool> is_repeated_or_deleted(const Incoming& in) {
-    if (TRY(MessageRow::get(in.db, in.envelope.id)))
-        return true;
-    const auto deleted = TRY(TombstoneRow::get(in.db, in.envelope.id));
-    return deleted && deleted->author == in.sender;
+    return TRY(sent_ids::find_message(in.db, in.envelope.id, in.sender)) ||
+           TRY(sent_ids::is_deleted(in.db, in.envelope.id, in.sender));
 }
 
 bool is_file(const Envelope& envelope) { return envelope.type == EnvelopeType::File && envelope.file; }
 
-/// Whether the file of a message can be stored. Its id comes from the sender, who can't take another file's
-/// place.
-sqlite::Result<bool> is_usable(const Incoming& in, const FileRef& file) {
-    return file_rows::is_acceptable(file) && !TRY(FileRow::get(in.db, file.id));
-}
-
 /// Stores the file that a message brings, and fetches what didn't come along.
-sqlite::Result<void> take_file(const Incoming& in, const MessageRow& message) {
-    TRY(file_rows::store(in.db, *in.envelope.file, message.id));
-    const auto file = *TRY(FileRow::get(in.db, *message.file_id));
-    if (file.state == FileState::Complete) {
-        if (TRY(saving::is_wanted(in.state, in.db, {file, message})))
-            TRY(saving::note(in.db, file.id));
-        in.after.then([id = file.id](MessengerState& state) { saving::begin(state, id); });
-    } else if (TRY(fetching::is_wanted_at_once(in.db, file, in.sender))) {
-        in.after.then([id = file.id](MessengerState& state) { fetching::begin(state, id); });
+sqlite::Result<void> take_file(const Incoming& in, MessageRow& message) {
+    auto file = *in.envelope.file;
+    file.id = TRY(sent_ids::place_for_file(in.db, file.id));
+    message.file_id = file.id;
+    TRY(file_rows::store(in.db, file, message.id));
+    TRY(sent_ids::note_file(in.db, file.id, in.envelope.file->id));
+    const auto row = *TRY(FileRow::get(in.db, file.id));
+    if (row.state == FileState::Complete) {
+        if (TRY(saving::is_wanted(in.state, in.db, {row, message})))
+            TRY(saving::note(in.db, row.id));
+        in.after.then([id = row.id](MessengerState& state) { saving::begin(state, id); });
+    } else if (TRY(fetching::is_wanted_at_once(in.db, row, in.sender))) {
+        in.after.then([id = row.id](MessengerState& state) { fetching::begin(state, id); });
     }
     return {};
 }
@@ -53,6 +51,14 @@ sqlite::Result<MessageRow> row_of(const Incoming& in, const ConversationRow& con
     return message;
 }
 
+/// Members who aren't contacts tell their new name in no other way.
+sqlite::Result<void> learn_name(const Incoming& in) {
+    const auto& name = in.envelope.name;
+    if (name && !name->empty() && TRY(names::take(in.db, in.sender, *name, in.envelope.ts)))
+        in.after.tell(events::ContactsChanged{in.sender});
+    return {};
+}
+
 } // namespace
 
 sqlite::Result<bool> incoming::message(const Incoming& in) {
@@ -62,7 +68,7 @@ sqlite::Result<bool> incoming::message(const Incoming& in) {
     // Before it could bring a deleted chat back.
     if (TRY(is_repeated_or_deleted(in)))
         return false;
-    if (is_file(envelope) && !TRY(is_usable(in, *envelope.file)))
+    if (is_file(envelope) && !file_rows::is_acceptable(*envelope.file))
         return false;
     const auto conversation = TRY(open_conversation(in.db, in.own(), *envelope.conv, in.sender));
     if (!conversation)
@@ -71,13 +77,16 @@ sqlite::Result<bool> incoming::message(const Incoming& in) {
     const bool asks = envelope.type == EnvelopeType::Text && envelope.poll;
     const auto poll = asks ? envelope.poll->normalize() : std::nullopt;
     auto message = TRY(row_of(in, *conversation, poll));
+    TRY(sent_ids::find_place(in.db, message));
     TRY(edits::apply_waiting(in.db, message));
     if (is_file(envelope))
         TRY(take_file(in, message));
     TRY(message.insert(in.db));
+    TRY(sent_ids::note(in.db, message, envelope, in.sender));
     if (poll)
         TRY(messages::store_poll(in.db, message, *poll, in.sender));
     TRY(conversations::note_arrival(in.db, message, envelope.ts));
+    TRY(learn_name(in));
 
     in.after.tell_chat_changed(message.conv);
     in.after.then([conversation = message.conv, sender = in.sender](MessengerState& state) {

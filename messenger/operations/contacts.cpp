@@ -28,7 +28,11 @@ sqlite::Result<ContactRow> stranger(sqlite::Connection& db, const AccountId& acc
     ContactRow contact;
     contact.account = account;
     contact.ik = TRY(member_identity_key(db, account)).value_or(Bytes());
-    contact.name = TRY(names::display_name(db, account));
+    contact.name = TRY(names::announced_name(db, account));
+    if (contact.name.empty()) // an invitation that they are blocked for is all that names them
+        contact.name =
+            TRY(db.first<std::string>("SELECT name FROM member WHERE account = ? AND name <> ''", account))
+                .value_or(std::string());
     contact.added_at = now_ms();
     contact.stranger = true;
     return contact;
@@ -55,9 +59,16 @@ Result<> block(MessengerState& state, const AccountId& account) {
 Result<> unblock(MessengerState& state, const AccountId& account) {
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(db.run("DELETE FROM contact WHERE account = ? AND state = 'blocked' AND stranger = 1", account));
-        TRY(db.run("UPDATE contact SET state = 'active' WHERE account = ? AND state = 'blocked'", account));
+        // They may have another name and photo by now: what they said of that was thrown away.
+        if (TRY(db.run("UPDATE contact SET state = 'active' WHERE account = ? AND state = 'blocked'",
+                       account)) > 0) {
+            auto question = state.envelope(EnvelopeType::Profile);
+            question.state = "ask";
+            TRY(queue_envelope(db, {account}, question));
+        }
         return {};
     }));
+    state.wake_outbox();
     refresh_watch(state);
     announce(state, account);
     return {};
@@ -69,6 +80,10 @@ Result<> delete_contact(MessengerState& state, const AccountId& account) {
         TRY(state.store->write([&](sqlite::Connection& db) -> Result<std::vector<std::string>> {
             TRY(db.run("DELETE FROM contact WHERE account = ?", account));
             TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", account));
+            TRY(db.run("DELETE FROM knownPeer WHERE account = ?1 AND NOT EXISTS (SELECT 1 FROM member WHERE "
+                       "account = ?1) "
+                       "AND NOT EXISTS (SELECT 1 FROM groupPerson WHERE account = ?1)",
+                       account));
             // But for their request, which the server may repeat: it would bring them back.
             TRY(db.run("DELETE FROM tombstone WHERE author = ? AND conv NOT LIKE 'g:%' AND conv <> ''",
                        account));

@@ -9,6 +9,7 @@
 #include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/id_list.h"
+#include "messenger/records/sent_ids.h"
 #include "messenger/transfers/content.h"
 
 #include <map>
@@ -21,13 +22,13 @@ namespace {
 /// The other side may send a message again whose receipt by the server it never learnt of. In a group, the
 /// others also bring back what the user wrote.
 sqlite::Result<void> remember_deletion(const MessengerState& state, sqlite::Connection& db,
-                                       const MessageRow& message) {
+                                       const MessageRow& message, const std::string& sent_id) {
     if (message.author.empty() && conversation_kind(message.conv) != ChatKind::Group)
         return {};
     TombstoneRow tombstone;
-    tombstone.id = message.id;
     tombstone.conv = message.conv;
     tombstone.author = message.author.empty() ? state.account() : message.author;
+    tombstone.id = TRY(sent_ids::mark_for(db, sent_id, tombstone.author));
     tombstone.ts = now_ms();
     return tombstone.upsert(db);
 }
@@ -38,8 +39,9 @@ Result<> delete_message(MessengerState& state, const std::string& id) {
             const auto message = TRY(MessageRow::get(db, id));
             if (!message)
                 return std::nullopt;
+            const auto sent_id = TRY(sent_ids::of_message(db, id));
             TRY(messages::remove(db, *message));
-            TRY(remember_deletion(state, db, *message));
+            TRY(remember_deletion(state, db, *message, sent_id));
             TRY(conversations::update_preview(db, message->conv));
             return message->conv;
         }));
@@ -133,12 +135,17 @@ Result<> delete_for_everyone(MessengerState& state, const std::vector<std::strin
 /// The server repeats what it has no acknowledgement for: the newest at most. Without a mark, it would bring
 /// the chat back.
 sqlite::Result<void> remember_newest_deletions(sqlite::Connection& db, const std::string& conversation) {
-    if (conversation_kind(conversation) == ChatKind::Group)
+    // Its members go on passing on what was said there, and whoever changes the group brings it back.
+    if (conversation_kind(conversation) == ChatKind::Group) {
+        TRY(db.run("INSERT OR REPLACE INTO deletedGroup(conv, ts) "
+                   "SELECT id, max(?, lastTs, writtenTs) FROM conversation WHERE id = ?",
+                   now_ms(), conversation));
         return {};
-    TRY(db.run(
-        "INSERT OR IGNORE INTO tombstone(id, conv, author, ts) SELECT id, conv, author, ? FROM message "
-        "WHERE conv = ? AND author <> '' ORDER BY ts DESC, id DESC LIMIT 1000",
-        now_ms(), conversation));
+    }
+    TRY(db.run("INSERT OR IGNORE INTO tombstone(id, conv, author, ts) SELECT coalesce(sentId, id), conv, "
+               "author, ? FROM message "
+               "WHERE conv = ? AND author <> '' ORDER BY ts DESC, id DESC LIMIT 1000",
+               now_ms(), conversation));
     return {};
 }
 

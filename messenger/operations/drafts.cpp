@@ -3,7 +3,7 @@
 #include "messenger/engine/operate.h"
 #include "messenger/engine/settings.h"
 
-/// What the user has begun to write, while the account is closed.
+/// What the user has begun to write, for the next start.
 namespace velmo {
 namespace {
 
@@ -20,15 +20,9 @@ Result<> keep_drafts(MessengerState& state, const Drafts& drafts) {
 }
 
 Result<Drafts> take_drafts(MessengerState& state) {
-    const auto kept = settings::text(state, drafts_key);
-    if (kept.empty())
-        return {};
-    TRY(state.store->write([](sqlite::Connection& db) -> Result<> {
-        TRY(db.run("DELETE FROM meta WHERE key = ?", drafts_key));
-        return {};
-    }));
     Drafts drafts;
-    for (const auto& [conversation, text] : json::parse_object(kept).value_or(json::Object()).members()) {
+    const auto kept = json::parse_object(settings::text(state, drafts_key));
+    for (const auto& [conversation, text] : kept.value_or(json::Object()).members()) {
         if (const auto* written = text.as_text())
             drafts.emplace(conversation, *written);
     }

@@ -4,6 +4,7 @@
 #include "messenger/engine/operate.h"
 #include "messenger/engine/settings.h"
 #include "messenger/files.h"
+#include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/operations/writing.h"
 #include "messenger/records/contacts.h"
@@ -15,7 +16,6 @@
 namespace velmo {
 namespace {
 
-constexpr std::size_t longest_name = 64;
 constexpr std::string_view nobody_known = "Someone";
 
 struct Item {
@@ -28,9 +28,8 @@ struct Item {
 sqlite::Result<std::string> author_of(sqlite::Connection& db, const MessageRow& message) {
     if (message.fwd && !message.fwd->empty())
         return *message.fwd;
-    const auto name = message.author.empty()
-                          ? settings::text(db, "name")
-                          : TRY(names::announced_name(db, message.author)).value_or(std::string());
+    const auto name =
+        message.author.empty() ? settings::text(db, "name") : TRY(names::announced_name(db, message.author));
     return name.empty() ? std::string(nobody_known) : text::clip(name, longest_name);
 }
 
@@ -40,7 +39,7 @@ sqlite::Result<std::vector<Item>> collect(sqlite::Connection& db, const std::vec
     for (const auto& id : messages) {
         auto message = TRY(MessageRow::get(db, id));
         if (!message || conversation_kind(message->conv) == ChatKind::Secret ||
-            (message->type != MessageKind::Text && message->type != MessageKind::File))
+            !traits_of(message->type).can_be_sent_on)
             continue;
         auto file = message->file_id ? TRY(FileRow::get(db, *message->file_id)) : std::nullopt;
         if (message->type == MessageKind::File && !file)

@@ -46,6 +46,7 @@ Result<Added> add(MessengerState& state, sqlite::Connection& db, const ContactLi
         contact.emplace();
         contact->account = link.account;
         contact->ik = {link.key.begin(), link.key.end()};
+        contact->name = TRY(names::announced_name(db, link.account));
         contact->state = ContactState::Pending;
         contact->added_at = now_ms();
         TRY(contact->upsert(db));

@@ -11,6 +11,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/sent_ids.h"
 
 #include <algorithm>
 
@@ -39,8 +40,10 @@ MessageStatus status_for(const std::vector<AccountId>& others) {
 }
 
 /// What an envelope carries beside its content. Every other change of it comes before.
-std::optional<SignedBytes> finish(MessengerState& state, sqlite::Connection& db, const ConversationRow& chat,
-                                  Envelope& envelope) {
+sqlite::Result<std::optional<SignedBytes>> finish(MessengerState& state, sqlite::Connection& db,
+                                                  const ConversationRow& chat, Envelope& envelope) {
+    if (envelope.reply)
+        envelope.reply = TRY(sent_ids::of_message(db, *envelope.reply));
     envelope.conv_kind = chat.kind.text();
     if (chat.kind == ChatKind::Group)
         envelope.name = text::clip(settings::text(db, "name"), longest_name);
@@ -106,7 +109,7 @@ std::optional<SignedBytes> sign(const MessengerState& state, Envelope& envelope)
 Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope, MessageKind type) {
     const auto chat = TRY(conversation(db, *envelope.conv));
     envelope.ts = TRY(conversations::time_to_write(db, chat, envelope.ts));
-    const auto record = finish(state, db, chat, envelope);
+    const auto record = TRY(finish(state, db, chat, envelope));
     const auto others = TRY(recipients(db, chat));
 
     auto message = row_of(envelope, type);
@@ -114,6 +117,7 @@ Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope,
     message.expires_at = conversations::expiry(chat, now_ms());
     message.keep(record);
     TRY(insert(db, message));
+    TRY(sent_ids::note(db, message, envelope, state.account()));
     if (envelope.poll)
         TRY(messages::store_poll(db, message, *envelope.poll, state.account()));
     TRY(queue_envelope(db, others, envelope, message.id));
@@ -145,7 +149,7 @@ Result<Sendable> compose(MessengerState& state, sqlite::Connection& db, const Me
     envelope.file = std::move(file);
     TRY(add_mentions(state, db, envelope, mentions::from_column(message.mentions.value_or(std::string())),
                      message.everyone));
-    sendable.record = finish(state, db, chat, envelope);
+    sendable.record = TRY(finish(state, db, chat, envelope));
     return sendable;
 }
 
@@ -159,6 +163,37 @@ Result<> send(sqlite::Connection& db, const Sendable& message) {
                word_of(status_for(others)), part(&SignedBytes::rec), part(&SignedBytes::sig),
                part(&SignedBytes::spk), envelope.id));
     TRY(queue_envelope(db, others, envelope, envelope.id));
+    return {};
+}
+
+sqlite::Result<void> send_reaction(MessengerState& state, sqlite::Connection& db, const MessageRow& message,
+                                   const std::string& emoji, bool on) {
+    const auto chat = TRY(ConversationRow::get(db, message.conv));
+    if (!chat)
+        return {};
+    auto envelope = state.envelope(EnvelopeType::Reaction);
+    envelope.conv = chat->id;
+    envelope.target = TRY(sent_ids::of_message(db, message.id));
+    envelope.emoji = emoji;
+    envelope.on = on;
+    return queue_envelope(db, TRY(recipients(db, *chat)), envelope);
+}
+
+sqlite::Result<void> follow_up(MessengerState& state, sqlite::Connection& db, const MessageRow& message) {
+    const auto chat = TRY(ConversationRow::get(db, message.conv));
+    // In groups, an edit waits for its message.
+    if (chat && chat->kind != ChatKind::Group && message.edited_at && message.text) {
+        auto edit = Envelope::make(EnvelopeType::Edit);
+        edit.ts = *message.edited_at;
+        edit.conv = chat->id;
+        edit.conv_kind = chat->kind.text();
+        edit.target = message.id;
+        edit.text = message.text;
+        TRY(queue_envelope(db, TRY(recipients(db, *chat)), edit));
+    }
+    for (const auto& emoji :
+         TRY(db.all<std::string>("SELECT emoji FROM reaction WHERE msg = ? AND author = ''", message.id)))
+        TRY(send_reaction(state, db, message, emoji, true));
     return {};
 }
 

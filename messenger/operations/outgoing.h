@@ -41,6 +41,13 @@ Result<Sendable> compose(MessengerState& state, sqlite::Connection& db, const Me
 /// Queues it.
 Result<> send(sqlite::Connection& db, const Sendable& message);
 
+/// Queues a reaction of the user to a message, or that they take it back.
+sqlite::Result<void> send_reaction(MessengerState& state, sqlite::Connection& db, const MessageRow& message,
+                                   const std::string& emoji, bool on);
+/// For an own message that goes out only now. Queues once more what went ahead of it and found nothing there:
+/// the user's reactions, and that it was edited.
+sqlite::Result<void> follow_up(MessengerState& state, sqlite::Connection& db, const MessageRow& message);
+
 /// After the commit: tells the window that the newest messages of a conversation changed, and lets what was
 /// queued go.
 void announce(MessengerState& state, const std::string& conversation);

@@ -1,5 +1,6 @@
 #include "messenger/engine/operate.h"
 #include "messenger/engine/settings.h"
+#include "messenger/last_chat.h"
 #include "messenger/own_account.h"
 
 #include <array>
@@ -16,6 +17,7 @@ struct Words {
 constexpr Words lock_words{"lock", {"immediately", "oneMinute", "onRestart"}};
 constexpr Words preview_words{"notify_preview", {"full", "name", "none"}};
 constexpr std::string_view call_link_key = "last_call_link";
+constexpr std::string_view last_chat_key = "last_chat";
 
 template <class Choice> Choice read(const Messenger& messenger, const Words& words) {
     const auto word = settings::text(messenger.state(), words.key);
@@ -45,6 +47,9 @@ NotifyPreview views::notify_preview(const Messenger& messenger) {
 std::string views::last_call_link(const Messenger& messenger) {
     return settings::text(messenger.state(), call_link_key);
 }
+std::string views::last_chat(const Messenger& messenger) {
+    return settings::text(messenger.state(), last_chat_key);
+}
 Operation<> operations::set_lock_timing(Messenger& messenger, LockTiming timing) {
     return keep(messenger, lock_words, timing);
 }
@@ -53,6 +58,9 @@ Operation<> operations::set_notify_preview(Messenger& messenger, NotifyPreview p
 }
 Operation<> operations::remember_call_link(Messenger& messenger, std::string link) {
     return keep(messenger, call_link_key, std::move(link));
+}
+Operation<> operations::remember_chat(Messenger& messenger, std::string chat) {
+    return keep(messenger, last_chat_key, std::move(chat));
 }
 
 } // namespace velmo

@@ -56,17 +56,27 @@ Result<> set_muted(MessengerState& state, const std::string& conversation, bool 
     return {};
 }
 
+/// Tells a few people at a time, and waits until they are told: in a large group, the text would otherwise
+/// wait behind all that says that it is being typed.
+awaitable<void> tell(std::shared_ptr<MessengerState> state, std::vector<AccountId> people, Envelope notice) {
+    constexpr std::size_t at_once = 8;
+    for (std::size_t i = 0; i < people.size(); ++i)
+        if ((i + 1) % at_once == 0)
+            co_await send_and_wait(state, people[i], notice);
+        else
+            send_now(*state, people[i], notice);
+}
+
 Result<> send_typing(MessengerState& state, const std::string& conversation) {
     if (status::mine(state).state == StatusState::Invisible)
         return {};
-    const auto others = TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::vector<AccountId>> {
+    auto others = TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::vector<AccountId>> {
         const auto row = TRY(ConversationRow::get(db, conversation));
         return row ? TRY(readers(db, *row)) : std::vector<AccountId>();
     }));
     auto notice = state.envelope(EnvelopeType::Typing);
     notice.conv = conversation;
-    for (const auto& account : others)
-        send_now(state, account, notice);
+    state.spawn(tell(state.shared_from_this(), std::move(others), std::move(notice)));
     return {};
 }
 

@@ -46,7 +46,7 @@ Result<std::string> start_secret_chat(MessengerState& state, const AccountId& ac
 
 Result<> set_group_timer(MessengerState& state, const std::string& group, std::int64_t timer) {
     return groups::change(state, group,
-                          [&](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
+                          [timer](sqlite::Connection&, Envelope& record, const Member& self) -> Result<> {
                               if (!groups::may_manage(*record.members, self))
                                   return std::unexpected(MessengerError::NotAllowed);
                               record.timer = timer;

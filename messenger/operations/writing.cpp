@@ -16,7 +16,7 @@ namespace {
 
 bool can_become(const MessageRow& message, std::string_view text) {
     return message.author.empty() && conversation_kind(message.conv) != ChatKind::Secret &&
-           (message.type == MessageKind::File || (message.type == MessageKind::Text && !text.empty()));
+           traits_of(message.type).is_editable && (message.type == MessageKind::File || !text.empty());
 }
 
 /// Copies that still wait take the new text along: in a chat of two, an edit of a message that hasn't arrived
@@ -82,17 +82,6 @@ Result<> edit_message(MessengerState& state, const std::string& id, const Draft&
     return {};
 }
 
-sqlite::Result<void> queue_reaction(MessengerState& state, sqlite::Connection& db,
-                                    const ConversationRow& conversation, const std::string& message,
-                                    const std::string& emoji, bool on) {
-    auto envelope = state.envelope(EnvelopeType::Reaction);
-    envelope.conv = conversation.id;
-    envelope.target = message;
-    envelope.emoji = emoji;
-    envelope.on = on;
-    return queue_envelope(db, TRY(recipients(db, conversation)), envelope);
-}
-
 Result<> react(MessengerState& state, const std::string& id, const std::string& emoji, bool on) {
     if (emoji.empty() || text::longer_than(emoji, longest_reaction))
         return std::unexpected(MessengerError::Empty);
@@ -100,14 +89,11 @@ Result<> react(MessengerState& state, const std::string& id, const std::string& 
         const auto message = TRY(MessageRow::get(db, id));
         if (!message)
             return std::unexpected(MessengerError::UnknownMessage);
-        const auto conversation = TRY(ConversationRow::get(db, message->conv));
-        if (!conversation)
-            return std::unexpected(MessengerError::UnknownConversation);
         TRY(db.run(on ? "INSERT OR IGNORE INTO reaction(msg, author, emoji) VALUES (?, '', ?)"
                       : "DELETE FROM reaction WHERE msg = ? AND author = '' AND emoji = ?",
                    id, emoji));
-        TRY(queue_reaction(state, db, *conversation, id, emoji, on));
-        return conversation->id;
+        TRY(outgoing::send_reaction(state, db, *message, emoji, on));
+        return message->conv;
     }));
     state.emit(events::MessagesChanged{conversation});
     state.wake_outbox();
@@ -125,11 +111,7 @@ Result<std::optional<std::string>> retry(MessengerState& state, sqlite::Connecti
     if (TRY(db.run("UPDATE outbox SET parked = 0, attempts = 0 WHERE msgId = ? AND parked = 1", id)) == 0)
         return std::unexpected(MessengerError::NotHere);
     TRY(db.run("UPDATE message SET status = 'queued', error = NULL WHERE id = ?", id));
-    // Reactions went their own way, and found no message there.
-    if (const auto conversation = TRY(ConversationRow::get(db, message->conv)))
-        for (const auto& emoji :
-             TRY(db.all<std::string>("SELECT emoji FROM reaction WHERE msg = ? AND author = ''", id)))
-            TRY(queue_reaction(state, db, *conversation, id, emoji, true));
+    TRY(outgoing::follow_up(state, db, *message));
     return message->conv;
 }
 

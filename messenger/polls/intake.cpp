@@ -1,6 +1,7 @@
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/polls/votes.h"
+#include "messenger/records/sent_ids.h"
 
 /// What others say about a poll.
 namespace velmo {
@@ -21,24 +22,27 @@ void tell(const Incoming& in, bool changed) {
 
 sqlite::Result<bool> incoming::vote(const Incoming& in) {
     if (TRY(may_vote(in)))
-        tell(in, TRY(polls::vote(in.db, {.id = in.envelope.id,
-                                         .ts = in.envelope.ts,
-                                         .poll = *in.envelope.target,
-                                         .conversation = *in.envelope.conv,
-                                         .voter = in.sender,
-                                         .choices = in.envelope.choices.value_or(std::vector<std::int64_t>()),
-                                         .record = signed_record(in.envelope, in.sender)})));
+        tell(in, TRY(polls::vote(
+                     in.db, {.id = in.envelope.id,
+                             .ts = in.envelope.ts,
+                             .poll = TRY(sent_ids::message_in(in.db, *in.envelope.conv, *in.envelope.target)),
+                             .conversation = *in.envelope.conv,
+                             .voter = in.sender,
+                             .choices = in.envelope.choices.value_or(std::vector<std::int64_t>()),
+                             .record = signed_record(in.envelope, in.sender)})));
     return false;
 }
 
 sqlite::Result<bool> incoming::poll_end(const Incoming& in) {
     if (TRY(may_vote(in)))
-        tell(in, TRY(polls::end(in.db, {.id = in.envelope.id,
-                                        .ts = in.envelope.ts,
-                                        .poll = *in.envelope.target,
-                                        .conversation = *in.envelope.conv,
-                                        .author = in.sender,
-                                        .record = signed_record(in.envelope, in.sender)})));
+        tell(in,
+             TRY(polls::end(in.db, {.id = in.envelope.id,
+                                    .ts = in.envelope.ts,
+                                    .poll = TRY(sent_ids::find_message(in.db, *in.envelope.target, in.sender))
+                                                .value_or(*in.envelope.target),
+                                    .conversation = *in.envelope.conv,
+                                    .author = in.sender,
+                                    .record = signed_record(in.envelope, in.sender)})));
     return false;
 }
 

@@ -5,6 +5,7 @@
 #include "messenger/operations/outgoing.h"
 #include "messenger/polls.h"
 #include "messenger/polls/votes.h"
+#include "messenger/records/sent_ids.h"
 
 #include <fmt/ranges.h>
 
@@ -68,7 +69,7 @@ Result<std::string> vote(MessengerState& state, sqlite::Connection& db, const st
     auto envelope = state.envelope(EnvelopeType::Vote);
     envelope.ts = TRY(time_for_vote(state, db, id, envelope.ts));
     envelope.conv = conversation.id;
-    envelope.target = id;
+    envelope.target = TRY(sent_ids::of_message(db, id));
     envelope.choices =
         PollSpec{.q = {}, .opts = polls::options_of(poll.row), .multi = poll.row.multi}.clean_choices(
             choices);

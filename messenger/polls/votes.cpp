@@ -1,6 +1,7 @@
 #include "messenger/polls/votes.h"
 
 #include "core/json.h"
+#include "core/records.h"
 #include "core/text.h"
 #include "messenger/limits.h"
 
@@ -14,14 +15,12 @@
 namespace velmo::polls {
 namespace {
 
-constexpr std::int64_t most_options = 12;
-
 bool is_usable(std::string_view id) { return !text::longer_than(id, longest_id); }
 
 std::vector<std::int64_t> cleaned(const std::vector<std::int64_t>& choices) {
     std::set<std::int64_t> kept;
     for (auto choice : choices)
-        if (choice >= 0 && choice < most_options)
+        if (choice >= 0 && std::cmp_less(choice, PollSpec::most_options))
             kept.insert(choice);
     return {kept.begin(), kept.end()};
 }

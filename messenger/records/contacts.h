@@ -14,15 +14,28 @@ namespace velmo {
 
 class MessengerState;
 
+/// Who decides what somebody is called, everywhere in velmo:
+///  1. the user, by a name of their own for them;
+///  2. they themselves: of the names that they gave, the newest by its time;
+///  3. until they have given one, whoever first listed them in a group that the user is in.
+/// Nobody else: others would put their words into another one's mouth.
 namespace names {
 
-/// The name to show for somebody: the user's own for them, or theirs. Empty when none is known.
+/// Somebody says what they are called, in what they sealed or signed themselves. True when that is news.
+sqlite::Result<bool> take(sqlite::Connection& db, const AccountId& account, std::string_view name,
+                          std::int64_t ts);
+/// Somebody else says it.
+sqlite::Result<void> take_hearsay(sqlite::Connection& db, const AccountId& account, std::string_view name);
+
+using Names = std::map<AccountId, std::string>;
+
+/// The name to show for somebody. Empty when none is known.
 sqlite::Result<std::string> display_name(sqlite::Connection& db, std::string_view account);
 /// The same for many people at once. Each of them has an entry.
-sqlite::Result<std::map<AccountId, std::string>> display_names(sqlite::Connection& db,
-                                                               const std::vector<AccountId>& accounts);
-/// How somebody calls themselves.
-sqlite::Result<std::optional<std::string>> announced_name(sqlite::Connection& db, std::string_view account);
+sqlite::Result<Names> display_names(sqlite::Connection& db, const std::vector<AccountId>& accounts);
+/// The names that others may hear from the user: without the user's own.
+sqlite::Result<std::string> announced_name(sqlite::Connection& db, std::string_view account);
+sqlite::Result<Names> announced_names(sqlite::Connection& db, const std::vector<AccountId>& accounts);
 
 } // namespace names
 
@@ -50,6 +63,7 @@ struct Request {
     AccountId account;
     PublicKey key{};
     std::string name;
+    std::int64_t ts = 0;
     Bytes intro; ///< the secret of the link that was used
 };
 struct RequestOutcome {

@@ -4,8 +4,11 @@
 #include "core/ids.h"
 #include "core/json.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/newcomers.h"
 #include "messenger/records/gone_chats.h"
 #include "messenger/records/messages.h"
+
+#include <fmt/ranges.h>
 
 #include <array>
 
@@ -18,12 +21,22 @@ constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
 /// How far texts in quick succession run ahead of the clock, each a little later than the one before.
 constexpr std::int64_t quick_exchange = 1000;
 
-constexpr std::string_view newest_shown =
-    " WHERE conv = ? AND type IN ('text', 'file', 'poll') ORDER BY ts DESC, id DESC LIMIT 1";
+/// The end of a query for the newest message of a chat.
+const std::string& newest_shown() {
+    static const auto sql = [] {
+        std::vector<std::string> kinds;
+        for (std::uint8_t value = 0; !word_of(static_cast<MessageKind>(value)).empty(); ++value)
+            if (const auto traits = traits_of(static_cast<MessageKind>(value)); traits.is_newest)
+                kinds.push_back(fmt::format("'{}'", traits.word));
+        return fmt::format(" WHERE conv = ? AND type IN ({}) ORDER BY ts DESC, id DESC LIMIT 1",
+                           fmt::join(kinds, ", "));
+    }();
+    return sql;
+}
 
 /// The time of the newest text, file or poll; 0 when there is none.
 sqlite::Result<std::int64_t> newest_time(sqlite::Connection& db, std::string_view conversation) {
-    static const auto newest = "SELECT ts FROM message" + std::string(newest_shown);
+    static const auto newest = "SELECT ts FROM message" + newest_shown();
     return TRY(db.first<std::int64_t>(newest, conversation)).value_or(0);
 }
 
@@ -61,18 +74,28 @@ sqlite::Result<std::int64_t> time_for_line(sqlite::Connection& db, std::string_v
     return last ? *last + 1 : now;
 }
 
+/// Removes the newest messages of a chat, so many that others don't wait for long.
+sqlite::Result<void> remove_some(sqlite::Connection& db, std::string_view conversation) {
+    static const auto newest =
+        MessageRow::select_sql() + " WHERE conv = ? ORDER BY ts DESC, id DESC LIMIT 200";
+    for (const auto& message : TRY(db.all<MessageRow>(newest, conversation)))
+        TRY(messages::remove(db, message));
+    return {};
+}
+
 } // namespace
 
 sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, const AccountId& peer) {
     const auto id = direct_conversation_id(own, peer);
     if (TRY(ConversationRow::get(db, id)))
         return false;
+    TRY(set_left_over_aside(db, id));
     TRY(ConversationRow::make(id, ChatKind::Direct, peer, now_ms()).insert(db));
     return true;
 }
 
 sqlite::Result<void> update_preview(sqlite::Connection& db, std::string_view conversation) {
-    static const auto newest = MessageRow::select_sql() + std::string(newest_shown);
+    static const auto newest = MessageRow::select_sql() + newest_shown();
     std::optional<std::string> preview;
     if (const auto message = TRY(db.first<MessageRow>(newest, conversation))) {
         std::optional<FileRow> file;
@@ -140,19 +163,14 @@ std::int64_t credible_time(std::int64_t ts) { return ts <= now_ms() + day ? ts :
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation) {
     using Rows = std::pair<std::string_view, std::string_view>; // a table, and which of its rows
     constexpr std::array rows{
-        Rows{"meta", "key IN (SELECT 'got.' || fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
-        Rows{"file", "id IN (SELECT fileId FROM message WHERE conv = ? AND fileId IS NOT NULL)"},
-        Rows{"reaction", "msg IN (SELECT id FROM message WHERE conv = ?)"},
-        Rows{"outbox", "parked = 1 AND msgId IN (SELECT id FROM message WHERE conv = ?)"},
-        Rows{"messageEdit", "msg IN (SELECT id FROM message WHERE conv = ?)"},
-        Rows{"poll", "msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')"},
-        Rows{"pollVote", "msg IN (SELECT id FROM message WHERE conv = ? AND type = 'poll')"},
-        Rows{"message", "conv = ?"},
+        Rows{"reaction", "author IN (SELECT account FROM member WHERE conv = ?) "
+                         "AND NOT EXISTS (SELECT 1 FROM message WHERE id = msg)"}, // they wait for theirs
         Rows{"member", "conv = ?"},
         Rows{"groupPerson", "conv = ?"},
         Rows{"groupNews", "conv = ?"},
         Rows{"groupWord", "conv = ?"},
         Rows{"deferred", "conv = ?"},
+        Rows{"earlyRecord", "conv = ?"},
         Rows{"conversation", "id = ?"},
         Rows{"todo", "conv IN (SELECT id FROM todoList WHERE conv = ?)"},
         Rows{"todoList", "conv = ?"},
@@ -165,8 +183,31 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
     const auto chat = TRY(ConversationRow::get(db, conversation));
     if (chat && chat->kind != ChatKind::Direct)
         TRY(gone_chats::remember(db, *chat));
+    if (chat && chat->kind == ChatKind::Group)
+        TRY(groups::forget_waiting_words(db, conversation));
     for (const auto& [table, which] : rows)
         TRY(db.run(fmt::format("DELETE FROM {} WHERE {}", table, which), conversation));
+    TRY(remove_some(db, conversation));
+    return {};
+}
+
+sqlite::Result<bool> remove_some_left_over(sqlite::Connection& db) {
+    // Steps from chat to chat, not from message to message.
+    const auto gone = TRY(db.first<std::string>(
+        "WITH RECURSIVE chat(name) AS (SELECT min(conv) FROM message UNION ALL "
+        "SELECT (SELECT min(conv) FROM message WHERE conv > name) FROM chat WHERE name IS NOT NULL) "
+        "SELECT name FROM chat WHERE name IS NOT NULL AND name NOT IN (SELECT id FROM conversation) LIMIT "
+        "1"));
+    if (!gone)
+        return false;
+    TRY(remove_some(db, *gone));
+    return true;
+}
+
+sqlite::Result<void> set_left_over_aside(sqlite::Connection& db, std::string_view conversation) {
+    TRY(db.run("UPDATE message SET conv = '' WHERE conv = ?1 "
+               "AND NOT EXISTS (SELECT 1 FROM conversation WHERE id = ?1)",
+               conversation));
     return {};
 }
 

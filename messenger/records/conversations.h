@@ -52,9 +52,13 @@ bool has_credible_time(const Envelope& change);
 /// was wrong when they made it, nobody else has taken it, and it mustn't outdo what others change.
 std::int64_t credible_time(std::int64_t ts);
 
-/// Removes a chat with everything in it. What is on its way to others still goes out. Its files' contents go
-/// with content::tidy() after the commit.
+/// Removes a chat with everything in it. What is on its way to others still goes out. There may be too many
+/// messages to remove at once: the rest and the files' contents go with content::tidy() after the commit.
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation);
+/// Removes some messages whose chat is gone. False when there are none.
+sqlite::Result<bool> remove_some_left_over(sqlite::Connection& db);
+/// The chat is about to begin anew: what is left over of the old one isn't to be seen in it.
+sqlite::Result<void> set_left_over_aside(sqlite::Connection& db, std::string_view conversation);
 
 } // namespace conversations
 } // namespace velmo

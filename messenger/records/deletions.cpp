@@ -3,6 +3,7 @@
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/messages.h"
+#include "messenger/records/sent_ids.h"
 
 #include <ranges>
 
@@ -17,17 +18,11 @@ constexpr int most_copies = 3;
 sqlite::Result<bool> leave_mark(sqlite::Connection& db, const Deletion& deletion, const std::string& id,
                                 const std::optional<MessageRow>& message) {
     const auto& group = deletion.conversation;
-    if (!message) {
-        if (!group || conversation_kind(*group) != ChatKind::Group || text::longer_than(id, longest_id) ||
-            !TRY(ConversationRow::get(db, *group)))
-            return false;
-        // Nobody lifts a deletion by claiming the message for themselves.
-        const auto known = TRY(TombstoneRow::get(db, id));
-        if (known && known->author != deletion.account)
-            return false;
-    }
+    if (!message && (!group || conversation_kind(*group) != ChatKind::Group ||
+                     text::longer_than(id, longest_id) || !TRY(ConversationRow::get(db, *group))))
+        return false;
     TombstoneRow tombstone;
-    tombstone.id = id;
+    tombstone.id = TRY(sent_ids::mark_for(db, id, deletion.account));
     tombstone.conv = message ? message->conv : *group;
     tombstone.author = deletion.account;
     tombstone.ts = deletion.ts;
@@ -43,9 +38,8 @@ sqlite::Result<std::set<std::string>> take_back(sqlite::Connection& db, Deletion
     std::set<std::string> changed;
     int copies = 0;
     for (const auto& id : deletion.messages | std::views::take(most_ids)) {
-        const auto message = TRY(MessageRow::get(db, id));
-        if (message && message->author != deletion.author)
-            continue;
+        const auto here = TRY(sent_ids::find_message(db, id, deletion.author));
+        const auto message = here ? TRY(MessageRow::get(db, *here)) : std::nullopt;
         if (message) {
             TRY(remove(db, *message));
             changed.insert(message->conv);

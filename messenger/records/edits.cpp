@@ -3,6 +3,7 @@
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/messages.h"
+#include "messenger/records/sent_ids.h"
 
 namespace velmo::edits {
 namespace {
@@ -15,7 +16,7 @@ sqlite::Result<std::optional<MessageEditRow>> newest_edit(sqlite::Connection& db
 
 bool may_change(const Edit& edit, const MessageRow& message) {
     return message.conv == edit.conversation && message.author == edit.author &&
-           (message.type == MessageKind::Text || message.type == MessageKind::File);
+           traits_of(message.type).is_editable;
 }
 
 /// In groups an edit also says anew who is mentioned.
@@ -48,10 +49,11 @@ sqlite::Result<bool> apply(sqlite::Connection& db, const Edit& edit) {
     if (edit.conversation.starts_with("s:") || text::longer_than(edit.message, longest_id) ||
         text::longer_than(edit.id, longest_id))
         return false;
-    const auto deleted = TRY(TombstoneRow::get(db, edit.message));
-    if (deleted && (deleted->author == edit.sender || deleted->author == edit.author))
+    if (TRY(sent_ids::is_deleted(db, edit.message, edit.sender)))
         return false;
     auto message = TRY(MessageRow::get(db, edit.message));
+    if (message && message->author != edit.author) // the one that is meant may still come
+        message.reset();
     if (message ? !may_change(edit, *message) : !edit.record)
         return false;
     const auto known = TRY(newest_edit(db, edit.message, edit.author));
@@ -73,7 +75,7 @@ sqlite::Result<bool> apply(sqlite::Connection& db, const Edit& edit) {
 }
 
 sqlite::Result<void> apply_waiting(sqlite::Connection& db, MessageRow& message) {
-    if (message.type != MessageKind::Text && message.type != MessageKind::File)
+    if (!traits_of(message.type).is_editable)
         return {};
     auto edit = TRY(newest_edit(db, message.id, message.author));
     if (!edit || edit->conv != message.conv)

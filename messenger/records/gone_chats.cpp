@@ -3,6 +3,7 @@
 #include "core/base64url.h"
 #include "core/ids.h"
 #include "messenger/engine/state.h"
+#include "messenger/records/conversations.h"
 
 #include <algorithm>
 
@@ -40,6 +41,7 @@ sqlite::Result<std::optional<GoneChatRow>> find(sqlite::Connection& db, std::str
 }
 
 sqlite::Result<void> restore(sqlite::Connection& db, ConversationRow& chat) {
+    TRY(conversations::set_left_over_aside(db, chat.id));
     if (const auto gone = TRY(find(db, chat.id))) {
         chat.timer = gone->timer;
         chat.roster_ts = chat.heard_ts = gone->ts;

@@ -1,50 +1,76 @@
+#include "core/ids.h"
+#include "core/text.h"
+#include "messenger/limits.h"
 #include "messenger/records/contacts.h"
 #include "messenger/records/id_list.h"
+
+#include <algorithm>
 
 namespace velmo::names {
 namespace {
 
-/// How groups call somebody. What an invitation says that the user hasn't answered doesn't count.
-std::string name_in_groups(std::string_view account) {
-    return fmt::format("SELECT m.name FROM member m JOIN conversation c ON c.id = m.conv "
-                       "WHERE m.account = {} AND m.name IS NOT NULL AND NOT c.invite LIMIT 1",
-                       account);
+/// A contact may go without a name. Who hasn't answered yet was never asked for theirs.
+constexpr std::string_view sql =
+    "SELECT wanted.value, iif(contact.state = 'active', contact.name, "
+    "coalesce(nullif(contact.name, ''), knownPeer.name, '')), coalesce(contact.alias, knownPeer.alias) "
+    "FROM json_each(?) wanted LEFT JOIN contact ON contact.account = wanted.value "
+    "LEFT JOIN knownPeer ON knownPeer.account = wanted.value";
+
+sqlite::Result<Names> read(sqlite::Connection& db, const std::vector<AccountId>& accounts, bool with_own) {
+    Names names;
+    for (const auto& account : accounts)
+        names.try_emplace(account);
+    using Found = std::tuple<AccountId, std::string, std::optional<std::string>>;
+    auto take = [&](Found&& found) {
+        auto& [account, name, alias] = found;
+        if (const auto wanted = names.find(account); wanted != names.end())
+            wanted->second = with_own ? velmo::display_name(name, alias) : std::move(name);
+    };
+    TRY(db.each<Found>(take, sql, id_list(accounts)));
+    return names;
 }
 
 } // namespace
+
+sqlite::Result<bool> take(sqlite::Connection& db, const AccountId& account, std::string_view name,
+                          std::int64_t ts) {
+    const auto clipped = text::clip(name, longest_name);
+    // By a clock that is ahead, it would outdo all later ones.
+    const auto time = std::min(ts, now_ms());
+    const auto named_at =
+        TRY(db.first<std::int64_t>("SELECT namedAt FROM knownPeer WHERE account = ?", account)).value_or(0);
+    const auto before = TRY(announced_name(db, account));
+    if (named_at > time || (named_at > 0 && before == clipped))
+        return false;
+    TRY(db.run("INSERT INTO knownPeer(account, name, seenAt, namedAt) VALUES (?1, ?2, ?3, ?4) "
+               "ON CONFLICT (account) DO UPDATE SET name = iif(?2 = '', name, ?2), namedAt = ?4",
+               account, clipped, now_ms(), time));
+    TRY(db.run("UPDATE contact SET name = ? WHERE account = ?", clipped, account));
+    return TRY(announced_name(db, account)) != before;
+}
+
+sqlite::Result<void> take_hearsay(sqlite::Connection& db, const AccountId& account, std::string_view name) {
+    if (!name.empty())
+        TRY(db.run("INSERT INTO knownPeer(account, name, seenAt) VALUES (?, ?, ?) "
+                   "ON CONFLICT (account) DO UPDATE SET name = excluded.name WHERE name = ''",
+                   account, text::clip(name, longest_name), now_ms()));
+    return {};
+}
+
+sqlite::Result<Names> display_names(sqlite::Connection& db, const std::vector<AccountId>& accounts) {
+    return read(db, accounts, true);
+}
+
+sqlite::Result<Names> announced_names(sqlite::Connection& db, const std::vector<AccountId>& accounts) {
+    return read(db, accounts, false);
+}
 
 sqlite::Result<std::string> display_name(sqlite::Connection& db, std::string_view account) {
     return std::move(TRY(display_names(db, {AccountId(account)})).begin()->second);
 }
 
-sqlite::Result<std::map<AccountId, std::string>> display_names(sqlite::Connection& db,
-                                                               const std::vector<AccountId>& accounts) {
-    std::map<AccountId, std::string> names;
-    for (const auto& account : accounts)
-        names.try_emplace(account);
-    using Found = std::tuple<AccountId, std::string, std::optional<std::string>>;
-    auto take = [&](Found&& found) {
-        const auto& [account, name, alias] = found;
-        if (auto wanted = names.find(account); wanted != names.end())
-            wanted->second = velmo::display_name(name, alias);
-    };
-    static const auto sql =
-        fmt::format("SELECT wanted.value, coalesce(contact.name, knownPeer.name, ({}), ''), "
-                    "coalesce(contact.alias, knownPeer.alias) FROM json_each(?) wanted "
-                    "LEFT JOIN contact ON contact.account = wanted.value "
-                    "LEFT JOIN knownPeer ON knownPeer.account = wanted.value",
-                    name_in_groups("wanted.value"));
-    TRY(db.each<Found>(take, sql, id_list(accounts)));
-    return names;
-}
-
-sqlite::Result<std::optional<std::string>> announced_name(sqlite::Connection& db, std::string_view account) {
-    if (auto contact = TRY(ContactRow::get(db, account)))
-        return std::move(contact->name);
-    if (auto known = TRY(KnownPeerRow::get(db, account)))
-        return std::move(known->name);
-    static const auto sql = name_in_groups("?");
-    return db.first<std::string>(sql, account);
+sqlite::Result<std::string> announced_name(sqlite::Connection& db, std::string_view account) {
+    return std::move(TRY(announced_names(db, {AccountId(account)})).begin()->second);
 }
 
 } // namespace velmo::names

@@ -32,10 +32,11 @@ sqlite::Result<Intro> judge(sqlite::Connection& db, const Bytes& intro, std::int
     return Intro::Admitted;
 }
 
-void update(ContactRow& contact, const Request& request) {
-    contact.ik = {request.key.begin(), request.key.end()};
+sqlite::Result<void> store(sqlite::Connection& db, const ContactRow& contact, const Request& request) {
+    TRY(contact.upsert(db));
     if (!request.name.empty())
-        contact.name = request.name;
+        TRY(names::take(db, request.account, request.name, request.ts));
+    return {};
 }
 
 sqlite::Result<bool> has_room_for_requests(sqlite::Connection& db) {
@@ -59,20 +60,20 @@ sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const Accoun
     if (is_new)
         contact = {.account = request.account,
                    .ik = {},
-                   .name = {},
+                   .name = TRY(names::announced_name(db, request.account)),
                    .state = ContactState::Request,
                    .added_at = now};
-    update(*contact, request);
+    contact->ik = {request.key.begin(), request.key.end()};
 
     // Who was asked by the user, or has a pass, needs no answer.
     if (contact->state == ContactState::Request && intro != Intro::Admitted) {
         if (is_new && !TRY(has_room_for_requests(db)))
             return RequestOutcome{Ignored};
-        TRY(contact->upsert(db));
+        TRY(store(db, *contact, request));
         return RequestOutcome{is_new ? Requested : Repeated};
     }
     contact->state = ContactState::Active;
-    TRY(contact->upsert(db));
+    TRY(store(db, *contact, request));
     return RequestOutcome{.kind = Accepted,
                           .chat_created = TRY(conversations::make_direct(db, own, request.account)),
                           .pass_used = intro == Intro::Admitted};

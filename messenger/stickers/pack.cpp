@@ -25,6 +25,20 @@ json::Object describe(const NewSticker& sticker) {
     return entry;
 }
 
+/// Others may write a record as the mere list of its values.
+std::optional<json::Object> as_record(const json::Value& value, std::initializer_list<const char*> fields) {
+    if (const auto* object = value.as_object())
+        return *object;
+    const auto* values = value.as_array();
+    if (!values || values->size() != fields.size())
+        return std::nullopt;
+    json::Object record;
+    auto next = values->begin();
+    for (const auto* field : fields)
+        record.set(field, *next++);
+    return record;
+}
+
 std::optional<json::Object> read_manifest(ByteView file) {
     if (file.size() < head_size || file.size() > largest_pack ||
         !std::ranges::equal(beginning, file.first(beginning.size()),
@@ -35,9 +49,8 @@ std::optional<json::Object> read_manifest(ByteView file) {
         length = length << 8 | byte;
     if (length == 0 || length > largest_manifest || length > file.size() - head_size)
         return std::nullopt;
-    auto manifest = json::parse(text_of(file.subspan(head_size, length)));
-    const auto* object = manifest ? manifest->as_object() : nullptr;
-    return object ? std::optional(*object) : std::nullopt;
+    const auto manifest = json::parse(text_of(file.subspan(head_size, length)));
+    return manifest ? as_record(*manifest, {"id", "title", "stickers"}) : std::nullopt;
 }
 
 } // namespace
@@ -76,7 +89,7 @@ std::optional<Pack> read_pack(ByteView file) {
         length = length << 8 | byte;
     auto pictures = file.subspan(head_size + length);
     for (const auto& entry : *entries) {
-        const auto* sticker = entry.as_object();
+        const auto sticker = as_record(entry, {"sha", "emoji", "mime", "w", "h", "size"});
         const auto size = sticker ? sticker->integer("size").value_or(0) : 0;
         if (size <= 0 || std::cmp_greater(size, std::min(largest_sticker, pictures.size())))
             break; // nobody knows where the next one begins

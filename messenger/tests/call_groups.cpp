@@ -1,3 +1,4 @@
+#include "core/ids.h"
 #include "messenger/calls/channels.h"
 #include "messenger/tests/call_test.h"
 #include "messenger/tests/group_test.h"
@@ -163,8 +164,13 @@ TEST_F(GroupCallsTest, OfFiveWhoEnterAVoiceChannelAtOnceOneIsLeftOut) {
     std::vector<Operation<>> entering;
     for (auto* user : everybody)
         entering.push_back(operations::join_voice_channel(*user, group));
+    int refused = 0; // Whoever is late enough hears at once that it is full.
     for (auto& operation : entering)
-        ASSERT_TRUE(std::move(operation).wait());
+        if (const auto entered = std::move(operation).wait(); !entered) {
+            ASSERT_EQ(entered.error(), MessengerError::TooMany);
+            ++refused;
+        }
+    ASSERT_LE(refused, 1);
     const auto knows_who_is_in = [&](const User* user) {
         const auto channel = views::voice_channel(*user, group);
         const auto call = views::call(*user);
@@ -200,6 +206,99 @@ TEST_F(GroupCallsTest, NobodyIsLeftInAVoiceChannelOrLiveWhoDidntWantIt) {
     }
 }
 
+TEST_F(GroupCallsTest, WhoRestartsIsOfferedTheCall) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    ASSERT_TRUE(operations::start_call(ben, group).wait());
+    for (auto* user : {&ada, &cleo})
+        ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(talk({&ada, &ben, &cleo}));
+    for (auto* user : {&cleo, &ben}) { // Ben has begun it
+        (*user)->state().net.stop();   // their program dies: nobody hears that they leave
+        user->close();
+        user->open();
+        start(*user);
+        ASSERT_TRUE(eventually([&] { return views::group_calls(*user).size() == 1; }));
+        EXPECT_EQ(views::group_calls(*user).front().caller, ben.account());
+        EXPECT_FALSE(views::ringing_call(*user));
+        ASSERT_TRUE(operations::join_call(*user, group).wait());
+        ASSERT_TRUE(talk({&ada, &ben, &cleo}));
+    }
+}
+
+TEST_F(GroupCallsTest, WhoAnswersGetsInWhateverOthersDo) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    const auto call = ben.expect<events::CallOffered>().call;
+    cleo.expect<events::CallOffered>();
+    auto answered = operations::answer_call(ben, call);
+    ASSERT_TRUE(operations::decline_call(cleo, call).wait());
+    ASSERT_TRUE(std::move(answered).wait());
+    ASSERT_TRUE(talk({&ada, &ben}));
+
+    // Who hangs up before the line stands hasn't met nobody.
+    ASSERT_TRUE(operations::join_call(cleo, group).wait());
+    ASSERT_TRUE(operations::leave_call(cleo).wait());
+    EXPECT_EQ(views::group_calls(cleo).size(), 1);
+}
+
+/// What somebody finds who wasn't there when they were called.
+TEST_F(GroupCallsTest, ReachWhoWasAway) {
+    start(ada);
+    const auto chat = ada->state().direct_conversation(dan.account());
+    const auto call_dan = [&] {
+        EXPECT_TRUE(eventually([&] { return ada->limits().has_value(); }));
+        const auto kept = ada->limits()->offline_today;
+        EXPECT_TRUE(operations::start_call(ada, chat).wait());
+        EXPECT_TRUE(eventually([&] { return ada->limits()->offline_today > kept; }));
+    };
+    const auto missed = [&] {
+        return dan.find<std::int64_t>("SELECT ts FROM message WHERE text = 'Missed voice call'");
+    };
+    call_dan();
+    ada.close(); // she gives up
+    const auto came = now_ms();
+    start(dan);
+    ASSERT_TRUE(eventually([&] { return missed().size() == 1; }));
+    EXPECT_LE(missed().front(), came);
+    EXPECT_FALSE(views::ringing_call(dan));
+
+    ada.open();
+    start(ada);
+    dan.close();
+    call_dan();
+    dan.open();
+    dan->state().calls->patience.ringing = std::chrono::milliseconds(1); // he comes too late
+    start(dan);
+    ASSERT_TRUE(eventually([&] { return missed().size() == 2; }));
+    EXPECT_FALSE(views::ringing_call(dan));
+
+    dan.close();
+    ASSERT_TRUE(operations::leave_call(ada).wait());
+    call_dan();
+    dan.open();
+    start(dan);
+    ASSERT_TRUE(operations::answer_call(dan, dan.expect<events::CallOffered>().call).wait());
+    EXPECT_TRUE(talk({&ada, &dan}));
+}
+
+/// It would still ring, but the others have talked and gone.
+TEST_F(GroupCallsTest, WhoComesWhenItIsOverFindsAMissedCall) {
+    start_all();
+    const auto group = form_group({&ben, &dan});
+    dan.close();
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    ASSERT_TRUE(operations::answer_call(ben, ben.expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(talk({&ada, &ben}));
+    ada.close();
+    dan.open();
+    start(dan);
+    EXPECT_EQ(dan.expect<events::MissedCall>().conversation, group);
+    EXPECT_FALSE(views::ringing_call(dan));
+    EXPECT_TRUE(views::group_calls(dan).empty());
+}
+
 /// Rooms are chosen by their age alone.
 TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
     using namespace calls;
@@ -220,6 +319,17 @@ TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
     EXPECT_EQ(own.meeting.since, 500);
     EXPECT_FALSE(own.settle(others, 600));
 
+    // Somebody invents ever older rooms, and the others go on talking.
+    OwnChannel in_talk{.group = "g:1", .meeting = make(1000)};
+    int moves = 0;
+    for (int i = 0; i < 50; ++i) {
+        others = {{"ben", {in_talk.meeting, {}}}, {"eve", {make(900 - i), {}}}};
+        moves += in_talk.settle(others, 2000 + i * 1000);
+    }
+    EXPECT_EQ(moves, 3);
+    EXPECT_TRUE(in_talk.settle(others, 2000 + 6 * 60'000)); // nobody stays apart for good
+
+    others.clear();
     const auto crowded = make(10);
     for (const auto* name : {"a", "b", "c"})
         others[name] = {crowded, {}};

@@ -123,7 +123,10 @@ TEST_F(ChatTest, NobodyCallsWithoutASpeaker) {
     TestSoundServer sound;
     sound.unplug_microphone();
     EXPECT_TRUE(operations::start_call(ada, chat).wait());
-    EXPECT_TRUE(views::call(ada));
+    const auto lacks_microphone = [&] { return views::call(ada).value().lacks_microphone; };
+    EXPECT_TRUE(soon(lacks_microphone));
+    sound.plug_in_microphone();
+    EXPECT_TRUE(soon([&] { return !lacks_microphone(); }));
 }
 
 TEST_F(ChatTest, NobodyIsRecordedWhoIsMuted) {

@@ -1,4 +1,5 @@
 #include "core/envelope.h"
+#include "messenger/engine/people.h"
 #include "messenger/engine/sending.h"
 #include "messenger/limits.h"
 #include "messenger/tests/call_test.h"
@@ -162,6 +163,7 @@ TEST_F(CallsTest, NobodyIsDisturbedInACall) {
     talk();
     User cleo{server->url()};
     introduce(ada, cleo);
+    refresh_watch(ada->state());
     start(cleo);
     ASSERT_TRUE(eventually([&] { return cleo->state().presence.is_online(ada.account()); }));
     ASSERT_TRUE(operations::start_call(cleo, cleo->state().direct_conversation(ada.account())).wait());
@@ -196,6 +198,30 @@ TEST_F(CallsTest, WhoCallEachOtherAtOnceMeet) {
         EXPECT_THAT(calls_of(*user), testing::Each("Voice call")); // and none missed
 }
 
+/// Ben calls back at the same moment, or says so: his call takes the place of Ada's.
+TEST_F(CallsTest, WhoIsMutedStaysSoInTheCallOfTheOther) {
+    start_both();
+    ring();
+    ASSERT_TRUE(operations::set_microphone(ada, false).wait());
+    auto call = Envelope::make(EnvelopeType::Call);
+    call.id = "-"; // comes first
+    call.conv = chat;
+    call.room = Room::generate(false).link();
+    send_now(ben->state(), ada.account(), call, "call");
+    ASSERT_TRUE(eventually([&] { return views::call(ada) && views::call(ada)->id == call.id; }));
+    EXPECT_FALSE(views::call(ada)->mic);
+}
+
+/// The caller's program has died, or everybody has gone without a word.
+TEST_F(CallsTest, NobodyWaitsInAnEmptyRoom) {
+    start_both();
+    const auto call = ring();
+    ada->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
+    ben->state().calls->patience.in_empty_room = 1ms;
+    ASSERT_TRUE(operations::answer_call(ben, call).wait());
+    EXPECT_EQ(ben.expect<events::CallEnded>().word, "not_found");
+}
+
 /// Ben's program was killed in a call, and he calls again.
 TEST_F(CallsTest, WhoCallsAnewHasLeftTheCallBefore) {
     start_both();
@@ -214,6 +240,13 @@ TEST_F(CallsTest, EndsAWhileAfterTheOtherOneHasGone) {
     ada->state().calls->patience.deserted = 1ms;
     ben->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
     EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
+
+    // While her PC slept, he has waited already.
+    talk();
+    ada->state().calls->patience = {.alone = 1ms, .deserted = 1h};
+    ada->state().calls->with([](calls::Table& table) { table.current->slept -= 2h; });
+    ben->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
+    EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
 }
 
 /// A stranger who knows the id of a call can't end it.
@@ -222,6 +255,7 @@ TEST_F(CallsTest, OnlyItsPeopleEndACall) {
     const auto call = ring();
     User eve{server->url()};
     introduce(ada, eve);
+    refresh_watch(ada->state());
     start(eve);
     ASSERT_TRUE(eventually([&] { return eve->state().presence.is_online(ada.account()); }));
     auto end = Envelope::make(EnvelopeType::CallEnd);

@@ -82,13 +82,16 @@ TEST_F(ContactViewsTest, AnOwnNameForSomebodyComesFirst) {
           KnownPeerRow{.account = "p2", .name = "Petra", .alias = "Pete"});
     store(ConversationRow::make("g:1", ChatKind::Group, std::nullopt, 1),
           ConversationRow::make("g:2", ChatKind::Group, std::nullopt, 1));
-    run("INSERT INTO member (conv, account, ik, name) VALUES ('g:1', 'm', x'00', NULL), ('g:2', 'm', x'00', "
-        "'Mia'), ('g:2', 'p1', x'00', 'other')");
+    add("q1", "", ContactState::Pending, 1);
+    store(KnownPeerRow{.account = "q1", .name = "Quentin"});
+    run("INSERT INTO member (conv, account, ik, name) VALUES ('g:1', 'm', x'00', 'other'), "
+        "('g:2', 'p1', x'00', 'other')");
 
     const std::map<AccountId, std::string> expected{
-        {"c1", "Carl"}, {"c2", "Charly"}, {"c3", "Met before"},
-        {"c4", ""},     {"p1", "Petra"},  {"p2", "Pete"},
-        {"m", "Mia"},   {"\"nobody", ""}, {std::string("c1\0", 3), ""},
+        {"c1", "Carl"},    {"c2", "Charly"}, {"c3", "Met before"},
+        {"c4", ""},        {"p1", "Petra"},  {"p2", "Pete"},
+        {"m", ""},         {"\"nobody", ""}, {std::string("c1\0", 3), ""},
+        {"q1", "Quentin"},
     };
     std::vector<AccountId> accounts;
     std::ranges::copy(expected | std::views::keys, std::back_inserter(accounts));
@@ -97,8 +100,7 @@ TEST_F(ContactViewsTest, AnOwnNameForSomebodyComesFirst) {
         EXPECT_EQ(names::display_name(db, "c2"), "Charly");
         EXPECT_EQ(names::announced_name(db, "c2"), "Carl");
         EXPECT_EQ(names::announced_name(db, "c4"), "");
-        EXPECT_EQ(names::announced_name(db, "m"), "Mia");
-        EXPECT_EQ(names::announced_name(db, "nobody"), std::nullopt);
+        EXPECT_EQ(names::announced_name(db, "nobody"), "");
         return {};
     });
 }

@@ -111,6 +111,40 @@ TEST_F(SavingFilesTest, TheUserDecidesWhoseFilesAreSaved) {
     EXPECT_FALSE(fs::exists(downloads / "velmo-Ben/Ada/cat.bin"));
 }
 
+TEST_F(SavingFilesTest, WhatDisappearsIsntSavedByItself) {
+    ASSERT_TRUE(ben->state().store->write(
+        [](sqlite::Connection& db) { return db.run("UPDATE conversation SET timer = 3600"); }));
+    const auto file = send_file(ada, chat, content_of(100));
+    ASSERT_TRUE(becomes(ben, file, FileState::Complete));
+    EXPECT_FALSE(fs::exists(downloads / "velmo-Ben/Ada"));
+    EXPECT_TRUE(operations::export_file(ben, file).wait()) << "unless the user asks for it";
+}
+
+TEST_F(SavingFilesTest, AMissingCopyCanBeFetchedOrFoundAgain) {
+    const auto file = receive();
+    const auto copy = fs::path(*views::file(ben, file)->saved_as);
+    const auto is_missed = [&] {
+        return operations::export_file(ben, file).wait().error() == MessengerError::NotHere &&
+               views::file(ben, file)->file.state == FileState::Remote;
+    };
+    // Its drive was unplugged, and its sender is gone.
+    fs::rename(copy, downloads / "elsewhere");
+    EXPECT_TRUE(is_missed());
+    ada->stop();
+    fs::rename(downloads / "elsewhere", copy);
+    ASSERT_TRUE(eventually([&] { // it may still be tidying up after the saving
+        return operations::fetch_file(ben, file).wait() &&
+               views::file(ben, file)->file.state == FileState::Saved;
+    }));
+    EXPECT_EQ(saved(ben, file), content_of(100));
+
+    fs::remove(copy);
+    EXPECT_TRUE(is_missed());
+    start(ada);
+    ASSERT_TRUE(becomes(ben, file, FileState::Saved));
+    EXPECT_EQ(saved(ben, file), content_of(100));
+}
+
 TEST_F(SavingFilesTest, CopiesAreWholeAndNeverTheLastOne) {
     const auto file = receive();
     const auto own = fs::path(*views::file(ben, file)->saved_as);

@@ -58,6 +58,31 @@ TEST_F(SendingFilesTest, AFileStandsInItsChatBeforeAnybodyCanHaveIt) {
     EXPECT_THAT(kinds_of(ben), ElementsAre("file", "text"));
 }
 
+TEST_F(SendingFilesTest, APictureThatCantBeDrawnGoesAsAFileWithAName) {
+    struct NoPictures : LargePictures {
+        Bytes small_picture(ByteView, int, int) override { return {}; }
+    };
+    ada.desktop = std::make_shared<NoPictures>();
+    ada.open();
+    const auto kind_of = [&](std::optional<FileKind> chosen) {
+        const auto message =
+            operations::send_file(ada, chat, {.content = Bytes(9), .name = "cat.heic", .kind = chosen})
+                .wait();
+        return views::message(ada, message.value())->file->kind;
+    };
+    EXPECT_EQ(kind_of({}), FileKind::File);
+    EXPECT_EQ(kind_of(FileKind::Sticker), FileKind::Sticker);
+}
+
+TEST_F(SendingFilesTest, AReactionToAFileOnItsWayArrivesBehindIt) {
+    start(ben);
+    const auto file = send_file(ada, chat, content_of(3000));
+    const auto message = views::file(ada, file)->message.value();
+    ASSERT_TRUE(operations::react(ada, message, "👍", true).wait());
+    start(ada);
+    EXPECT_TRUE(eventually([&] { return ben.find<std::string>("SELECT emoji FROM reaction").size() == 1; }));
+}
+
 TEST_F(SendingFilesTest, WhatIsNoFileIsRefused) {
     const auto pipe = folder.path() / "pipe";
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
@@ -101,8 +126,8 @@ TEST_F(SendingFilesTest, ALongMessageGivesUpItsPreviewAndThenItsContent) {
 
 TEST_F(SendingFilesTest, OnlyWhatWasntReadInIsLost) {
     ASSERT_TRUE(files::replace(folder.path() / "film", content_of(80'000'000)));
-    const auto kept = send_file(ada, chat, content_of(3000));
-    ASSERT_TRUE(eventually([&] { return !views::file(ada, kept)->file.sha256.empty(); }));
+    const auto kept = send_file(ada, chat, content_of(3'000'000));
+    ASSERT_FALSE(views::file(ada, kept)->file.sha256.empty()) << "it exists nowhere else";
     const auto message = operations::send_file(ada, chat, {.content = folder.path() / "film"}).wait().value();
     const auto lost = views::message(ada, message)->file->id;
     ada.open();

@@ -291,6 +291,7 @@ TEST_F(HistoryTest, NobodyMakesItsGapsGrowForEver) {
     start(ben);
     group = "g:club";
     run(ben, "INSERT INTO conversation(id, kind, createdAt) VALUES ('g:club', 'group', 1)");
+    run(ben, "INSERT INTO member(conv, account, ik) VALUES ('g:club', ?, x'00')", ada.account());
     groups::HistoryRecord said{.record = {}, .bytes = {}};
     said.record.conv = group;
     said.record.author = ada.account();

@@ -10,7 +10,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Ada is in a group with Ben, who brings Eve in. It takes a while until Ada hears that.
+/// Ada is in a group with Ben, who owns it and brings Eve in. It takes a while until Ada hears that.
 struct NewcomerTest : IntakeTest {
     const std::string group = "g:club";
     const std::int64_t earlier = now_ms() - 60'000;
@@ -43,6 +43,7 @@ struct NewcomerTest : IntakeTest {
                                        .added_at = time});
         };
         add(ben, std::nullopt);
+        record.members->back().role = "owner";
         for (const auto& [person, time] : others)
             add(*person, time);
         take(ben, record);
@@ -85,15 +86,22 @@ TEST_F(NewcomerTest, HearsWhatLeftSinceTheyCame) {
     hear({{&eve, earlier}});
     EXPECT_EQ(told(eve).size(), 6);
 
-    // Somebody who came later may have asked Eve, and she doesn't have it yet.
+    // What the others have had for a while isn't worth a place on the server.
+    EXPECT_THAT(ada.find<std::string>("SELECT kind FROM outbox WHERE \"to\" = ? ORDER BY seq", eve.account),
+                ElementsAre("eph", "eph", "eph", "eph", "eph", "msg"));
+
     Person fay;
     hear({{&eve, earlier}, {&fay, now_ms()}});
-    EXPECT_EQ(told(fay), told(eve));
+    EXPECT_THAT(told(fay), ElementsAre("still here"));
+    hear({{&fay, now_ms()}});
+    EXPECT_THAT(told(eve), ElementsAre("still here")) << "who has gone waits for nothing old";
 }
 
+/// They needn't exist.
 TEST_F(NewcomerTest, MayBeManyWithoutMakingTheUserSendForEver) {
     for (int i = 0; i < 30; ++i)
         say("hello");
+    all_leaves(now_ms());
     std::vector<Person> crowd(90);
     std::vector<std::pair<const Person*, std::int64_t>> named;
     for (const auto& person : crowd)
@@ -101,6 +109,14 @@ TEST_F(NewcomerTest, MayBeManyWithoutMakingTheUserSendForEver) {
     hear(named);
     EXPECT_EQ(told(crowd.front()).size(), 22);
     EXPECT_EQ(told(crowd.back()).size(), 22);
+
+    say("new");
+    named.emplace_back(&eve, 0);
+    hear(named);
+    EXPECT_THAT(told(eve), testing::Contains("new"));
+    EXPECT_LT(told(eve).size(), 25);
+    ASSERT_TRUE(operations::leave_group(ada, group).wait());
+    EXPECT_EQ(count("outbox WHERE kind = 'eph'"), 0);
 }
 
 TEST_F(NewcomerTest, HearsNothingFromBeforeWhereThatIsTheRule) {
@@ -112,8 +128,8 @@ TEST_F(NewcomerTest, HearsNothingFromBeforeWhereThatIsTheRule) {
     EXPECT_THAT(told(eve), ElementsAre("since"));
 }
 
-/// Somebody takes Eve out, and somebody else who hasn't heard that changes something: she is in it again, and
-/// doesn't know that she ever wasn't.
+/// Somebody takes Eve out, and the owner, who hasn't heard of that, changes something: she is in it again,
+/// and doesn't know that she ever wasn't.
 TEST_F(NewcomerTest, HearsWhatWasSaidWhileTheyWereTakenOut) {
     hear({{&eve, 1}});
     say("all");

@@ -191,6 +191,18 @@ struct GroupStormTest : testing::Test {
         std::ranges::set_symmetric_difference(one, other, std::back_inserter(differences));
         return differences;
     }
+
+    /// Whether somebody gets to know all that was said. After a long storm that is much: they are waited for
+    /// as long as more comes.
+    bool catches_up(const User& user) const {
+        for (auto missing = std::numeric_limits<std::size_t>::max();;) {
+            if (eventually([&] { return said(user) == said(ada); }))
+                return true;
+            const auto still_missing = differences(said(ada), said(user)).size();
+            if (still_missing >= std::exchange(missing, still_missing))
+                return false;
+        }
+    }
 };
 
 TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
@@ -224,17 +236,12 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
     for (const auto* user : all) {
         if (!GroupTest::is_in(*user, group))
             continue;
-        EXPECT_TRUE(eventually([&] { return said(*user) == said(ada); }))
-            << whereabouts(differences(said(ada), said(*user))) << views_of_all();
+        EXPECT_TRUE(catches_up(*user)) << whereabouts(differences(said(ada), said(*user))) << views_of_all();
     }
     EXPECT_FALSE(said(ada).empty());
 
     ASSERT_TRUE(operations::add_members(ada, group, {fay.account()}).wait());
-    // After a long storm there is much to tell.
-    bool caught_up = false;
-    for (int patience = 0; patience <= seconds / 30 && !caught_up; ++patience)
-        caught_up = eventually([&] { return said(fay) == said(ada); });
-    EXPECT_TRUE(caught_up) << whereabouts(differences(said(fay), said(ada)));
+    EXPECT_TRUE(catches_up(fay)) << whereabouts(differences(said(fay), said(ada)));
     ASSERT_TRUE(operations::leave_group(ada, group).wait());
     EXPECT_TRUE(eventually([&] { return !GroupTest::is_in(ada, group) && GroupTest::is_one(all, group); }))
         << views_of_all();

@@ -39,6 +39,23 @@ TEST_F(GroupTest, EverybodySeesWhatItsOwnerMakesOfIt) {
                             "Ada removed you"));
 }
 
+TEST_F(GroupTest, ChangesOfSeveralAtTheSameMomentAllCount) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    for (const auto* admin : {&ben, &cleo})
+        ASSERT_TRUE(operations::set_member_role(ada, group, admin->account(), true).wait());
+    ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo, &dan}, group); }));
+    server->hooks().delay_frames(std::chrono::milliseconds(100));
+    ASSERT_TRUE(operations::remove_member(ada, group, dan.account()).wait());
+    ASSERT_TRUE(operations::rename_group(ben, group, "Walkers").wait());
+    ASSERT_TRUE(operations::set_group_photo(cleo, group, png()).wait());
+    EXPECT_TRUE(eventually([&] {
+        return agree({&ada, &ben, &cleo}, group) && !is_in(dan, group) &&
+               views::group_summary(ada.messenger(), group)->title == "Walkers" &&
+               views::photo(ada.messenger(), group).has_value();
+    }));
+}
+
 TEST_F(GroupTest, PeopleWhoMeetThereAloneSeeEachOtherAsLongAsBothAreIn) {
     start_all();
     const auto group = form_group({&ben, &cleo});

@@ -1,8 +1,13 @@
 #include "core/base64url.h"
 #include "core/envelope.h"
+#include "messenger/chats.h"
 #include "messenger/contacts.h"
 #include "messenger/engine/expiry.h"
 #include "messenger/engine/sending.h"
+#include "messenger/groups.h"
+#include "messenger/groups/history_apply.h"
+#include "messenger/intake/access.h"
+#include "messenger/messages.h"
 #include "messenger/records/contacts.h"
 #include "messenger/records/photos.h"
 #include "messenger/tests/intake.h"
@@ -12,6 +17,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 /// Ada is in a group that Ben owns. What somebody says about it lists these people, with their keys.
 struct GroupIntakeTest : IntakeTest {
@@ -77,6 +83,142 @@ TEST_F(GroupIntakeTest, NamesAreShortWhateverARecordSays) {
                 ElementsAre(1));
 }
 
+/// Asked for what was said, Eve answers with records by people whom she has made up.
+struct InventionTest : GroupIntakeTest {
+    Person bob; ///< she says
+
+    void tell(Envelope said, const Person& author) {
+        sign(said, author);
+        auto bytes = *signed_record(said, author.account);
+        auto record = *GroupRecord::verify(bytes.rec, bytes.sig, bytes.spk);
+        write([&](sqlite::Connection& db) {
+            return groups::apply_page(db, ada.account(), group,
+                                      {{.record = std::move(record), .bytes = std::move(bytes)}},
+                                      std::nullopt);
+        });
+    }
+    Envelope written(std::string words, std::int64_t ts) const {
+        auto envelope = text(group, std::move(words));
+        envelope.name = "Bob";
+        envelope.ts = ts;
+        return envelope;
+    }
+};
+
+TEST_F(InventionTest, NobodySaysAnythingWhoWasntThere) {
+    const auto before = written("long ago", 1000), since = written("just now", now_ms() + 1);
+    tell(before, bob);
+    tell(since, bob);
+    EXPECT_THAT(texts(), ElementsAre("long ago"));
+    EXPECT_EQ(views::message(ada.messenger(), before.id)->author_name, "Not in this group: Bob");
+
+    // He is real, and the list that names him only comes now.
+    take(ben, record({&ben, &bob}));
+    EXPECT_THAT(texts(), ElementsAre("just now", "long ago"));
+    EXPECT_EQ(views::message(ada.messenger(), before.id)->author_name, "Bob");
+}
+
+TEST_F(InventionTest, NobodyVotesWhoWasntThere) {
+    auto poll = text(group, "");
+    poll.poll = PollSpec{.q = "Tea?", .opts = {"yes", "no"}, .multi = {}};
+    take(ben, poll);
+    auto vote = Envelope::make(EnvelopeType::Vote);
+    vote.ts = 1000;
+    vote.conv = group;
+    vote.target = poll.id;
+    vote.choices = {0};
+    tell(vote, bob);
+    EXPECT_EQ(count("pollVote"), 0);
+    tell(vote, ben);
+    EXPECT_EQ(count("pollVote"), 1);
+    take(ben, record({&ben, &bob}));
+    EXPECT_EQ(count("pollVote"), 2);
+}
+
+/// Ben changes it, and it is here again.
+TEST_F(InventionTest, ADeletedGroupComesBackEmpty) {
+    const auto old = written("old", now_ms());
+    take(ben, old);
+    ASSERT_TRUE(operations::delete_chat(ada, group).wait());
+    take(ben, record({&ben}));
+    tell(old, ben);
+    tell(written("new", now_ms() + 1000), ben);
+    EXPECT_THAT(texts(), ElementsAre("new"));
+}
+
+TEST_F(GroupIntakeTest, ContactsBringTheUserIntoAFewNewGroupsADay) {
+    for (int i = 0; i < 30; ++i) {
+        auto another = record({&ben});
+        another.conv = fmt::format("g:{}", i);
+        take(ben, another);
+    }
+    EXPECT_EQ(count("conversation WHERE kind = 'group' AND NOT invite"), 20);
+    EXPECT_EQ(count("conversation WHERE kind = 'group'"), 31);
+}
+
+/// Ben's lists call Eve what he likes: "Ann", whose words hers would pass for.
+TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
+    const auto list_as = [&](std::string name) {
+        auto list = record({&ben, &eve});
+        list.members->back().name = std::move(name);
+        return list;
+    };
+    const auto name_of = [&] {
+        return read([&](sqlite::Connection& db) { return names::display_name(db, eve.account); });
+    };
+    const auto say = [&](std::string name, std::int64_t ts) {
+        auto words = text(group, "Hello");
+        words.name = std::move(name);
+        words.ts = ts;
+        take(eve, words);
+    };
+    take(ben, list_as("Eve"));
+    EXPECT_EQ(name_of(), "Eve") << "until she says it herself, the first list counts";
+    take(ben, list_as("Ann"));
+    EXPECT_EQ(name_of(), "Eve");
+
+    const auto now = now_ms();
+    say("Evelyn", now - 1000);
+    say("Eva", now - 2000); // late
+    EXPECT_EQ(name_of(), "Evelyn");
+    EXPECT_EQ(views::group_members(ada.messenger(), group)->back().given_name, "Evelyn");
+    ada.expect<events::MessageArrived>([](auto& event) { return event.sender_name == "Evelyn"; });
+
+    // While she hasn't answered Ada's request.
+    write([&](sqlite::Connection& db) {
+        return ContactRow{.account = eve.account, .ik = {}, .name = {}, .state = ContactState::Pending}
+            .upsert(db);
+    });
+    take(ben, list_as("Ann"));
+    EXPECT_EQ(name_of(), "Evelyn");
+    EXPECT_EQ(views::person(ada.messenger(), eve.account)->display_name, "Evelyn");
+    say("Evelyn", now);
+    ada.expect<events::MessageArrived>([](auto& event) { return event.sender_name == "Evelyn"; });
+
+    // Somebody else's invitation.
+    Person stranger;
+    auto invitation = record({&stranger, &eve, &ben});
+    invitation.conv = "g:trap";
+    for (auto& member : *invitation.members)
+        member.name = "Ann";
+    take(stranger, invitation);
+    EXPECT_EQ(name_of(), "Evelyn");
+    for (const auto& member : views::group_members(ada.messenger(), "g:trap").value())
+        EXPECT_EQ(member.name == "Ann", member.account == stranger.account) << member.name;
+}
+
+TEST_F(GroupIntakeTest, NobodyHasComeEarlierThanTheyCame) {
+    auto list = record({&ben, &eve});
+    list.members->back().added_at = 5000;
+    take(ben, list);
+    for (const auto& claimed : {std::optional<std::int64_t>(1), std::optional<std::int64_t>()}) {
+        auto earlier = record({&ben, &eve});
+        earlier.members->back().added_at = claimed;
+        take(ben, earlier);
+        EXPECT_EQ(views::group_members(ada.messenger(), group)->back().added_at, 5000);
+    }
+}
+
 TEST_F(GroupIntakeTest, WhatWaitsForItsAuthorGoesWithTheChat) {
     take(Person(), text(group, "Hello"));
     EXPECT_EQ(count("deferred"), 1);
@@ -98,6 +240,35 @@ TEST_F(GroupIntakeTest, ATextThatOvertakesItsAuthorWaitsForThem) {
     EXPECT_EQ(count("deferred"), 0);
 }
 
+TEST_F(GroupIntakeTest, AReactionThatOvertakesItsMessageWaitsForIt) {
+    auto reaction = Envelope::make(EnvelopeType::Reaction);
+    reaction.conv = group;
+    reaction.emoji = "👍";
+    const auto message = text(group, "Hello");
+    reaction.target = message.id;
+    take(ben, reaction);
+    take(ben, message);
+    EXPECT_THAT(views::message(ada, message.id)->reactions, SizeIs(1));
+
+    ASSERT_TRUE(operations::delete_message(ada, message.id).wait());
+    reaction.id = new_message_id();
+    take(ben, reaction);
+    EXPECT_EQ(count("reaction"), 0);
+}
+
+TEST_F(GroupIntakeTest, ReactionsToWhatNeverComesAreFewAndGoWithTheChat) {
+    for (int i = 0; i < 600; ++i) {
+        auto reaction = Envelope::make(EnvelopeType::Reaction);
+        reaction.conv = group;
+        reaction.emoji = "👍";
+        reaction.target = new_message_id();
+        take(ben, reaction);
+    }
+    EXPECT_EQ(count("reaction"), 500);
+    ASSERT_TRUE(operations::delete_chat(ada, group).wait());
+    EXPECT_EQ(count("reaction"), 0);
+}
+
 TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
     write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET histDone = 1"); });
     auto removal = record({&ben});
@@ -114,6 +285,40 @@ TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
     addition.members->front().added_at = now_ms();
     take(ben, addition);
     EXPECT_FALSE(conversation(group)->hist_done);
+}
+
+TEST_F(GroupIntakeTest, WhoWasRemovedComesBackOnlyByThoseWhoKnowThat) {
+    const Person cleo;
+    const auto members = [&] { return count("member"); };
+    const auto next = [&](const std::vector<const Person*>& people) {
+        auto next = record(people);
+        next.members->at(2).role = "admin";
+        return next;
+    };
+    take(ben, next({&ben, &eve, &cleo}));
+    auto late = next({&ben, &eve});
+    late.ids = {cleo.account};
+    take(ben, next({&ben, &eve}));
+    auto unaware = next({&ben, &eve, &cleo});
+    unaware.title = "Walkers";
+    take(eve, unaware);
+    EXPECT_EQ(conversation(group)->title, "Walkers");
+    EXPECT_EQ(members(), 2);
+
+    auto aware = next({&ben, &eve, &cleo});
+    aware.members->back().added_at = 2;
+    take(eve, aware);
+    EXPECT_EQ(members(), 3);
+    take(eve, late);
+    EXPECT_EQ(members(), 2);
+    EXPECT_EQ(conversation(group)->title, "Walkers");
+
+    aware = next({&ben, &eve, &cleo});
+    aware.members->back().added_at = late.ts + 1;
+    take(eve, aware);
+    late.id = new_message_id();
+    take(eve, late);
+    EXPECT_EQ(members(), 3);
 }
 
 TEST_F(GroupIntakeTest, ABlockedOwnerStillChangesTheGroupAndNothingElse) {

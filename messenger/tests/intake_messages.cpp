@@ -297,6 +297,119 @@ TEST_F(IntakeMessagesTest, EditsOfTheirOwn) {
     EXPECT_EQ(message(late.id)->text, "second");
 }
 
+/// What came together is shown as it is in the end.
+TEST_F(IntakeMessagesTest, ANotificationShowsNothingThatIsGone) {
+    const auto first = text(chat, "gone"), second = text(chat, "wrong");
+    auto edit = Envelope::make(EnvelopeType::Edit);
+    edit.conv = chat;
+    edit.target = second.id;
+    edit.text = "right";
+    auto deletion = Envelope::make(EnvelopeType::Delete);
+    deletion.conv = chat;
+    deletion.ids = {first.id};
+    std::vector<link_event::Message> together;
+    for (const auto& envelope : {first, second, edit, deletion})
+        together.push_back(sealed(ben, envelope.to_json()));
+    take(std::move(together));
+    EXPECT_EQ(ada.expect<events::MessageArrived>().body, "right");
+}
+
+/// Everybody in a group sees the ids of the others' messages. Eve gives hers that of Ben's, which Ada doesn't
+/// have yet.
+struct StolenIdTest : IntakeMessagesTest {
+    const std::string group = "g:club";
+    Envelope real = text(group, "I like it"), forged = text(group, "I quit");
+
+    StolenIdTest() {
+        form_group(group, {&ben, &eve});
+        forged.id = real.id;
+    }
+    std::vector<std::string> texts() {
+        return ada.find<std::string>("SELECT text FROM message ORDER BY text");
+    }
+    std::string id_of(const std::string& words) {
+        return ada.find<std::string>("SELECT id FROM message WHERE text = ?", words).front();
+    }
+    /// What Ada's last envelope to Ben names.
+    Envelope last_to_ben() {
+        return Envelope::from_json(
+                   ada.find<Bytes>("SELECT envelope FROM outbox WHERE \"to\" = ? ORDER BY seq DESC LIMIT 1",
+                                   ben.account)
+                       .front())
+            .value();
+    }
+};
+
+TEST_F(StolenIdTest, HidesNoMessageAndTakesNoAnswer) {
+    auto answer = text(group, "Me too");
+    answer.reply = real.id;
+    answer.replies_to = ben.account;
+    Person cleo;
+    take(eve, forged);
+    take(eve, answer);
+    const auto quoted = [&] { return views::message(ada.messenger(), answer.id)->reply->text; };
+    EXPECT_EQ(quoted(), std::nullopt);
+    take(ben, real);
+    EXPECT_THAT(texts(), testing::ElementsAre("I like it", "I quit", "Me too"));
+    EXPECT_EQ(quoted(), "I like it");
+
+    // Everybody else knows Ben's message by its own id.
+    const auto here = id_of("I like it");
+    EXPECT_NE(here, real.id);
+    ASSERT_TRUE(operations::react(ada, here, "👍", true).wait());
+    EXPECT_EQ(last_to_ben().target, real.id);
+    ASSERT_TRUE(operations::send_text(ada, group, {.text = "Fine", .reply = here}).wait());
+    EXPECT_EQ(last_to_ben().reply, real.id);
+    EXPECT_EQ(last_to_ben().replies_to, ben.account);
+    EXPECT_EQ(views::message(ada.messenger(), id_of("Fine"))->reply->text, "I like it");
+
+    ASSERT_TRUE(operations::delete_message(ada, real.id).wait());
+    take(ben, real);
+    take(eve, forged);
+    EXPECT_THAT(texts(), testing::ElementsAre("Fine", "I like it", "Me too"));
+}
+
+TEST_F(StolenIdTest, StopsNeitherEditsNorDeletions) {
+    take(eve, forged);
+    auto edit = Envelope::make(EnvelopeType::Edit);
+    edit.conv = group;
+    edit.target = real.id;
+    edit.text = "I love it";
+    sign(edit, ben);
+    take(ben, edit);
+    take(ben, real);
+    EXPECT_THAT(texts(), testing::ElementsAre("I love it", "I quit"));
+
+    auto deletion = Envelope::make(EnvelopeType::Delete);
+    deletion.conv = group;
+    deletion.ids = {real.id};
+    take(eve, deletion);
+    EXPECT_THAT(texts(), testing::ElementsAre("I love it"));
+    take(ben, deletion);
+    take(ben, real);
+    EXPECT_THAT(texts(), testing::IsEmpty());
+}
+
+TEST_F(StolenIdTest, HidesNoFile) {
+    const auto with_file = [&](std::string name) {
+        auto envelope = text(group, name);
+        envelope.type = EnvelopeType::File;
+        envelope.file.emplace();
+        envelope.file->id = "file";
+        envelope.file->name = std::move(name);
+        envelope.file->size = 5000;
+        return envelope;
+    };
+    take(eve, with_file("forged"));
+    take(ben, with_file("real"));
+    EXPECT_EQ(
+        ada.find<std::string>("SELECT f.name FROM message m JOIN file f ON f.id = m.fileId AND f.msg = m.id "
+                              "ORDER BY f.name"),
+        (std::vector<std::string>{"forged", "real"}));
+    EXPECT_EQ(ada.find<std::string>("SELECT coalesce(sentId, id) FROM file"),
+              (std::vector<std::string>{"file", "file"}));
+}
+
 struct DeletionTest : IntakeMessagesTest {
     static Envelope deletion(std::string conversation, std::vector<std::string> ids) {
         auto envelope = Envelope::make(EnvelopeType::Delete);

@@ -83,6 +83,21 @@ TEST_F(IntakePeopleTest, AskingEachOtherNeedsNoAnswer) {
     EXPECT_EQ(queued_for(ben), std::vector{EnvelopeType::ContactAccept});
     ada.expect<events::ContactsChanged>();
     EXPECT_EQ(ada.expect<events::ConversationChanged>().conversation, chat);
+    const auto event = ada.expect<events::MessageArrived>();
+    EXPECT_EQ(event.body, "Accepted your contact request");
+    EXPECT_EQ(event.open, chat);
+    EXPECT_FALSE(event.request);
+}
+
+TEST_F(IntakePeopleTest, WhoIsUnblockedIsAskedForTheirNameOfToday) {
+    know(ben, ContactState::Active);
+    ASSERT_TRUE(operations::block(ada, ben.account).wait());
+    ASSERT_TRUE(operations::unblock(ada, ben.account).wait());
+    EXPECT_EQ(queued_for(ben), std::vector{EnvelopeType::Profile});
+    auto question = Envelope::make(EnvelopeType::Profile);
+    question.state = "ask";
+    take(ben, question);
+    EXPECT_EQ(queued_for(ben).size(), 2) << "also by people without a photo";
 }
 
 TEST_F(IntakePeopleTest, AnAcceptanceCountsOnlyFromWhomAdaAsked) {
@@ -141,7 +156,7 @@ TEST_F(IntakePeopleTest, StrangersReachNothingElse) {
     for (const bool has_asked : {false, true}) {
         if (has_asked)
             know(ben, ContactState::Request);
-        for (std::size_t type = 1; type < envelope_type_tags.size(); ++type) {
+        for (std::uint8_t type = 1; type < envelope_types; ++type) {
             auto envelope = Envelope::make(static_cast<EnvelopeType>(type));
             envelope.conv = chat;
             envelope.text = envelope.name = "Hello";
@@ -169,6 +184,13 @@ TEST_F(IntakePeopleTest, ANewName) {
     profile.state = "ask";
     take(ben, profile);
     EXPECT_EQ(contact(ben)->name, "Benjamin");
+}
+
+/// The request that waited said another name.
+TEST_F(IntakePeopleTest, WhoAcceptsHearsTheUsersNameOfToday) {
+    know(ben, ContactState::Pending);
+    take(ben, Envelope::make(EnvelopeType::ContactAccept));
+    EXPECT_EQ(queued_for(ben), std::vector{EnvelopeType::Profile});
 }
 
 TEST_F(IntakePeopleTest, AStatus) {

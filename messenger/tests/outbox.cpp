@@ -2,6 +2,7 @@
 #include "core/ids.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
+#include "messenger/engine/departures.h"
 #include "messenger/engine/held_back.h"
 #include "messenger/groups.h"
 #include "messenger/limits.h"
@@ -33,6 +34,22 @@ struct OutboxTest : ChatTest {
     std::vector<std::string> waiting() const { return waiting_of(ada); }
     bool empties() const {
         return eventually([&] { return waiting().empty(); });
+    }
+    /// People who are never online, with the longest names.
+    std::vector<AccountId> add_contacts(int count) const {
+        std::vector<AccountId> accounts;
+        for (int i = 0; i < count; ++i) {
+            const auto identity = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
+            const auto& key = identity.x25519_public();
+            const ContactRow contact{.account = identity.account(),
+                                     .ik = {key.begin(), key.end()},
+                                     .name = std::string(60, 'x'),
+                                     .state = ContactState::Active};
+            EXPECT_TRUE(
+                ada->state().store->write([&](sqlite::Connection& db) { return contact.insert(db); }));
+            accounts.push_back(identity.account());
+        }
+        return accounts;
     }
 };
 
@@ -233,6 +250,9 @@ TEST_F(OutboxTest, HoldsMessagesBackBehindTheAnswerThatOpensTheChat) {
                              .name = {},
                              .state = ContactState::Request};
     ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) { return request.insert(db); }));
+    const ContactRow asked{
+        .account = ada.account(), .ik = Bytes(32), .name = {}, .state = ContactState::Pending};
+    ASSERT_TRUE(cleo->state().store->write([&](sqlite::Connection& db) { return asked.insert(db); }));
     start(ada);
 
     server->hooks().refuse("send", 1, "limit");
@@ -309,6 +329,40 @@ TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
     EXPECT_THAT(waiting(), ElementsAre("text", "text"));
 }
 
+TEST_F(OutboxTest, NobodyInAGroupWaitsForTheAnswersToAllBefore) {
+    start(ada);
+    const auto group = operations::create_group(ada, "Crowd", add_contacts(8)).wait().value();
+    ASSERT_TRUE(empties());
+    server->hooks().delay_frames(std::chrono::milliseconds(500));
+    const auto sent_at = std::chrono::steady_clock::now();
+    ASSERT_TRUE(operations::send_text(ada, group, {.text = "hello"}).wait());
+    EXPECT_TRUE(empties());
+    EXPECT_LT(std::chrono::steady_clock::now() - sent_at, std::chrono::seconds(3));
+}
+
+TEST_F(OutboxTest, WhoWasRefusedAMessageGetsItBeforeTheNext) {
+    start(ada);
+    start(ben);
+    auto accounts = add_contacts(8);
+    accounts.insert(accounts.begin(), ben.account());
+    const auto group = operations::create_group(ada, "Crowd", accounts).wait().value();
+    // His questions about earlier messages would bring him these.
+    ASSERT_TRUE(eventually([&] {
+        return ben.find<int>("SELECT histDone FROM conversation WHERE id = ?", group) == std::vector{1};
+    }));
+    ASSERT_TRUE(empties());
+    auto choosing = ada->state().departures.hold();
+    for (const auto* text : {"one", "two"})
+        ASSERT_TRUE(operations::send_text(ada, group, {.text = text}).wait());
+    server->hooks().refuse("send", 8, "limit");
+    choosing.unlock();
+    const auto in_order_of_arrival = [&] {
+        return ben.find<std::string>("SELECT text FROM message WHERE type = 'text' ORDER BY rowid");
+    };
+    EXPECT_TRUE(eventually([&] { return in_order_of_arrival().size() == 2; }));
+    EXPECT_THAT(in_order_of_arrival(), ElementsAre("one", "two"));
+}
+
 TEST_F(OutboxTest, AGroupMessageWaitsForThoseWhoAreOffline) {
     User cleo(server->url());
     introduce(ada, cleo);
@@ -333,17 +387,8 @@ TEST_F(OutboxTest, AGroupMessageWaitsForThoseWhoAreOffline) {
 
 TEST_F(OutboxTest, ALargeGroupIsToldToThoseWhoAreOffline) {
     start(ada);
-    std::vector<AccountId> accounts{ben.account()};
-    for (int i = 0; i < 48; ++i) {
-        const auto identity = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
-        const auto& key = identity.x25519_public();
-        const ContactRow contact{.account = identity.account(),
-                                 .ik = {key.begin(), key.end()},
-                                 .name = std::string(60, 'x'),
-                                 .state = ContactState::Active};
-        ASSERT_TRUE(ada->state().store->write([&](sqlite::Connection& db) { return contact.insert(db); }));
-        accounts.push_back(identity.account());
-    }
+    auto accounts = add_contacts(48);
+    accounts.insert(accounts.begin(), ben.account());
     const auto group = operations::create_group(ada, "Crowd", accounts).wait().value();
     ASSERT_TRUE(eventually([&] { return waiting().empty(); }));
     start(ben);

@@ -28,13 +28,15 @@ TEST(OwnAccount, KeepsChoicesAsWords) {
     EXPECT_EQ(views::notify_preview(ada), NotifyPreview::None);
 }
 
-TEST(OwnAccount, GivesDraftsBackOnce) {
+TEST(OwnAccount, KeepsDrafts) {
     User ada;
     const Drafts drafts{{"d:1", "Hello\n\"Bob\" 👋"}, {"g:2", "see you"}};
     EXPECT_EQ(operations::take_drafts(ada).wait(), Drafts());
     EXPECT_TRUE(operations::keep_drafts(ada, drafts).wait());
     ada.open();
     EXPECT_EQ(operations::take_drafts(ada).wait(), drafts);
+    EXPECT_EQ(operations::take_drafts(ada).wait(), drafts);
+    EXPECT_TRUE(operations::keep_drafts(ada, {}).wait());
     EXPECT_EQ(operations::take_drafts(ada).wait(), Drafts());
 }
 

@@ -101,7 +101,7 @@ TEST_F(RecordsTest, AdmitsPeopleByTheirLink) {
                     .account = "ben", .ik = {key.begin(), key.end()}, .name = "Ben", .state = *test.before}
                                  .insert(db)));
 
-            auto outcome = contacts::take_request(db, ada.account(), {"ben", key, "", test.intro});
+            auto outcome = contacts::take_request(db, ada.account(), {"ben", key, "", 1, test.intro});
             EXPECT_EQ(outcome->kind, test.outcome);
             EXPECT_EQ(outcome->chat_created, test.outcome == Accepted);
             EXPECT_EQ(outcome->pass_used, test.outcome == Accepted && test.intro == pass);
@@ -121,7 +121,7 @@ TEST_F(RecordsTest, NobodyTakesThePlaceOfARequestThatWaits) {
         ASSERT_TRUE(Store::set_meta(db, "intro", Bytes(16, 1)));
         ASSERT_TRUE(contacts::save_passes(db, open));
         const auto ask = [&](std::uint8_t key, const Bytes& intro) {
-            return contacts::take_request(db, ada.account(), {"ben", PublicKey{key}, "", intro})->kind;
+            return contacts::take_request(db, ada.account(), {"ben", PublicKey{key}, "", 1, intro})->kind;
         };
         EXPECT_EQ(ask(7, Bytes(16, 1)), contacts::RequestOutcome::Kind::Requested);
         EXPECT_EQ(ask(8, pass), contacts::RequestOutcome::Kind::Ignored);
@@ -135,7 +135,7 @@ TEST_F(RecordsTest, TakesNoMoreThan200OpenRequests) {
         const Bytes link(16, 1);
         ASSERT_TRUE(Store::set_meta(db, "intro", link));
         auto ask = [&](int number) {
-            return contacts::take_request(db, ada.account(), {std::to_string(number), {}, "", link})->kind;
+            return contacts::take_request(db, ada.account(), {std::to_string(number), {}, "", 1, link})->kind;
         };
         for (int i = 0; i < 200; ++i)
             ASSERT_EQ(ask(i), contacts::RequestOutcome::Kind::Requested);

@@ -71,6 +71,8 @@ TEST_F(SearchTest, SecretChatsAreSearchedOnTheirOwnOnly) {
 /// Few and many hits are found in different ways.
 TEST_F(SearchTest, PagesFollowEachOtherHoweverManyAreFound) {
     change([](sqlite::Connection& db) -> Result<> {
+        for (const auto* group : {"g:1", "g:2"})
+            TRY(ConversationRow::make(group, ChatKind::Group, std::nullopt, 0).insert(db));
         for (int i = 0; i < 2100; ++i)
             TRY(in(i % 2 ? "g:1" : "g:2", text(fmt::format("{:04}", i), i / 4, i < 8 ? "few many" : "many"))
                     .insert(db));

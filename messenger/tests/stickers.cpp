@@ -253,6 +253,18 @@ TEST(StickerPack, IsReadOnlyAsFarAsItHolds) {
     EXPECT_TRUE(std::ranges::equal(read->stickers[0].picture, cat));
     EXPECT_EQ(read->stickers[0].emoji, "🐱");
 
+    // The manifest may be a list, and so may its stickers.
+    const auto listed = fmt::format(R"(["tg:cats","Cats",[["{}",null,"image/gif",1,1,{}]]])",
+                                    stickers::name_of(other), other.size());
+    Bytes other_file(file.begin(), file.begin() + 9);
+    other_file.insert(other_file.end(), {0, 0, 0, static_cast<std::uint8_t>(listed.size())});
+    other_file.insert(other_file.end(), listed.begin(), listed.end());
+    other_file.insert(other_file.end(), other.begin(), other.end());
+    const auto same = stickers::read_pack(other_file);
+    ASSERT_TRUE(same);
+    EXPECT_EQ(same->title, "Cats");
+    EXPECT_EQ(same->stickers.size(), 1);
+
     const auto cut = stickers::read_pack(ByteView(file).first(file.size() - 1));
     EXPECT_EQ(cut->stickers.size(), 1);
     auto changed = file;

@@ -43,6 +43,24 @@ TEST_F(TalkTest, AnInvisiblePersonDoesntSayWhatArrives) {
     EXPECT_THAT(ada.find<std::string>("SELECT state FROM receipt"), ElementsAre("read"));
 }
 
+TEST_F(TalkTest, WhoWasAwayLearnsLaterThatTheirMessageWasRead) {
+    start(ada);
+    const auto first = send(ada, "Are you there?");
+    const auto second = send(ada, "Well?");
+    ASSERT_TRUE(becomes(second, "sent"));
+    ada->stop();
+    start(ben);
+    ASSERT_TRUE(eventually([&] { return texts_of(ben).size() == 2; }));
+    ASSERT_TRUE(operations::mark_read(ben, chat).wait());
+    ben.open();
+    start(ben);
+    start(ada);
+    EXPECT_TRUE(becomes(first, "read"));
+    EXPECT_TRUE(becomes(second, "read"));
+    EXPECT_TRUE(eventually([&] { return ben.find<std::string>("SELECT msg FROM untoldReceipt").empty(); }))
+        << "told once";
+}
+
 TEST_F(TalkTest, WhatIsReadWithinAMomentIsToldTogether) {
     start(ada);
     start(ben);

@@ -40,6 +40,7 @@ TEST_F(TimerTest, TheNewestCountsOnBothSides) {
     ada->stop();
     ben->stop();
     ASSERT_TRUE(operations::set_timer(ben, secret, 86'400).wait());
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // in the same moment, the longer one counts
     ASSERT_TRUE(operations::set_timer(ada, secret, -5).wait());
     start(ada);
     start(ben);

@@ -4,6 +4,7 @@
 #include "messenger/messages.h"
 #include "messenger/operations/split_text.h"
 #include "messenger/own_account.h"
+#include "messenger/search.h"
 #include "messenger/tests/chat_test.h"
 
 namespace velmo {
@@ -101,9 +102,10 @@ TEST_F(WritingTest, AnEditOfAFailedMessageGoesWithIt) {
     ASSERT_TRUE(operations::edit_message(ada, message, {.text = "Hello"}).wait());
     EXPECT_TRUE(eventually([&] { return waiting_of(ada) == std::vector<std::string>{"text"}; }));
     ASSERT_TRUE(operations::retry_message(ada, message).wait());
-    EXPECT_TRUE(
-        eventually([&] { return seen_by(ben, message) && !seen_by(ben, message)->reactions.empty(); }));
+    EXPECT_TRUE(eventually([&] { return seen_by(ben, message) && seen_by(ben, message)->edited_at; }));
+    EXPECT_EQ(seen_by(ben, message)->edited_at, seen_by(ada, message)->edited_at);
     EXPECT_EQ(seen_by(ben, message)->text, "Hello");
+    EXPECT_FALSE(seen_by(ben, message)->reactions.empty());
 }
 
 TEST_F(WritingTest, AnEditCountsAlsoAfterTheClockWasSetBack) {
@@ -254,6 +256,30 @@ TEST_F(WritingTest, AChatGoesWithEverythingInIt) {
     // The next message begins it anew.
     deliver(ada, "two");
     EXPECT_THAT(texts_of(ben), ElementsAre("two"));
+}
+
+TEST_F(WritingTest, OfALongChatNothingIsSeenAnyMoreWhileItsMessagesGo) {
+    ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        for (int i = 0; i < 3000; ++i)
+            TRY((MessageRow{.id = "m" + std::to_string(i),
+                            .conv = chat,
+                            .author = ada.account(),
+                            .type = MessageKind::Text,
+                            .text = "old",
+                            .status = MessageStatus::Seen}
+                     .insert(db)));
+        return {};
+    }));
+    const auto stored = [&] { return ben.find<int>("SELECT count(*) FROM message").front(); };
+    ASSERT_TRUE(operations::delete_chat(ben, chat).wait());
+    ben.open();
+    EXPECT_GT(stored(), 1000);
+    EXPECT_THAT(views::search(ben.messenger(), "old", {}, 10).wait().value(), IsEmpty());
+    start(ben);
+    deliver(ada, "new");
+    EXPECT_THAT(texts_of(ben), ElementsAre("new"));
+    EXPECT_TRUE(eventually([&] { return stored() == 1; }));
+    EXPECT_THAT(texts_of(ben), ElementsAre("new"));
 }
 
 } // namespace

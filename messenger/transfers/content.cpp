@@ -4,6 +4,7 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "messenger/engine/state.h"
+#include "messenger/records/conversations.h"
 #include "messenger/transfers/transfers.h"
 #include "store/blocks.h"
 #include "store/free_room.h"
@@ -36,7 +37,7 @@ awaitable<void> go_on(std::shared_ptr<MessengerState> state, std::function<Resul
     for (;;) {
         const auto more = co_await on(state->workers, step);
         if (!more)
-            log::warn(log_target, "can't remove the content of a file: {}", more.error().message());
+            log::warn(log_target, "can't remove what was deleted: {}", more.error().message());
         if (!more || !*more)
             co_return;
         asio::steady_timer pause(co_await asio::this_coro::executor, between_removals);
@@ -55,7 +56,7 @@ Result<std::vector<std::string>> find_unneeded(MessengerState& state) {
                     "SELECT (SELECT min(file) FROM fileBlock WHERE file > name) FROM stored "
                     "WHERE name IS NOT NULL) "
                     "SELECT name FROM stored WHERE name IS NOT NULL "
-                    "AND NOT EXISTS (SELECT 1 FROM file WHERE id = name AND {})",
+                    "AND NOT EXISTS (SELECT 1 FROM file WHERE id = stored.name AND {})",
                     has_use_for_blocks);
     return state.store->read_aside([](sqlite::Connection& db) -> Result<std::vector<std::string>> {
         return TRY(db.all<std::string>(sql));
@@ -65,6 +66,9 @@ Result<std::vector<std::string>> find_unneeded(MessengerState& state) {
 awaitable<void> remove_unneeded(std::shared_ptr<MessengerState> state) {
     const auto turn = co_await state->transfers.tidying.lock();
     state->transfers.will_tidy = false;
+    co_await go_on(state, [&]() -> Result<bool> {
+        return TRY(state->store->write(conversations::remove_some_left_over));
+    });
     const auto files = co_await on(state->workers, [&] { return find_unneeded(*state); });
     if (!files)
         co_return;

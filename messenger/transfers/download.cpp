@@ -2,7 +2,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/transfers/block_keeper.h"
 #include "messenger/transfers/content.h"
-#include "messenger/transfers/roads.h"
+#include "messenger/transfers/routes.h"
 #include "messenger/transfers/server_copy.h"
 #include "net/http_client.h"
 #include "net/server_address.h"

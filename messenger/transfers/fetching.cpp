@@ -7,8 +7,8 @@
 #include "messenger/engine/state.h"
 #include "messenger/records/conversations.h"
 #include "messenger/transfers/content.h"
-#include "messenger/transfers/roads.h"
 #include "messenger/transfers/room_on_drive.h"
+#include "messenger/transfers/routes.h"
 #include "messenger/transfers/saving.h"
 #include "messenger/transfers/transfers.h"
 #include "store/blocks.h"
@@ -97,7 +97,7 @@ awaitable<void> ask_members(std::shared_ptr<MessengerState> state, std::string i
         co_return;
     auto question = state->envelope(EnvelopeType::FileAsk);
     question.conv = sent->message.conv;
-    question.target = id;
+    question.target = sent_id(*state, id);
     for (const auto& member : possible_holders(*state, *sent)) {
         state->transfers.searches.note_asked(id, member);
         co_await send_and_wait(state, member, question, "eph");
@@ -219,11 +219,12 @@ private:
     bool complete() {
         auto receipt = m_state->envelope(EnvelopeType::FileGot);
         receipt.conv = conversation();
-        receipt.target = id();
+        receipt.target = sent_id(*m_state, id());
         const auto completed = m_state->store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
-            const auto changed = TRY(db.run("UPDATE file SET state = 'complete', progress = 1 "
-                                            "WHERE id = ? AND state = 'transferring'",
-                                            id()));
+            const auto changed =
+                TRY(db.run("UPDATE file SET state = 'complete', progress = 1, savedRef = NULL "
+                           "WHERE id = ? AND state = 'transferring'",
+                           id()));
             if (TRY(saving::is_wanted(*m_state, db, m_sent)))
                 TRY(saving::note(db, id()));
             if (changed > 0)
@@ -290,6 +291,8 @@ awaitable<bool> attempt(std::shared_ptr<MessengerState> state, std::string id) {
         co_return false;
     state->transfers.searches.take_insistence(id);
     auto sent = find(*state, id);
+    if (is_wanted(sent) && saving::find_again(*state, *sent))
+        co_return true;
     if (state->net.link_state() == LinkState::Online && is_wanted(sent)) {
         const Transfers::Movement movement(state->transfers);
         co_await Attempt(state, std::move(*sent)).run();

@@ -52,9 +52,9 @@ sqlite::Result<void> write_move(sqlite::Connection& db, const std::optional<Move
 /// The files that are known by a place in a folder which is now elsewhere.
 Result<std::vector<std::string>> files_in(MessengerState& state, const std::string& folder) {
     return state.store->read_aside([&](sqlite::Connection& db) -> Result<std::vector<std::string>> {
-        return TRY(db.all<std::string>(
-            "SELECT id FROM file WHERE state = 'saved' AND substr(savedRef, 1, length(?1)) = ?1",
-            folder + "/"));
+        return TRY(db.all<std::string>("SELECT id FROM file WHERE state IN ('saved', 'remote', 'failed') AND "
+                                       "substr(savedRef, 1, length(?1)) = ?1",
+                                       folder + "/"));
     });
 }
 

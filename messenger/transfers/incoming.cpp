@@ -1,16 +1,28 @@
 #include "messenger/engine/sending.h"
 #include "messenger/intake/handlers.h"
+#include "messenger/records/sent_ids.h"
 #include "messenger/stickers/exchange.h"
 #include "messenger/transfers/fetching.h"
 #include "messenger/transfers/serving.h"
 
 /// What people say to each other about files that aren't where they should be.
 namespace velmo {
+namespace {
+
+/// The file that somebody asks for, if they may have it.
+sqlite::Result<std::optional<SentFile>> find_wanted(const Incoming& in) {
+    for (const auto& file : TRY(sent_ids::files(in.db, *in.envelope.target)))
+        if (auto sent = TRY(serving::find(in.db, file, in.sender)))
+            return sent;
+    return std::nullopt;
+}
+
+} // namespace
 
 sqlite::Result<bool> incoming::file_question(const Incoming& in) {
     if (!in.envelope.target || !in.envelope.conv)
         return false;
-    if (auto sent = TRY(serving::find(in.db, *in.envelope.target, in.sender)))
+    if (auto sent = TRY(find_wanted(in)))
         in.after.then([sent = std::move(*sent), asker = in.sender, conversation = *in.envelope.conv](
                           MessengerState& state) { serving::offer(state, sent, asker, conversation); });
     return false;
@@ -19,12 +31,14 @@ sqlite::Result<bool> incoming::file_question(const Incoming& in) {
 sqlite::Result<bool> incoming::file_offer(const Incoming& in) {
     if (!in.envelope.target)
         return false;
-    const auto sent = TRY(file_rows::with_message(in.db, *in.envelope.target));
-    // Only members of its chat may have it, whoever else says so.
-    if (sent && TRY(is_recipient(in.db, sent->message.conv, in.sender)))
-        in.after.then([file = *in.envelope.target, holder = in.sender](MessengerState& state) {
-            fetching::take_offer(state, file, holder);
-        });
+    for (const auto& file : TRY(sent_ids::files(in.db, *in.envelope.target))) {
+        const auto sent = TRY(file_rows::with_message(in.db, file));
+        // Only members of its chat may have it, whoever else says so.
+        if (sent && TRY(is_recipient(in.db, sent->message.conv, in.sender)))
+            in.after.then([file, holder = in.sender](MessengerState& state) {
+                fetching::take_offer(state, file, holder);
+            });
+    }
     return false;
 }
 
@@ -35,7 +49,7 @@ sqlite::Result<bool> incoming::file_request(const Incoming& in) {
     if (auto pack = in.state.sticker_exchange.offered(*in.envelope.target, in.sender))
         in.after.then([pack = std::move(pack), file = *in.envelope.target, account = in.sender, room = *room](
                           MessengerState& state) { stickers::serve(state, pack, file, account, room); });
-    else if (auto sent = TRY(serving::find(in.db, *in.envelope.target, in.sender)))
+    else if (auto sent = TRY(find_wanted(in)))
         in.after.then([sent = std::move(*sent), account = in.sender, room = *room,
                        stored = in.envelope.have.value_or(0)](MessengerState& state) {
             serving::serve(state, sent, account, room, stored);

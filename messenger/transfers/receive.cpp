@@ -1,11 +1,17 @@
 #include "core/envelope.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
+#include "messenger/records/sent_ids.h"
 #include "messenger/transfers/block_keeper.h"
-#include "messenger/transfers/roads.h"
+#include "messenger/transfers/routes.h"
 #include "store/blocks.h"
 
 namespace velmo {
+
+std::string sent_id(MessengerState& state, const std::string& file) {
+    return state.store->read([&](sqlite::Connection& db) { return sent_ids::of_file(db, file); })
+        .value_or(file);
+}
 
 awaitable<Delivery> receive(std::shared_ptr<MessengerState> state, SentFile sent,
                             std::vector<std::uint32_t> missing, AccountId holder) {
@@ -16,13 +22,14 @@ awaitable<Delivery> receive(std::shared_ptr<MessengerState> state, SentFile sent
 
     const auto room = Room::generate(false);
     auto invitation = state->envelope(EnvelopeType::Xfer);
-    invitation.target = sent.file.id;
+    invitation.target = sent_id(*state, sent.file.id);
     invitation.have = stored;
     invitation.room = room.link();
     send_now(*state, holder, invitation);
     const bool whole = co_await rtc::fetch_blocks(
         {.server = state->server, .room = room},
-        {.file = sent.file.id, .size = sent.file.size, .missing = std::move(missing)}, std::move(keeper));
+        {.file = *invitation.target, .size = sent.file.size, .missing = std::move(missing)},
+        std::move(keeper));
     co_return whole ? Delivery::Whole : Delivery::NotWhole;
 }
 

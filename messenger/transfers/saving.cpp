@@ -111,6 +111,8 @@ sqlite::Result<bool> is_wanted(MessengerState& state, sqlite::Connection& db, co
     if (state.profile == Messenger::Profile::Secret || conversation_kind(message.conv) == ChatKind::Secret ||
         message.author.empty() || message.status.text() == "history")
         return false;
+    if (message.expires_at) // the copy in a folder would stay
+        return false;
     if (file.kind == FileKind::Sticker || file.kind == FileKind::Voice || file.kind == FileKind::Round)
         return false;
     return wants_files_from(db, message.author);
@@ -160,6 +162,31 @@ void go_on(MessengerState& state) {
     if (files)
         for (const auto& file : *files)
             begin(state, file);
+}
+
+void miss(MessengerState& state, const SentFile& sent) {
+    const auto& [file, message] = sent;
+    if (file.state != FileState::Saved || message.author.empty()) // nobody else has the user's own
+        return;
+    const auto missed = state.store->write([&](sqlite::Connection& db) {
+        return db.run("UPDATE file SET state = 'remote', progress = 0 WHERE id = ? AND state = 'saved'",
+                      file.id);
+    });
+    if (missed.value_or(0) > 0)
+        state.emit(events::MessagesChanged{message.conv});
+}
+
+bool find_again(MessengerState& state, const SentFile& sent) {
+    auto file = sent.file;
+    file.state = FileState::Saved;
+    if (!content::Source::find(file))
+        return false;
+    const auto found = state.store->write([&](sqlite::Connection& db) {
+        return db.run("UPDATE file SET state = 'saved', progress = 1 WHERE id = ?", file.id);
+    });
+    state.emit(events::MessagesChanged{sent.message.conv});
+    content::tidy(state); // some of it may have come again
+    return found.value_or(0) > 0;
 }
 
 } // namespace velmo::saving

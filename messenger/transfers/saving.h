@@ -32,5 +32,12 @@ void begin(MessengerState& state, const std::string& file);
 /// Saves what an interruption left.
 void go_on(MessengerState& state);
 
+/// To be called when the saved copy of a file isn't in its place, because the user has moved or deleted it:
+/// whoever sent the file may give it again. The place is remembered.
+void miss(MessengerState& state, const SentFile& sent);
+/// Whether the copy that was missed is back: its drive may only have been unplugged. Then the file counts as
+/// saved again.
+bool find_again(MessengerState& state, const SentFile& sent);
+
 } // namespace saving
 } // namespace velmo

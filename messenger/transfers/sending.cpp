@@ -53,6 +53,7 @@ struct NewFile {
     Draft message{};
     std::optional<std::string> author{}; ///< of a forwarded file
     std::int64_t ts = 0;
+    bool is_only_copy = false; ///< else it can still be read when the program was ended meanwhile
 };
 
 /// None when the account closes: to draw a large picture takes seconds, and many may wait.
@@ -82,14 +83,20 @@ void describe(FileRow& row, OutgoingFile& file) {
 }
 
 Result<NewFile> prepare(MessengerState& state, OutgoingFile file) {
-    NewFile prepared{.row = {}, .read = {}, .message = std::move(file.message)};
+    NewFile prepared{.row = {},
+                     .read = {},
+                     .message = std::move(file.message),
+                     .is_only_copy = std::holds_alternative<Bytes>(file.content)};
     auto& row = prepared.row;
+    const bool is_kind_chosen = file.kind.has_value();
     describe(row, file);
     auto content = std::make_shared<NewContent>(TRY(NewContent::open(std::move(file.content))));
     row.size = content->size();
     if (!has_room(state.store->path(), row.size))
         return std::unexpected(StoreError(FileError{.tried = "keep", .path = row.name, .number = ENOSPC}));
     row.thumb = file.thumb ? std::move(file.thumb) : make_thumb(state, row, *content);
+    if (row.thumb && row.thumb->empty() && !is_kind_chosen) // it can't be drawn: as a file it has a name
+        row.kind = FileKind::File;
     if (row.thumb && (row.thumb->empty() || row.thumb->size() > largest_thumb))
         row.thumb.reset();
     prepared.read = [content = std::move(content)](std::uint32_t block) {
@@ -104,7 +111,21 @@ awaitable<Result<NewFile>> prepare_in_turn(std::shared_ptr<MessengerState> state
     co_return co_await on(state->workers, [&] { return prepare(*state, std::move(file)); });
 }
 
-/// Stores the file and its message, and gives the message's id.
+/// Stores the whole content at once.
+Result<> store_content(sqlite::Connection& db, NewFile& file) {
+    Sha256 hash;
+    for (std::uint32_t block = 0; std::cmp_less(block, blocks::count_for(file.row.size)); ++block) {
+        const auto bytes = TRY(file.read(block));
+        hash.add(bytes);
+        TRY(blocks::put(db, file.row.id, block, bytes));
+    }
+    file.row.sha256 = b64url(hash.finish());
+    file.row.progress = 1;
+    return {};
+}
+
+/// Stores the file and its message, and gives the message's id. What exists nowhere else is there with them:
+/// a pasted picture, or a voice note.
 Result<std::string> keep(MessengerState& state, const std::string& conversation, NewFile& file) {
     auto envelope = Envelope::make(EnvelopeType::File);
     envelope.ts = file.ts;
@@ -118,6 +139,8 @@ Result<std::string> keep(MessengerState& state, const std::string& conversation,
     file.row.msg = envelope.id;
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(outgoing::add_mentions(state, db, envelope, file.message.mentions, file.message.everyone));
+        if (file.is_only_copy)
+            TRY(store_content(db, file));
         TRY(file.row.insert(db));
         return outgoing::keep(state, db, envelope);
     }));
@@ -256,6 +279,7 @@ Result<bool> queue(MessengerState& state, sqlite::Connection& db, const SentFile
     if (way.inside && !fits(state, message.envelope))
         return false;
     TRY(outgoing::send(db, message));
+    TRY(outgoing::follow_up(state, db, sent.message));
     TRY(db.run("UPDATE file SET state = 'complete', progress = 1 WHERE id = ?", sent.file.id));
     return true;
 }
@@ -359,7 +383,9 @@ awaitable<void> read_in_and_deliver(std::shared_ptr<MessengerState> state, std::
 awaitable<Result<std::string>> begin(std::shared_ptr<MessengerState> state, std::string conversation,
                                      NewFile file) {
     auto message = co_await on(state->turns(), [&] { return keep(*state, conversation, file); });
-    if (message) {
+    if (message && file.is_only_copy) {
+        state->transfers.tasks.spawn(deliver(state, file.row.id));
+    } else if (message) {
         auto unfinished = file.row.size <= largest_awaited ? state->unfinished.begin() : nullptr;
         state->spawn(
             read_in_and_deliver(state, std::move(conversation), std::move(file), std::move(unfinished)));
@@ -425,7 +451,7 @@ void give_up_lost(MessengerState& state) {
     if (files)
         for (const auto& [file, conversation] : *files)
             if (const auto claim = state.transfers.claim(file))
-                give_up(state, conversation, file, "its reading-in was interrupted");
+                give_up(state, conversation, file, "interrupted");
 }
 
 } // namespace velmo::sending

@@ -4,6 +4,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/transfers/content.h"
+#include "messenger/transfers/routes.h"
 #include "messenger/transfers/transfers.h"
 #include "rtc/transfer.h"
 #include "store/blocks.h"
@@ -81,7 +82,7 @@ awaitable<void> answer(std::shared_ptr<MessengerState> state, SentFile sent, Acc
         co_return;
     auto answer = state->envelope(EnvelopeType::FileHave);
     answer.conv = std::move(conversation);
-    answer.target = sent.file.id;
+    answer.target = sent_id(*state, sent.file.id);
     send_now(*state, account, answer);
 }
 
@@ -93,7 +94,8 @@ awaitable<void> give(std::shared_ptr<MessengerState> state, SentFile sent, Accou
     const Transfers::Movement movement(state->transfers);
     const auto source = content::Source::find(sent.file);
     if (source)
-        co_await rtc::serve_blocks({.server = state->server, .room = std::move(room)}, sent.file.id,
+        co_await rtc::serve_blocks({.server = state->server, .room = std::move(room)},
+                                   sent_id(*state, sent.file.id),
                                    std::make_shared<Served>(state, sent, *source, account, stored));
 }
 

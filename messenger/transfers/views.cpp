@@ -151,6 +151,12 @@ bool saves_files(const Messenger& messenger) {
     return settings::text(messenger.state(), saving::saves_by_default) != "0";
 }
 
+bool saves_files_of(const Messenger& messenger, const AccountId& account) {
+    return messenger.state()
+        .store->read([&](sqlite::Connection& db) { return saving::wants_files_from(db, account); })
+        .value_or(false);
+}
+
 std::filesystem::path downloads_folder(const Messenger& messenger) {
     return folders::downloads(messenger.state());
 }

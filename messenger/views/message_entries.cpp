@@ -10,9 +10,11 @@
 #include "messenger/views/file_views.h"
 #include "messenger/views/receipts.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
-#include <array>
 #include <ranges>
+#include <set>
 
 namespace velmo {
 namespace {
@@ -20,18 +22,29 @@ namespace {
 template <class Value> using ById = std::map<std::string, Value, std::less<>>;
 
 /// What an answer shows of the message before it.
-struct Quoted : Record<Quoted> {
+struct Quoted {
+    std::string answer;
     std::string id;
-    std::string conv;
     std::string author; ///< empty for the user
     Word<MessageKind> type;
     std::optional<std::string> text;
 
-    static constexpr std::string_view table = "message";
-    static constexpr std::tuple columns{
-        key_column("id", &Quoted::id), column("conv", &Quoted::conv), column("author", &Quoted::author),
-        column("type", &Quoted::type), column("text", &Quoted::text),
-    };
+    /// Another message may have the same id as the one that is meant: that one is by somebody else.
+    static constexpr std::string_view sql =
+        "SELECT a.id, q.id, q.author, q.type, q.text FROM message a JOIN message q "
+        "ON (q.id = a.replyTo OR q.sentId = a.replyTo) AND +q.conv = a.conv "
+        "WHERE a.id IN (SELECT value FROM json_each(?1)) AND (a.answered IS NULL OR "
+        "instr(' ' || a.answered || ' ', ' ' || iif(q.author = '', ?2, q.author) || ' ') > 0) "
+        "ORDER BY q.sentId IS NOT NULL";
+    static sqlite::Result<Quoted> from_row(const sqlite::Row& row) {
+        Quoted quoted;
+        TRY(row.read(0, quoted.answer));
+        TRY(row.read(1, quoted.id));
+        TRY(row.read(2, quoted.author));
+        TRY(row.read(3, quoted.type));
+        TRY(row.read(4, quoted.text));
+        return quoted;
+    }
 };
 
 /// What belongs to a list of messages, read with one statement for each kind of thing.
@@ -51,6 +64,7 @@ public:
     }
 
     MessageEntry entry(MessageRow message) {
+        auto author_name = name_of(message.author, message.id);
         MessageEntry entry{.id = std::move(message.id),
                            .conversation = std::move(message.conv),
                            .ts = message.ts,
@@ -58,7 +72,7 @@ public:
                            .status = message.status,
                            .mine = message.author.empty(),
                            .author = message.author.empty() ? m_own : message.author,
-                           .author_name = name_of(message.author),
+                           .author_name = std::move(author_name),
                            .text = std::move(message.text),
                            .file = {},
                            .reply = {},
@@ -68,7 +82,7 @@ public:
                            .edited_at = message.edited_at,
                            .expires_at = message.expires_at};
         if (message.reply_to)
-            entry.reply = reply_preview(std::move(*message.reply_to), entry.conversation);
+            entry.reply = reply_preview(entry.id, std::move(*message.reply_to));
         if (message.file_id)
             if (auto file = m_files.find(*message.file_id); file != m_files.end())
                 entry.file = file->second;
@@ -89,9 +103,10 @@ private:
     explicit Belongings(const AccountId& own) : m_own(own) {}
 
     sqlite::Result<void> read_quoted(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
-        static const auto sql = Quoted::select_sql() + " WHERE id IN (SELECT value FROM json_each(?))";
-        return db.each<Quoted>([&](Quoted&& quoted) { m_quoted.emplace(quoted.id, std::move(quoted)); }, sql,
-                               ids(messages, &MessageRow::reply_to));
+        auto answers = [](const MessageRow& message) { return message.reply_to.has_value(); };
+        return db.each<Quoted>(
+            [&](Quoted&& quoted) { m_quoted.emplace(quoted.answer, std::move(quoted)); }, Quoted::sql,
+            id_list(messages | std::views::filter(answers) | std::views::transform(&MessageRow::id)), m_own);
     }
 
     sqlite::Result<void> read_reactions(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
@@ -114,8 +129,8 @@ private:
                                        const std::vector<MessageRow>& messages) {
         std::map<std::string, std::vector<std::string>> sent;
         for (const auto& message : messages)
-            if (message.author.empty() && message.type != MessageKind::System &&
-                message.type != MessageKind::Call && message.status != MessageStatus::Failed &&
+            if (message.author.empty() && !traits_of(message.type).is_note &&
+                message.status != MessageStatus::Failed &&
                 conversation_kind(message.conv) == ChatKind::Group && !has_large_file(message))
                 sent[message.conv].push_back(message.id);
         for (const auto& [conversation, ids] : sent)
@@ -139,7 +154,23 @@ private:
             authors.insert(quoted.author);
         authors.erase(AccountId());
         m_names = TRY(names::display_names(db, {authors.begin(), authors.end()}));
-        return {};
+        return read_strangers(db, messages);
+    }
+
+    /// Members pass on what was said before the user came, and could invent people who said it.
+    sqlite::Result<void> read_strangers(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
+        std::vector<std::string> ids;
+        for (const auto& message : messages)
+            ids.push_back(message.id);
+        for (const auto& [answer, quoted] : m_quoted)
+            ids.push_back(quoted.id);
+        return db.each<std::string>([&](std::string&& id) { m_by_strangers.insert(std::move(id)); },
+                                    "SELECT id FROM message m WHERE id IN (SELECT value FROM json_each(?)) "
+                                    "AND status = 'history' AND author <> '' AND NOT EXISTS "
+                                    "(SELECT 1 FROM member p WHERE p.conv = m.conv AND p.account = m.author) "
+                                    "AND NOT EXISTS (SELECT 1 FROM groupPerson p WHERE p.conv = m.conv "
+                                    "AND p.account = m.author AND p.goneAt IS NOT NULL)",
+                                    id_list(ids));
     }
 
     /// The ids in a column that not every message fills.
@@ -150,18 +181,19 @@ private:
         return id_list(messages | std::views::filter(has_one) | std::views::transform(id));
     }
 
-    const std::string& name_of(const AccountId& author) const {
-        return author.empty() ? m_own_name : m_names.at(author);
+    std::string name_of(const AccountId& author, const std::string& message) const {
+        const auto& name = author.empty() ? m_own_name : m_names.at(author);
+        return m_by_strangers.contains(message) ? fmt::format("Not in this group: {}", name) : name;
     }
 
-    ReplyPreview reply_preview(std::string id, std::string_view conversation) const {
-        const auto found = m_quoted.find(id);
-        if (found == m_quoted.end() || found->second.conv != conversation)
+    ReplyPreview reply_preview(std::string_view answer, std::string id) const {
+        const auto found = m_quoted.find(answer);
+        if (found == m_quoted.end())
             return {.id = std::move(id), .missing = true, .author_name = {}, .text = {}, .kind = {}};
         const auto& quoted = found->second;
-        return {.id = std::move(id),
+        return {.id = quoted.id,
                 .author = quoted.author.empty() ? m_own : quoted.author,
-                .author_name = name_of(quoted.author),
+                .author_name = name_of(quoted.author, quoted.id),
                 .text = quoted.text,
                 .kind = quoted.type,
                 .mine = quoted.author.empty()};
@@ -175,6 +207,7 @@ private:
     ById<PollView> m_polls;
     ById<MessageReceipts> m_receipts;
     std::map<AccountId, std::string> m_names;
+    std::set<std::string> m_by_strangers; ///< messages by people who were never in the group with the user
 };
 
 } // namespace

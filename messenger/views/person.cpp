@@ -1,6 +1,7 @@
 #include "messenger/views/person.h"
 
 #include "messenger/engine/state.h"
+#include "messenger/records/contacts.h"
 
 namespace velmo {
 sqlite::Result<Person> load_person(const MessengerState& state, sqlite::Connection& db,
@@ -10,7 +11,7 @@ sqlite::Result<Person> load_person(const MessengerState& state, sqlite::Connecti
     return Person{.account = contact.account,
                   .state = contact.state,
                   .name = contact.name,
-                  .display_name = display_name(contact.name, contact.alias),
+                  .display_name = TRY(names::display_name(db, contact.account)),
                   .alias = contact.alias,
                   .added_at = contact.added_at,
                   .online = state.presence.is_online(contact.account),

@@ -54,7 +54,9 @@ sqlite::Result<std::vector<Candidate>> candidates(sqlite::Connection& db, const 
                                                   const MessageCursor& before, std::string_view index,
                                                   std::int64_t count, std::string_view condition = "?5 = ''",
                                                   const std::string& value = {}) {
-    const auto* where = search.conversation ? "conv = ?1" : "?1 IS NULL AND conv NOT GLOB 's:*'";
+    const auto* where = search.conversation
+                            ? "conv = ?1"
+                            : "?1 IS NULL AND conv NOT GLOB 's:*' AND conv IN (SELECT id FROM conversation)";
     return db.all<Candidate>(fmt::format("SELECT rowid, ts, id FROM message {} WHERE {} "
                                          "AND (ts, id) < (?2, ?3) AND {} ORDER BY ts DESC, id DESC LIMIT ?4",
                                          index, where, condition),

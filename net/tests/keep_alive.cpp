@@ -57,6 +57,17 @@ TEST(KeepAlive, TakesAnyByteForAnAnswer) {
     EXPECT_EQ(quiet.next(), std::pair(85s, Step::GiveUp));
 }
 
+TEST(KeepAlive, AsksAtOnceWhenTheConnectionMayBeDead) {
+    Quiet quiet;
+    quiet.keep_alive.doubt(quiet.start + 3s, 0);
+    EXPECT_EQ(quiet.next(), std::pair(3s, Step::Ping));
+    quiet.received = 1;
+    quiet.keep_alive.doubt(quiet.start + 6s, 1);
+    EXPECT_EQ(quiet.next(), std::pair(6s, Step::Ping));
+    quiet.keep_alive.doubt(quiet.start + 9s, 1); // doesn't put off the end
+    EXPECT_EQ(quiet.next(), std::pair(11s, Step::GiveUp));
+}
+
 TEST(SendRate, LetsThirtyFramesThroughAndThenSixtyASecond) {
     auto now = Clock::now();
     SendRate rate(now);

@@ -83,9 +83,10 @@ TEST_F(NetClientTest, FailsRequestsThatNobodyAnswers) {
     // The frame leaves at once, the answer can be awaited later.
     auto first = client->send_envelope("b", "msg", bytes_of("hi"), {{"notify", true}});
     auto second = begin(client->request({{"t", "second"}}, 5s));
-    auto frame = peer.read_frame();
-    frame.erase("rid");
-    EXPECT_EQ(json::write(frame), R"({"t":"send","to":"b","kind":"msg","body":"aGk","notify":true})");
+    const auto frame = peer.read_frame();
+    EXPECT_EQ(json::write(frame),
+              fmt::format(R"({{"t":"send","to":"b","kind":"msg","body":"aGk","notify":true,"rid":"{}"}})",
+                          frame.text("rid").value()));
     EXPECT_EQ(peer.read_frame().text("t"), "second");
     peer.write(Peer::encode(Peer::Close, ""));
     EXPECT_EQ(describe(begin(std::move(first)).get()), "offline");

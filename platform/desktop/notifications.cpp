@@ -135,8 +135,10 @@ void Notifications::take_action(uint id, const QString& action) {
 }
 
 void Notifications::take_end(uint id, uint) {
-    if (const auto tag = tag_of(id))
+    if (const auto tag = tag_of(id)) {
         m_shown.remove(*tag);
+        Q_EMIT closed(*tag);
+    }
 }
 
 } // namespace velmo

@@ -39,6 +39,8 @@ Q_SIGNALS:
     void activated(const QString& tag, const QString& action, const QString& activation_token);
     /// This desktop shows no notifications: say it in the window.
     void not_shown(const QString& tag);
+    /// The desktop has put it away: its time was over, or the user closed it.
+    void closed(const QString& tag);
 
 private Q_SLOTS:
     void take_token(uint id, const QString& token);

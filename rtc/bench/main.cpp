@@ -1,3 +1,4 @@
+#include "rtc/bench/files.h"
 #include "rtc/bench/server_calls.h"
 #include "rtc/bench/worker.h"
 #include "rtc/tests/caller.h"
@@ -76,8 +77,17 @@ void measure(const std::string& server, int people, Sends sends, std::string_vie
     std::fflush(stdout);
 }
 
-/// Direct calls can be left out: they take a minute.
-void measure_all(bool only_server_calls) {
+void measure_direct_calls(const std::string& url) {
+    for (const int people : {2, 4}) {
+        measure(url, people, Sends::Sound, "sound only");
+        measure(url, people, Sends::Camera, "cameras of 640 x 480");
+        measure(url, people, Sends::Screen, "shared screens");
+    }
+}
+
+/// Everything, or only "direct-calls", "files" or "server-calls": all of it takes minutes.
+void measure_all(std::string_view only) {
+    const auto is_wanted = [&](std::string_view part) { return only.empty() || only == part; };
     const TemporaryFolder folder;
     Worker server([&] {
         const auto running = Server::start({.data = folder.path()}).value();
@@ -85,17 +95,15 @@ void measure_all(bool only_server_calls) {
         ::pause();
     });
     const auto url = server.line();
-    for (const int people : only_server_calls ? std::vector<int>() : std::vector{2, 4}) {
-        measure(url, people, Sends::Sound, "sound only");
-        measure(url, people, Sends::Camera, "cameras of 640 x 480");
-        measure(url, people, Sends::Screen, "shared screens");
-    }
-    measure_server_calls(server, url);
+    if (is_wanted("direct-calls"))
+        measure_direct_calls(url);
+    if (is_wanted("files"))
+        measure_files(url);
+    if (is_wanted("server-calls"))
+        measure_server_calls(server, url);
 }
 
 } // namespace
 } // namespace velmo::rtc
 
-int main(int count, char** words) {
-    velmo::rtc::measure_all(count == 2 && std::string_view(words[1]) == "server-calls");
-}
+int main(int count, char** words) { velmo::rtc::measure_all(count == 2 ? words[1] : ""); }

@@ -13,6 +13,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 constexpr auto measured_for = 5s;
+constexpr int width = 640, height = 480, rate = 15; ///< of the cameras
+/// Videos begin small, and grow as far as the line seems to take them.
+constexpr auto growing_for = 10s;
 
 /// Opens a room for a call, and keeps nothing else.
 void open_room(const std::string& url, const Room& room) {
@@ -27,23 +30,51 @@ void open_room(const std::string& url, const Room& room) {
     VERIFY(boost::asio::co_spawn(pool, account.request(frame, 10s), boost::asio::use_future).get());
 }
 
-/// Says when they hear all of the others at once.
+std::optional<Video::Frame> newest_picture(const ServerCall& call, const std::string& peer) {
+    const auto video = call.video(peer, VideoKind::Camera);
+    return video ? video->newer_than(0, {1, 1}) : std::nullopt;
+}
+
+/// Says how many of the others' videos come whole, and how many pictures a second the slowest has.
+void watch(const ServerCall& call, const call_report::Levels& others) {
+    std::this_thread::sleep_for(growing_for);
+    std::map<std::string, std::uint64_t> before;
+    for (const auto& [peer, level] : others.peers)
+        if (const auto picture = newest_picture(call, peer))
+            before[peer] = picture->number;
+    std::this_thread::sleep_for(measured_for);
+    int whole = 0;
+    std::uint64_t fewest = std::numeric_limits<std::uint64_t>::max();
+    for (const auto& [peer, level] : others.peers) {
+        const auto picture = newest_picture(call, peer);
+        const auto came = picture && before.contains(peer) ? picture->number - before[peer] : 0;
+        whole += came > 0 && picture->width == width;
+        fewest = std::min(fewest, came);
+    }
+    say(whole);
+    say(static_cast<double>(fewest) / std::chrono::duration<double>(measured_for).count());
+}
+
+/// Says when they hear all of the others at once, and with cameras also how their videos come.
 void take_part(const std::string& url, const std::string& link, bool camera, int others) {
     boost::asio::thread_pool pool(2);
     CallMedia media;
     const auto voice = sing(media.microphone, 440);
     const auto reports = std::make_shared<Reports>();
     if (camera)
-        media.camera->start(start_test_pattern(*media.camera, 640, 480, 15));
+        media.camera->start(start_test_pattern(*media.camera, width, height, rate));
     const auto joined = Clock::now();
     const ServerCall call(pool.get_executor(),
                           {.server = url, .room = *parse_room_link(link), .media = media},
                           [reports](CallReport report) { reports->put(std::move(report)); });
-    reports->expect<call_report::Levels>([&](const auto& levels) {
+    const auto heard = reports->expect<call_report::Levels>([&](const auto& levels) {
         return std::ranges::count_if(levels.peers, [](const auto& peer) { return peer.second > 0.3; }) ==
                others;
     });
     say(std::chrono::duration<double>(Clock::now() - joined).count());
+    std::jthread watching;
+    if (camera)
+        watching = std::jthread([&] { watch(call, heard); });
     for (;;)
         reports->expect<call_report::Levels>();
 }
@@ -62,6 +93,8 @@ void measure(const Worker& server, const std::string& url, int people, bool came
     for (auto& guest : guests)
         last = std::max(last, guest.number());
 
+    if (cameras)
+        std::this_thread::sleep_for(growing_for);
     const auto server_before = server.processor_seconds(), guest_before = guests[0].processor_seconds();
     std::this_thread::sleep_for(measured_for);
     const auto cores = [](double seconds) {
@@ -73,6 +106,16 @@ void measure(const Worker& server, const std::string& url, int people, bool came
                people, cameras ? "with cameras" : "sound only", last,
                cores(server.processor_seconds() - server_before), server.memory(),
                cores(guests[0].processor_seconds() - guest_before), guests[0].memory());
+    if (cameras) {
+        int whole = 0;
+        double slowest = std::numeric_limits<double>::max();
+        for (auto& guest : guests) {
+            whole += static_cast<int>(guest.number());
+            slowest = std::min(slowest, guest.number());
+        }
+        fmt::print("   {} of {} videos whole, the slowest has {:.1f} pictures a second\n", whole,
+                   people * (people - 1), slowest);
+    }
     std::fflush(stdout);
     for (const auto& guest : guests)
         guest.stop();

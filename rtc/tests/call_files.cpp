@@ -49,6 +49,24 @@ TEST_F(CallTest, FilesGoToEverybodyInTheirOrder) {
     EXPECT_EQ(ben.expect<FileFailed>().file, "short");
 }
 
+TEST_F(CallTest, TakesOnlySoManyFiles) {
+    Caller ann(pool, *server, room), ben(pool, *server, room);
+    ann.expect<PeerJoined>();
+    ben.expect<PeerJoined>();
+    std::ofstream(folder.path() / "file") << "content";
+    const auto send = [&](std::string id) {
+        ann.call->send_file({std::move(id), "file", "n", "m", folder.path() / "file", 7});
+    };
+    for (int i = 0; i <= most_files; ++i)
+        send(std::to_string(i));
+    EXPECT_EQ(ben.expect<Notice>().reason, "files_full");
+    ben.expect<FileComplete>([](const auto& file) { return file.file.id == std::to_string(most_files - 1); });
+    send("one more");
+    ann.expect<FileOffered>([](const auto& file) { return file.file.id == "one more"; });
+    ann.call->write("that was all");
+    EXPECT_TRUE(std::holds_alternative<Chat>(ben.expect_first<FileOffered, Chat>()));
+}
+
 /// What one person sends, without the person.
 struct FilesInTest : testing::Test {
     ~FilesInTest() override { pool.join(); }
@@ -141,6 +159,24 @@ TEST_F(FilesInTest, TheRestOfAFailedFileIsInNobodysWay) {
     announce(10, "next", 1);
     files->receive(piece(10, 0));
     EXPECT_EQ(reports->expect<FileComplete>().file.id, "next");
+}
+
+/// Its sender takes it for sent.
+TEST_F(FilesInTest, WhatCantBeStoredIsShownAsFailed) {
+    std::ofstream(folder.path() / "file") << "where a folder should be";
+    files = std::make_shared<FilesIn>(
+        pool.get_executor(), "ann", folder.path() / "file",
+        [reports = reports](CallReport report) { reports->put(std::move(report)); });
+    files->announce(meta("a", 1, 1));
+    EXPECT_EQ(reports->expect<FileOffered>().file.id, "a");
+    EXPECT_EQ(reports->expect<FileFailed>().file, "a");
+}
+
+TEST_F(FilesInTest, AnAnnouncedFileTakesNoRoomYet) {
+    const auto before = fs::space(folder.path()).free;
+    files->announce(meta("a", 1 << 30, 1 << 16));
+    reports->expect<FileOffered>();
+    EXPECT_GT(fs::space(folder.path()).free + (1 << 29), before);
 }
 
 TEST_F(FilesInTest, NothingUnfinishedStays) {

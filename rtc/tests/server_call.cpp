@@ -162,8 +162,8 @@ TEST_F(ServerCallTest, GoesOnWhileTheRoomIsAway) {
 
 TEST_F(ServerCallTest, GoesOnWhileTheDoorIsAway) {
     const auto address = [](std::uint16_t port) { return "ws://127.0.0.1:" + std::to_string(port); };
-    Tunnel door(server->call_door()), way(server->port());
-    way.replace(address(server->call_door()), address(door.port()));
+    Tunnel door(server->call_signal_port()), way(server->port());
+    way.replace(address(server->call_signal_port()), address(door.port()));
     Guest ann(pool, address(way.port()) + "/ws", room), ben(pool, server->url(), room);
     const auto ann_id = ann.joined();
     ann.expect_voices(1);
@@ -184,10 +184,11 @@ TEST_F(ServerCallTest, GoesOnWhileTheDoorIsAway) {
 TEST_F(ServerCallTest, EndsWithItsServer) {
     Guest ann(pool, server->url(), room);
     ann.joined();
-    const auto port = server->port(), door = server->call_door(), media = server->call_media();
+    const auto port = server->port(), door = server->call_signal_port(), media = server->call_media();
     server.reset();
     server =
-        Server::start({.data = folder.path(), .port = port, .call_door = door, .call_media = media}).value();
+        Server::start({.data = folder.path(), .port = port, .call_signal_port = door, .call_media = media})
+            .value();
     EXPECT_EQ(ann.expect<Closed>().reason, "disconnected");
 }
 

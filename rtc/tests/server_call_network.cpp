@@ -136,10 +136,40 @@ TEST_F(BadNetworkTest, PeopleComeBackFromAnotherNetwork) {
     }
 }
 
+TEST_F(BadNetworkTest, SaysWhileNobodyCanBeHeard) {
+    Tunnel way(server->port()), door(server->call_signal_port());
+    way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
+    Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
+    const auto ben_id = ben.joined();
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+    const auto is = [](RoomState state) { return [=](const Link& link) { return link.state == state; }; };
+    door.set_blocked(true);
+    door.cut();
+    tell_server("call-move " + ben_id);
+    ben.expect<Link>(is(RoomState::Connecting));
+    door.set_blocked(false);
+    ben.expect<Link>(is(RoomState::Joined));
+}
+
+TEST_F(ServerCallTest, WhoLeavesMeanwhileIsGoneForThoseWhoComeBack) {
+    Tunnel way(server->port()), door(server->call_signal_port());
+    way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
+    Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
+    const auto ann_id = ann.joined();
+    ben.expect_voices(1);
+    door.set_blocked(true);
+    door.cut();
+    ann.call.reset();
+    std::this_thread::sleep_for(1s);
+    door.set_blocked(false);
+    EXPECT_EQ(ben.expect<PeerLeft>().peer, ann_id);
+}
+
 /// Two offers that contradict each other: the library closes its connection over the second one.
 TEST_F(ServerCallTest, GoesOnAfterAnOfferWithoutAnswer) {
-    Tunnel way(server->port()), door(server->call_door());
-    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Tunnel way(server->port()), door(server->call_signal_port());
+    way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
     Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
     const auto ann_id = ann.joined();
     ben.expect_voices(1);
@@ -154,8 +184,8 @@ TEST_F(ServerCallTest, GoesOnAfterAnOfferWithoutAnswer) {
 }
 
 TEST_F(ServerCallTest, PausesBetweenWaysBackThatBreakAtOnce) {
-    Tunnel way(server->port()), door(server->call_door());
-    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Tunnel way(server->port()), door(server->call_signal_port());
+    way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
     Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
     ben.expect_voices(1);
     for (int i = 0; i < 50; ++i) {
@@ -168,8 +198,8 @@ TEST_F(ServerCallTest, PausesBetweenWaysBackThatBreakAtOnce) {
 
 /// As after a change of the network.
 TEST_F(ServerCallTest, ComesToAnotherDoorWhenTheOldOneIsSilent) {
-    Tunnel way(server->port()), door(server->call_door());
-    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Tunnel way(server->port()), door(server->call_signal_port());
+    way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
     Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
     ann.expect_voices(1);
     ben.expect_voices(1);
@@ -179,8 +209,8 @@ TEST_F(ServerCallTest, ComesToAnotherDoorWhenTheOldOneIsSilent) {
 }
 
 TEST_F(ServerCallTest, SaysSoonThatNothingGetsThrough) {
-    Tunnel way(server->port()), door(server->call_door());
-    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Tunnel way(server->port()), door(server->call_signal_port());
+    way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
     door.replace(" 127.0.0.1 ", " 127.9.9.9 "); // where the server isn't
     Guest ann(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
     EXPECT_EQ(ann.expect<Refused>().reason, "connect");
@@ -188,8 +218,8 @@ TEST_F(ServerCallTest, SaysSoonThatNothingGetsThrough) {
 
 /// Other programs on LiveKit needn't say what is what.
 TEST_F(ServerCallTest, HearsOnWhenAVideoHasTheSameSource) {
-    Tunnel way(server->port()), door(server->call_door());
-    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Tunnel way(server->port()), door(server->call_signal_port());
+    way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
     door.replace("\x48\x01", "\x48\x02"); // a camera becomes a microphone
     Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
     ben.expect_voices(1);
@@ -200,8 +230,8 @@ TEST_F(ServerCallTest, HearsOnWhenAVideoHasTheSameSource) {
 
 /// LiveKit overlooks what comes in a section that had another track before: here, such an offer is spoilt.
 TEST_F(ServerCallTest, TakesANewSectionForWhateverIsSharedAgain) {
-    Tunnel way(server->port()), door(server->call_door());
-    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Tunnel way(server->port()), door(server->call_signal_port());
+    way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
     door.replace("m=video 0 ", "m=spoilt0 ");
     Guest ann(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room), ben(pool, server->url(), room);
     ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));

@@ -65,7 +65,7 @@ TEST_F(SignalingTest, EndsWithItsConnection) {
 }
 
 TEST_F(SignalingTest, GivesUpAServerThatFallsSilent) {
-    connect(server.url(), {.ping_every = 300ms});
+    connect(server.url(), {.ping_every = 300ms, .ping_answer = 200ms});
     EXPECT_EQ(state(), RoomState::Connecting);
     auto peer = server.accept_open();
     EXPECT_EQ(peer.read().opcode, Peer::Ping);

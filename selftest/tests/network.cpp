@@ -100,6 +100,11 @@ TEST(Network, EveryLineSaysThatNobodyIsThere) {
     EXPECT_EQ(lines["LiveKit"], "FAIL: can't connect: Connection refused");
     EXPECT_EQ(lines["clock"], "FAIL: can't connect: Connection refused");
 
+    lines = check("ws://" + own_address() + ":1/ws");
+    EXPECT_EQ(lines["server (WebSocket)"], "FAIL: Connection refused");
+    EXPECT_EQ(lines["STUN (UDP 3478)"], "SKIP: a dev server without a relay: no answer (UDP 3478 blocked?)");
+    EXPECT_EQ(lines["TURN (TCP 3478)"], "SKIP: a dev server without a relay: Connection refused");
+
     lines = check("wss://velmo.invalid/ws");
     for (const auto& [name, line] : lines)
         EXPECT_THAT(line, StartsWith("FAIL: ")) << name;

@@ -51,8 +51,10 @@ struct Visitor {
 struct Ground {
     boost::asio::io_context loop{1};
     boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work{loop.get_executor()};
-    std::unique_ptr<Ledger> messages = *Ledger::open(":memory:", Mailroom::schema, loop.get_executor());
-    std::unique_ptr<Ledger> blobs = *Ledger::open(":memory:", Blobs::schema, loop.get_executor());
+    std::unique_ptr<DatabaseQueue> messages =
+        *DatabaseQueue::open(":memory:", MessageStore::schema, loop.get_executor());
+    std::unique_ptr<DatabaseQueue> blobs =
+        *DatabaseQueue::open(":memory:", Blobs::schema, loop.get_executor());
     std::array<Identity, 2> accounts = {identity(), identity()};
     Room room = Room::generate(true);
 
@@ -99,7 +101,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     boost::asio::io_context network; // never runs
     Services services(ground.loop.get_executor(), options, *ground.messages, *ground.blobs,
                       CallMedia(MediaServer{"ws://media", "key", "secret"}, network.get_executor()));
-    services.mailroom.drop_before(std::numeric_limits<std::int64_t>::max());
+    services.stored_messages.drop_before(std::numeric_limits<std::int64_t>::max());
 
     std::array<Visitor, 4> visitors = {Visitor(services), Visitor(services), Visitor(services),
                                        Visitor(services)};

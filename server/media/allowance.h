@@ -10,6 +10,8 @@ class Allowance {
 public:
     explicit Allowance(double per_second) : m_per_second(per_second), m_left(per_second) {}
 
+    void change(double per_second) { m_per_second = per_second; }
+
     /// False when it is used up.
     bool take(double amount, Time now) {
         const std::chrono::duration<double> passed = now - m_last;

@@ -1,8 +1,8 @@
 #include "server/media/forwarder.h"
 
 #include "core/try.h"
-#include "server/media/door.h"
 #include "server/media/quiet_library.h"
+#include "server/media/signal_server.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
@@ -28,8 +28,8 @@ constexpr auto farewell = 100ms;
 struct Forwarder::Running {
     boost::asio::io_context loop{1};
     std::unique_ptr<UdpPort> port;
-    std::unique_ptr<House> house;
-    std::unique_ptr<Door> door;
+    std::unique_ptr<RoomRegistry> registry;
+    std::unique_ptr<SignalServer> signals;
     boost::asio::steady_timer timer{loop};
     std::thread thread;
 
@@ -46,28 +46,28 @@ struct Forwarder::Running {
     }
 
     void tick() {
-        timer.expires_after(house->is_empty() ? idle_tick_every : tick_every);
+        timer.expires_after(registry->is_empty() ? idle_tick_every : tick_every);
         timer.async_wait([this](boost::system::error_code error) {
             if (error)
                 return;
             const auto now = Clock::now();
             port->tick(now);
-            house->tick(now);
+            registry->tick(now);
             tick();
         });
     }
 
     void end() {
-        if (house->is_empty())
+        if (registry->is_empty())
             return loop.stop();
-        house->close_all(media::Leave::Reason::ServerShutdown);
+        registry->close_all(media::Leave::Reason::ServerShutdown);
         timer.expires_after(farewell);
         timer.async_wait([this](boost::system::error_code) { loop.stop(); });
     }
 
     /// Runs a job on the server's thread, after those before it.
     template <class Job> void post(Job job) {
-        boost::asio::post(loop, [this, job = std::move(job)] { job(*house); });
+        boost::asio::post(loop, [this, job = std::move(job)] { job(*registry); });
     }
     template <class Job> auto run_and_wait(Job job) {
         return boost::asio::post(loop, boost::asio::use_future(std::move(job))).get();
@@ -83,8 +83,9 @@ std::expected<std::unique_ptr<Forwarder>, std::string> Forwarder::start(const Op
     if (error)
         return std::unexpected(options.address + " isn't an address");
     running->port = TRY(UdpPort::open(executor, address, options.media));
-    running->house = std::make_unique<House>(*running->port, options.token_lifetime, options.most_people);
-    running->door = TRY(Door::open(executor, address, options.door, *running->house));
+    running->registry =
+        std::make_unique<RoomRegistry>(*running->port, options.token_lifetime, options.most_people);
+    running->signals = TRY(SignalServer::open(executor, address, options.signal_port, *running->registry));
     running->run();
     return std::unique_ptr<Forwarder>(new Forwarder(std::move(running)));
 }
@@ -92,32 +93,33 @@ std::expected<std::unique_ptr<Forwarder>, std::string> Forwarder::start(const Op
 Forwarder::Forwarder(std::unique_ptr<Running> running) : m_running(std::move(running)) {}
 Forwarder::~Forwarder() = default;
 
-std::uint16_t Forwarder::door() const { return m_running->door->port(); }
+std::uint16_t Forwarder::signal_port() const { return m_running->signals->port(); }
 std::uint16_t Forwarder::media() const { return m_running->port->port(); }
 
 std::string Forwarder::admit(std::string_view room, std::string_view identity, std::string_view name) {
     // The door knows about it before anybody can come with the token.
-    m_running->post([room = std::string(room), identity = std::string(identity)](House& house) {
-        house.admit(room, identity);
+    m_running->post([room = std::string(room), identity = std::string(identity)](RoomRegistry& registry) {
+        registry.admit(room, identity);
     });
-    return m_running->house->mint().make(room, identity, name);
+    return m_running->registry->mint().make(room, identity, name);
 }
 
 void Forwarder::step_out(std::string_view room, std::string_view identity) {
-    m_running->post([room = std::string(room), identity = std::string(identity)](House& house) {
-        house.step_out(room, identity);
+    m_running->post([room = std::string(room), identity = std::string(identity)](RoomRegistry& registry) {
+        registry.step_out(room, identity);
     });
 }
 
 void Forwarder::remove(std::string_view room, std::string_view identity) {
-    m_running->post([room = std::string(room), identity = std::string(identity)](House& house) {
-        house.send_away(room, identity);
+    m_running->post([room = std::string(room), identity = std::string(identity)](RoomRegistry& registry) {
+        registry.send_away(room, identity);
     });
 }
 
 void Forwarder::close(std::string_view room) {
-    m_running->post(
-        [room = std::string(room)](House& house) { house.close(room, media::Leave::Reason::RoomDeleted); });
+    m_running->post([room = std::string(room)](RoomRegistry& registry) {
+        registry.close(room, media::Leave::Reason::RoomDeleted);
+    });
 }
 
 void Forwarder::lose_packets(int percent) {
@@ -126,7 +128,7 @@ void Forwarder::lose_packets(int percent) {
 
 bool Forwarder::narrow_line(std::string_view identity, std::int64_t bits_per_second) {
     return m_running->run_and_wait([&] {
-        auto* member = m_running->house->find(identity);
+        auto* member = m_running->registry->find(identity);
         if (!member)
             return false;
         m_running->port->faults(); // Without them it doesn't look at lines.
@@ -137,7 +139,7 @@ bool Forwarder::narrow_line(std::string_view identity, std::int64_t bits_per_sec
 
 bool Forwarder::break_signal(std::string_view identity) {
     return m_running->run_and_wait([&] {
-        auto* member = m_running->house->find(identity);
+        auto* member = m_running->registry->find(identity);
         if (member)
             member->signal().cut();
         return member != nullptr;
@@ -146,7 +148,7 @@ bool Forwarder::break_signal(std::string_view identity) {
 
 bool Forwarder::block_ways(std::string_view identity) {
     return m_running->run_and_wait([&] {
-        auto* member = m_running->house->find(identity);
+        auto* member = m_running->registry->find(identity);
         if (member)
             member->block_ways();
         return member != nullptr;
@@ -154,7 +156,7 @@ bool Forwarder::block_ways(std::string_view identity) {
 }
 
 void Forwarder::outdate_tokens() {
-    m_running->run_and_wait([&] { m_running->house->outdate_tokens(); });
+    m_running->run_and_wait([&] { m_running->registry->outdate_tokens(); });
 }
 
 } // namespace velmo

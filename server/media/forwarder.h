@@ -16,9 +16,9 @@ class Forwarder {
 public:
     struct Options {
         std::string address = "127.0.0.1";
-        std::uint16_t door = 0;       ///< the TCP port at which members knock; 0 picks a free one
-        std::uint16_t media = 0;      ///< the UDP port for sound and pictures; likewise
-        std::size_t most_people = 20; ///< in one room
+        std::uint16_t signal_port = 0; ///< the TCP port at which members knock; 0 picks a free one
+        std::uint16_t media = 0;       ///< the UDP port for sound and pictures; likewise
+        std::size_t most_people = 20;  ///< in one room
         std::chrono::seconds token_lifetime = std::chrono::hours(1);
     };
     /// Listens once this returns. The error says what went wrong, at which port.
@@ -26,7 +26,7 @@ public:
     /// Ends all calls.
     ~Forwarder();
 
-    std::uint16_t door() const;
+    std::uint16_t signal_port() const;
     std::uint16_t media() const;
 
     /// Lets a person into a room, and gives the token that opens the door to them.

@@ -10,8 +10,6 @@ namespace velmo::forwarding {
 
 namespace {
 
-/// Of lost packets. One small request can name thousands, and everybody's calls would wait while they go out.
-constexpr double repeats_per_second = 1000;
 constexpr std::size_t runs_kept = 16;
 constexpr std::uint16_t numbers_kept = 8000;
 /// Packets from before a change-over can still come for so long.
@@ -41,8 +39,7 @@ void shift_pictures(std::span<std::uint8_t> payload, std::uint16_t picture_shift
 } // namespace
 
 Relay::Relay(PublishedTrack& track, Outlet& outlet)
-    : m_track(track), m_outlet(outlet), m_ssrc(read_u32(random_bytes<4>(), 0)),
-      m_repeats(repeats_per_second) {
+    : m_track(track), m_outlet(outlet), m_ssrc(read_u32(random_bytes<4>(), 0)) {
     track.relays.push_back(this);
 }
 Relay::~Relay() { std::erase(m_track.relays, this); }
@@ -163,29 +160,26 @@ void Relay::pass(std::size_t stream, const SenderReport& report) {
 }
 
 void Relay::repeat(const RepeatRequest& request) {
-    const auto now = Clock::now();
-    for (const auto sequence : request.sequences) {
-        if (!m_repeats.take(1, now))
-            return;
-        const auto has_it = [&](const Run& run) {
-            return static_cast<std::int16_t>(sequence - run.first) >= 0;
-        };
-        const auto run = std::find_if(m_runs.rbegin(), m_runs.rend(), has_it);
-        if (run == m_runs.rend())
-            continue;
-        if (run != m_runs.rbegin()) {
-            const auto& next = *std::prev(run);
-            const auto back = static_cast<std::uint16_t>(next.first - sequence);
-            if (back > 0 && back <= next.padding) {
-                send(next, {.sequence = static_cast<std::uint16_t>(sequence - next.sequence_shift),
-                            .timestamp = m_timestamp - next.time_shift});
-                continue;
-            }
-        }
-        const auto original = static_cast<std::uint16_t>(sequence - run->sequence_shift);
-        if (const auto* kept = m_track.streams[run->stream].kept(original))
-            send(*run, *kept);
+    for (const auto sequence : request.sequences)
+        repeat(sequence);
+}
+
+void Relay::repeat(std::uint16_t sequence) {
+    const auto has_it = [&](const Run& run) { return static_cast<std::int16_t>(sequence - run.first) >= 0; };
+    const auto run = std::find_if(m_runs.rbegin(), m_runs.rend(), has_it);
+    if (run == m_runs.rend())
+        return;
+    if (run != m_runs.rbegin()) {
+        const auto& next = *std::prev(run);
+        const auto back = static_cast<std::uint16_t>(next.first - sequence);
+        if (back > 0 && back <= next.padding && m_outlet.may_repeat(Outlet::header_size))
+            return send(next, {.sequence = static_cast<std::uint16_t>(sequence - next.sequence_shift),
+                               .timestamp = m_timestamp - next.time_shift});
     }
+    const auto original = static_cast<std::uint16_t>(sequence - run->sequence_shift);
+    const auto* kept = m_track.streams[run->stream].kept(original);
+    if (kept && m_outlet.may_repeat(Outlet::header_size + kept->payload.size()))
+        send(*run, *kept);
 }
 
 std::size_t Relay::pad() {

@@ -1,5 +1,4 @@
 #pragma once
-#include "server/media/allowance.h"
 #include "server/media/outlet.h"
 #include "server/media/published_track.h"
 
@@ -54,6 +53,7 @@ private:
     void pass_late(std::size_t stream, const RtpPacket& packet);
     void begin_run(std::size_t stream, const RtpPacket& packet, const Vp8Header& header, Time now);
     void send(const Run& run, const Stream::Kept& packet);
+    void repeat(std::uint16_t sequence);
 
     PublishedTrack& m_track;
     Outlet& m_outlet;
@@ -61,7 +61,6 @@ private:
     bool m_started = false;
     bool m_needs_key_frame = false;
     std::optional<std::size_t> m_aim;
-    Allowance m_repeats;
     std::deque<Run> m_runs; ///< the last one is the present one
     bool m_stopped = true;  ///< the present run doesn't go on
 

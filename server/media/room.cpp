@@ -77,6 +77,8 @@ std::shared_ptr<Member> Room::join(const std::string& identity, const std::strin
     if (const auto before = std::ranges::find(m_members, identity, &Member::identity);
         before != m_members.end())
         leave(**before, media::Leave::Reason::DuplicateIdentity);
+    if (!make_place())
+        return nullptr;
     auto member = std::make_shared<Member>(*this, m_ground.port, m_ground.certificate, identity, name,
                                            std::move(arrival));
     auto greeting = welcome(m_sid, m_name);

@@ -30,11 +30,11 @@ Subscriber::Subscriber(UdpPort& port, const Certificate& certificate)
                    .media = [](ByteView, Time) {},
                    .control = [this](ByteView packet) { receive_control(packet); },
                    .data = [](std::string_view, std::string_view) {}}),
-      m_line(m_transport), m_trial(port.executor()) {}
+      m_downlink(m_transport), m_trial(port.executor()) {}
 
 void Subscriber::subscribe(PublishedTrack& track) {
     auto& place = free_place(track.is_video() ? Medium::Video : Medium::Sound);
-    place.relay = std::make_unique<Relay>(track, m_line);
+    place.relay = std::make_unique<Relay>(track, m_downlink);
     place.is_free = place.is_offered = false;
     place.settings = {};
     m_has_changed = true;
@@ -123,14 +123,14 @@ void Subscriber::receive_control(ByteView packet) {
             if (auto* relay = relay_of(repeat->ssrc))
                 relay->repeat(*repeat);
         } else if (const auto* arrivals = std::get_if<ArrivalReport>(&message)) {
-            m_line.take(*arrivals, Clock::now());
+            m_downlink.take(*arrivals, Clock::now());
         }
     }
 }
 
 void Subscriber::tick(Time now) {
     m_transport.tick();
-    m_line.tick(now);
+    m_downlink.tick(now);
     if (!m_is_trying)
         try_out_line();
     if (now - m_last_choice >= choice_every) {
@@ -141,7 +141,7 @@ void Subscriber::tick(Time now) {
 
 /// In small steps, so that what the estimator measures is the line and not our haste.
 void Subscriber::try_out_line() {
-    const auto due = m_line.padding_due(Clock::now());
+    const auto due = m_downlink.padding_due(Clock::now());
     m_is_trying = due.has_value();
     if (!due)
         return;
@@ -179,7 +179,7 @@ bool Subscriber::is_time_to_try(const std::vector<SizeChoice>& choices, Time now
 /// ones as long as they fit.
 void Subscriber::choose_sizes(Time now) {
     std::vector<SizeChoice> choices;
-    auto left = static_cast<double>(m_line.rate(now));
+    auto left = static_cast<double>(m_downlink.rate(now));
     for (auto& place : m_places) {
         if (!place.relay)
             continue;
@@ -193,7 +193,7 @@ void Subscriber::choose_sizes(Time now) {
             choices.push_back(std::move(choice));
         }
     }
-    auto needed = static_cast<double>(m_line.rate(now)) - left;
+    auto needed = static_cast<double>(m_downlink.rate(now)) - left;
     for (auto& choice : choices) {
         needed += choice.smallest();
         left -= choice.take_smallest(left);
@@ -201,7 +201,7 @@ void Subscriber::choose_sizes(Time now) {
     // After a jam the estimate only grows by a few percent a second, as long as there are but voices to send.
     if (!std::ranges::all_of(choices, &SizeChoice::is_chosen) && now - m_last_trial >= trial_every) {
         m_last_trial = now;
-        m_line.try_out(static_cast<std::int64_t>(needed * 1.5), now);
+        m_downlink.try_out(static_cast<std::int64_t>(needed * 1.5), now);
     }
     if (is_time_to_try(choices, now))
         left -= choices.front().take_smallest(std::numeric_limits<double>::infinity());

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/media_messages.h"
 #include "server/media/description.h"
-#include "server/media/line.h"
+#include "server/media/downlink.h"
 #include "server/media/relay.h"
 #include "server/media/transport.h"
 
@@ -65,7 +65,7 @@ private:
     int m_version = 0;
     Time m_last_choice, m_last_trial, m_next_try, m_try_until;
     Transport m_transport;
-    Line m_line;
+    Downlink m_downlink;
     boost::asio::steady_timer m_trial;
     bool m_is_trying = false;
     std::shared_ptr<bool> m_alive = std::make_shared<bool>(true);

@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <sys/resource.h>
 
 namespace {
 
@@ -61,7 +62,7 @@ std::optional<ServerOptions> options_of(std::span<char*> arguments) {
         }
     }
     if (options.port != 0) {
-        options.call_door = 7880;
+        options.call_signal_port = 7880;
         options.call_media = 7882;
     }
     return options.data.empty() ? std::nullopt : std::optional(options);
@@ -77,6 +78,15 @@ sigset_t block_signals() {
     return signals;
 }
 
+/// Each connection takes a descriptor, and a shell grants a thousand.
+void take_all_descriptors() {
+    rlimit descriptors{};
+    if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0)
+        return;
+    descriptors.rlim_cur = descriptors.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &descriptors);
+}
+
 } // namespace
 
 int main(int count, char** arguments) {
@@ -85,6 +95,7 @@ int main(int count, char** arguments) {
         velmo::print(stderr, "{}", usage);
         return 2;
     }
+    take_all_descriptors();
     auto signals = block_signals();
     auto server = velmo::Server::start(*options);
     if (!server) {
@@ -93,7 +104,7 @@ int main(int count, char** arguments) {
     }
     velmo::print(stdout, "velmo-server listens on {}:{}", options->address, (*server)->port());
     if (!options->media)
-        velmo::print(stdout, ", for calls on TCP port {} and UDP port {}", (*server)->call_door(),
+        velmo::print(stdout, ", for calls on TCP port {} and UDP port {}", (*server)->call_signal_port(),
                      (*server)->call_media());
     if (options->control_port)
         velmo::print(stdout, ", for tests on 127.0.0.1:{}", (*server)->control_port());

@@ -7,6 +7,8 @@
 #include <boost/asio/read.hpp>
 #include <boost/asio/write.hpp>
 
+#include <array>
+
 namespace velmo::server::test {
 
 namespace {
@@ -100,6 +102,41 @@ TEST_F(Abuse, NobodyPushesOutASlowReader) {
     EXPECT_EQ(flood.next().text("t"), "pong");
     victim.send({{"t", "ping"}});
     EXPECT_TRUE(hears(victim, "t", "pong"));
+}
+
+/// Each could push its 8 MB into the server's memory.
+TEST_F(Abuse, ManyWhoNeverReadLeaveANoteTogether) {
+    const std::string pad(43, 'A'), large(150'000, '\1');
+    std::vector<TestClient> idle;
+    for (int i = 0; i < 12; ++i) {
+        idle.push_back(connect(Person()));
+        for (int times = 0; times < 8; ++times)
+            idle.back().send({{"t", "pad-join"}, {"pad", pad}, {"seed", large}});
+    }
+    auto client = connect(anna);
+    client.send({{"t", "pad-join"}, {"pad", pad}, {"seed", ""}});
+    client.sync();
+    EXPECT_TRUE(hears(idle.front(), "code", "behind"));
+}
+
+/// They are cheap to open. Whoever comes after them still gets in, here and to calls.
+TEST_F(Abuse, SilentConnectionsKeepNobodyOut) {
+    namespace asio = boost::asio;
+    asio::io_context context;
+    std::vector<asio::ip::tcp::socket> silent;
+    for (const auto& [port, count] :
+         {std::pair(server->port(), 600), std::pair(server->call_signal_port(), 110)}) {
+        for (int i = 0; i < count; ++i)
+            silent.emplace_back(context).connect({asio::ip::address_v4::loopback(), port});
+        asio::ip::tcp::socket guest(context);
+        guest.connect({asio::ip::address_v4::loopback(), port});
+        asio::write(guest, asio::buffer(std::string("GET / HTTP/1.1\r\nHost: a\r\n\r\n")));
+        std::array<char, 8> answer{};
+        boost::system::error_code error;
+        asio::read(guest, asio::buffer(answer), error);
+        EXPECT_EQ(std::string_view(answer.data(), answer.size()), "HTTP/1.1") << port << error.message();
+    }
+    connect(anna).sync();
 }
 
 TEST_F(Abuse, SilentConnectionsEnd) {

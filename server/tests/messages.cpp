@@ -127,6 +127,22 @@ TEST_F(Messages, ToPeopleWhoAreOfflineAreCounted) {
     EXPECT_EQ(again.sign_in(anna.identity).object("usage")->integer("offline_today"), 2);
 }
 
+TEST_F(Messages, TellLaterWhoHasCalled) {
+    const auto marked = [&](std::string_view kind, std::string_view mark) {
+        auto frame = of_kind(kind, message(ben.id, mark));
+        frame.set(std::string(mark), "call-1");
+        return frame;
+    };
+    auto from = connect(anna);
+    EXPECT_EQ(from.outcome(marked("call", "ring")), "ok");
+    EXPECT_EQ(from.outcome(marked("eph", "ring_end")), "ok");
+    EXPECT_EQ(from.outcome(marked("eph", "ring")), "offline");
+    auto to = connect(ben);
+    EXPECT_EQ(take(to, 2), (std::vector<std::string>{"ring", "ring_end"}));
+    EXPECT_EQ(from.outcome(marked("call", "ring")), "ok");
+    EXPECT_EQ(to.next().text("kind"), "call");
+}
+
 TEST_F(Messages, DontWaitForever) {
     auto from = connect(anna);
     EXPECT_EQ(from.outcome(message(ben.id, "1")), "ok");

@@ -230,13 +230,13 @@ protected:
         open_call();
     }
 
-    bool opens_door(std::string_view token) const {
+    bool opens_call(std::string_view token) const {
         const auto path = "/rtc/validate?access_token=" + std::string(token);
-        return http(server->call_door(), "GET", path).status == 200;
+        return http(server->call_signal_port(), "GET", path).status == 200;
     }
     /// Comes back when the door is closed to the token.
     void expect_refusal(std::string_view token) const {
-        while (opens_door(token))
+        while (opens_call(token))
             std::this_thread::sleep_for(10ms);
     }
 };
@@ -244,22 +244,22 @@ protected:
 TEST_F(HeldCalls, OpenTheDoorOnlyToThoseWhoAreLetIn) {
     auto host = join_call_as("a", &anna.identity);
     const auto host_way = admission(host);
-    EXPECT_EQ(host_way.text("url"), "ws://127.0.0.1:" + std::to_string(server->call_door()));
+    EXPECT_EQ(host_way.text("url"), "ws://127.0.0.1:" + std::to_string(server->call_signal_port()));
     auto guest = join_call_as("b");
     const auto guest_way = admission(guest);
-    EXPECT_TRUE(opens_door(*host_way.text("token")));
-    EXPECT_TRUE(opens_door(*guest_way.text("token")));
-    EXPECT_FALSE(opens_door("nonsense"));
+    EXPECT_TRUE(opens_call(*host_way.text("token")));
+    EXPECT_TRUE(opens_call(*guest_way.text("token")));
+    EXPECT_FALSE(opens_call("nonsense"));
     const auto foreign = MediaServer{"", "velmo-server", "secret"}.token(room.id, "b", "", 4'000'000'000);
-    EXPECT_FALSE(opens_door(foreign)) << "signed by somebody else";
+    EXPECT_FALSE(opens_call(foreign)) << "signed by somebody else";
 
     // Also when their connection here has broken meanwhile.
     EXPECT_TRUE(server->hooks().drop("b", ServerHooks::Ending::Cut));
     EXPECT_TRUE(guest.is_ended());
-    EXPECT_TRUE(opens_door(*guest_way.text("token")));
+    EXPECT_TRUE(opens_call(*guest_way.text("token")));
     EXPECT_EQ(host.outcome({{"t", "call-kick"}, {"peer", "b"}}), "ok");
     expect_refusal(*guest_way.text("token"));
-    EXPECT_TRUE(opens_door(*host_way.text("token")));
+    EXPECT_TRUE(opens_call(*host_way.text("token")));
     EXPECT_EQ(host.outcome({{"t", "call-end"}}), "ok");
     expect_refusal(*host_way.text("token"));
 }

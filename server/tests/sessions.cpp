@@ -25,7 +25,7 @@ TEST_F(Sessions, ReadyTellsTheAccountItsLimits) {
     auto ready = client.sign_in(anna.identity);
     EXPECT_EQ(json::write(ready),
               R"({"t":"ready","account":")" + anna.id +
-                  R"(","tier":"free","limits":{"offline_per_day":200,"max_body":6144,)"
+                  R"(","tier":"free","limits":{"offline_per_day":5000,"max_body":6144,)"
                   R"("wait_days":30,"blobs":true,"blob_max":104857600,"host_calls":true},)"
                   R"("usage":{"offline_today":0,"traffic_month":0}})");
     client.send({{"t", "ping"}});
@@ -44,14 +44,19 @@ TEST_F(Sessions, WatchersHearWhoComesAndGoes) {
     auto watcher = connect(anna);
     watcher.send(watch({anna.id, ben.id, cleo.id}));
     auto online = connect(ben);
+    online.send(watch({anna.id}));
     expect_presence(watcher, ben.id, true);
+    expect_presence(online, anna.id, true);
 
     // A newer session takes over unnoticed, and a list that keeps an account doesn't repeat it.
     auto newer = connect(ben);
     EXPECT_TRUE(online.is_ended());
+    newer.send(watch({anna.id}));
+    expect_presence(newer, anna.id, true);
     watcher.send(watch({ben.id}));
     EXPECT_TRUE(watcher.hears_nothing());
     watcher.send(watch({}));
+    expect_presence(newer, anna.id, false);
     watcher.send(watch({ben.id}));
     expect_presence(watcher, ben.id, true);
 
@@ -59,11 +64,29 @@ TEST_F(Sessions, WatchersHearWhoComesAndGoes) {
     expect_presence(watcher, ben.id, false);
 }
 
+/// Anybody can know somebody's id, from a group for instance.
+TEST_F(Sessions, OnlyWhoIsWatchedInTurnHearsAnything) {
+    auto watcher = connect(cleo);
+    watcher.send(watch({ben.id}));
+    auto client = connect(ben);
+    client.send(watch({anna.id}));
+    client.send({{"t", "status"}, {"invisible", true}});
+    client.send({{"t", "status"}, {"invisible", false}});
+    EXPECT_TRUE(watcher.hears_nothing(400ms));
+    client.send(watch({anna.id, cleo.id}));
+    expect_presence(watcher, ben.id, true);
+    client.send(watch({anna.id}));
+    expect_presence(watcher, ben.id, false);
+    client.vanish();
+    EXPECT_TRUE(watcher.hears_nothing());
+}
+
 TEST_F(Sessions, WhoSaysSoAtOnceIsNeverSeen) {
     auto watcher = connect(anna);
     watcher.send(watch({ben.id}));
     auto invisible = connect(ben);
     invisible.send({{"t", "status"}, {"invisible", true}});
+    invisible.send(watch({anna.id}));
     EXPECT_TRUE(watcher.hears_nothing(400ms));
     invisible.send({{"t", "status"}, {"invisible", false}});
     expect_presence(watcher, ben.id, true);

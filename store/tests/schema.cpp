@@ -41,8 +41,8 @@ TEST(Schema, ArrivesAtTheSameTablesFromEveryVersion) {
     auto count = [&](std::string_view type) {
         return std::ranges::count_if(expected, [&](const auto& item) { return item.starts_with(type); });
     };
-    EXPECT_EQ(count("table "), 30);
-    EXPECT_EQ(count("index "), 31);
+    EXPECT_EQ(count("table "), 33);
+    EXPECT_EQ(count("index "), 34);
     EXPECT_EQ(count("trigger "), 5);
 
     for (std::size_t version = 1; version <= migrations().size(); ++version) {
@@ -115,6 +115,15 @@ TEST_F(Search, FollowsTheMessages) {
 
     ASSERT_TRUE(db.run("DELETE FROM message WHERE id = 'a'"));
     EXPECT_THAT(found("greetings"), IsEmpty());
+}
+
+/// The index lists the kinds that it takes in, so a new one needs a new step.
+TEST_F(Search, TakesInTheKindsThatAreSearched) {
+    for (const auto kind : {MessageKind::Text, MessageKind::File, MessageKind::Poll, MessageKind::System,
+                            MessageKind::Call, MessageKind::Other}) {
+        store("a", kind, "Hello");
+        EXPECT_EQ(!found("hello").empty(), traits_of(kind).is_searched) << word_of(kind);
+    }
 }
 
 TEST_F(Search, KnowsTheNamesOfFiles) {

@@ -3,6 +3,9 @@
 
 #include <QCoreApplication>
 #include <QDBusConnection>
+#include <QDBusContext>
+#include <QDBusMessage>
+#include <QDBusObjectPath>
 #include <QDBusVariant>
 #include <QObject>
 #include <QStringList>
@@ -93,6 +96,41 @@ public:
 
 public Q_SLOTS:
     void ShowItems(const QStringList& items, const QString&) { shown << items; }
+};
+
+/// The desktop's dialogs, whose user answers at once.
+class FakeDialogs : public QObject, protected QDBusContext {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.freedesktop.portal.FileChooser")
+
+public:
+    QString asked; ///< the last question
+    uint outcome = 0;
+    QStringList chosen;
+
+public Q_SLOTS:
+    QDBusObjectPath OpenFile(const QString&, const QString&, const QVariantMap& options) {
+        asked = QString("open %1 %2%3")
+                    .arg(options["accept_label"].toString(), options["multiple"].toBool() ? "several" : "one",
+                         options["directory"].toBool() ? " folder" : "");
+        return answer(options);
+    }
+    QDBusObjectPath SaveFile(const QString&, const QString&, const QVariantMap& options) {
+        asked = QString("save %1 in %2")
+                    .arg(options["current_name"].toString(), options["current_folder"].toByteArray().data());
+        return answer(options);
+    }
+
+private:
+    QDBusObjectPath answer(const QVariantMap& options) {
+        const QString question =
+            QString("/org/freedesktop/portal/desktop/request/%1/%2")
+                .arg(message().service().mid(1).replace('.', '_'), options["handle_token"].toString());
+        auto response = QDBusMessage::createSignal(question, "org.freedesktop.portal.Request", "Response");
+        response << outcome << QVariantMap{{"uris", chosen}};
+        connection().send(response); // even before the caller knows the question's name
+        return QDBusObjectPath(question);
+    }
 };
 
 /// The panel that shows the icons of the tray.

@@ -22,6 +22,8 @@ struct Returns {
                          });
         QObject::connect(&notifications, &Notifications::not_shown, &notifications,
                          [this](const QString& tag) { log.push_back(qPrintable(tag + " not shown")); });
+        QObject::connect(&notifications, &Notifications::closed, &notifications,
+                         [this](const QString& tag) { log.push_back(qPrintable(tag + " closed")); });
     }
     std::vector<std::string> log;
 };
@@ -51,8 +53,9 @@ TEST(Notifications, ShowPlainTextsAndBringClicksBack) {
     Q_EMIT notifier.ActivationToken(1, "token");
     Q_EMIT notifier.ActionInvoked(1, "default");
     Q_EMIT notifier.ActionInvoked(2, "accept");
-    FakeDesktop::wait_until([&] { return returns.log.size() == 2; });
-    EXPECT_THAT(returns.log, ElementsAre("chat|1 '' token", "call|7 'accept' "));
+    Q_EMIT notifier.NotificationClosed(1, 1);
+    FakeDesktop::wait_until([&] { return returns.log.size() == 3; });
+    EXPECT_THAT(returns.log, ElementsAre("chat|1 '' token", "call|7 'accept' ", "chat|1 closed"));
 }
 
 TEST(Notifications, AreReplacedAndRemovedByTheirTag) {

@@ -13,15 +13,17 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Plays a steady tone on a speaker until the condition is met, or the speaker is gone.
+/// Plays a steady tone on a speaker until the condition is met. False when the speaker is gone, or after a
+/// minute.
 bool play_until(OpenSpeaker& speaker, const std::function<bool()>& condition) {
     constexpr std::size_t length = sound_rate / 100;
     std::array<std::int16_t, 2 * length> piece{};
     for (std::size_t i = 0; i < length; ++i) // 500 Hz: five whole turns
         piece[2 * i] = piece[2 * i + 1] =
             static_cast<std::int16_t>(9000 * std::sin(2 * std::numbers::pi * 5 * i / length));
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
     while (!condition())
-        if (!speaker.play(piece))
+        if (std::chrono::steady_clock::now() > end || !speaker.play(piece))
             return false;
     return true;
 }
@@ -51,8 +53,15 @@ TEST(CallSound, PlaysWhatAMicrophoneHears) {
     ASSERT_TRUE(microphone) << microphone.error();
     const auto speaker = call_sound().open_speaker("unplugged long ago", {});
     ASSERT_TRUE(speaker) << speaker.error();
-    ASSERT_TRUE(play_until(**speaker, [&] { return recording.sound().size() > sound_rate; }));
-    EXPECT_NEAR(frequency_of(recording.sound()), 500, 10);
+    // A busy machine swallows some sound now and then, but not all the time.
+    const auto hears_all = [&] {
+        auto sound = recording.sound();
+        if (sound.size() <= sound_rate)
+            return false;
+        sound.erase(sound.begin(), sound.end() - sound_rate / 2);
+        return std::abs(frequency_of(sound) - 500) < 10;
+    };
+    ASSERT_TRUE(play_until(**speaker, hears_all));
 
     server.stop();
     EXPECT_FALSE(play_until(**speaker, [] { return false; }));

@@ -1,5 +1,5 @@
+#include "server/media/downlink.h"
 #include "server/media/fuzz/quiet.h"
-#include "server/media/line.h"
 
 #include <boost/asio/io_context.hpp>
 
@@ -12,7 +12,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     static const auto port = *UdpPort::open(loop.get_executor(), boost::asio::ip::address_v4::loopback(), 0);
     static const Certificate certificate;
     Transport transport(*port, certificate, {});
-    Line line(transport);
+    Downlink line(transport);
     auto now = Clock::now();
     for (ByteView input(data, size); !input.empty();) {
         for (int i = 0; i < 10; ++i) {

@@ -1,5 +1,5 @@
 #include "server/media/fuzz/quiet.h"
-#include "server/media/house.h"
+#include "server/media/room_registry.h"
 
 #include <boost/asio/io_context.hpp>
 
@@ -21,13 +21,13 @@ public:
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static boost::asio::io_context loop; // NOLINT: lives as long as the process
     static const auto port = *UdpPort::open(loop.get_executor(), boost::asio::ip::address_v4::loopback(), 0);
-    static House house(*port, std::chrono::hours(1), 20);
+    static RoomRegistry registry(*port, std::chrono::hours(1), 20);
     std::array<std::shared_ptr<Member>, 2> members;
     for (std::size_t i = 0; i < members.size(); ++i) {
         const auto name = std::to_string(i);
-        house.admit("room", name);
-        const auto token = house.check(house.mint().make("room", name, name));
-        members[i] = house.enter(*token, {std::make_shared<Silent>(), "127.0.0.1"});
+        registry.admit("room", name);
+        const auto token = registry.check(registry.mint().make("room", name, name));
+        members[i] = registry.enter(*token, {std::make_shared<Silent>(), "127.0.0.1"});
     }
     auto now = Clock::now();
     for (auto input = text_of({data, size}); !input.empty();) {
@@ -38,11 +38,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         const auto& member = members[static_cast<std::uint8_t>(line[0]) % members.size()];
         if (const auto request = protobuf::read<media::Request>(bytes_of(line.substr(1))))
             member->receive(*request);
-        if (auto* room = house.room_named("room"))
+        if (auto* room = registry.room_named("room"))
             room->pass_message(*member, "_reliable", line.substr(1));
-        house.tick(now += std::chrono::milliseconds(400));
+        registry.tick(now += std::chrono::milliseconds(400));
     }
-    house.close_all(media::Leave::Reason::ServerShutdown);
+    registry.close_all(media::Leave::Reason::ServerShutdown);
     members = {};
     loop.poll();
     return 0;

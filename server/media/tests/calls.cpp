@@ -19,7 +19,7 @@ protected:
     }
 
     OfficialMember::Options invitation(std::string_view name, int hertz, int width = 0, int height = 0) {
-        return {.url = "ws://127.0.0.1:" + std::to_string(forwarder->door()),
+        return {.url = "ws://127.0.0.1:" + std::to_string(forwarder->signal_port()),
                 .token = forwarder->admit("room", name, "Name of " + std::string(name)),
                 .hertz = hertz,
                 .width = width,
@@ -28,7 +28,7 @@ protected:
 
     /// What the door says to somebody with this token.
     unsigned answer_to(std::string_view token) const {
-        return server::test::http(forwarder->door(), "GET",
+        return server::test::http(forwarder->signal_port(), "GET",
                                   "/rtc/validate?access_token=" + std::string(token))
             .status;
     }

@@ -24,6 +24,7 @@ public:
         got[packet->sequence] = Bytes(bytes.begin(), bytes.end());
     }
     void send_control(ByteView) override {}
+    bool may_repeat(std::size_t) override { return true; }
 
     /// Texts of the pictures in the order of their packets. Their numbers must follow each other, and time
     /// goes on.
@@ -200,28 +201,6 @@ TEST_F(Video, TakesTheSizeThatFitsIntoTheLine) {
     now += 10s;
     EXPECT_EQ(choose(1'000'000), 1U);
     EXPECT_EQ(choose(50'000), std::nullopt) << "what is left is for sound";
-}
-
-TEST(Sound, RepeatsOnlySoMuchForOneMember) {
-    struct Counter final : Outlet {
-        void send(std::span<std::uint8_t>) override { ++packets; }
-        void send_control(ByteView) override {}
-        int packets = 0;
-    } counter;
-    PublishedTrack track;
-    track.info.type = media::TrackType::Audio;
-    track.streams.emplace_back("", 64);
-    Relay relay(track, counter);
-    relay.start();
-    relay.aim_at(0);
-    const RtpPacket packet{.sequence = 7, .payload = bytes_of("sound")};
-    track.streams[0].take(packet, {}, Clock::now());
-    relay.pass(0, packet, {}, Clock::now());
-    ASSERT_EQ(counter.packets, 1);
-    for (int i = 0; i < 10; ++i)
-        relay.repeat({relay.ssrc(), std::vector<std::uint16_t>(5000, 1)});
-    EXPECT_GT(counter.packets, 100);
-    EXPECT_LT(counter.packets, 5000);
 }
 
 } // namespace velmo::forwarding::test

@@ -3,6 +3,7 @@
 #include "messenger/records/files.h"
 
 #include <memory>
+#include <string>
 #include <vector>
 
 /// The two roads on which a received file comes. Each stores the blocks that are missing; whether they are
@@ -16,6 +17,9 @@ enum class Delivery : std::uint8_t {
     NotWhole,
     NoCopy, ///< the server has none any more
 };
+
+/// How others know a file: see messenger/records/sent_ids.h.
+std::string sent_id(MessengerState& state, const std::string& file);
 
 /// From the server.
 awaitable<Delivery> download(std::shared_ptr<MessengerState> state, SentFile sent,

@@ -1,4 +1,4 @@
-#include "server/media/door.h"
+#include "server/media/signal_server.h"
 
 #include "core/try.h"
 #include "server/media/allowance.h"
@@ -33,7 +33,6 @@ using asio::ip::tcp;
 
 constexpr auto result = asio::as_tuple(asio::use_awaitable);
 
-constexpr int most_strangers = 100;
 constexpr auto stranger_patience = 5s;
 constexpr std::uint32_t largest_header = 16'384;
 constexpr std::size_t largest_request = 1'048'576; ///< a description after a long call
@@ -164,24 +163,7 @@ asio::awaitable<void> answer(beast::tcp_stream& stream, http::status status, std
     co_await http::async_write(stream, response, result);
 }
 
-/// Counts a connection as long as it hasn't shown a token.
-class Stranger {
-public:
-    explicit Stranger(std::shared_ptr<int> count) : m_count(std::move(count)) { ++*m_count; }
-    ~Stranger() { leave(); }
-    Stranger(const Stranger&) = delete;
-    Stranger& operator=(const Stranger&) = delete;
-    void leave() {
-        if (m_count)
-            --*std::exchange(m_count, nullptr);
-    }
-
-private:
-    std::shared_ptr<int> m_count;
-};
-
-asio::awaitable<void> serve(House& house, tcp::socket socket, std::shared_ptr<int> strangers) {
-    Stranger stranger(std::move(strangers));
+asio::awaitable<void> serve(RoomRegistry& registry, tcp::socket socket, Strangers::Place stranger) {
     beast::tcp_stream stream(std::move(socket));
     stream.expires_after(stranger_patience);
     beast::flat_buffer buffer;
@@ -192,7 +174,7 @@ asio::awaitable<void> serve(House& house, tcp::socket socket, std::shared_ptr<in
     const auto request = parser.release();
     const std::string_view target = request.target();
     const auto path = target.substr(0, target.find('?'));
-    const auto token = house.check(token_of(request));
+    const auto token = registry.check(token_of(request));
     if (path == "/")
         co_return co_await answer(stream, http::status::ok, "OK");
     if (path != "/rtc" && path != "/rtc/validate")
@@ -209,11 +191,11 @@ asio::awaitable<void> serve(House& house, tcp::socket socket, std::shared_ptr<in
     if (!co_await session->accept(request))
         co_return;
     stranger.leave();
-    if (!house.check(token_of(request))) // Sent away meanwhile.
+    if (!registry.check(token_of(request))) // Sent away meanwhile.
         co_return;
     const bool is_back = parameter(target, "reconnect") == "1";
-    auto member = is_back ? house.resume(*token, parameter(target, "sid"), {session, address})
-                          : house.enter(*token, {session, address});
+    auto member = is_back ? registry.resume(*token, parameter(target, "sid"), {session, address})
+                          : registry.enter(*token, {session, address});
     if (!member) {
         const auto action = is_back ? media::Leave::Action::Rejoin : media::Leave::Action::Disconnect;
         session->send({media::Leave{
@@ -225,33 +207,33 @@ asio::awaitable<void> serve(House& house, tcp::socket socket, std::shared_ptr<in
 
 } // namespace
 
-std::expected<std::unique_ptr<Door>, std::string> Door::open(const asio::any_io_executor& executor,
-                                                             const asio::ip::address& address,
-                                                             std::uint16_t port, House& house) {
+std::expected<std::unique_ptr<SignalServer>, std::string>
+SignalServer::open(const asio::any_io_executor& executor, const asio::ip::address& address,
+                   std::uint16_t port, RoomRegistry& registry) {
     auto acceptor = TRY(open_tcp_port(executor, {address, port}));
     boost::system::error_code ignored;
     port = acceptor.local_endpoint(ignored).port();
-    return std::unique_ptr<Door>(new Door(std::move(acceptor), port, house));
+    return std::unique_ptr<SignalServer>(new SignalServer(std::move(acceptor), port, registry));
 }
 
-Door::Door(tcp::acceptor acceptor, std::uint16_t port, House& house)
-    : m_acceptor(std::move(acceptor)), m_port(port), m_house(house) {
+SignalServer::SignalServer(tcp::acceptor acceptor, std::uint16_t port, RoomRegistry& registry)
+    : m_acceptor(std::move(acceptor)), m_port(port), m_registry(registry) {
     asio::co_spawn(m_acceptor.get_executor(), accept(), asio::detached);
 }
 
-asio::awaitable<void> Door::accept() {
+asio::awaitable<void> SignalServer::accept() {
     asio::steady_timer pause(m_acceptor.get_executor());
     for (;;) {
         auto [error, socket] = co_await m_acceptor.async_accept(result);
-        if (error || *m_strangers >= most_strangers) {
-            // Out of file descriptors, or in the middle of a flood.
+        if (error) { // out of file descriptors, most likely
             pause.expires_after(10ms);
             co_await pause.async_wait(result);
             continue;
         }
         boost::system::error_code ignored;
         socket.set_option(tcp::no_delay(true), ignored);
-        asio::co_spawn(m_acceptor.get_executor(), serve(m_house, std::move(socket), m_strangers),
+        auto stranger = m_strangers.admit(socket.native_handle());
+        asio::co_spawn(m_acceptor.get_executor(), serve(m_registry, std::move(socket), std::move(stranger)),
                        asio::detached);
     }
 }

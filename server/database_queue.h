@@ -22,15 +22,15 @@ template <class T> using Done = std::move_only_function<void(sqlite::Result<T>)>
 /// Jobs run in the order in which they were given. All that wait at a time share one transaction, and with it
 /// one flush to the disk: that is what lets many senders store their messages at once. Results come back on
 /// the executor, in the same order, and only once the transaction is on the disk.
-class Ledger {
+class DatabaseQueue {
 public:
     /// The schema must change nothing when it is there already.
-    static sqlite::Result<std::unique_ptr<Ledger>>
+    static sqlite::Result<std::unique_ptr<DatabaseQueue>>
     open(const std::filesystem::path& file, const std::string& schema, boost::asio::any_io_executor executor);
     /// Does what it has been given, then closes the database.
-    ~Ledger();
-    Ledger(const Ledger&) = delete;
-    Ledger& operator=(const Ledger&) = delete;
+    ~DatabaseQueue();
+    DatabaseQueue(const DatabaseQueue&) = delete;
+    DatabaseQueue& operator=(const DatabaseQueue&) = delete;
 
     /// The job is called with the database and returns a Result, which is handed to `done`. It may be called
     /// again when its transaction failed, and then finds the database as it was before.
@@ -71,7 +71,7 @@ private:
         std::invoke_result_t<Job&, sqlite::Connection&> result;
     };
 
-    Ledger(sqlite::Connection database, boost::asio::any_io_executor executor);
+    DatabaseQueue(sqlite::Connection database, boost::asio::any_io_executor executor);
     void submit(std::unique_ptr<Task> task);
     void work();
     Tasks wait_for_tasks();

@@ -5,7 +5,7 @@
 #include <vector>
 
 /// Envelopes that this version can't take in: they wait for one that can.
-namespace velmo::kept {
+namespace velmo::deferred {
 
 /// Drops the envelope when too many wait already, of its sender or in all.
 sqlite::Result<void> add(sqlite::Connection& db, const Arrival& arrival);
@@ -17,4 +17,4 @@ sqlite::Result<std::vector<Arrival>> next(sqlite::Connection& db, std::int64_t a
 sqlite::Result<std::vector<Arrival>> of_conversation(sqlite::Connection& db, std::string_view conversation);
 sqlite::Result<void> remove(sqlite::Connection& db, const Arrival& arrival);
 
-} // namespace velmo::kept
+} // namespace velmo::deferred

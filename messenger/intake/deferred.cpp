@@ -1,4 +1,4 @@
-#include "messenger/intake/kept.h"
+#include "messenger/intake/deferred.h"
 
 #include "core/envelope.h"
 #include "core/ids.h"
@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-namespace velmo::kept {
+namespace velmo::deferred {
 namespace {
 
 constexpr std::int64_t most_of_a_sender = 2000;
@@ -97,4 +97,4 @@ sqlite::Result<void> remove(sqlite::Connection& db, const Arrival& arrival) {
     return {};
 }
 
-} // namespace velmo::kept
+} // namespace velmo::deferred

@@ -1,4 +1,4 @@
-#include "server/media/line.h"
+#include "server/media/downlink.h"
 
 #include "server/media/big_endian.h"
 #include "server/media/description.h"
@@ -26,13 +26,22 @@ constexpr std::int64_t thinnest_line = 150'000;
 constexpr std::int64_t widest_line = 40'000'000;
 constexpr auto longest_report_pause = 500ms;
 constexpr auto measure_every = 300ms;
-/// Clocks that drift further apart than this in a call don't tell the time.
-constexpr std::int64_t furthest_clock = 10'000'000; ///< microseconds
+/// Of the line, for packets that got lost.
+constexpr double part_for_repeats = 0.25;
+/// So long a way counts as the shortest one, and up to twice as long.
+constexpr auto way_lasts = 15s;
+/// A member's clock that is further away than this has been set meanwhile.
+constexpr std::int64_t furthest_clock = 3'000'000; ///< microseconds
 /// Packets that wait less than this in the line don't wait because of us.
 constexpr auto short_wait = webrtc::TimeDelta::Millis(80);
 /// Shares of lost packets: what any network may lose, and what only an overfull one does.
 constexpr double usual_loss = 0.25;
 constexpr double heavy_loss = 0.35;
+/// A line that takes what goes out may well take more: so much of what goes out, or so many bits a second.
+constexpr double more = 1.5;
+constexpr std::int64_t little_more = 200'000;
+/// That isn't tried for so long after a jam, and each time twice as long when it leads to the next one.
+constexpr auto shortest_caution = 3s, longest_caution = 120s;
 
 /// The library ends the program over a time before its zero, and a member's report may lead days back: all
 /// times stand a year later there.
@@ -44,7 +53,7 @@ webrtc::Timestamp timestamp(Time time) {
 } // namespace
 
 /// The estimator that members use themselves for what they send.
-class Line::Estimate {
+class Downlink::Estimate {
 public:
     Estimate() {
         webrtc::NetworkControllerConfig config;
@@ -81,6 +90,8 @@ public:
             m_unreported.pop_front();
     }
 
+    void note_repeated(std::size_t size) { m_repeated += webrtc::DataSize::Bytes(size); }
+
     void take(const webrtc::rtcp::TransportFeedback& report, Time now) {
         webrtc::TransportPacketsFeedback feedback;
         feedback.feedback_time = timestamp(now);
@@ -89,8 +100,10 @@ public:
         const auto present = feedback.feedback_time.us();
         if (m_last_base)
             m_member_time += report.GetBaseDelta(*m_last_base).us();
-        if (!m_last_base || std::abs(m_member_time - present) > furthest_clock)
+        if (!m_last_base || std::abs(m_member_time - present) > furthest_clock) {
             m_member_time = present;
+            m_shortest_way = m_former_shortest_way = webrtc::TimeDelta::PlusInfinity();
+        }
         m_last_base = report.BaseTime();
         m_last_report = now;
         auto arrived = m_member_time;
@@ -111,9 +124,7 @@ public:
             result.receive_time = webrtc::Timestamp::Micros(arrived);
             ++m_received;
             m_arrived += sent->size;
-            const auto way = result.receive_time - sent->send_time;
-            m_shortest_way = std::min(m_shortest_way, way);
-            m_wait = std::max(m_wait, way - m_shortest_way);
+            m_way = std::min(m_way, result.receive_time - sent->send_time);
         }
         if (!feedback.packet_feedbacks.empty())
             take(m_control->OnTransportPacketsFeedback(feedback));
@@ -138,8 +149,15 @@ public:
             return thinnest_line;
         if (m_loss > heavy_loss)
             return std::clamp<std::int64_t>(m_last_arrived_rate * 85 / 100, thinnest_line, m_rate);
-        return copes() ? std::max(m_rate, m_last_sent_rate) : m_rate;
+        if (!copes())
+            return m_rate;
+        if (now - m_last_jam < m_caution)
+            return std::max(m_rate, m_last_sent_rate);
+        return std::max({m_rate, static_cast<std::int64_t>(static_cast<double>(m_last_sent_rate) * more),
+                         m_last_sent_rate + little_more});
     }
+
+    std::int64_t repeats_rate() const { return m_last_repeats_rate; }
 
     void try_out(std::int64_t rate, Time now) {
         webrtc::ProbeClusterConfig order;
@@ -178,11 +196,37 @@ private:
         m_last_measured = now;
         m_last_sent_rate = (std::exchange(m_sent, webrtc::DataSize::Zero()) / passed).bps();
         m_last_arrived_rate = (std::exchange(m_arrived, webrtc::DataSize::Zero()) / passed).bps();
-        if (m_reported > 0)
-            m_loss = (m_loss + 1 - static_cast<double>(m_received) / m_reported) / 2;
-        m_last_wait = std::exchange(m_wait, webrtc::TimeDelta::Zero());
+        m_last_repeats_rate = (std::exchange(m_repeated, webrtc::DataSize::Zero()) / passed).bps();
+        // Without news, an old loss counts less and less.
+        m_loss = (m_loss + (m_reported > 0 ? 1 - static_cast<double>(m_received) / m_reported : 0)) / 2;
         m_reported = m_received = 0;
-        m_shortest_way += webrtc::TimeDelta::Millis(1); // Clocks drift, and ways change.
+        measure_wait();
+        note_jam();
+    }
+
+    void note_jam() {
+        const auto since = m_last_measured - m_last_jam;
+        if (copes()) {
+            if (since > 4 * m_caution)
+                m_caution = shortest_caution;
+            return;
+        }
+        if (since > shortest_caution)
+            m_caution = std::min<Time::duration>(2 * m_caution, longest_caution);
+        m_last_jam = m_last_measured;
+    }
+
+    /// In a jam, every packet waits. On a busy machine some do, and others get through at once.
+    void measure_wait() {
+        const auto way = std::exchange(m_way, webrtc::TimeDelta::PlusInfinity());
+        m_shortest_way = std::min(m_shortest_way, way);
+        m_last_wait = way.IsFinite() ? way - std::min(m_shortest_way, m_former_shortest_way)
+                                     : webrtc::TimeDelta::Zero();
+        // Clocks drift, and ways change.
+        if (m_last_measured - m_way_since >= way_lasts) {
+            m_way_since = m_last_measured;
+            m_former_shortest_way = std::exchange(m_shortest_way, webrtc::TimeDelta::PlusInfinity());
+        }
     }
 
     struct Trial {
@@ -242,18 +286,27 @@ private:
     webrtc::DataSize m_arrived = webrtc::DataSize::Zero();
     int m_reported = 0;
     int m_received = 0;
-    webrtc::TimeDelta m_shortest_way = webrtc::TimeDelta::PlusInfinity();
-    webrtc::TimeDelta m_wait = webrtc::TimeDelta::Zero();
+    webrtc::DataSize m_repeated = webrtc::DataSize::Zero();
+    webrtc::TimeDelta m_way = webrtc::TimeDelta::PlusInfinity(); ///< that of the quickest packet
     std::int64_t m_last_sent_rate = 0;
     std::int64_t m_last_arrived_rate = 0;
+    std::int64_t m_last_repeats_rate = 0;
     double m_loss = 0;
     webrtc::TimeDelta m_last_wait = webrtc::TimeDelta::Zero();
+
+    Time m_last_jam;
+    Time::duration m_caution = shortest_caution;
+
+    webrtc::TimeDelta m_shortest_way = webrtc::TimeDelta::PlusInfinity();
+    webrtc::TimeDelta m_former_shortest_way = webrtc::TimeDelta::PlusInfinity();
+    Time m_way_since = Clock::now();
 };
 
-Line::Line(Transport& transport) : m_transport(transport), m_estimate(std::make_unique<Estimate>()) {}
-Line::~Line() = default;
+Downlink::Downlink(Transport& transport)
+    : m_transport(transport), m_estimate(std::make_unique<Estimate>()), m_repeats(first_guess / 8.0) {}
+Downlink::~Downlink() = default;
 
-void Line::send(std::span<std::uint8_t> packet) {
+void Downlink::send(std::span<std::uint8_t> packet) {
     write_u16(packet, 12, short_extensions);
     write_u16(packet, 14, 1);
     packet[16] = transport_extension << 4 | 1; // two bytes
@@ -263,16 +316,25 @@ void Line::send(std::span<std::uint8_t> packet) {
     m_transport.send_media(packet);
 }
 
-void Line::take(const ArrivalReport& report, Time now) {
+bool Downlink::may_repeat(std::size_t size) {
+    const auto now = Clock::now();
+    m_repeats.change(static_cast<double>(m_estimate->rate(now)) / 8 * part_for_repeats);
+    if (!m_repeats.take(static_cast<double>(size), now))
+        return false;
+    m_estimate->note_repeated(size);
+    return true;
+}
+
+void Downlink::take(const ArrivalReport& report, Time now) {
     webrtc::rtcp::CommonHeader header;
     webrtc::rtcp::TransportFeedback parsed(/*include_timestamps=*/true, /*include_lost=*/true);
     if (header.Parse(report.bytes.data(), report.bytes.size()) && parsed.Parse(header))
         m_estimate->take(parsed, now);
 }
 
-std::optional<std::size_t> Line::padding_due(Time now) { return m_estimate->padding_due(now); }
-void Line::try_out(std::int64_t rate, Time now) { m_estimate->try_out(rate, now); }
-void Line::tick(Time now) { m_estimate->tick(now); }
-std::int64_t Line::rate(Time now) const { return m_estimate->rate(now); }
+std::optional<std::size_t> Downlink::padding_due(Time now) { return m_estimate->padding_due(now); }
+void Downlink::try_out(std::int64_t rate, Time now) { m_estimate->try_out(rate, now); }
+void Downlink::tick(Time now) { m_estimate->tick(now); }
+std::int64_t Downlink::rate(Time now) const { return m_estimate->rate(now) - m_estimate->repeats_rate(); }
 
 } // namespace velmo::forwarding

@@ -1,4 +1,4 @@
-#include "server/mailroom.h"
+#include "server/message_store.h"
 
 #include "core/ids.h"
 #include "server/limits.h"
@@ -75,7 +75,7 @@ std::optional<std::int64_t> number_of(const json::Value& mid) {
 // Messages are numbered by their arrival. AUTOINCREMENT never gives a number twice, also when its row is
 // gone, and the count starts at the time in microseconds: a server whose data was deleted doesn't repeat
 // itself either.
-const char* const Mailroom::schema = R"(
+const char* const MessageStore::schema = R"(
 CREATE TABLE IF NOT EXISTS message (
     number INTEGER PRIMARY KEY AUTOINCREMENT,
     recipient TEXT NOT NULL,
@@ -106,11 +106,11 @@ sqlite::Result<StoredMessage> StoredMessage::from_row(const sqlite::Row& row) {
     return message;
 }
 
-void Mailroom::deposit(StoredMessage message, std::optional<std::int64_t> offline_per_day,
-                       Done<Deposit> done) {
+void MessageStore::deposit(StoredMessage message, std::optional<std::int64_t> offline_per_day,
+                           Done<Deposit> done) {
     auto size = message.body.size();
     m_waiting_bytes += size;
-    m_ledger.run(
+    m_database.run(
         [message = std::make_shared<StoredMessage>(std::move(message)),
          offline_per_day](sqlite::Connection& database) -> sqlite::Result<Deposit> {
             if (offline_per_day)
@@ -124,18 +124,18 @@ void Mailroom::deposit(StoredMessage message, std::optional<std::int64_t> offlin
         });
 }
 
-void Mailroom::next_page(AccountId account, std::int64_t after, Done<Page> done) {
-    m_ledger.run([account = std::move(account),
-                  after](sqlite::Connection& database) { return read_page(database, account, after); },
-                 std::move(done));
+void MessageStore::next_page(AccountId account, std::int64_t after, Done<Page> done) {
+    m_database.run([account = std::move(account),
+                    after](sqlite::Connection& database) { return read_page(database, account, after); },
+                   std::move(done));
 }
 
-void Mailroom::acknowledge(AccountId account, const json::Array& mids) {
+void MessageStore::acknowledge(AccountId account, const json::Array& mids) {
     std::vector<std::int64_t> numbers;
     for (const auto& mid : mids)
         if (auto number = number_of(mid))
             numbers.push_back(*number);
-    m_ledger.run(
+    m_database.run(
         [account = std::move(account),
          numbers = std::move(numbers)](sqlite::Connection& database) -> sqlite::Result<bool> {
             for (auto number : numbers)
@@ -145,14 +145,14 @@ void Mailroom::acknowledge(AccountId account, const json::Array& mids) {
         [](auto&&) {});
 }
 
-void Mailroom::offline_today(AccountId account, std::int64_t now, Done<std::int64_t> done) {
-    m_ledger.run([account = std::move(account), day = day_of(now)](
-                     sqlite::Connection& database) { return count_of_day(database, account, day); },
-                 std::move(done));
+void MessageStore::offline_today(AccountId account, std::int64_t now, Done<std::int64_t> done) {
+    m_database.run([account = std::move(account), day = day_of(now)](
+                       sqlite::Connection& database) { return count_of_day(database, account, day); },
+                   std::move(done));
 }
 
-void Mailroom::forget(AccountId account, Done<bool> done) {
-    m_ledger.run(
+void MessageStore::forget(AccountId account, Done<bool> done) {
+    m_database.run(
         [account = std::move(account)](sqlite::Connection& database) -> sqlite::Result<bool> {
             TRY(database.run("DELETE FROM message WHERE recipient = ?", account));
             TRY(database.run("DELETE FROM usage WHERE account = ?", account));
@@ -161,8 +161,8 @@ void Mailroom::forget(AccountId account, Done<bool> done) {
         std::move(done));
 }
 
-void Mailroom::drop_before(std::int64_t ts) {
-    m_ledger.run(
+void MessageStore::drop_before(std::int64_t ts) {
+    m_database.run(
         [ts](sqlite::Connection& database) -> sqlite::Result<bool> {
             TRY(database.run("DELETE FROM message WHERE ts < ?", ts));
             TRY(database.run("DELETE FROM usage WHERE day < ?", day_of(ts)));
@@ -171,8 +171,8 @@ void Mailroom::drop_before(std::int64_t ts) {
         [](auto&&) {});
 }
 
-void Mailroom::list(Done<std::vector<StoredMessage>> done) {
-    m_ledger.run(
+void MessageStore::list(Done<std::vector<StoredMessage>> done) {
+    m_database.run(
         [](sqlite::Connection& database) {
             return database.all<StoredMessage>(
                 "SELECT number, recipient, sender, ts, '' FROM message ORDER BY number");

@@ -1,4 +1,4 @@
-#include "server/ledger.h"
+#include "server/database_queue.h"
 
 #include "core/log.h"
 
@@ -6,19 +6,19 @@
 
 namespace velmo::server {
 
-sqlite::Result<std::unique_ptr<Ledger>> Ledger::open(const std::filesystem::path& file,
-                                                     const std::string& schema,
-                                                     boost::asio::any_io_executor executor) {
+sqlite::Result<std::unique_ptr<DatabaseQueue>> DatabaseQueue::open(const std::filesystem::path& file,
+                                                                   const std::string& schema,
+                                                                   boost::asio::any_io_executor executor) {
     auto database = TRY(sqlite::Connection::open(file));
     TRY(database.execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL"));
     TRY(database.write([&](sqlite::Connection& fresh) { return fresh.execute(schema); }));
-    return std::unique_ptr<Ledger>(new Ledger(std::move(database), std::move(executor)));
+    return std::unique_ptr<DatabaseQueue>(new DatabaseQueue(std::move(database), std::move(executor)));
 }
 
-Ledger::Ledger(sqlite::Connection database, boost::asio::any_io_executor executor)
+DatabaseQueue::DatabaseQueue(sqlite::Connection database, boost::asio::any_io_executor executor)
     : m_database(std::move(database)), m_executor(std::move(executor)), m_thread([this] { work(); }) {}
 
-Ledger::~Ledger() {
+DatabaseQueue::~DatabaseQueue() {
     {
         std::lock_guard lock(m_mutex);
         m_closing = true;
@@ -27,7 +27,7 @@ Ledger::~Ledger() {
     m_thread.join();
 }
 
-void Ledger::submit(std::unique_ptr<Task> task) {
+void DatabaseQueue::submit(std::unique_ptr<Task> task) {
     {
         std::lock_guard lock(m_mutex);
         m_waiting.push_back(std::move(task));
@@ -35,7 +35,7 @@ void Ledger::submit(std::unique_ptr<Task> task) {
     m_arrived.notify_one();
 }
 
-void Ledger::work() {
+void DatabaseQueue::work() {
     for (;;) {
         auto tasks = wait_for_tasks();
         if (tasks.empty())
@@ -48,13 +48,13 @@ void Ledger::work() {
     }
 }
 
-Ledger::Tasks Ledger::wait_for_tasks() {
+DatabaseQueue::Tasks DatabaseQueue::wait_for_tasks() {
     std::unique_lock lock(m_mutex);
     m_arrived.wait(lock, [this] { return m_closing || !m_waiting.empty(); });
     return std::exchange(m_waiting, {});
 }
 
-void Ledger::settle(Tasks& tasks) {
+void DatabaseQueue::settle(Tasks& tasks) {
     auto together = m_database.write([&](sqlite::Connection& database) -> sqlite::Result<void> {
         for (const auto& task : tasks)
             TRY(task->run(database));

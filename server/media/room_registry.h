@@ -7,9 +7,9 @@
 namespace velmo::forwarding {
 
 /// All rooms, and who may enter them.
-class House {
+class RoomRegistry {
 public:
-    House(UdpPort& port, std::chrono::seconds token_lifetime, std::size_t most_people)
+    RoomRegistry(UdpPort& port, std::chrono::seconds token_lifetime, std::size_t most_people)
         : m_port(port), m_most_people(most_people), m_mint(token_lifetime) {}
 
     const TokenMint& mint() const { return m_mint; }

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/identity.h"
 #include "core/json.h"
-#include "server/ledger.h"
+#include "server/database_queue.h"
 
 #include <functional>
 #include <optional>
@@ -37,10 +37,10 @@ struct Page {
 
 /// Stores messages until they are acknowledged, and counts what people leave for others who are offline.
 /// All results come in the order of the calls, once they are on the disk.
-class Mailroom {
+class MessageStore {
 public:
     static const char* const schema;
-    explicit Mailroom(Ledger& ledger) : m_ledger(ledger) {}
+    explicit MessageStore(DatabaseQueue& database) : m_database(database) {}
 
     /// With a limit: the recipient is offline, and the message counts for its sender.
     void deposit(StoredMessage message, std::optional<std::int64_t> offline_per_day, Done<Deposit> done);
@@ -59,7 +59,7 @@ public:
 private:
     static constexpr std::size_t most_waiting_bytes = 64'000'000;
 
-    Ledger& m_ledger;
+    DatabaseQueue& m_database;
     std::size_t m_waiting_bytes = 0;
 };
 

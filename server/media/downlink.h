@@ -1,4 +1,5 @@
 #pragma once
+#include "server/media/allowance.h"
 #include "server/media/outlet.h"
 #include "server/media/rtcp.h"
 #include "server/media/transport.h"
@@ -9,13 +10,16 @@ namespace velmo::forwarding {
 
 /// The way to one member. It numbers what goes out, and finds out from the member's reports how much the line
 /// takes.
-class Line final : public Outlet {
+class Downlink final : public Outlet {
 public:
-    explicit Line(Transport& transport);
-    ~Line() override;
+    explicit Downlink(Transport& transport);
+    ~Downlink() override;
 
     void send(std::span<std::uint8_t> packet) override;
     void send_control(ByteView packet) override { m_transport.send_control(packet); }
+    /// Lost packets have a part of the line. Whoever loses many in a jam asks for thousands, which would only
+    /// make it worse.
+    bool may_repeat(std::size_t size) override;
 
     void take(const ArrivalReport& report, Time now);
     void tick(Time now);
@@ -26,7 +30,7 @@ public:
     /// Orders a trial of whether it takes so many bits in a second.
     void try_out(std::int64_t rate, Time now);
 
-    /// Bits that it takes in a second.
+    /// Bits that it takes in a second, beside what it repeats.
     std::int64_t rate(Time now) const;
 
 private:
@@ -34,6 +38,7 @@ private:
     Transport& m_transport;
     std::uint16_t m_number = 0;
     std::unique_ptr<Estimate> m_estimate;
+    Allowance m_repeats; ///< in bytes
 };
 
 } // namespace velmo::forwarding

@@ -1,0 +1,24 @@
+import QtQuick
+import velmo
+
+// Stands on a button whose device is missing.
+Rectangle {
+    required property bool shown
+
+    visible: shown
+    anchors.right: parent.right
+    anchors.top: parent.top
+    width: 13
+    height: width
+    radius: width / 2
+    color: Theme.orange
+
+    Label {
+        anchors.centerIn: parent
+        text: "!"
+        color: "white"
+        font.pixelSize: 10
+        font.weight: Font.Bold
+        Accessible.ignored: true
+    }
+}

@@ -1,0 +1,38 @@
+#include "app/files/input_watch.h"
+
+#include <QCoreApplication>
+#include <QEvent>
+
+namespace velmo {
+namespace {
+
+constexpr auto input_is_over = QEvent::User;
+
+} // namespace
+
+InputWatch::InputWatch() { qApp->installEventFilter(this); }
+
+bool InputWatch::eventFilter(QObject* receiver, QEvent* event) {
+    switch (event->type()) {
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonRelease:
+    case QEvent::MouseButtonDblClick:
+    case QEvent::TouchEnd:
+    case QEvent::KeyPress:
+        // What follows from it happens at once. This comes next, before anything that waits already.
+        if (receiver->isWindowType() && !std::exchange(m_user_acts, true))
+            QCoreApplication::postEvent(this, new QEvent(input_is_over), Qt::HighEventPriority);
+        return false;
+    default:
+        return false;
+    }
+}
+
+bool InputWatch::event(QEvent* event) {
+    if (event->type() != input_is_over)
+        return QObject::event(event);
+    m_user_acts = false;
+    return true;
+}
+
+} // namespace velmo

@@ -1,0 +1,25 @@
+#pragma once
+#include <QObject>
+#include <QtQml/qqmlregistration.h>
+
+namespace velmo {
+
+/// Knows whether what happens right now is the user's own doing.
+class InputWatch : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+
+public:
+    InputWatch();
+
+    Q_INVOKABLE bool userActs() const { return m_user_acts; }
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+    bool event(QEvent* event) override;
+
+private:
+    bool m_user_acts = false;
+};
+
+} // namespace velmo

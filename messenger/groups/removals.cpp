@@ -1,0 +1,57 @@
+#include "messenger/groups/removals.h"
+
+#include "core/ids.h"
+#include "messenger/groups/change.h"
+
+#include <algorithm>
+
+namespace velmo::groups {
+namespace {
+
+constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
+
+/// When somebody who is gone had been added for the last time. Others say so: it can't be long after now.
+sqlite::Result<std::optional<std::int64_t>> last_arrival(sqlite::Connection& db, std::string_view group,
+                                                         std::string_view account) {
+    const auto time = TRY(db.first<std::optional<std::int64_t>>(
+        "SELECT addedAt FROM groupPerson WHERE conv = ? AND account = ?", group, account));
+    return time && *time ? std::optional(std::min(**time, now_ms() + day)) : std::nullopt;
+}
+
+} // namespace
+
+sqlite::Result<std::vector<AccountId>> back_unawares(sqlite::Connection& db, const Roster& before,
+                                                     const Envelope& record) {
+    std::vector<AccountId> accounts;
+    for (const auto& member : *record.members) {
+        if (find(before, member.account))
+            continue;
+        const auto arrival = TRY(last_arrival(db, *record.conv, member.account));
+        if (arrival && member.added_at.value_or(0) <= *arrival)
+            accounts.push_back(member.account);
+    }
+    return accounts;
+}
+
+void take_out(Roster& roster, const std::vector<AccountId>& accounts) {
+    std::erase_if(roster,
+                  [&](const Member& member) { return std::ranges::count(accounts, member.account) > 0; });
+}
+
+sqlite::Result<void> remove_late(MessengerState& state, sqlite::Connection& db, ConversationRow& group,
+                                 const Roster& before, const Envelope& record, const Member& author) {
+    auto standing = TRY(record_of(state, db, group));
+    for (const auto& account : record.ids.value_or(std::vector<std::string>()))
+        if (const auto* member = find(before, account); member && member->added_at.value_or(0) <= record.ts)
+            take_out(*standing.members, {account});
+    if (standing.members->size() < before.size() && may_change(before, *standing.members, author))
+        TRY(apply(state, db, group, before, standing, author.account));
+    return {};
+}
+
+sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, std::string_view group,
+                                             const AccountId& account, std::int64_t now) {
+    return std::max(now, TRY(last_arrival(db, group, account)).value_or(0) + 1);
+}
+
+} // namespace velmo::groups
