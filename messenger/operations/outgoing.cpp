@@ -180,6 +180,9 @@ sqlite::Result<void> send_reaction(MessengerState& state, sqlite::Connection& db
 }
 
 sqlite::Result<void> follow_up(MessengerState& state, sqlite::Connection& db, const MessageRow& message) {
+    for (const auto& emoji :
+         TRY(db.all<std::string>("SELECT emoji FROM reaction WHERE msg = ? AND author = ''", message.id)))
+        TRY(send_reaction(state, db, message, emoji, true));
     const auto chat = TRY(ConversationRow::get(db, message.conv));
     // In groups, an edit waits for its message.
     if (chat && chat->kind != ChatKind::Group && message.edited_at && message.text) {
@@ -191,9 +194,6 @@ sqlite::Result<void> follow_up(MessengerState& state, sqlite::Connection& db, co
         edit.text = message.text;
         TRY(queue_envelope(db, TRY(recipients(db, *chat)), edit));
     }
-    for (const auto& emoji :
-         TRY(db.all<std::string>("SELECT emoji FROM reaction WHERE msg = ? AND author = ''", message.id)))
-        TRY(send_reaction(state, db, message, emoji, true));
     return {};
 }
 
