@@ -1,6 +1,7 @@
 #include "core/base64url.h"
 #include "core/ids.h"
 #include "messenger/contacts.h"
+#include "messenger/engine/people.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/polls.h"
@@ -197,8 +198,10 @@ TEST_F(HistoryTest, AnotherMemberGoesOnWhenTheFirstVanishes) {
     start(dan);
     const auto asked =
         *dan.expect<events::SyncProgressChanged>([](auto& event) { return event.peer.has_value(); }).peer;
-    for (const auto* user : {&ada, &ben, &cleo}) // before the next one is asked
+    for (const auto* user : {&ada, &ben, &cleo}) { // before the next one is asked
         run(*user, "UPDATE conversation SET invite = 0 WHERE id = ?", group);
+        refresh_watch((*user)->state()); // they may have lost sight of Dan meanwhile
+    }
     for (auto* user : {&ada, &ben, &cleo})
         if (user->account() == asked)
             (*user)->stop();
