@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <malloc.h>
+#include <thread>
 
 namespace velmo::rtc {
 namespace {
@@ -52,7 +54,12 @@ private:
     std::optional<Channel> m_channel;
 };
 
-/// The library keeps 16 MB for whoever may still want to read, and then closes the channel.
+std::size_t memory_in_use() {
+    const auto heap = ::mallinfo2();
+    return heap.uordblks + heap.hblkhd;
+}
+
+/// The library would keep 16 MB for whoever may still want to read.
 TEST(UnaskedChannel, LeavesNothingInTheMemory) {
     std::optional<PeerLink> link;
     std::promise<void> everything_is_said, closed;
@@ -67,8 +74,13 @@ TEST(UnaskedChannel, LeavesNothingInTheMemory) {
                      if (const auto* signal = std::get_if<peer_event::Signal>(&event))
                          post(talker, [payload = signal->payload](Talker& to) { to.receive(payload); });
                  });
-    post(talker, [](Talker& speaker) { speaker.talk(400); });
+    const auto before = memory_in_use();
+    post(talker, [](Talker& speaker) { speaker.talk(200); }); // 12 MB
     EXPECT_EQ(everything_is_said.get_future().wait_for(60s), std::future_status::ready);
+    const auto is_gone = [&] { return memory_in_use() < before + 6'000'000; };
+    for (int i = 0; i < 200 && !is_gone(); ++i) // the last of it is still on its way
+        std::this_thread::sleep_for(100ms);
+    EXPECT_TRUE(is_gone());
     post(talker, [&](Talker& speaker) {
         speaker.close();
         closed.set_value();
