@@ -1,5 +1,6 @@
 #include "app/chat/composer.h"
 
+#include "app/chat/attachments.h"
 #include "app/tests/conversation.h"
 #include "app/ui/theme.h"
 #include "messenger/chats.h"
