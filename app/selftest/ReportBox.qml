@@ -18,8 +18,10 @@ Rectangle {
     // What failed comes into view.
     function showFailure() {
         const line = lines.findIndex(text => text.startsWith("FAIL"));
-        if (line >= 0)
-            view.scrollTo(0, column.children[line].y - column.padding);
+        if (line < 0)
+            return;
+        column.forceLayout();
+        view.scrollTo(0, column.children[line].y - column.padding);
     }
 
     onDoneChanged: Qt.callLater(showFailure)

@@ -130,11 +130,11 @@ TEST_F(GroupPages, TheChatTellsWhoIsTypingAndWhatIsCaughtUp) {
     for (const char* text : {"one", "two", "three"})
         ASSERT_TRUE(operations::send_text(ben, group, {.text = text}).wait());
     Stage stage = show();
+    // Open as soon as it begins, since it's over soon and tells about itself for a moment only.
+    QObject::connect(
+        &ada.app(), &AppModel::syncChanged, &ada.home(), [&](const QString& chat) { ada.home().openChat(chat); },
+        Qt::SingleShotConnection);
     ASSERT_TRUE(operations::add_members(ben, group, {ada_account()}).wait());
-    stage.wait_until([&] { return ada.app().chat(group) != nullptr; });
-    ada.home().openChat(QString::fromStdString(group));
-    operations::catch_up(here(),
-                         group); // the first time may be over, and tells about itself for a moment only
     stage.wait_until([&] {
         return stage.shows("sync-line") &&
                stage.value("sync-line", "text").toString().startsWith("Caught up · ");

@@ -50,12 +50,14 @@ TYPED_TEST_SUITE(EveryRow, RowTypes);
 
 TYPED_TEST(EveryRow, ComesBackAsItWasStored) {
     ASSERT_TRUE(this->db.execute("PRAGMA foreign_keys = OFF"));
-    // The table has the record's columns, in the record's order.
+    // The table begins with the record's columns, in the record's order. Those after them have other writers.
     auto columns =
         this->db.template all<std::string>("SELECT name FROM pragma_table_info(?)", TypeParam::table).value();
     auto names = std::apply(
         [](const auto&... column) { return std::vector<std::string>{std::string(column.name)...}; },
         TypeParam::columns);
+    ASSERT_GE(columns.size(), names.size());
+    columns.resize(names.size());
     EXPECT_EQ(columns, names);
 
     auto row = filled<TypeParam>();
