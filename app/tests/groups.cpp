@@ -132,8 +132,8 @@ TEST_F(GroupPages, TheChatTellsWhoIsTypingAndWhatIsCaughtUp) {
     Stage stage = show();
     // Open as soon as it begins, since it's over soon and tells about itself for a moment only.
     QObject::connect(
-        &ada.app(), &AppModel::syncChanged, &ada.home(), [&](const QString& chat) { ada.home().openChat(chat); },
-        Qt::SingleShotConnection);
+        &ada.app(), &AppModel::syncChanged, &ada.home(),
+        [&](const QString& chat) { ada.home().openChat(chat); }, Qt::SingleShotConnection);
     ASSERT_TRUE(operations::add_members(ben, group, {ada_account()}).wait());
     stage.wait_until([&] {
         return stage.shows("sync-line") &&

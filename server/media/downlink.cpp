@@ -108,7 +108,8 @@ public:
         m_last_report = now;
         auto arrived = m_member_time;
         for (const auto& packet : report.GetAllPackets()) {
-            arrived += packet.delta().us();
+            if (packet.received()) // Lost packets come with an arbitrary time.
+                arrived += packet.delta().us();
             if (std::abs(arrived - present) > furthest_clock)
                 break;
             const auto* sent = sent_packet(packet.sequence_number());
