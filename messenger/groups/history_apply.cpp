@@ -22,14 +22,14 @@
 namespace velmo::groups {
 namespace {
 
-/// One page on its way into the database.
+/// A page that is being written to the database.
 struct Page {
     sqlite::Connection& db;
     const AccountId& own;
     ConversationRow& group;
     AppliedPage result;
 
-    /// How rows name an author.
+    /// The author as stored in rows, where the user's own account is empty.
     std::string stored(const AccountId& author) const { return author == own ? std::string() : author; }
 };
 
@@ -63,7 +63,7 @@ sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
     if (message.file_id)
         TRY(take_file(page.db, *file, message));
     message.ts = ts;
-    // Seen, and from then on different in one thing: its file isn't saved into a folder.
+    // "history" is treated as Seen, except that the file isn't saved in the user's folder.
     message.status = message.author.empty() ? Word(MessageStatus::Sent) : Word<MessageStatus>("history");
     message.expires_at = expires_at;
     message.keep(item.bytes);
@@ -96,7 +96,7 @@ sqlite::Result<bool> edit(Page& page, const HistoryRecord& item) {
                                   .record = item.bytes});
 }
 
-/// Doesn't count as news: what it removed may be all that a page had.
+/// Doesn't count as news, since the messages it removed may have been all that the page contained.
 sqlite::Result<bool> deletion(Page& page, const HistoryRecord& item) {
     const auto& record = item.record;
     auto changed =
@@ -147,8 +147,8 @@ sqlite::Result<bool> was_there(const Page& page, const GroupRecord& record) {
     return record.author == page.own ||
            TRY(page.db.one<bool>(
                "SELECT EXISTS (SELECT 1 FROM member WHERE conv = ?1 AND account = ?2) OR EXISTS "
-               "(SELECT 1 FROM groupPerson WHERE conv = ?1 AND account = ?2 AND goneAt >= ?3)",
-               page.group.id, record.author, record.ts - clocks_differ));
+               "(SELECT 1 FROM groupPerson WHERE conv = ?1 AND account = ?2 AND goneAt + ?4 >= ?3)",
+               page.group.id, record.author, record.ts, clocks_differ));
 }
 
 /// Others were gone before the user came: what they wrote is shown, and says so. They decide nothing.
@@ -194,8 +194,7 @@ sqlite::Result<bool> apply(Page& page, const HistoryRecord& item) {
     return false;
 }
 
-/// Where something is missing: the places at which these gaps begin, the newest first. A run that breaks off
-/// leaves one.
+/// The places where gaps in the history begin, newest first. A run that is interrupted leaves one.
 std::vector<HistoryPlace> gaps_of(const ConversationRow& group) {
     std::vector<HistoryPlace> gaps;
     for (const auto line : std::views::split(group.sync_cursor.value_or(std::string()), '\n'))
@@ -212,10 +211,10 @@ void set_gaps(ConversationRow& group, const std::vector<HistoryPlace>& gaps) {
             fmt::format("{}", fmt::join(gaps | std::views::transform(&HistoryPlace::text), "\n"));
 }
 
-/// Among these places is the one at which the user came in. In place of a record's id it has the time at
-/// which they heard of that.
+/// One of these places can be the user's arrival. Instead of a record's id, it contains the time when they
+/// learned of it.
 constexpr char arrival_mark = '@';
-/// Behind every record of the same time.
+/// Sorts after every record of the same time.
 constexpr std::string_view last_id = "~";
 
 std::optional<HistoryPlace> take_out_arrival(std::vector<HistoryPlace>& gaps) {
@@ -228,7 +227,7 @@ std::optional<HistoryPlace> take_out_arrival(std::vector<HistoryPlace>& gaps) {
     return arrival;
 }
 
-/// Whether it is too early to ask once more.
+/// Whether it is too early to ask again.
 bool waits(const HistoryPlace& arrival) {
     std::int64_t heard_at = 0;
     const auto id = std::string_view(arrival.id).substr(1);
@@ -237,11 +236,12 @@ bool waits(const HistoryPlace& arrival) {
     return heard_at <= now && now < heard_at + time_to_settle.count();
 }
 
-/// Nobody is away so often. Whoever says so only makes this side ask for everything anew.
+/// More gaps than this don't occur naturally; somebody could fake them to make this side request everything
+/// again.
 constexpr std::size_t most_gaps = 100;
 
-/// A gap ends where a page brings nothing new. Only the last one of a history that was never here as a whole
-/// goes on to its beginning. Gives the place from which to go on.
+/// A gap ends where a page contains nothing new. Only the last gap of a history that was never complete
+/// continues to the very beginning. Returns the place to continue from.
 std::optional<std::string> note_page(ConversationRow& group, const std::optional<std::string>& next,
                                      bool news) {
     auto gaps = gaps_of(group);
@@ -259,8 +259,8 @@ std::optional<std::string> note_page(ConversationRow& group, const std::optional
         gaps.resize(1);
         group.hist_done = false;
     }
-    // What came since has come from its authors. So there may be nothing new in whole pages before this
-    // place.
+    // Newer messages have come from their authors directly, so whole pages before this place may contain
+    // nothing new.
     if (asks_again && next) {
         gaps.push_back({.ts = arrival->ts, .id = std::string(last_id)});
         std::ranges::sort(gaps, std::greater());
@@ -272,7 +272,7 @@ std::optional<std::string> note_page(ConversationRow& group, const std::optional
     return first;
 }
 
-/// Whether a gap lies behind that place.
+/// Whether a gap starts before that place.
 bool begins_before(const ConversationRow& group, const HistoryPlace& place) {
     return std::ranges::any_of(gaps_of(group), [&](const auto& gap) { return gap <= place; });
 }
