@@ -12,7 +12,7 @@ namespace {
 
 using Context = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
 
-/// Looked up once: OpenSSL searches its providers for every algorithm that is only named.
+/// Looked up once, because OpenSSL searches its providers each time an algorithm is named.
 const EVP_CIPHER* cipher_of(Aead algorithm) {
     static const EVP_CIPHER* const chacha20 = EVP_CIPHER_fetch(nullptr, "ChaCha20-Poly1305", nullptr);
     static const EVP_CIPHER* const aes256 = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);

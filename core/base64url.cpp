@@ -8,7 +8,7 @@ constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmno
 
 constexpr std::uint8_t foreign = 0x80;
 
-/// The six bits of each character, or foreign for those outside the alphabet.
+/// The six bits that each character stands for, or `foreign` for characters outside the alphabet.
 constexpr auto six_bits = [] {
     std::array<std::uint8_t, 256> table;
     table.fill(foreign);
@@ -17,7 +17,7 @@ constexpr auto six_bits = [] {
     return table;
 }();
 
-/// The bits of some characters in a row; negative when one of them is foreign.
+/// The bits of consecutive characters; negative if one of them is foreign.
 template <std::size_t Count> std::int32_t bits_of(const char* text) {
     std::int32_t bits = 0;
     std::uint8_t seen = 0;
@@ -67,7 +67,7 @@ std::optional<Bytes> b64url_decode(std::string_view text) {
         *out++ = static_cast<std::uint8_t>(bits >> 8);
         *out++ = static_cast<std::uint8_t>(bits);
     }
-    // The bits that the last character has to spare must be zero: one value has one text.
+    // The unused bits of the last character must be zero, so that each value has exactly one text.
     if (rest == 2) {
         const auto bits = bits_of<2>(in);
         if (bits < 0 || bits & 0xF)

@@ -7,13 +7,13 @@
 
 namespace velmo {
 
-/// base64url of RFC 4648 without padding: the form in which every byte value travels as text.
+/// base64url of RFC 4648 without padding: how all binary values are written as text.
 std::string b64url(ByteView bytes);
 
 /// The strict inverse of b64url: accepts only what b64url can produce.
 std::optional<Bytes> b64url_decode(std::string_view text);
 
-/// Decodes a value of known length; none when it has another one.
+/// Decodes a value of a known length; returns nothing if the length differs.
 template <std::size_t N> std::optional<ByteArray<N>> b64url_array(std::string_view text) {
     auto bytes = b64url_decode(text);
     if (!bytes || bytes->size() != N)

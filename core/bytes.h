@@ -12,7 +12,7 @@ using Bytes = std::vector<std::uint8_t>;
 using ByteView = std::span<const std::uint8_t>;
 template <std::size_t N> using ByteArray = std::array<std::uint8_t, N>;
 
-/// The UTF-8 bytes of a text, and bytes seen as text. Both look at the same memory; neither copies.
+/// The UTF-8 bytes of a text, and bytes read as text. Both are views of the same memory; nothing is copied.
 inline ByteView bytes_of(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }

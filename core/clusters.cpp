@@ -13,13 +13,14 @@ namespace velmo::text {
 
 namespace {
 
-/// In bytes. A whole family of emoji takes 41.
+/// In bytes. The largest family emoji takes 41.
 constexpr std::size_t longest_cluster = 64;
 
-/// ICU's view of a text as clusters. Making one costs far more than using it, so each thread keeps its own.
+/// ICU's iterator over the clusters of a text. Creating one costs far more than using it, so each thread
+/// keeps its own.
 class Breaks {
 public:
-    /// For the current thread, at the start of this text; valid until the next call on the same thread.
+    /// The iterator of the current thread, at the start of the text; valid until the thread's next call.
     static UBreakIterator* over(std::string_view text) {
         static thread_local Breaks breaks;
         text = text.substr(0, INT32_MAX); // ICU counts in 32 bits
@@ -48,7 +49,7 @@ private:
     UText m_text = UTEXT_INITIALIZER;
 };
 
-/// How many clusters one of that size counts as.
+/// How many clusters a cluster of this size counts as.
 std::size_t worth_of(std::int32_t size) { return 1 + (static_cast<std::size_t>(size) - 1) / longest_cluster; }
 
 } // namespace
@@ -57,7 +58,7 @@ std::size_t end_of_clusters(std::string_view text, std::size_t count) {
     if (text.size() <= count)
         return text.size();
 
-    // Between two ASCII characters lies a boundary, except inside a CR LF.
+    // There is a boundary between any two ASCII characters, except inside a CR LF.
     std::size_t end = 0;
     while (count > 0 && end < text.size() && utf8::is_ascii(text[end])) {
         const char next = end + 1 < text.size() ? text[end + 1] : '\0';

@@ -7,7 +7,7 @@ namespace velmo {
 
 namespace {
 
-// What the text after the "#" holds: version, key, account and introduction secret.
+// What the text after the "#" encodes: version, key, account and introduction secret.
 constexpr std::uint8_t version = 1;
 constexpr std::size_t payload_size = 1 + 32 + 16 + 16;
 

@@ -7,7 +7,8 @@
 
 namespace velmo {
 
-/// What a contact link tells: whom to write to, under which key, and the secret that gets a request noticed.
+/// The content of a contact link: the account to write to, its key, and the secret that lets a contact
+/// request through.
 struct ContactLink {
     AccountId account;
     PublicKey key{};

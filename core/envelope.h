@@ -114,13 +114,13 @@ inline constexpr std::uint8_t envelope_types = [] {
 /// Returns nothing for a tag of a later version.
 std::optional<EnvelopeType> envelope_type_of(std::string_view tag);
 
-/// Why a record couldn't be read: names the field or the place. For logs and tests, never for the user.
+/// Why a record couldn't be read, naming the field or the position. For logs and tests, never shown to users.
 struct ReadError {
     std::string message;
 };
 
-/// What one account sends another, whatever it carries. Which fields go with which type is the business of
-/// the code that sends and takes in that type; every field may be present on every type.
+/// What one account sends another, whatever its type. Any field may be present on any type; the code that
+/// sends and receives a type decides which ones it uses.
 struct Envelope {
     std::int64_t v = 1;
     EnvelopeType type = EnvelopeType::Text;
@@ -168,14 +168,14 @@ struct Envelope {
     static Envelope make(EnvelopeType type);
 
     std::string to_json() const;
-    /// Refuses unknown types, known keys with values of another type, and repeated keys: intake keeps such an
-    /// envelope for a later version of velmo. Unknown keys are passed over.
+    /// Fails on unknown types, on known keys whose values have the wrong type, and on repeated keys; such an
+    /// envelope is stored until a later version of velmo can read it. Unknown keys are ignored.
     static std::expected<Envelope, ReadError> from_json(ByteView json);
 
-    /// Whether its arrival is worth a notification, and whether a group message concerns this account.
+    /// Whether the message deserves a notification, and whether it mentions this account.
     bool notifies() const;
     bool mentions_account(std::string_view account_id) const;
-    /// What the server is told about it: "request", true or false.
+    /// What the server is told about notifying: "request", true or false.
     json::Value notify_value() const;
 };
 

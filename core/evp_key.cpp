@@ -11,8 +11,8 @@ namespace {
 
 using Context = std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)>;
 
-/// Makes keys of one kind. OpenSSL searches its providers whenever one of these is made, so each thread keeps
-/// its own.
+/// A context that makes keys of one kind. OpenSSL searches its providers whenever one is created, so each
+/// thread keeps its own.
 EVP_PKEY_CTX* factory(KeyUse use) {
     static constexpr auto open = [](const char* kind) {
         Context context(EVP_PKEY_CTX_new_from_name(nullptr, kind, nullptr), EVP_PKEY_CTX_free);
@@ -25,7 +25,7 @@ EVP_PKEY_CTX* factory(KeyUse use) {
 }
 
 EvpKey make(KeyUse use, const Secret<32>* secret, const PublicKey* public_key) {
-    // The parameters are only read, but their type is one for both directions.
+    // OpenSSL only reads the parameters, but uses the same non-const type in both directions.
     const auto octets = [](const char* name, const std::uint8_t* bytes) {
         return OSSL_PARAM_construct_octet_string(name, const_cast<std::uint8_t*>(bytes), 32);
     };
@@ -67,8 +67,7 @@ AgreementKey::AgreementKey(EvpKey pair)
 }
 
 std::optional<Secret<32>> AgreementKey::agree(const PublicKey& other) const {
-    // Making a key costs far more than giving it another value: each thread has one that stands for every
-    // peer.
+    // Creating a key costs far more than giving it a new value, so each thread reuses one key for all peers.
     static thread_local const EvpKey peer = public_evp_key(KeyUse::Agree, PublicKey{});
     VERIFY(EVP_PKEY_set1_encoded_public_key(peer.get(), other.data(), other.size()) == 1);
 
@@ -77,7 +76,7 @@ std::optional<Secret<32>> AgreementKey::agree(const PublicKey& other) const {
     Secret<32> shared;
     std::size_t length = shared.size();
     if (EVP_PKEY_derive(context.get(), shared.data(), &length) != 1) {
-        // OpenSSL keeps its errors for the thread: the next TLS call would take this one for its own.
+        // OpenSSL keeps errors per thread: the next TLS call would mistake this one for its own.
         ERR_clear_error();
         return std::nullopt;
     }

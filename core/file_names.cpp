@@ -25,7 +25,7 @@ bool is_forbidden(char32_t character) {
     return is_control(character) || std::u32string_view(U"\"*/:<>?\\|").contains(character);
 }
 
-/// Decides in which direction others are read.
+/// Whether the character changes the reading direction of others.
 bool turns_text(char32_t character) {
     return character == 0x061C || character == 0x200E || character == 0x200F ||
            (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
@@ -62,12 +62,13 @@ void replace_each(std::string& text, std::string_view characters) {
         text[at] = '-';
 }
 
-/// It would be hidden. Blanks between the dots go too: others leave out those in front.
+/// A name that begins with a dot is hidden. Spaces between the dots go too, since other systems drop leading
+/// ones.
 std::string_view without_leading_dots(std::string_view name) {
     return name.substr(std::min(name.find_first_not_of(". "), name.size()));
 }
 
-/// The end of the name, where its extension stands, cut between two clusters.
+/// The end of the name with its extension, cut between two clusters.
 std::string_view last_part(std::string_view name) {
     const auto units = text::byte_to_utf16_offset(name, name.size());
     if (units <= longest_name)
@@ -94,7 +95,7 @@ bool is_reserved(std::string stem) {
 
 std::string sanitize_file_name(std::string_view name) {
     const auto allowed = replace_forbidden(name);
-    // find_last_not_of gives npos for a name of dots and spaces only, and npos + 1 is 0.
+    // find_last_not_of returns npos for a name of only dots and spaces, and npos + 1 is 0.
     const auto ended = std::string_view(allowed).substr(0, allowed.find_last_not_of(". ") + 1);
     auto kept = last_part(ended);
     kept.remove_prefix(std::min(kept.find_first_not_of(' '), kept.size()));

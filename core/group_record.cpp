@@ -19,7 +19,7 @@ std::string signed_message(std::string_view record) {
     return message;
 }
 
-/// Whether messages of this type are signed, and this one has what its record needs.
+/// Whether messages of this type are signed and this one has everything its record needs.
 bool has_record(const Envelope& envelope) {
     if (!envelope.conv || !envelope.conv->starts_with("g:") || !traits_of(envelope.type).is_signed)
         return false;
@@ -52,7 +52,8 @@ void copy_message(const Envelope& envelope, GroupRecord& record) {
     record.fwd = envelope.fwd;
 }
 
-/// A duration that isn't finite travels as null and arrives as absent: signed, it would spoil the signature.
+/// A duration that isn't finite is sent as null and arrives as absent, so signing it would break the
+/// signature.
 FileCore signed_file(const FileRef& file) {
     auto core = file.core();
     if (core.duration && !std::isfinite(*core.duration))

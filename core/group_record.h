@@ -4,8 +4,8 @@
 
 namespace velmo {
 
-/// What the author of a group message signs. The record isn't sent: each receiver builds it anew from the
-/// envelope, so every copied field must arrive exactly as it was signed.
+/// What the author of a group message signs. The record itself isn't sent: each receiver rebuilds it from the
+/// envelope, so every field must arrive exactly as it was signed.
 struct GroupRecord {
     std::int64_t v = 1;
     std::string conv;
@@ -34,13 +34,13 @@ struct GroupRecord {
 
     std::string to_json() const;
     Signed sign(const Identity& author) const;
-    /// The record when text, signature and key belong together and the key is its author's, else none.
+    /// The record, if text, signature and key belong together and the key is its author's.
     static std::optional<GroupRecord> verify(ByteView text, ByteView signature, ByteView public_key);
 };
 
-/// The record of a message, or none when messages of its type or conversation have no record.
+/// The record of a message; nothing if messages of this type or conversation aren't signed.
 std::optional<GroupRecord> record_body(const Envelope& envelope, std::string_view author);
-/// What carried a record when it was new, without its signature.
+/// The envelope that first carried the record, without its signature.
 Envelope envelope_of(const GroupRecord& record);
 
 } // namespace velmo

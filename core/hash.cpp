@@ -10,13 +10,14 @@ namespace velmo {
 
 namespace {
 
-/// Looked up once: OpenSSL searches its providers for every algorithm that is only named.
+/// Looked up once, because OpenSSL searches its providers each time an algorithm is named.
 const EVP_MD* sha256_algorithm() {
     static const EVP_MD* const algorithm = EVP_MD_fetch(nullptr, "SHA256", nullptr);
     return algorithm;
 }
 
-/// RFC 2104 on plain hashes: half of what OpenSSL's own HMAC takes for messages of one or two blocks.
+/// RFC 2104 on top of plain hashing: takes half as long as OpenSSL's own HMAC for messages of one or two
+/// blocks.
 class Hmac {
 public:
     explicit Hmac(ByteView key) {

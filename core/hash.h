@@ -10,12 +10,12 @@ namespace velmo {
 
 ByteArray<32> sha256(ByteView bytes);
 
-/// The same for what comes in pieces.
+/// SHA-256 of data that arrives in pieces.
 class Sha256 {
 public:
     Sha256();
     void add(ByteView bytes);
-    /// Afterwards it begins anew.
+    /// Returns the hash and starts over.
     ByteArray<32> finish();
 
 private:
@@ -27,11 +27,11 @@ private:
     std::unique_ptr<evp_md_ctx_st, Free> m_context;
 };
 
-/// HMAC-SHA256 of the parts in a row.
+/// HMAC-SHA256 of the concatenated parts.
 Secret<32> hmac_sha256(ByteView key, std::initializer_list<ByteView> message);
 
-/// HKDF-SHA256 (RFC 5869): extract one key from what is secret but uneven, then expand it into one key for
-/// each purpose.
+/// HKDF-SHA256 (RFC 5869): extract one uniform key from secret material, then expand it into a separate key
+/// for each purpose.
 Secret<32> hkdf_extract(ByteView salt, std::initializer_list<ByteView> key_material);
 Secret<32> hkdf_expand(const Secret<32>& key, std::initializer_list<ByteView> purpose);
 

@@ -19,7 +19,7 @@ Secret<32> labeled_extract(std::string_view suite, ByteView salt, std::string_vi
     return hkdf_extract(salt, {bytes_of(version), bytes_of(suite), bytes_of(label), key_material});
 }
 
-/// The first Size bytes; the size itself is part of what they are made from.
+/// Expands a key to Size bytes; the size itself goes into the derivation.
 template <std::uint8_t Size>
 Secret<Size> labeled_expand(std::string_view suite, const Secret<32>& key, std::string_view label,
                             ByteView context) {

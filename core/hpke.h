@@ -4,11 +4,11 @@
 #include <optional>
 #include <string_view>
 
-/// Hybrid public key encryption (RFC 9180) in authenticated mode, up to the keys of its first message: DHKEM
+/// Hybrid public key encryption (RFC 9180) in authenticated mode, up to the keys for the first message: DHKEM
 /// with X25519, HKDF-SHA256, ChaCha20-Poly1305.
 namespace velmo::hpke {
 
-/// What the key schedule takes from the purpose alone ("info" in the RFC).
+/// The part of the key schedule that depends only on the purpose ("info" in the RFC).
 using Purpose = ByteArray<65>;
 Purpose purpose(std::string_view info);
 
@@ -18,11 +18,11 @@ struct MessageKey {
 };
 
 struct Encapsulation {
-    PublicKey key; ///< tells the recipient how to arrive at the same message key
+    PublicKey key; ///< lets the recipient compute the same message key
     MessageKey message_key;
 };
 
-/// Both give none when one of the public keys belongs to nobody. The randomness must be new for each message.
+/// Both return nothing if one of the public keys is invalid. Use new randomness for each message.
 std::optional<Encapsulation> encapsulate(const Secret<32>& randomness, const Identity& sender,
                                          const PublicKey& recipient, const Purpose& purpose);
 std::optional<MessageKey> decapsulate(const PublicKey& encapsulated, const Identity& recipient,

@@ -40,7 +40,7 @@ bool verify_signature(ByteView public_key, ByteView message, ByteView signature)
     const bool valid = EVP_DigestVerify(context.get(), signature.data(), signature.size(), message.data(),
                                         message.size()) == 1;
     if (!valid)
-        ERR_clear_error(); // or the thread's next TLS call would take the error for its own
+        ERR_clear_error(); // otherwise the thread's next TLS call would mistake the error for its own
     return valid;
 }
 

@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-/// Names an account: 22 characters of base64url, from its public signing key.
+/// The id of an account: 22 characters of base64url, derived from its public signing key.
 using AccountId = std::string;
 
 class AgreementKey;
@@ -17,13 +17,13 @@ using Signature = ByteArray<64>; ///< Ed25519
 
 AccountId account_id(const PublicKey& signing_key);
 
-/// The Ed25519 public key of a seed. Wipes everything secret that the derivation needs.
+/// The Ed25519 public key that belongs to a seed. Wipes all secrets it needed on the way.
 PublicKey signing_public_key(const Secret<32>& seed);
-/// The public key must be the seed's own: signatures made with another one give the seed away.
+/// `public_key` must belong to the seed: a signature made with another key gives the seed away.
 Signature sign(const Secret<32>& seed, const PublicKey& public_key, ByteView message);
 bool verify_signature(ByteView public_key, ByteView message, ByteView signature);
 
-/// An account's two key pairs: Ed25519 to sign with, X25519 to be written to. They are independent.
+/// An account's two independent key pairs: Ed25519 for signing, X25519 for receiving messages.
 class Identity {
 public:
     static Identity from_keys(const Secret<32>& seed, const Secret<32>& x25519_secret);
@@ -31,13 +31,12 @@ public:
     const Secret<32>& seed() const { return m_seed; }
     const PublicKey& public_key() const { return m_public_key; }
     const Secret<32>& x25519_secret() const { return m_x25519_secret; }
-    /// What others seal messages to, and know this account by.
+    /// The key that others seal messages to, and by which they know this account.
     const PublicKey& x25519_public() const { return m_x25519_public; }
     const AccountId& account() const { return m_account; }
 
     Signature sign(ByteView message) const { return velmo::sign(m_seed, m_public_key, message); }
-    /// The secret that only the owner of that X25519 key arrives at too. None for a key that belongs to
-    /// nobody.
+    /// The secret shared with the owner of that X25519 key. Returns nothing for an invalid key.
     std::optional<Secret<32>> agree(const PublicKey& other) const;
 
 private:

@@ -8,16 +8,16 @@
 
 namespace velmo {
 
-/// Milliseconds since 1970, UTC; 0 when the clock stands before that.
+/// Milliseconds since 1970, UTC; 0 if the clock is set earlier than that.
 std::int64_t now_ms();
 
 std::string new_message_id(); ///< 16 characters
 std::string new_file_id();    ///< 16 characters
 
-/// The account id of a public signing key; also names other byte values in the same way.
+/// The account id that belongs to a public signing key. Other byte values are given ids the same way.
 std::string account_id_of_bytes(ByteView bytes);
 
-/// Whether accounts and files can be called so: by up to 64 letters, digits, "-" and "_".
+/// Whether this can be the id of an account or a file: up to 64 letters, digits, "-" and "_".
 bool is_plain_id(std::string_view id);
 
 /// Conversation ids: "d:A:B" with the smaller account first, "g:GROUP", "s:CHAT".

@@ -31,7 +31,7 @@ Scanned<Value> read_object(Scanner& scanner, std::size_t depth_left) {
     return Object(std::move(members));
 }
 
-/// Whole numbers that fit stay whole, all others become doubles.
+/// Whole numbers stay whole if they fit; all others become doubles.
 Scanned<Value> read_number(Scanner& scanner) {
     auto number = TRY(scanner.number());
     if (auto integer = to_integer(number))
@@ -94,8 +94,8 @@ Object::Object(std::initializer_list<Member> members) {
 }
 
 Object::Object(std::vector<Member> members) : m_members(std::move(members)) {
-    // Sorted, equal keys are neighbours: a foreign object may have too many members to compare each with
-    // each.
+    // After sorting, equal keys are neighbours. An object from outside may have too many members to compare
+    // each with each.
     auto key_of = [&](std::size_t index) -> std::string_view { return m_members[index].first; };
     std::vector<std::size_t> order(m_members.size());
     std::iota(order.begin(), order.end(), std::size_t{0});

@@ -11,13 +11,13 @@
 #include <vector>
 
 /// JSON as values, for server frames, text operations and settings. Envelopes and their records have a
-/// stricter and faster reader of their own (core/record_reader.h).
+/// stricter and faster reader (core/record_reader.h).
 namespace velmo::json {
 
 class Value;
 using Array = std::vector<Value>;
 
-/// Members in the order of insertion; a key that comes again replaces its value.
+/// Keeps its members in insertion order; setting a key again replaces its value.
 class Object {
 public:
     using Member = std::pair<std::string, Value>;
@@ -30,8 +30,8 @@ public:
     const std::vector<Member>& members() const;
     bool empty() const;
 
-    /// The value of a key when it is there and of that type. Whole numbers only count as such when they are
-    /// written without fraction and exponent and fit.
+    /// The value of a key, if it is present and has that type. A number counts as whole only if it is written
+    /// without fraction and exponent, and fits.
     std::optional<std::string_view> text(std::string_view key) const;
     std::optional<std::int64_t> integer(std::string_view key) const;
     std::optional<bool> flag(std::string_view key) const;
@@ -50,7 +50,7 @@ public:
     Value(int number) : Value(static_cast<std::int64_t>(number)) {}
     Value(std::int64_t number);
     Value(std::uint64_t number) : m_value(number) {}
-    Value(double number); ///< null when it isn't finite
+    Value(double number); ///< null if the number isn't finite
     Value(std::string text) : m_value(std::move(text)) {}
     Value(std::string_view text) : m_value(std::string(text)) {}
     Value(const char* text) : m_value(std::string(text)) {}
@@ -64,13 +64,13 @@ public:
     bool is_null() const { return std::holds_alternative<std::monostate>(m_value); }
     std::optional<bool> as_flag() const;
     std::optional<std::int64_t> as_integer() const;
-    std::optional<double> as_double() const; ///< any number
+    std::optional<double> as_double() const; ///< accepts any number
     const std::string* as_text() const { return std::get_if<std::string>(&m_value); }
     const Array* as_array() const { return std::get_if<Array>(&m_value); }
     const Object* as_object() const { return std::get_if<Object>(&m_value); }
 
-    /// Negative whole numbers are int64_t, all others uint64_t; what has a fraction or an exponent is a
-    /// double.
+    /// Negative whole numbers are int64_t, other whole numbers uint64_t; numbers with a fraction or an
+    /// exponent are doubles.
     using Variant =
         std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Array, Object>;
     const Variant& variant() const& { return m_value; }
@@ -84,20 +84,20 @@ struct ParseError {
     std::string message;
 };
 
-/// Reads one JSON value and nothing after it. Nesting deeper than max_depth is an error, so that foreign
-/// input can't use up the stack.
+/// Reads one JSON value and nothing after it. Fails on nesting deeper than max_depth, so that input from
+/// outside can't exhaust the stack.
 std::expected<Value, ParseError> parse(std::string_view text, std::size_t max_depth = 128);
-/// As parse, and the value must be an object.
+/// Like parse(), but the value must be an object.
 std::expected<Object, ParseError> parse_object(std::string_view text, std::size_t max_depth = 128);
 
-/// Compact, members in their order. Floats keep a fraction or an exponent: 12.0 stays 12.0.
+/// Compact, with members in their order. Doubles keep a fraction or an exponent: 12.0 stays 12.0.
 std::string write(const Value& value);
 std::string write(const Object& object);
 
 /// Appends a text as a JSON string, quotes included.
 void append_string(std::string& out, std::string_view text);
 
-/// Appends the one byte form of a value that signatures cover: sorted keys, fixed number forms.
+/// Appends the value in the one form that signatures cover: sorted keys, fixed number formats.
 void canonical_json(const Value& value, std::string& out);
 
 } // namespace velmo::json

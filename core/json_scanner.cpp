@@ -17,14 +17,15 @@ namespace velmo::json {
 
 namespace {
 
-/// Skipping keeps one bit for each open bracket, no stack frame.
+/// Skipping needs only one bit for each open bracket, not a stack frame.
 constexpr std::size_t deepest_skip = 1000;
 
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 constexpr bool is_plain(char c) { return c != '"' && c != '\\' && static_cast<unsigned char>(c) >= 0x20; }
 
-/// is_plain for eight characters at once: subtracting sets the highest bit of each byte that was smaller.
+/// is_plain() for eight characters at once: the subtraction sets the highest bit of each byte that was
+/// smaller.
 bool are_plain(const char* eight) {
     constexpr std::uint64_t ones = 0x0101010101010101, high = ones * 0x80;
     std::uint64_t word;
@@ -35,7 +36,7 @@ bool are_plain(const char* eight) {
     return !(below(word, 0x20) | below(word ^ ones * '"', 1) | below(word ^ ones * '\\', 1));
 }
 
-/// What an escape of one letter stands for; 0 when there is none.
+/// The character that a one-letter escape stands for; 0 if there is no such escape.
 constexpr char meaning_of(char escape) {
     switch (escape) {
     case '"':
@@ -57,7 +58,7 @@ constexpr char meaning_of(char escape) {
     }
 }
 
-/// None when the type can't hold the number.
+/// Returns nothing if the type can't hold the number.
 template <class T> std::optional<T> parse_number(std::string_view digits) {
     T value;
     auto result = std::from_chars(digits.data(), digits.data() + digits.size(), value);
@@ -291,8 +292,8 @@ std::optional<std::uint64_t> to_unsigned(const Number& number) {
 std::optional<double> to_double(const Number& number) {
     if (auto value = parse_number<double>(number.digits))
         return value;
-    // Out of range also means next to zero here. strtod rounds that, but must not expect the user's decimal
-    // comma.
+    // from_chars also reports numbers close to zero as out of range. strtod rounds those, but must not expect
+    // the user's decimal comma.
     static const locale_t plain = newlocale(LC_NUMERIC_MASK, "C", nullptr);
     auto value = strtod_l(std::string(number.digits).c_str(), nullptr, plain);
     return std::isfinite(value) ? std::optional(value) : std::nullopt;

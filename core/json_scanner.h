@@ -9,7 +9,7 @@
 
 namespace velmo::json {
 
-/// What is wrong with a text, where, and in which member when that is known.
+/// What is wrong with a text, where, and in which member if that is known.
 struct Fault {
     std::string_view what;
     std::size_t position;
@@ -19,28 +19,29 @@ struct Fault {
 };
 template <class T = void> using Scanned = std::expected<T, Fault>;
 
-/// A number as it is written. Whole: without fraction and exponent, and not -0, which only a double can hold.
+/// A number as written. `is_whole`: no fraction, no exponent, and not -0, which only a double can hold.
 struct Number {
     std::string_view digits;
     bool is_whole;
 };
 
-/// Walks through JSON text from value to value, without copying it. As strict as RFC 8259: whatever reads
-/// foreign JSON is built on this one grammar. Call finish at the end, or the text isn't checked whole.
+/// Reads JSON text value by value without copying it, as strictly as RFC 8259. Everything that reads JSON
+/// from outside is built on it. Call finish() at the end, or the rest of the text stays unchecked.
 class Scanner {
 public:
     explicit Scanner(std::string_view text) : m_text(text) {}
 
-    /// The first character of what comes next, after white space; 0 at the end.
+    /// The first character of the next value, after white space; 0 at the end.
     char next();
 
-    /// A string without its escapes. The view holds until the next call of text.
+    /// A string with its escapes resolved. The view is valid until the next call of text().
     Scanned<std::string_view> text();
     Scanned<Number> number();
     Scanned<bool> flag();
     Scanned<> null() { return word("null"); }
 
-    /// Calls read() at each element; read(key) at the value of each member. Both must read that value.
+    /// Calls read() for each element, or read(key) for each member. The callback must read exactly that
+    /// value.
     template <class Read> Scanned<> array(Read read) { return list('[', ']', read); }
     template <class Read> Scanned<> object(Read read) {
         return list('{', '}', [&]() -> Scanned<> {
@@ -50,11 +51,11 @@ public:
         });
     }
 
-    /// Passes over a value of any kind. It must be well-formed, but may hold what no text or double can: lone
-    /// surrogates and numbers out of range.
+    /// Skips a value of any type. It must be well-formed, but may contain what no string or double can hold:
+    /// lone surrogates and numbers out of range.
     Scanned<> skip();
 
-    /// Nothing but white space may follow, and all of the text must be UTF-8.
+    /// Checks that only white space follows and that the whole text is UTF-8.
     Scanned<> finish();
 
     std::unexpected<Fault> fault(std::string_view what) const { return std::unexpected(Fault{what, m_at}); }
@@ -71,12 +72,12 @@ private:
     }
 
     bool take(char wanted);
-    bool take_here(char wanted); ///< without passing over white space
+    bool take_here(char wanted); ///< doesn't skip white space
     std::size_t take_digits();
     std::string_view take_plain();
     Scanned<> expect(char wanted);
     Scanned<> word(std::string_view word);
-    char take_short_escape(); ///< its meaning; 0 when there is none here
+    char take_short_escape(); ///< returns the character that it stands for; 0 if there is no such escape here
     Scanned<char32_t> escaped_character();
     Scanned<char16_t> escaped_unit();
     Scanned<> skip_text();
@@ -87,12 +88,12 @@ private:
     std::string m_unescaped;
 };
 
-/// The value of a number; none when it doesn't fit.
+/// The value of a number; nothing if it doesn't fit.
 std::optional<std::int64_t> to_integer(const Number& number);
 std::optional<std::uint64_t> to_unsigned(const Number& number);
 std::optional<double> to_double(const Number& number);
 
-/// How many characters from there on may stand in a JSON string as they are.
+/// How many characters from `from` on can be written in a JSON string without escaping.
 std::size_t plain_run(std::string_view text, std::size_t from);
 
 } // namespace velmo::json

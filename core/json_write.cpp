@@ -29,14 +29,15 @@ template <class... Format> void append_digits(std::string& out, auto number, For
     out.append(digits.data(), result.ptr);
 }
 
-/// The shortest digits that read back as the same number, with an exponent only beyond those magnitudes.
+/// Writes the fewest digits that read back as the same number, with an exponent only outside the given
+/// magnitudes.
 void append_shortest(std::string& out, double number, double smallest, double largest) {
     auto magnitude = std::abs(number);
     bool is_plain = magnitude == 0 || (magnitude >= smallest && magnitude <= largest);
     append_digits(out, number, is_plain ? std::chars_format::fixed : std::chars_format::scientific);
 }
 
-/// Writes a value in either form; they differ in the order of members and in the doubles.
+/// Writes a value in either form. They differ in the order of members and in how doubles look.
 struct Writer {
     std::string& out;
     bool is_canonical;

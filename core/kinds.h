@@ -4,11 +4,11 @@
 #include <string_view>
 #include <utility>
 
-/// The kinds of things and the states that they are in. Whoever decides by one does it in a `switch` without
-/// a `default`: then a new value doesn't compile until every place has said what it means.
+/// The kinds of things, and the states they can be in. Code that depends on one uses a `switch` without a
+/// `default`, so that a new value doesn't compile until every place has handled it.
 ///
-/// In the database and between people they are words. Those of a later version count as unlisted<Kind>()
-/// says.
+/// In the database and on the wire they are words. unlisted<Kind>() says how words of later versions are
+/// treated.
 namespace velmo {
 
 enum class ChatKind : std::uint8_t { Direct, Secret, Group };
@@ -21,7 +21,7 @@ enum class MessageStatus : std::uint8_t {
     Delivered,
     Read,
     Failed,
-    Received, ///< from somebody else, and not seen yet
+    Received, ///< from somebody else, not seen yet
     Seen,
 };
 
@@ -36,27 +36,28 @@ enum class FileKind : std::uint8_t {
 
 enum class FileState : std::uint8_t {
     Remote,       ///< not fetched yet
-    Transferring, ///< on its way here
+    Transferring, ///< being downloaded
     Uploading,
     Complete,
-    Saved, ///< in the user's folder
+    Saved, ///< in the user's own folder
     Deleted,
     Failed,
 };
 
 enum class ContactState : std::uint8_t {
     Active,
-    Pending, ///< the user asked, and waits for the answer
-    Request, ///< they asked, and the user hasn't answered
+    Pending, ///< the user sent a request and waits for the answer
+    Request, ///< they sent a request, and the user hasn't answered
     Blocked,
     Other,
 };
 
-/// Who may change what in a group:
-///  - the owner everything, but nobody can hand that on: when the owner leaves, the earliest admin follows;
-///  - admins everything but the roles and those who have one;
-///  - the others nothing, unless nobody in the group has a role. Then everybody may do everything, and
-///    whoever first gives a role becomes the owner.
+/// What people may change in a group:
+///  - the owner may change everything, but can't hand over ownership: when the owner leaves, the
+///    longest-serving admin follows;
+///  - admins may change everything except roles and the people who have one;
+///  - everybody else may change nothing, unless nobody has a role. Then everybody may change everything, and
+///    the first person to assign a role becomes the owner.
 enum class GroupRole : std::uint8_t { Owner, Admin, Member };
 
 constexpr std::string_view word_of(ChatKind kind) {
@@ -182,7 +183,7 @@ constexpr std::string_view word_of(ContactState state) {
     return {};
 }
 
-/// Rows and envelopes say nothing of those who are just members.
+/// Plain members have no word: rows and envelopes leave the role out.
 constexpr std::string_view word_of(GroupRole role) {
     switch (role) {
     case GroupRole::Owner:
@@ -195,7 +196,7 @@ constexpr std::string_view word_of(GroupRole role) {
     return {};
 }
 
-/// What a word counts as that word_of() never gives.
+/// How to treat a word that word_of() never returns.
 template <class Kind> constexpr Kind unlisted(std::string_view word) = delete;
 template <> constexpr ChatKind unlisted(std::string_view) { return ChatKind::Direct; }
 template <> constexpr MessageKind unlisted(std::string_view) { return MessageKind::Other; }
@@ -217,8 +218,8 @@ template <class Kind> constexpr Kind kind_of(std::string_view word) {
     }
 }
 
-/// A kind or state as a row has it. It is used like the enum, and a word of a later version survives when its
-/// row is written back.
+/// A kind or state as stored in a row. Use it like the enum; a word of a later version is kept when the row
+/// is written back.
 template <class Kind> class Word {
 public:
     Word() : Word(Kind()) {}

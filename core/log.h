@@ -4,13 +4,13 @@
 #include <string_view>
 #include <utility>
 
-/// The program's log. Components write lines under their own name, such as "velmo_net"; what passes and where
-/// it goes is up to the program. Lines never hold message texts, keys, tokens or nonces.
+/// The program's log. Each component writes lines under its own name, such as "velmo_net"; the program
+/// decides which lines are kept and where they go. Lines never contain message texts, keys, tokens or nonces.
 namespace velmo::log {
 
 enum class Level { Error, Warn, Info, Debug, Trace };
 
-/// Called from every thread, also from several at once.
+/// Called from any thread, possibly from several at once.
 class Sink {
 public:
     virtual ~Sink() = default;
@@ -18,7 +18,7 @@ public:
     virtual void write(Level level, std::string_view target, std::string_view text) = 0;
 };
 
-/// Sends all lines there; the sink stays until another one follows it. Before the first one, errors and
+/// Sends all lines to this sink, which must live until another one replaces it. Without a sink, errors and
 /// warnings go to standard error.
 void set_sink(Sink& sink);
 Sink& sink();

@@ -2,8 +2,8 @@
 
 namespace velmo::log {
 
-/// While one of these lives, the components of an account write nothing: their lines name people and files,
-/// and there are accounts that nobody may know of. What the program itself says, under "velmo", is still
+/// While an object of this class exists, the components of an account write no log lines: those name people
+/// and files, and some accounts must stay hidden. Lines of the program itself, under "velmo", are still
 /// written.
 class Silence {
 public:

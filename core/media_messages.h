@@ -3,19 +3,19 @@
 
 #include <vector>
 
-/// What a member of a call and the media server that holds it tell each other: LiveKit's published protocol,
-/// as much of it as calls need. Who is in the room has an "identity", which stays, and an id for this stay
-/// ("sid"); whatever somebody sends is a track with an id of its own.
+/// The messages between a participant of a call and the media server that hosts it: the part of LiveKit's
+/// published protocol that calls need. Each participant has an "identity", which stays the same, and an id
+/// for the current stay ("sid"). Everything they send is a track with an id of its own.
 namespace velmo::media {
 
 enum class TrackType : std::int32_t { Audio, Video, Data };
 enum class TrackSource : std::int32_t { Unknown, Camera, Microphone, Screen, ScreenSound };
 enum class Quality : std::int32_t { Low, Medium, High, Off };
 enum class Encryption : std::int32_t { None, Gcm, Custom };
-/// Of the two connections of a member: the one on which they send, or the one on which they get.
+/// Which of a participant's two connections: the one they send on, or the one they receive on.
 enum class Target : std::int32_t { Publisher, Subscriber };
 
-/// One of the sizes in which a video is sent.
+/// One of the sizes that a video is sent in.
 struct Layer {
     Quality quality{};
     std::uint32_t width = 0;
@@ -95,7 +95,7 @@ struct ServerInfo {
 struct Description {
     std::string type; ///< "offer" or "answer"
     std::string sdp;
-    std::uint32_t id = 0; ///< an answer has that of its offer
+    std::uint32_t id = 0; ///< an answer repeats the id of its offer
 };
 struct Offer : Description {};
 struct Answer : Description {};
@@ -119,7 +119,7 @@ struct Leave {
         StateMismatch,
         JoinFailure,
     };
-    /// What the client is to do next.
+    /// What the client should do next.
     enum class Action : std::int32_t { Disconnect, Resume, Rejoin };
     bool can_reconnect = false;
     Reason reason{};
@@ -140,7 +140,7 @@ struct SimulcastCodec {
     std::vector<Layer> layers{};
 };
 struct AddTrack {
-    std::string cid; ///< by which the client knows it, as its description does
+    std::string cid; ///< the client's own id for the track, also used in its description
     std::string name{};
     TrackType type{};
     std::uint32_t width = 0;
@@ -165,7 +165,7 @@ struct Subscription {
     bool subscribe = false;
     std::vector<ParticipantTracks> participant_tracks{};
 };
-/// How somebody wants to get tracks.
+/// How a participant wants to receive tracks.
 struct TrackSettings {
     std::vector<std::string> tracks;
     bool disabled = false;
@@ -189,11 +189,11 @@ struct Join {
     std::int32_t ping_timeout = 0;
     std::int32_t ping_interval = 0; ///< both in seconds
     std::optional<ServerInfo> server_info{};
-    std::string unencrypted_trailer{}; ///< at the end of frames that the server made itself
+    std::string unencrypted_trailer{}; ///< marks the end of frames that the server made itself
     std::vector<Codec> enabled_codecs{};
     bool fast_publish = false;
 };
-/// The answer to whoever comes back within a stay.
+/// The answer to a participant who reconnects within the same stay.
 struct Reconnect {
     std::vector<IceServer> ice_servers{};
     std::optional<ServerInfo> server_info{};
@@ -209,7 +209,7 @@ struct TrackPublished {
 struct TrackUnpublished {
     std::string sid;
 };
-/// Somebody got the first of a track.
+/// Somebody has started to receive the track.
 struct TrackSubscribed {
     std::string sid;
 };
@@ -229,7 +229,7 @@ struct SubscribedCodec {
     std::string codec;
     std::vector<SubscribedQuality> qualities{};
 };
-/// Which sizes of a video anybody watches.
+/// Which sizes of a video are being watched by anybody.
 struct SubscribedQualities {
     std::string track;
     std::vector<SubscribedQuality> qualities{};
@@ -241,7 +241,7 @@ struct DataChannel {
     std::uint32_t id = 0;
     Target target{};
 };
-/// What whoever comes back within a stay remembers of it.
+/// What a reconnecting participant remembers of the stay.
 struct SyncState {
     std::optional<Answer> answer{};
     std::optional<Subscription> subscription{};
@@ -251,21 +251,21 @@ struct SyncState {
     std::vector<std::string> disabled{};
 };
 
-/// From a member to the server.
+/// From a participant to the server.
 struct Request {
     std::variant<std::monostate, Offer, Answer, Trickle, AddTrack, Mute, Subscription, TrackSettings, Leave,
                  SyncState, std::int64_t, UpdateSelf, Ping>
-        content; ///< the number is the time, in a ping of older clients
+        content; ///< the number is the time in a ping of older clients
 };
-/// From the server to a member.
+/// From the server to a participant.
 struct Response {
     std::variant<std::monostate, Join, Answer, Offer, Trickle, Update, TrackPublished, Leave, Mute, Speakers,
                  SubscribedQualities, std::string, TrackUnpublished, std::int64_t, Reconnect, Pong,
                  TrackSubscribed>
-        content; ///< the text is a fresh access token, the number the time, in an answer to an older ping
+        content; ///< the text is a new access token; the number is the time in an answer to an older ping
 };
 
-/// What members send each other, over the data channels "_reliable" and "_lossy".
+/// What participants send each other over the data channels "_reliable" and "_lossy".
 struct UserData {
     std::string participant{};
     std::string payload{};
@@ -273,14 +273,15 @@ struct UserData {
     std::string identity{};
     std::optional<std::string> id{};
 };
-/// To whoever appends a second one to its bytes: of a field that comes twice, the last one counts.
+/// The server adds the sender by appending a second message to the bytes: if a field occurs twice, the last
+/// one counts.
 struct Data {
     std::int32_t kind = 0;
-    std::string identity{};                  ///< its sender's, as the server knows it
-    std::vector<std::string> destinations{}; ///< nobody: for everybody
+    std::string identity{};                  ///< the sender's, as the server knows it
+    std::vector<std::string> destinations{}; ///< empty: for everybody
     std::optional<UserData> user{};
     std::uint32_t sequence = 0;
-    std::string participant{}; ///< its sender's id
+    std::string participant{}; ///< the sender's id
 };
 
 } // namespace velmo::media

@@ -3,8 +3,8 @@
 
 namespace velmo {
 
-/// What a file holds, by the ending of its name, such as "image/jpeg"; "application/octet-stream" when
-/// nothing is known. The same on every computer, whatever its desktop knows.
+/// The media type of a file by its extension, such as "image/jpeg"; "application/octet-stream" if it is
+/// unknown. Doesn't depend on the desktop's settings, so it is the same on every computer.
 std::string_view media_type_of(std::string_view file_name);
 
 } // namespace velmo

@@ -3,7 +3,7 @@
 
 namespace velmo {
 
-/// What a notification says of a file message, such as "📷 Photo · caption".
+/// How a notification describes a file message, such as "📷 Photo · caption".
 std::string notification_preview(const std::optional<FileRef>& file,
                                  const std::optional<std::string>& caption);
 

@@ -6,8 +6,8 @@
 
 namespace velmo {
 
-/// Says something on a standard stream. Where that can't be written, because the disk is full, say, the words
-/// are lost and the program goes on; fmt::print would throw.
+/// Prints to a standard stream. If the stream can't be written to, for example because the disk is full, the
+/// text is lost and the program goes on; fmt::print would throw.
 template <class... Values>
 void print(std::FILE* stream, fmt::format_string<Values...> format, Values&&... values) {
     const auto text = fmt::format(format, std::forward<Values>(values)...);

@@ -37,7 +37,7 @@ std::optional<Reader::Value> Reader::next() {
     return fail();
 }
 
-/// Seven bits a byte, the lowest first. The highest bit says that more follow.
+/// Seven bits per byte, lowest first. The highest bit says that more bytes follow.
 std::optional<std::uint64_t> Reader::number() {
     std::uint64_t result = 0;
     for (int shift = 0; shift < 64 && !m_rest.empty(); shift += 7) {

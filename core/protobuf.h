@@ -9,17 +9,16 @@
 #include <type_traits>
 #include <variant>
 
-/// Protocol Buffers on the wire, for messages that are plain structs. A table tells by which numbers their
-/// members go:
+/// Protocol Buffers for messages that are plain structs. A table assigns field numbers to their members:
 ///
 ///     template <> inline constexpr auto protobuf::fields<Ping> = std::tuple{Field{1, &Ping::timestamp}};
 ///
-/// A member is a flag, a number, an enumeration, a text (or bytes), another message, or an optional or a list
-/// of those. A variant stands for a choice between fields; its first alternative is std::monostate. A member
-/// without a value, such as 0 or an empty text, isn't written.
+/// A member can be a flag, a number, an enumeration, a text (or bytes), another message, or an optional or a
+/// list of those. A variant is a choice between fields; its first alternative is std::monostate. Members
+/// without a value, such as 0 or an empty text, aren't written.
 namespace velmo::protobuf {
 
-/// None when the bytes aren't a message. Fields that this version doesn't know are passed over.
+/// Returns nothing if the bytes aren't a message. Unknown fields are ignored.
 template <class Message> std::optional<Message> read(ByteView bytes);
 template <class Message> std::string write(const Message& message);
 
@@ -27,14 +26,14 @@ template <class Message, class T> struct Field {
     int number;
     T Message::* member;
 };
-/// The numbers of a choice's fields, in the order of its alternatives.
+/// The field numbers of a choice, in the order of its alternatives.
 template <class Message, class... Contents> struct Choice {
     std::variant<std::monostate, Contents...> Message::* member;
     std::array<int, sizeof...(Contents)> numbers;
 };
 template <class Message> inline constexpr std::tuple<> fields;
 
-/// Takes a message apart into its fields.
+/// Splits a message into its fields.
 class Reader {
 public:
     explicit Reader(ByteView bytes) : m_rest(bytes) {}
@@ -43,12 +42,12 @@ public:
     struct Value {
         int number;
         Type type;
-        std::uint64_t bits = 0; ///< of a number, in whatever form
+        std::uint64_t bits = 0; ///< the number's bits, whatever its type
         ByteView bytes{};
     };
-    /// None at the end, and at the first fault.
+    /// Returns nothing at the end and at the first error.
     std::optional<Value> next();
-    /// Whether everything was read.
+    /// Whether everything was read without an error.
     bool is_done() const { return m_rest.empty() && !m_failed; }
 
 private:
@@ -62,7 +61,7 @@ private:
 
 namespace detail {
 
-/// A few bytes on the wire can stand for a large struct: whoever sends them must not fill the memory.
+/// A few bytes can stand for a large struct. This limit keeps a sender from filling the memory.
 constexpr int most_parts = 10'000;
 
 template <class Message> bool read_message(ByteView bytes, Message& message, int& parts);
@@ -70,7 +69,7 @@ template <class Message> bool read_message(ByteView bytes, Message& message, int
 template <class T>
 concept Number = std::integral<T> || std::is_enum_v<T>;
 
-/// A value of another type than the member's is one of a version that we don't know.
+/// A value of an unexpected type comes from a version that we don't know, and is ignored.
 template <Number T> bool take(const Reader::Value& value, T& member, int&) {
     if (value.type == Reader::Type::Number)
         member = static_cast<T>(value.bits);
@@ -100,7 +99,7 @@ template <class T> bool take(const Reader::Value& value, std::vector<T>& member,
     return take(value, member.emplace_back(), parts);
 }
 
-/// None when the field is another one.
+/// Returns nothing if the value belongs to another field.
 template <class Message, class Member, class T>
 std::optional<bool> take_field(const Reader::Value& value, const Field<Member, T>& field, Message& message,
                                int& parts) {
@@ -141,7 +140,7 @@ void put_number(std::string& out, std::uint64_t number);
 void put_bytes(std::string& out, int field, std::string_view bytes);
 void put_float(std::string& out, int field, float value);
 
-/// ALWAYS: also without a value, as one of a list or of a choice.
+/// `always`: write it even if it has no value, as for an element of a list or a choice.
 template <Number T> void put(std::string& out, int field, const T& value, bool always) {
     if (value == T() && !always)
         return;

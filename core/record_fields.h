@@ -4,8 +4,8 @@
 
 #include <tuple>
 
-/// The wire form of every record: its keys and the members behind them, in the order in which they are
-/// written. Readers, writers and the canonical form all follow from these tables.
+/// The wire format of every record: its keys and the members they stand for, in the order they are written.
+/// Readers, writers and the canonical form are all built from these tables.
 namespace velmo {
 
 template <class T> inline constexpr bool is_optional = false;
@@ -14,7 +14,7 @@ template <class T> inline constexpr bool is_optional<std::optional<T>> = true;
 template <class Record, class T> struct Field {
     std::string_view key;
     T Record::* member;
-    /// A member that isn't optional may still be missing: it then keeps its initial value.
+    /// Whether a member that isn't optional may be missing all the same; it then keeps its initial value.
     bool may_be_missing = is_optional<T>;
 };
 
@@ -139,7 +139,7 @@ inline constexpr auto fields<GroupRecord> = std::tuple{
     Field{"choices", &GroupRecord::choices},
 };
 
-/// The user's own status, as it is stored.
+/// The user's own status in its stored form.
 template <>
 inline constexpr auto fields<MyStatus> = std::tuple{
     Field{"state", &MyStatus::state, true},

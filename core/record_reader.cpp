@@ -6,7 +6,7 @@ namespace velmo::reading {
 
 namespace {
 
-/// Writers keep the order of the table: the search goes on where the last field was found.
+/// Writers follow the order of the table, so the search starts after the last field that was found.
 std::size_t index_of(std::string_view key, std::span<const FieldReader> fields, std::size_t expected) {
     auto has_key = [&](const FieldReader& field) { return field.key == key; };
     auto rest = fields.subspan(expected);
@@ -17,7 +17,7 @@ std::size_t index_of(std::string_view key, std::span<const FieldReader> fields, 
     return found == start.end() ? fields.size() : found - start.begin();
 }
 
-/// Reads a record's fields one by one, and knows which have been there.
+/// Reads a record's fields one by one and remembers which were present.
 class FieldWalk {
 public:
     FieldWalk(Scanner& scanner, std::span<const FieldReader> fields, void* record)
@@ -103,7 +103,7 @@ Scanned<> read(Scanner& scanner, bool& flag) {
     return {};
 }
 
-/// A type is its tag, or an object with the tag as its only key and null behind it.
+/// A type is written as its tag, or as an object whose only key is the tag, with the value null.
 Scanned<> read(Scanner& scanner, EnvelopeType& type) {
     auto set_tag = [&](std::string_view tag) -> Scanned<> {
         const auto known = envelope_type_of(tag);

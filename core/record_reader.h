@@ -5,12 +5,12 @@
 #include <array>
 #include <span>
 
-/// Reads records by their field tables, without copying the text first. Strict: a known key with a value of
-/// another type, or given twice, fails the whole read, as does a missing one. Null is the same as absent,
-/// unknown keys are passed over, and an array stands for the values of the fields in their order.
+/// Reads records by their field tables without copying the text first. Reading is strict: it fails if a known
+/// key has a value of the wrong type, is repeated, or is missing although required. Null means absent,
+/// unknown keys are ignored, and an array stands for the fields' values in order.
 namespace velmo {
 
-/// Reads one record and nothing after it. What was read before a fault stays in the record.
+/// Reads one record and nothing after it. On an error, the record keeps what was read before.
 template <class Record> json::Scanned<> read_record(std::string_view text, Record& record);
 
 namespace reading {
@@ -28,7 +28,7 @@ template <class T> Scanned<> read(Scanner& scanner, std::optional<T>& value);
 template <class T> Scanned<> read(Scanner& scanner, std::vector<T>& items);
 template <class Record> Scanned<> read(Scanner& scanner, Record& record);
 
-/// A field without its type, so that one function serves all records.
+/// A field without its type, so that one function can serve all records.
 struct FieldReader {
     std::string_view key;
     bool may_be_missing;

@@ -8,12 +8,12 @@
 #include <cmath>
 #include <utility>
 
-/// Writes records by their field tables, compact and without what is absent.
+/// Writes records by their field tables: compact, leaving out absent fields.
 namespace velmo {
 
 enum class RecordForm {
-    Wire,      ///< keys in the order of the table
-    Canonical, ///< as json::canonical_json would write it: the form that signatures cover
+    Wire,      ///< keys in the table's order
+    Canonical, ///< as json::canonical_json() writes it: the form that signatures cover
 };
 
 template <RecordForm form> class RecordWriter {

@@ -4,9 +4,8 @@
 #include <string>
 #include <vector>
 
-/// The records that ride inside an envelope. All are plain data: their readers check JSON types only, and
-/// what a value may mean is checked by whoever uses it. Fields named "key", "sig" and the like hold base64url
-/// texts.
+/// The records inside an envelope. They are plain data: reading them only checks JSON types, and the code
+/// that uses a value must check what it means. Fields named "key", "sig" and the like hold base64url texts.
 namespace velmo {
 
 struct StickerRef {
@@ -16,7 +15,7 @@ struct StickerRef {
     bool operator==(const StickerRef&) const = default;
 };
 
-/// What a file is, without saying how to get it: the form that group records sign.
+/// A description of a file without the means to fetch it: the form that group records sign.
 struct FileCore {
     std::string id;
     std::string name;
@@ -30,7 +29,7 @@ struct FileCore {
     bool operator==(const FileCore&) const = default;
 };
 
-/// A file and the ways to its content.
+/// A file and the ways to fetch its content.
 struct FileRef {
     std::string id;
     std::string name;
@@ -48,7 +47,7 @@ struct FileRef {
     bool operator==(const FileRef&) const = default;
 
     FileCore core() const;
-    /// The file without any way to its content.
+    /// The file without any way to fetch its content.
     static FileRef from_core(FileCore core);
 };
 
@@ -61,10 +60,10 @@ struct PollSpec {
     std::optional<bool> multi;
     bool operator==(const PollSpec&) const = default;
 
-    /// The poll with its texts trimmed, clipped and without repeated options; none when it isn't a valid
+    /// The poll with trimmed and clipped texts and without repeated options; nothing if it isn't a valid
     /// poll.
     std::optional<PollSpec> normalize() const;
-    /// The positions that count as a vote in this poll.
+    /// The options that count as a vote in this poll.
     std::vector<std::int64_t> clean_choices(const std::vector<std::int64_t>& choices) const;
 };
 
@@ -77,7 +76,7 @@ struct Member {
     bool operator==(const Member&) const = default;
 };
 
-/// A group record on its own, with its signature and its signer.
+/// A group record by itself, with its signature and its signer's key.
 struct SignedRecord {
     std::string rec;
     std::string sig;

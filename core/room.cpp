@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t signal_nonce_size = 12;
 
-/// What a sealed signal belongs to: it opens nowhere else.
+/// Binds a sealed signal to its room, sender and recipient, so that it can't be opened anywhere else.
 std::string signal_binding(const Room& room, std::string_view sender, std::string_view recipient) {
     std::string data(labels::signal);
     return data.append("|").append(room.id).append("|").append(sender).append("|").append(recipient);
@@ -27,7 +27,7 @@ Room Room::from_secret(const Secret<16>& secret) {
     room.signing_key = signing_public_key(room.signing_seed);
     room.seal_key = hkdf_expand(key, {bytes_of("seal")});
     room.media_key = hkdf_expand(key, {bytes_of("media")});
-    room.id = account_id(room.signing_key); // rooms are named in the same way
+    room.id = account_id(room.signing_key); // room ids are derived the same way as account ids
     return room;
 }
 
@@ -53,7 +53,7 @@ std::optional<Room> parse_room_link(std::string_view text) {
     if (hash == std::string_view::npos)
         return std::nullopt;
 
-    // Only the last two pieces of the path count: the letter and the room.
+    // Only the last two segments of the path count: the letter and the room.
     const auto path = text.substr(0, hash);
     const auto slash = path.rfind('/');
     if (slash == std::string_view::npos)

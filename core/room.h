@@ -3,7 +3,7 @@
 
 namespace velmo {
 
-/// A call room: whoever knows its 16-byte secret can compute all of its keys.
+/// A call room. Anybody who knows its 16-byte secret can compute all of its keys.
 class Room {
 public:
     static Room from_secret(const Secret<16>& secret);
@@ -15,9 +15,9 @@ public:
     PublicKey signing_key{};
     Secret<32> seal_key;
     Secret<32> media_key;
-    bool server = false; ///< held on the media server
+    bool server = false; ///< hosted on the media server
 
-    /// "/r/ID#SECRET", or "/s/…" for a server room: the form that envelopes carry.
+    /// "/r/ID#SECRET", or "/s/…" for a server room: the form used in envelopes.
     std::string link() const;
     std::string url(std::string_view host) const;
 };
@@ -27,10 +27,11 @@ std::optional<Room> parse_room_link(std::string_view text);
 /// Proves to the server that we know the room's secret.
 StatementProof sign_join(const Room& room, std::string_view nonce);
 
-/// Seals a signalling message that only this recipient can open.
+/// Seals a signalling message so that only this recipient can open it.
 std::string seal_signal(const Room& room, std::string_view sender, std::string_view recipient,
                         std::string_view message);
-/// A signalling message that another participant sealed for us; none when anything about it is wrong.
+/// Opens a signalling message that another participant sealed for us; returns nothing if anything about it is
+/// wrong.
 std::optional<Bytes> open_signal(const Room& room, std::string_view sender, std::string_view recipient,
                                  std::string_view blob);
 

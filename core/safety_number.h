@@ -5,8 +5,8 @@
 
 namespace velmo {
 
-/// The number that two people compare to be sure that nobody stands between them: 45 digits in five groups,
-/// the same on both sides. It follows from their X25519 keys, in either order.
+/// The number that two people compare to make sure that nobody is intercepting their messages: 45 digits in
+/// five groups, the same on both sides. It is derived from their X25519 keys, in either order.
 std::string safety_number(ByteView one_key, ByteView other_key);
 
 } // namespace velmo

@@ -8,7 +8,7 @@ namespace velmo {
 
 namespace {
 
-// A sealed message: version, the sender's key, the encapsulated key, ciphertext and tag.
+// The layout of a sealed message: version, the sender's key, the encapsulated key, ciphertext and tag.
 constexpr std::uint8_t version = 1;
 constexpr std::size_t sender_key_at = 1;
 constexpr std::size_t encapsulated_key_at = 33;

@@ -6,10 +6,10 @@
 
 namespace velmo {
 
-/// Overwrites memory in a way that no optimiser leaves out.
+/// Overwrites memory in a way that the optimiser can't remove.
 void wipe(std::span<std::uint8_t> memory) noexcept;
 
-/// Fills memory from the system's secure random source; ends the program when that source fails.
+/// Fills memory from the system's secure random source. Ends the program if that source fails.
 void fill_random(std::span<std::uint8_t> memory);
 
 template <std::size_t N> ByteArray<N> random_bytes() {
@@ -18,7 +18,7 @@ template <std::size_t N> ByteArray<N> random_bytes() {
     return bytes;
 }
 
-/// A secret of N bytes that is overwritten when it goes. Each copy wipes itself.
+/// A secret of N bytes that is wiped when destroyed. Each copy wipes itself.
 template <std::size_t N> class Secret {
 public:
     Secret() = default; ///< all zero
@@ -32,7 +32,7 @@ public:
         fill_random(secret.m_bytes);
         return secret;
     }
-    /// None when the bytes aren't exactly N.
+    /// Returns nothing unless there are exactly N bytes.
     static std::optional<Secret> from(ByteView bytes) {
         if (bytes.size() != N)
             return std::nullopt;
@@ -45,7 +45,7 @@ public:
     std::uint8_t* data() { return m_bytes.data(); }
     static constexpr std::size_t size() { return N; }
 
-    /// In constant time.
+    /// Takes constant time.
     friend bool operator==(const Secret& a, const Secret& b) {
         std::uint8_t different = 0;
         for (std::size_t i = 0; i < N; ++i)

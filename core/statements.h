@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-/// Signed statements: a label and some fields, joined by vertical bars, under somebody's Ed25519 key.
+/// Signed statements: a label and some fields, joined by vertical bars, signed with an Ed25519 key.
 namespace velmo {
 
 struct StatementProof {
@@ -18,10 +18,10 @@ StatementProof sign_statement(const Identity& identity, std::string_view stateme
 StatementProof sign_statement(const Secret<32>& seed, const PublicKey& public_key,
                               std::string_view statement);
 
-/// The signer's key when the proof holds for the statement, else none.
+/// The signer's key, if the proof is valid for the statement.
 std::optional<PublicKey> verify_statement(const StatementProof& proof, std::string_view statement);
 
-/// What each proof signs. Signer and verifier build the same text.
+/// The text that each proof signs. Signer and verifier build the same one.
 std::string auth_statement(std::string_view nonce);
 std::string join_statement(std::string_view room_id, std::string_view nonce);
 std::string place_statement(std::string_view room_id, std::string_view nonce);
@@ -37,7 +37,7 @@ struct PresenceProof {
     std::string name; ///< as signed: at most 64 grapheme clusters
     StatementProof proof;
 };
-/// Tells one participant of a call who we are.
+/// Proves to one participant of a call who we are.
 PresenceProof presence_proof(const Identity& identity, std::string_view call_id, std::string_view own_account,
                              std::string_view recipient, std::string_view display_name);
 

@@ -30,12 +30,13 @@ struct MyStatus {
     std::optional<std::int64_t> text_until;
     bool operator==(const MyStatus&) const = default;
 
-    /// The status in force at that time, without what has run out.
+    /// The status at a given time, without the parts that have expired.
     MyStatus at(std::int64_t time) const;
-    /// What contacts are told, or none while invisible. automatic: Online, or Idle while nobody is at the PC.
+    /// What contacts are told; nothing while invisible. `automatic` is Online, or Idle while nobody is at the
+    /// PC.
     std::optional<PeerStatus> for_peers(StatusState automatic, std::int64_t time) const;
 
-    /// The stored form. What can't be read counts as the default status.
+    /// The stored form. A status that can't be read counts as the default one.
     std::string to_json() const;
     static MyStatus from_json(std::string_view json);
 };

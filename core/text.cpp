@@ -21,7 +21,7 @@ bool is_line_break(char32_t character) {
            character == 0x2029;
 }
 
-/// An accent, for example, that is written behind its letter.
+/// Whether it is a mark on the letter before it, such as an accent.
 bool is_mark(char32_t character) {
     return (U_GET_GC_MASK(static_cast<UChar32>(character)) & U_GC_M_MASK) != 0;
 }

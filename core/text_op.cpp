@@ -20,7 +20,7 @@ std::uint64_t length_of(const OpPart& part) {
     return retain ? retain->count : std::get<Delete>(part).count;
 }
 
-/// Walks through the parts of an edit, and may take one in several pieces.
+/// Goes through the parts of an edit and can take a part in several pieces.
 class PartWalk {
 public:
     explicit PartWalk(const TextOp& op) : m_parts(op.parts()) {}
@@ -39,7 +39,7 @@ public:
         }
     }
 
-    /// The next units of an insert.
+    /// Takes the next units of an insert.
     std::u16string_view take_units(std::uint64_t count) {
         auto units = std::u16string_view(std::get<Insert>(m_parts[m_index]).units).substr(m_taken, count);
         take(count);
@@ -52,8 +52,8 @@ private:
     std::uint64_t m_taken = 0;
 };
 
-/// A count on the wire; 0 when it isn't a number. Fractions are cut off, and a number beyond all integers is
-/// the nearest of them.
+/// A count from the wire; 0 if it isn't a number. Fractions are cut off, and numbers out of range become the
+/// nearest integer.
 std::int64_t count_of(const json::Value& value) {
     if (auto integer = value.as_integer())
         return *integer;
@@ -139,7 +139,7 @@ std::optional<TextOp> TextOp::compose(const TextOp& next) const {
         } else if (second.is<Insert>()) {
             both.insert(second.take_units(second.left()));
         } else {
-            // What the first edit leaves, kept or inserted, the second keeps or deletes.
+            // The second edit keeps or deletes what the first one leaves, whether kept or inserted.
             auto count = std::min(first.left(), second.left());
             bool stays = second.is<Retain>();
             second.take(count);
@@ -165,7 +165,7 @@ std::optional<std::pair<TextOp, TextOp>> TextOp::transform(const TextOp& other) 
     TextOp ours_moved, theirs_moved;
     PartWalk ours(*this), theirs(other);
     while (!ours.at_end() || !theirs.at_end()) {
-        // Ours first: that puts it in front when both insert at one place.
+        // Taking our insert first puts it in front if both insert at the same place.
         if (ours.is<Insert>()) {
             theirs_moved.retain(ours.left());
             ours_moved.insert(ours.take_units(ours.left()));
@@ -191,7 +191,7 @@ std::optional<std::pair<TextOp, TextOp>> TextOp::transform(const TextOp& other) 
 }
 
 std::int64_t TextOp::transform_position(std::int64_t position) const {
-    // Positions come from other people's devices: whatever they are, no sum may overflow.
+    // Positions come from other people's devices: no sum may overflow, whatever they are.
     position = std::clamp<std::int64_t>(position, 0, longest_text - m_target_len);
     auto left = position;
     for (const auto& part : m_parts) {
@@ -221,7 +221,7 @@ std::pair<TextOp, TextOp> TextOp::split(std::size_t most) const {
             rest.retain(kept->count);
         } else if (const auto* insert = std::get_if<Insert>(&part)) {
             const std::u16string_view units = insert->units;
-            // What is deleted goes first, or the text would be longer for a while than it may be.
+            // Deletions go first; otherwise the text could temporarily exceed its maximum length.
             auto now = std::min(most - std::min(parts_left, most / 2), units.size());
             if (now > 0 && now < units.size() && U16_IS_LEAD(units[now - 1]))
                 --now;
@@ -254,7 +254,7 @@ std::optional<TextOp> TextOp::from_json(const json::Value& value) {
         } else {
             return std::nullopt;
         }
-        // No text is longer. The sums must not wrap round to the length of one that exists.
+        // No text is longer than this. The sums must not wrap around to the length of a real one.
         if (std::cmp_greater(std::max(op.m_base_len, op.m_target_len), longest_text))
             return std::nullopt;
     }

@@ -8,7 +8,7 @@
 #include <variant>
 #include <vector>
 
-/// Edits of a shared text. Every count is one of UTF-16 code units.
+/// Edits of a shared text. All counts are in UTF-16 code units.
 namespace velmo {
 
 struct Retain {
@@ -25,8 +25,9 @@ struct Delete {
 };
 using OpPart = std::variant<Retain, Insert, Delete>;
 
-/// One edit, from the start of the text to its end. Built only by retain, insert and remove, which keep it in
-/// one form: neighbours of a kind are joined, and an insert stands before the delete at the same place.
+/// One edit, covering the text from start to end. It can only be built with retain, insert and remove, which
+/// normalise it: neighbouring parts of one kind are joined, and an insert stands before a delete at the same
+/// place.
 class TextOp {
 public:
     void retain(std::uint64_t count);
@@ -34,24 +35,25 @@ public:
     void remove(std::uint64_t count);
 
     const std::vector<OpPart>& parts() const { return m_parts; }
-    std::uint64_t base_len() const { return m_base_len; }     ///< of the text that it applies to
-    std::uint64_t target_len() const { return m_target_len; } ///< of the text that it makes
+    std::uint64_t base_len() const { return m_base_len; }     ///< length of the text that it applies to
+    std::uint64_t target_len() const { return m_target_len; } ///< length of the resulting text
     bool is_noop() const;
     bool operator==(const TextOp&) const = default;
 
-    /// None when the edit doesn't fit the text.
+    /// Returns nothing if the edit doesn't fit the text.
     std::optional<std::u16string> apply(std::u16string_view text) const;
-    /// This edit and then the next one, as one.
+    /// Combines this edit and the one that follows it.
     std::optional<TextOp> compose(const TextOp& next) const;
-    /// This edit moved over a concurrent one, and that one moved over this. At one place, ours goes in front.
+    /// Transforms two concurrent edits: this one to apply after the other, and the other to apply after this
+    /// one. If both insert at the same place, ours comes first.
     std::optional<std::pair<TextOp, TextOp>> transform(const TextOp& other) const;
     std::int64_t transform_position(std::int64_t position) const;
-    /// This edit as two, of which the first inserts at most so many units and has no more parts than that.
+    /// Splits the edit in two, of which the first inserts at most `most` units and has at most as many parts.
     std::pair<TextOp, TextOp> split(std::size_t most) const;
 
-    /// An array: n keeps n units, -n deletes n, a text is inserted.
+    /// The wire format is an array: n keeps n units, -n deletes n, a text is inserted.
     static std::optional<TextOp> from_json(const json::Value& value);
-    /// None when an insert isn't valid UTF-16 and so can't be written.
+    /// Returns nothing if an insert isn't valid UTF-16 and can't be written.
     std::optional<json::Value> to_json() const;
 
 private:
@@ -61,13 +63,14 @@ private:
 };
 
 namespace textop {
-/// With how many units both texts begin and end, without cutting a surrogate pair. What lies between differs.
+/// How many units the beginnings and the ends of two texts have in common, without cutting a surrogate pair.
+/// The texts differ in between.
 struct CommonEnds {
     std::size_t start;
     std::size_t end;
 };
 CommonEnds common_ends(std::u16string_view before, std::u16string_view after);
-/// The edit that turns one text into the other: one changed region.
+/// The edit that turns one text into the other, as a single changed region.
 TextOp diff(std::u16string_view before, std::u16string_view after);
 /// Unpaired surrogates become U+FFFD.
 std::string utf16_to_string(std::u16string_view units);

@@ -2,8 +2,8 @@
 #include <expected>
 #include <utility>
 
-/// The value of a std::expected, or out of the function with its error.
-/// A coroutine can't return: there, look at the result yourself.
+/// Unwraps a std::expected, or returns its error from the function. Doesn't work in coroutines, which can't
+/// use `return`: check the result there yourself.
 #define TRY(expression)                                                                                      \
     ({                                                                                                       \
         auto&& tried_ = (expression);                                                                        \

@@ -7,17 +7,17 @@
 #include <string>
 #include <string_view>
 
-/// UTF-8 character by character. What isn't valid is read as U+FFFD.
+/// Reads and writes UTF-8 character by character. Invalid bytes are read as U+FFFD.
 namespace velmo::utf8 {
 
-/// Reads the character at a position, which must lie inside the text, and moves behind it.
+/// Reads the character at `position`, which must lie inside the text, and advances past it.
 inline char32_t take(std::string_view text, std::size_t& position) {
     UChar32 character = 0;
     U8_NEXT_OR_FFFD(text, position, text.size(), character); // NOLINT(bugprone-inc-dec-in-conditions)
     return static_cast<char32_t>(character);
 }
 
-/// Reads the character before a position, which can't be 0, and moves to its start.
+/// Reads the character before `position`, which can't be 0, and moves back to its start.
 inline char32_t take_back(std::string_view text, std::size_t& position) {
     const auto* bytes = reinterpret_cast<const std::uint8_t*>(text.data());
     const auto start = position - std::min<std::size_t>(position, U8_MAX_LENGTH);
@@ -28,7 +28,7 @@ inline char32_t take_back(std::string_view text, std::size_t& position) {
     return static_cast<char32_t>(character);
 }
 
-/// Adds a character to a text. It must not be half of a surrogate pair.
+/// Appends a character, which must not be half of a surrogate pair.
 inline void append(std::string& text, char32_t character) {
     char bytes[U8_MAX_LENGTH];
     std::size_t length = 0;

@@ -9,7 +9,7 @@ namespace velmo {
 
 namespace {
 
-/// At hand when nothing can be allocated any more. The last place always stays 0.
+/// Preallocated, for when no more memory can be had. The last byte always stays 0.
 std::array<char, 1024> the_last_words{};
 
 } // namespace

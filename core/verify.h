@@ -3,16 +3,17 @@
 
 namespace velmo {
 
-/// Notes why the program is about to end. Reports of a crash begin with it; it is empty when nobody knew.
+/// Stores why the program is about to end. Crash reports begin with this text; it is empty if the reason is
+/// unknown.
 void set_last_words(std::string_view words);
 const char* last_words();
 
-/// Ends the program with the place and the condition that didn't hold.
+/// Ends the program, naming the place and the condition that failed.
 [[noreturn]] void verification_failed(const char* condition, const char* file, int line);
 
 } // namespace velmo
 
-/// For what can't happen unless the program itself is wrong. Bad input, a full disk or a lost connection are
-/// errors to hand upwards instead. Checked in every build.
+/// Checks what can only fail if the program itself is wrong. Bad input, a full disk or a lost connection are
+/// errors to return instead. Active in every build.
 #define VERIFY(condition)                                                                                    \
     (static_cast<bool>(condition) ? void() : ::velmo::verification_failed(#condition, __FILE__, __LINE__))

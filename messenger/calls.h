@@ -10,46 +10,46 @@
 #include <string_view>
 #include <vector>
 
-/// Calls: who is in them, what is said beside the talking, and the voice channels of groups. What people see
-/// and hear there is in messenger/call_media.h. Everything here is kept in memory, so that reading it never
-/// waits; CallChanged and the other events of calls tell when to read it anew.
+/// Calls: their participants, their chat, and the voice channels of groups. For what people see and hear, see
+/// messenger/call_media.h. All of this is kept in memory, so reading it never waits. CallChanged and the
+/// other call events say when to read it again.
 ///
-/// There is at most one call at a time. It goes straight from PC to PC between up to four people, or through
-/// the server. Within it people are named by the id that they have there ("peer"), since somebody may be in
-/// it whose account isn't known.
+/// There is at most one call at a time. It connects up to four PCs directly, or goes through the server.
+/// Participants are identified by their id in the call ("peer"), because their account may be unknown.
 namespace velmo {
 
 class Messenger;
 
 struct CallMember {
     std::string peer;
-    std::optional<AccountId> account; ///< none until they have proved who they are
+    std::optional<AccountId> account; ///< nothing until they have proved who they are
     std::string name;                 ///< as the user knows them, or as they call themselves; may be empty
     bool mic = true;
     bool speaking = false;
-    float level = 0;     ///< of their voice, from 0 to 1
-    bool camera = false; ///< its picture arrives here
-    bool screen = false; ///< they share one
-    bool sound = false;  ///< they share what a program of theirs plays
+    float level = 0;     ///< the loudness of their voice, from 0 to 1
+    bool camera = false; ///< pictures from their camera are arriving
+    bool screen = false; ///< they are sharing a screen
+    bool sound = false;  ///< they are sharing the sound of a program
     std::optional<std::string> sound_app{};
     float volume = 1;       ///< how loud they are played here, from 0 to 2
-    float sound_volume = 1; ///< the same for what they share, from 0 to 1
+    float sound_volume = 1; ///< how loud their shared sound is played here, from 0 to 1
     bool operator==(const CallMember&) const = default;
 };
 
 /// The call that the user is in.
 struct Call {
     std::string id;
-    std::optional<std::string> conversation{};  ///< none for calls by a link
-    std::optional<std::string> voice_channel{}; ///< the group whose channel this is
-    std::string link;                           ///< by which others can join; it holds the call's secret
+    std::optional<std::string> conversation{};  ///< nothing for calls by link
+    std::optional<std::string> voice_channel{}; ///< the group, if this is its voice channel
+    std::string link;                           ///< lets others join; contains the secret of the call
     std::int64_t started_at = 0;                ///< milliseconds since 1970
-    std::optional<std::int64_t> connected_at{}; ///< when the first of the others was there; none until then
-    bool outgoing = false;                      ///< the user called the others
+    std::optional<std::int64_t>
+        connected_at{};    ///< when the first other participant was present; nothing until then
+    bool outgoing = false; ///< the user started the call
     bool video = false;
     bool server = false; ///< goes through the server
-    bool host = false;   ///< the user may lock and end it, and remove people
-    bool locked = false; ///< nobody else gets in
+    bool host = false;   ///< the user may lock and end the call and remove people
+    bool locked = false; ///< nobody else can join
     bool away = false;   ///< the server can't be reached just now, and nobody can be heard
 
     std::string own_peer;
@@ -58,14 +58,14 @@ struct Call {
     bool speaking = false;
     float level = 0;
     bool camera = false;
-    bool sound = false;                         ///< what a program plays is shared
+    bool sound = false;                         ///< the sound of a program is being shared
     std::optional<std::string> sound_app{};     ///< the program; none for all that the PC plays
-    std::optional<std::string> shared_screen{}; ///< the ScreenSource that the others see
-    std::vector<CallMember> members{};          ///< the others who are there now
+    std::optional<std::string> shared_screen{}; ///< the ScreenSource that is being shared
+    std::vector<CallMember> members{};          ///< the other participants who are present
     bool operator==(const Call&) const = default;
 };
 
-/// A call that waits for the user's answer.
+/// A call that is waiting for the user's answer.
 struct RingingCall {
     std::string id;
     std::string conversation;
@@ -76,7 +76,7 @@ struct RingingCall {
     bool operator==(const RingingCall&) const = default;
 };
 
-/// A call that a group is in, whether the user took part or not.
+/// A call that is going on in a group, whether or not the user took part.
 struct GroupCall {
     std::string id;
     std::string conversation;
@@ -86,19 +86,19 @@ struct GroupCall {
     bool operator==(const GroupCall&) const = default;
 };
 
-/// The link of a call through the server that the user opened.
+/// The link of a server call that the user created.
 struct CallLink {
     std::string link;
-    std::string call;            ///< its id
+    std::string call;            ///< the id of the call
     std::int64_t created_at = 0; ///< milliseconds since 1970
     bool video = false;
     bool operator==(const CallLink&) const = default;
 };
 
-/// A file sent within a call. It goes when the call ends, unless it was saved.
+/// A file sent within a call. It is deleted when the call ends, unless it was saved.
 struct CallFile {
     std::string id;
-    std::string peer; ///< who sent it
+    std::string peer; ///< the sender
     std::string name;
     std::string mime;
     std::int64_t size = 0;
@@ -110,29 +110,29 @@ struct CallFile {
     bool operator==(const CallFile&) const = default;
 };
 
-/// Every group has a place where its members can drop in and talk.
+/// The place in every group where members can drop in and talk.
 struct VoiceChannel {
-    std::vector<AccountId> members; ///< the others who are there
-    bool joined = false;            ///< the user is there too
-    bool muted = false;             ///< with the microphone off
-    bool full = false;              ///< the user can't join
+    std::vector<AccountId> members; ///< the other members who are in it
+    bool joined = false;            ///< the user is in it
+    bool muted = false;             ///< the user's microphone is off
+    bool full = false;              ///< there is no room for the user
     bool operator==(const VoiceChannel&) const = default;
 };
 
 namespace views {
 
 std::optional<Call> call(const Messenger& messenger);
-/// The one that the user was in last, as it was when it ended, but for its people and its link. Some are over
-/// before anybody could read them.
+/// The user's previous call as it was when it ended, but without its participants and its link. Some calls
+/// end before anybody could read them.
 std::optional<Call> ended_call(const Messenger& messenger);
 std::optional<RingingCall> ringing_call(const Messenger& messenger);
 /// Their name as the user knows it, or the beginning of their id.
 std::string caller_name(const Messenger& messenger, const AccountId& account);
 /// The newest first.
 std::vector<GroupCall> group_calls(const Messenger& messenger);
-/// Those of the last six hours, the newest first.
+/// Those created within the last six hours, the newest first.
 std::vector<CallLink> recent_call_links(const Messenger& messenger);
-/// What was written in the call so far, files included.
+/// Everything written in the call so far, including files.
 std::vector<events::CallChat> call_chat(const Messenger& messenger);
 std::vector<CallFile> call_files(const Messenger& messenger);
 
@@ -144,40 +144,40 @@ std::optional<std::string> current_voice_channel(const Messenger& messenger);
 
 namespace operations {
 
-// Getting into a call and out of it. While the user is in one, they can't start or join another: InCall. A
-// voice channel doesn't count, and is left.
+// Joining and leaving calls. While the user is in a call, starting or joining another one fails with InCall.
+// A voice channel doesn't count as a call here, and is left automatically.
 
 enum class CallRoad : std::uint8_t { Direct, Server };
-/// Calls everybody in a conversation. Failed when this computer can't play any sound.
+/// Calls everybody in a conversation. Fails with Failed if this computer can't play any sound.
 Operation<> start_call(Messenger& messenger, std::string conversation, CallRoad road = CallRoad::Direct,
                        bool video = false);
-/// Answers the ringing call of this id. NoCall when it rings no more.
+/// Answers the ringing call with this id. Fails with NoCall if it has stopped ringing.
 Operation<> answer_call(Messenger& messenger, std::string call);
 Operation<> decline_call(Messenger& messenger, std::string call);
-/// Joins the call that a group is in.
+/// Joins the call that is going on in a group.
 Operation<> join_call(Messenger& messenger, std::string conversation);
-/// Opens a call through the server that people join by its link. Gives its id.
+/// Starts a server call that people join by its link, and returns its id.
 Operation<std::string> start_link_call(Messenger& messenger, bool video = false);
-/// Gives the id of the call.
+/// Returns the id of the call.
 Operation<std::string> join_link_call(Messenger& messenger, std::string link);
 /// Hangs up, or leaves the voice channel.
 Operation<> leave_call(Messenger& messenger);
 
-/// Leaves a running call. TooMany when the channel is full: nothing changes then.
+/// Leaves the current call first. If the channel is full, fails with TooMany and changes nothing.
 Operation<> join_voice_channel(Messenger& messenger, std::string group);
 Operation<> leave_voice_channel(Messenger& messenger);
 
-// Beside the talking. Without a call these give NoCall.
+// The chat of the call. These fail with NoCall if there is no call.
 
 Operation<> write_in_call(Messenger& messenger, std::string text);
-/// Sends a file to everybody in a direct call. TooBig above 200 MiB.
+/// Sends a file to everybody in a direct call. Fails with TooBig above 200 MiB.
 Operation<> send_call_file(Messenger& messenger, std::filesystem::path file);
-/// Keeps a received file in a folder, and gives its path. Without a folder it goes where files of its sender
-/// go.
+/// Saves a received file and returns its path. If no folder is given, it is saved where files from this
+/// sender usually go.
 Operation<std::filesystem::path> save_call_file(Messenger& messenger, std::string file,
                                                 std::optional<std::filesystem::path> folder = {});
 
-// For the host of a call through the server. Others get NotAllowed.
+// For the host of a server call. Others get NotAllowed.
 
 Operation<> lock_call(Messenger& messenger, bool locked);
 Operation<> remove_from_call(Messenger& messenger, std::string peer);

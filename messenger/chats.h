@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-/// The chat list. Read as messages are: see messenger/messages.h.
+/// The list of chats. Read it in the same way as messages: see messenger/messages.h.
 namespace velmo {
 
 class Messenger;
@@ -21,43 +21,44 @@ struct ChatEntry {
     std::string title;             ///< never empty
     std::optional<AccountId> peer; ///< the other person, except in groups
     std::optional<std::string> preview;
-    std::int64_t last_ts = 0; ///< of the newest message, in milliseconds since 1970
+    std::int64_t last_ts = 0; ///< time of the newest message, in milliseconds since 1970
     std::int64_t unread = 0;
     std::int64_t mentions = 0; ///< unread messages that mention the user
-    std::int64_t timer = 0;    ///< seconds until messages disappear, 0 for never
+    std::int64_t timer = 0;    ///< seconds until messages disappear; 0: never
     bool online = false;
     bool muted = false;
-    bool invite = false; ///< to a group that the user hasn't joined: then it belongs into no list of chats
+    bool invite = false; ///< an invitation to a group that the user hasn't joined, which doesn't belong in a
+                         ///< list of chats
 };
 
-/// What the user has begun to write, by conversation.
+/// Texts that the user has started to write, by conversation.
 using Drafts = std::map<std::string, std::string>;
 
 namespace views {
 
-/// Every chat but the invitations, the latest first.
+/// All chats except invitations, with the most recent first.
 Result<std::vector<ChatEntry>> chat_list(const Messenger& messenger);
 std::optional<ChatEntry> chat_entry(const Messenger& messenger, std::string_view conversation);
-/// Who is typing there, the earliest first.
+/// Who is typing in a conversation, in the order they started.
 std::vector<AccountId> typing_in(const Messenger& messenger, std::string_view conversation);
 
 } // namespace views
 
 namespace operations {
 
-/// The chat with a contact, made when there is none yet.
+/// The chat with a contact, created if there is none yet.
 Operation<std::string> direct_chat(Messenger& messenger, AccountId account);
 Operation<> mark_read(Messenger& messenger, std::string conversation);
 Operation<> set_muted(Messenger& messenger, std::string conversation, bool muted);
-/// Tells the others that the user is typing. Call it again every few seconds while that is so.
+/// Tells the others that the user is typing. Repeat it every few seconds while that is the case.
 Operation<> send_typing(Messenger& messenger, std::string conversation);
 /// Removes a chat and its messages from this computer. Nobody is told.
 Operation<> delete_chat(Messenger& messenger, std::string conversation);
-/// A new secret chat with a contact, beside all others with them. It stays out of the search, and the timer,
-/// in seconds, may be 0 for never.
+/// Starts a new secret chat with a contact, in addition to any others with them. It is left out of the
+/// search. The timer is in seconds; 0: never.
 Operation<std::string> start_secret_chat(Messenger& messenger, AccountId account, std::int64_t timer);
-/// Lets messages that are written from now on disappear after so many seconds, on both sides; 0 for never. In
-/// groups only those who may manage them can set it.
+/// Makes messages written from now on disappear after this many seconds, on both sides; 0: never. In groups,
+/// only people who may manage them can set it.
 Operation<> set_timer(Messenger& messenger, std::string conversation, std::int64_t seconds);
 /// Keeps all drafts for the next start, in the place of those that were kept before.
 Operation<> keep_drafts(Messenger& messenger, Drafts drafts);

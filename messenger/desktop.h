@@ -3,22 +3,23 @@
 
 namespace velmo {
 
-/// What the messenger needs of the desktop that it runs on. The program hands it over with the account; the
-/// messenger's own threads call it.
+/// What the messenger needs from the desktop it runs on. The program provides it along with the account; it
+/// is called on the messenger's own threads.
 class Desktop {
 public:
     virtual ~Desktop() = default;
 
-    /// A small JPEG that shows a picture upright and fits into a square. Empty for everything that can't be
-    /// read as a picture.
+    /// A small JPEG that fits into a square and shows the picture upright. Empty if the data can't be read as
+    /// a picture.
     virtual Bytes small_picture(ByteView picture, int side, int quality) = 0;
 
-    /// What a picture becomes as a sticker or a saved GIF: a PNG, or a GIF of one that moves. Both fit into a
-    /// square. Empty when that can't be made.
+    /// Converts a picture into a sticker or a saved GIF that fits into a square: a PNG, or a GIF if it is
+    /// animated. Empty if that isn't possible.
     virtual Bytes still_picture(ByteView picture, int side) = 0;
     virtual Bytes moving_picture(ByteView picture, int side) = 0;
 
-    /// Whether files are on their way. The computer shouldn't fall asleep meanwhile; its screen may.
+    /// Whether files are being transferred. The computer should stay awake meanwhile; its screen may turn
+    /// off.
     virtual void stay_awake(bool on) = 0;
 };
 

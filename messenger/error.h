@@ -11,44 +11,44 @@ struct Error;
 }
 class StoreError;
 
-/// Why a sticker set didn't come from Telegram.
+/// Why a sticker set couldn't be imported from Telegram.
 enum class TelegramError : std::uint8_t { NotFound, Unavailable, TooMany, Failed };
 
-/// Why an operation of the messenger failed. Decide by the kind; message() is for people.
+/// Why an operation of the messenger failed. Decide by the kind; message() is for users.
 class MessengerError {
 public:
     enum Kind : std::uint8_t {
-        BadLink, ///< what was given isn't a contact link
-        OwnLink, ///< it is the user's own
+        BadLink, ///< the text isn't a contact link
+        OwnLink, ///< it is the user's own link
         UnknownConversation,
         UnknownMessage,
         NotAContact, ///< the person isn't an active contact
         Blocked,     ///< the user has blocked the person
-        NotAMember,  ///< somebody isn't, or is no longer, in that group
+        NotAMember,  ///< the person isn't in that group, or not any more
         NotEditable, ///< not the user's own message, or of a kind that can't be changed
-        Empty,       ///< nothing is left to send
+        Empty,       ///< there is nothing left to send
         NotAllowed,  ///< the user's role doesn't allow it
-        TooMany,     ///< more people than a group or a call takes
+        TooMany,     ///< more people than fit into a group or a call
         NotAPoll,
-        NotAPhoto,   ///< no picture, or none of the allowed kind and size
-        NotHere,     ///< this PC doesn't hold the bytes
+        NotAPhoto,   ///< not a picture, or not of an allowed type and size
+        NotHere,     ///< this PC doesn't have the content
         Stopped,     ///< the messenger ended before the operation did
-        InCall,      ///< a call is running already
-        NoCall,      ///< none is running, or none by that name
+        InCall,      ///< a call is already running
+        NoCall,      ///< no call is running, or none with that id
         Offline,     ///< the link to the server is down
-        Server,      ///< the server refused; with its word
-        Failed,      ///< any other failure; with a text
-        Unsupported, ///< this version can't do it; with a text
-        Telegram,    ///< with a TelegramError
+        Server,      ///< the server refused; includes its reason
+        Failed,      ///< any other failure; includes a text
+        Unsupported, ///< this version can't do it; includes a text
+        Telegram,    ///< includes a TelegramError
         Locked,      ///< the account's data is locked with a PIN
         TooBig,      ///< too large to be sent inside a call
-        Store,       ///< the account's data can't be read or written; with a text
+        Store,       ///< the account's data can't be read or written; includes a text
     };
 
     MessengerError(Kind kind) : m_kind(kind) {} // NOLINT: made to convert
     MessengerError(Kind kind, std::string detail) : m_kind(kind), m_detail(std::move(detail)) {}
     MessengerError(TelegramError reason) : m_kind(Telegram), m_telegram(reason) {} // NOLINT: made to convert
-    /// Failures of the account's storage become Locked or Store, wherever they are handed upwards.
+    /// Storage errors are converted to Locked or Store wherever they are passed on.
     MessengerError(const sqlite::Error& error); // NOLINT: made to convert
     MessengerError(const StoreError& error);    // NOLINT: made to convert
 
@@ -56,7 +56,7 @@ public:
     const std::string& detail() const { return m_detail; }
     TelegramError telegram() const { return m_telegram; }
 
-    /// One line for people, such as "no such conversation" or "storage: database is locked".
+    /// One line for users, such as "no such conversation" or "storage: database is locked".
     std::string message() const;
 
     bool operator==(const MessengerError&) const = default;
@@ -67,7 +67,7 @@ private:
     std::string m_detail;
 };
 
-/// What an operation of the messenger gives: its value, or why it has none.
+/// The result of an operation: its value, or why it failed.
 template <class T = void> using Result = std::expected<T, MessengerError>;
 
 } // namespace velmo

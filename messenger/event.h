@@ -10,18 +10,18 @@
 #include <variant>
 #include <vector>
 
-/// Everything that the messenger tells a window. An event says what changed and seldom how: whoever shows
-/// that reads it anew. Events come only after the change is stored.
+/// Everything that the messenger reports to a window. An event says what changed, but rarely how: read the
+/// data again to find out. Events are sent only after the change has been stored.
 ///
-/// A conversation, an account, a message, a file and a call are named by their ids. Within a call people are
-/// named by the id that they have in that call ("peer").
+/// Conversations, accounts, messages, files and calls are identified by their ids. Within a call, people are
+/// identified by their id in that call ("peer").
 namespace velmo::events {
 
-/// The link to the server went down, is being built or is up.
+/// The link to the server went down, is being established, or is up.
 struct LinkState {
     velmo::LinkState state;
 };
-/// What the server grants the account, or what of it is used up, was reported anew.
+/// The server reported what it grants the account, or how much of it is used up.
 struct LinkReport {
     AccountLimits limits;
 };
@@ -29,27 +29,27 @@ struct Presence {
     AccountId account;
     bool online;
 };
-/// What somebody published as their status; none when it is gone.
+/// Somebody published a new status; nothing: it was removed.
 struct ContactStatus {
     AccountId account;
     std::optional<PeerStatus> status;
 };
-/// The user's own status in force was announced.
+/// The status that is in effect for the user was announced.
 struct MyStatusChanged {
     MyStatus status;
 };
-/// A chat's place, title, preview or counters in the chat list changed, or whether it is an invitation.
+/// A chat's position, title, preview or counters in the chat list changed, or whether it is an invitation.
 struct ConversationChanged {
     std::string conversation;
 };
 struct ConversationRemoved {
     std::string conversation;
 };
-/// Messages of a chat came, went or changed, with their states and reactions.
+/// Messages of a chat were added, removed or changed, including their states and reactions.
 struct MessagesChanged {
     std::string conversation;
 };
-/// Somebody's contact or contact request changed.
+/// A contact or contact request changed.
 struct ContactsChanged {
     AccountId account;
 };
@@ -61,26 +61,26 @@ struct Typing {
     std::string conversation;
     AccountId account;
 };
-/// Something arrived that is worth a notification, which says this.
+/// Something arrived that deserves a notification with this content.
 struct MessageArrived {
-    std::string open; ///< the chat that a click opens; empty: the contact requests
+    std::string open; ///< the chat to open on a click; empty: the contact requests
     std::string message;
     AccountId sender;
-    std::string sender_name; ///< as known here; may be empty
+    std::string sender_name; ///< the name by which the user knows them; may be empty
     std::string title;
     std::string body;
     std::optional<std::string> server_id;
-    bool request;        ///< a contact request, or from a group that the user hasn't joined
-    bool do_not_disturb; ///< the user doesn't want to be disturbed now
+    bool request;        ///< a contact request, or a message from a group that the user hasn't joined
+    bool do_not_disturb; ///< the user currently doesn't want to be disturbed
 };
-/// A message has failed: nobody gets it. Tells whose copy was the last to be refused.
+/// A message has failed: nobody will receive it. Names the recipient whose copy was rejected last.
 struct Dropped {
     std::string conversation;
     std::string message;
     AccountId recipient;
-    std::string reason; ///< the server's word, or "no_key"
+    std::string reason; ///< the server's reason, or "no_key"
 };
-/// This receiver fell behind and lost events: everything shown must be read anew.
+/// This receiver fell behind and missed events, so everything on display must be read again.
 struct Refresh {
     std::uint64_t missed;
 };
@@ -91,7 +91,8 @@ struct TypingStopped {
     std::string conversation;
     AccountId account;
 };
-/// Somebody became a contact by a one-time link of the user's. Other requests come as ContactsChanged.
+/// Somebody became a contact through one of the user's one-time links. Other requests are reported as
+/// ContactsChanged.
 struct PassRedeemed {
     AccountId account;
 };
@@ -110,13 +111,13 @@ struct FileFailed {
     std::string file;
     std::string reason; ///< a word such as "disk_full"
 };
-/// How much of a sent file one recipient has.
+/// How much of a sent file one recipient has received.
 struct RecipientProgress {
     std::string conversation;
     std::string file;
     AccountId recipient;
     double fraction;
-    bool confirmed; ///< they said that they have all of it
+    bool confirmed; ///< they confirmed that they have all of it
 };
 struct FileSaved {
     std::string conversation;
@@ -127,12 +128,12 @@ struct SyncProgressChanged {
     enum class Stage : std::uint8_t {
         Recent,
         Earlier,
-        Received, ///< the last page is in, its files are on their way
+        Received, ///< the last page has been processed, its files are on their way
         Done,
         NobodyOnline,
     };
     std::string conversation;
-    std::optional<AccountId> peer; ///< who is asked
+    std::optional<AccountId> peer; ///< the member being asked
     std::uint64_t count;           ///< records applied so far
     Stage stage;
 };
@@ -141,7 +142,7 @@ struct CallOffered {
     std::string conversation;
     AccountId caller;
     bool video;
-    std::int64_t since; ///< when it began to ring, in milliseconds since 1970
+    std::int64_t since; ///< when it started to ring, in milliseconds since 1970
 };
 struct CallStarted {
     std::string call;
@@ -179,7 +180,7 @@ struct Levels {
 struct Caption {
     std::string call;
     std::string peer;
-    std::string text; ///< empty: the peer's caption is gone
+    std::string text; ///< empty: the peer's caption was removed
     std::uint64_t line;
     bool final;
 };
@@ -197,8 +198,8 @@ struct CallEnded {
         NoAnswer,
         Ended,
         Withdrawn, ///< before the user answered; nothing is shown
-        Closed,    ///< by the server, with its word
-        Refused,   ///< the server didn't let the user in, with its word
+        Closed,    ///< by the server, which gives a reason
+        Refused,   ///< the server didn't let the user in, and gives a reason
     };
     std::string call;
     Reason reason;
@@ -211,7 +212,7 @@ struct MissedCall {
     bool video;
     bool busy; ///< the user was in another call
 };
-/// The sound devices of the computer changed.
+/// The computer's sound devices changed.
 struct CallEngineReport {
     std::vector<std::string> microphones;
     std::vector<std::string> speakers;
@@ -219,10 +220,10 @@ struct CallEngineReport {
 struct MediaChanged {
     std::string call;
     std::string peer;
-    bool screen; ///< the screen, else the camera
+    bool screen; ///< the screen rather than the camera
     bool on;
 };
-/// Somebody began (true) or stopped (false) to watch the screen that the user shares.
+/// Somebody started (true) or stopped (false) watching the screen that the user shares.
 struct Watching {
     std::string call;
     std::string peer;
@@ -231,7 +232,7 @@ struct Watching {
 struct VoiceChannelChanged {
     std::string conversation;
 };
-/// The list of calls in progress changed.
+/// The list of ongoing calls changed.
 struct CallsChanged {
     std::string conversation;
 };
@@ -246,7 +247,7 @@ struct CallChat {
     std::string id;
     std::string peer;
     std::string text;
-    std::optional<std::string> file; ///< the file that the line stands for
+    std::optional<std::string> file; ///< the file that this line represents
     std::int64_t ts;
     bool own;
 };
@@ -258,11 +259,11 @@ struct CallFile {
 struct TodosChanged {
     std::string conversation;
 };
-/// Others edited the open shared note: see OpenNote::take_edit.
+/// Others edited the open shared note: see OpenNote::take_edit().
 struct NoteEdit {
     std::string conversation;
 };
-/// Who edits the shared note, or what they have selected, changed.
+/// The people who have the shared note open, or their selections, changed.
 struct NoteChanged {
     std::string conversation;
 };

@@ -19,13 +19,13 @@
 namespace velmo {
 namespace {
 
-/// How long an account may take to end: the longest that a transaction waits for a lock, and some more.
+/// How long an account may take to shut down: slightly more than a transaction waits for a lock at most.
 constexpr auto earlier_messenger_ends = std::chrono::seconds(15);
 constexpr auto closing_waits = std::chrono::seconds(5);
-/// How long those with whom the user is in a call may take to learn that it is over.
+/// How long to wait until the people in a call with the user know that it has ended.
 constexpr auto others_hear = std::chrono::seconds(1);
 
-/// What the user did last may still wait for its turn.
+/// The user's latest actions may still be waiting for their turn.
 void finish_operations(MessengerState& state) {
     const auto latest = std::chrono::steady_clock::now() + closing_waits;
     const auto last_turn = std::make_shared<std::promise<void>>();
@@ -36,8 +36,8 @@ void finish_operations(MessengerState& state) {
 
 } // namespace
 
-/// Operations, intake and outbox share a few threads: most of the time they wait for the store or the server.
-/// What blocks for longer has threads of its own.
+/// Operations, intake and outbox share a few threads, because they mostly wait for the store or the server.
+/// Work that blocks for longer has its own threads.
 class Messenger::Threads {
     struct Pool : asio::thread_pool {
         using thread_pool::shutdown;

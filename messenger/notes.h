@@ -11,8 +11,8 @@
 #include <utility>
 #include <vector>
 
-/// The shared note of a chat: one text that everybody in it writes together. What happens to it comes as
-/// NoteEdit and NoteChanged (see messenger/event.h).
+/// The shared note of a chat: a text that all its members write together. Changes are reported as NoteEdit
+/// and NoteChanged (see messenger/event.h).
 namespace velmo {
 
 class Messenger;
@@ -23,46 +23,48 @@ class LiveNote;
 
 /// Somebody else who has the note open.
 struct NotePerson {
-    std::string key; ///< tells apart the PCs of one account
+    std::string key; ///< distinguishes several PCs of the same account
     AccountId account;
-    std::string name;         ///< as known here; may be empty
+    std::string name;         ///< the name by which the user knows them; may be empty
     std::uint32_t colour = 0; ///< 0xRRGGBB, always the same for one account
-    /// Positions in the text, the smaller one first; equal ones are a caret.
+    /// Positions in the text, the smaller one first; equal positions are a caret.
     std::optional<std::pair<std::int64_t, std::int64_t>> selection;
     bool operator==(const NotePerson&) const = default;
 };
 
-/// A note for as long as a window shows it. Destroying this leaves it: the text is kept, and what the user
-/// changed goes to everybody in the chat. That happens in the background, so it comes before the messenger
-/// goes.
+/// A note while a window shows it. Destroying this object closes the note: the text is stored, and the user's
+/// changes are sent to everybody in the chat. That happens in the background, so destroy this object before
+/// the messenger.
 ///
-/// The window edits a text of its own, which begins as text(). It reports each change with edit(), and takes
-/// in those of others with take_edit() when a NoteEdit comes. Positions count UTF-16 code units. All of this
-/// returns at once.
+/// The window edits its own copy of the text, which starts as text(). It reports each change with edit(), and
+/// applies the changes of others with take_edit() after each NoteEdit. Positions are in UTF-16 units. All of
+/// these functions return immediately.
 class OpenNote {
 public:
     static constexpr std::size_t longest = 100'000;
 
-    /// None for chats without a note: see views::has_note.
+    /// Fails for chats without a note: see views::has_note().
     static Result<std::unique_ptr<OpenNote>> open(Messenger& messenger, std::string conversation);
     ~OpenNote();
     OpenNote(const OpenNote&) = delete;
     OpenNote& operator=(const OpenNote&) = delete;
 
-    /// The text as it is now. What others did until now needn't be taken in any more.
+    /// The current text. It includes everything that others did so far, which take_edit() then doesn't return
+    /// any more.
     std::u16string text();
-    /// What the user did to the window's text. TooMany when it makes the note longer than `longest`: then the
-    /// window takes it back.
+    /// Reports a change of the window's text. Fails with TooMany if it makes the note longer than `longest`;
+    /// the window must then undo it.
     Result<> edit(const TextOp& typed);
-    /// What others did to it since.
+    /// The changes that others made since the last call.
     std::optional<TextOp> take_edit();
     void select(std::int64_t first, std::int64_t last);
 
-    /// Whether others can see what is written now.
+    /// Whether others can currently see what is written.
     bool connected() const;
-    /// Others see nothing more until it is shorter. Two versions that were merged may be as long as that.
+    /// Others don't receive any more changes until the text is shorter. This can happen when two versions
+    /// were merged.
     bool too_long() const;
-    /// By name.
+    /// Sorted by name.
     std::vector<NotePerson> people() const;
 
 private:

@@ -10,8 +10,8 @@
 
 namespace velmo {
 
-/// Something that the user asked for and that has begun on the messenger's own threads. It works on copies of
-/// what it was given, and runs to its end whether or not anybody waits: this value may simply be dropped.
+/// An action of the user that has started on the messenger's own threads. It works on copies of its arguments
+/// and runs to its end whether or not anybody waits for it, so this object can simply be dropped.
 ///
 ///     operations::mark_read(messenger, chat);
 ///     operations::send_text(messenger, chat, {.text = "Hello"}).then([](Result<std::string> message) { ...
@@ -22,12 +22,12 @@ template <class T = void> class Operation {
 public:
     using Callback = std::move_only_function<void(Result<T>)>;
 
-    /// Calls back once, with the result: on one of the messenger's threads, or right here when it is there
-    /// already. The callback must not wait for anything; a window only passes the result on to its own
-    /// thread. When the messenger goes away first, the result is Stopped.
+    /// Calls back once with the result: on one of the messenger's threads, or immediately if the result is
+    /// already available. The callback must not block; a window should only pass the result on to its own
+    /// thread. If the messenger ends first, the result is Stopped.
     void then(Callback callback) && { m_outcome->deliver_to(std::move(callback)); }
 
-    /// Waits on the calling thread, which must be none of the messenger's: for tests and programs without a
+    /// Waits on the calling thread, which must not belong to the messenger. For tests and programs without a
     /// window.
     Result<T> wait() && {
         std::promise<Result<T>> result;
@@ -35,7 +35,7 @@ public:
         return result.get_future().get();
     }
 
-    /// The side that does the work. Destroyed without a result, it gives Stopped.
+    /// The side that does the work. If it is destroyed without a result, that is Stopped.
     class Promise {
     public:
         Promise() = default;
@@ -54,7 +54,7 @@ public:
     };
 
 private:
-    /// Where result and callback meet, whichever comes first.
+    /// Brings result and callback together, whichever comes first.
     class Outcome {
     public:
         void set(Result<T> result) {

@@ -10,8 +10,8 @@ class Messenger;
 
 namespace operations {
 
-/// Lets the account's data grow by so many bytes and no more, as on a drive that is nearly full, until the
-/// messenger ends. None lifts the limit.
+/// Simulates a drive that is nearly full: the account's data can only grow by this many bytes until the
+/// messenger ends. Nothing removes the limit.
 Operation<> limit_storage(Messenger& messenger, std::optional<std::uint64_t> bytes);
 
 } // namespace operations

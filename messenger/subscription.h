@@ -9,12 +9,13 @@ namespace velmo {
 
 class EventRing;
 
-/// One receiver of the messenger's events, from the moment it subscribed. Used by one thread at a time.
+/// One receiver of the messenger's events, from the moment it subscribes. Must be used by one thread at a
+/// time.
 class Subscription {
 public:
-    /// Rung by one of the messenger's threads when there are events again after next() had none. It may only
-    /// pass the word on, as by posting an event to the window's own loop, and never call into the messenger.
-    /// It isn't rung any more once the subscription is gone.
+    /// Called on one of the messenger's threads when there are new events after next() returned none. It
+    /// should only notify the receiver, for example by posting an event to the window's event loop, and must
+    /// never call the messenger. It isn't called after the subscription has been destroyed.
     using Bell = std::function<void()>;
 
     Subscription(std::shared_ptr<EventRing> ring, Bell bell);
@@ -22,8 +23,8 @@ public:
     Subscription(const Subscription&) = delete;
     Subscription& operator=(const Subscription&) = delete;
 
-    /// The next event, or none for now. Whoever falls more than 1024 events behind gets a Refresh in their
-    /// place.
+    /// The next event, if there is one. A receiver that falls more than 1024 events behind gets a Refresh
+    /// instead of them.
     std::optional<Event> next();
 
 private:

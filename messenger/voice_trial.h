@@ -4,8 +4,7 @@
 #include <expected>
 #include <string>
 
-/// What voice notes are made with, tried out without a microphone and without an account: for reports about a
-/// PC.
+/// Tests what voice notes need without using a microphone or an account, for reports about a PC.
 namespace velmo::voice_trial {
 
 /// Whether the codecs can be loaded.
@@ -15,7 +14,7 @@ struct SilentNote {
     std::size_t frames = 0; ///< of encoded sound
     Bytes file{};
 };
-/// One second of silence. An error is for people.
+/// Encodes one second of silence. Errors are meant for users.
 std::expected<SilentNote, std::string> encode_silence();
 
 } // namespace velmo::voice_trial

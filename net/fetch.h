@@ -8,7 +8,8 @@
 
 namespace velmo::net {
 
-/// Asks a website for a small document, by its http or https address. Blocks, for that long at most.
+/// Downloads a small document from a website, given by its http or https address. Blocks, but no longer than
+/// the time limit.
 std::expected<HttpReply, HttpError> fetch(const std::string& address, std::size_t largest,
                                           std::chrono::milliseconds patience);
 

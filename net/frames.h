@@ -5,20 +5,20 @@
 
 #include <span>
 
-/// The frames of the session with the account server, as values.
+/// The frames exchanged with the account server, as values.
 namespace velmo::net {
 
-/// The server's greeting, which wants to be answered with a proof over its nonce.
+/// The server's greeting. The client must answer with a proof that signs the nonce.
 struct Hello {
     std::string nonce;
 };
 
-/// Empty for a frame that asks nothing of anybody: a pong, or one that lacks what it needs.
+/// Empty for a frame that calls for no action: a pong, or one without the fields it needs.
 using ServerFrame = std::variant<std::monostate, Hello, NetEvent>;
 
 ServerFrame read_server_frame(json::Object frame);
 
-/// Out of a "ready" or "tier" frame. What is missing or of another type counts as not granted.
+/// Read from a "ready" or "tier" frame. Anything missing or of the wrong type counts as not granted.
 AccountLimits account_limits(const json::Object& frame);
 
 json::Object auth_frame(const StatementProof& proof);

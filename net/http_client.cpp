@@ -19,7 +19,7 @@ using Body = http::vector_body<std::uint8_t>;
 
 namespace {
 
-/// What a server may say beside its status. Nobody reads it.
+/// The largest body of an error response, which nobody reads.
 constexpr std::size_t largest_explanation = 65'536;
 
 std::unexpected<HttpError> failure(HttpError::Kind kind, std::string text) {
@@ -33,7 +33,7 @@ std::unexpected<HttpError> broken_off(const error_code& error) {
                                            : failure(HttpError::BrokeOff, error.message());
 }
 
-/// Some of what goes into a request was made up by others: nothing may end its line.
+/// Parts of a request can come from other people, so they must not be able to end a line.
 bool fits_into_a_line(std::string_view text) {
     return std::ranges::none_of(
         text, [](unsigned char byte) { return (byte < ' ' && byte != '\t') || byte == 0x7f; });
@@ -77,7 +77,7 @@ public:
         co_return error;
     }
 
-    /// START begins to read from the stream it is given, and from what was read ahead.
+    /// `start` begins reading from the given stream and from the data that was already read from it.
     template <class Start> asio::awaitable<error_code> read(Start start) {
         using namespace asio::experimental::awaitable_operators;
         auto read = co_await (run([&](auto handler) { start(m_stream, m_read_ahead, std::move(handler)); }) ||
@@ -129,7 +129,7 @@ HttpClient::send(HttpRequest request) {
         if (auto connected = co_await connect(); !connected)
             co_return std::unexpected(std::move(connected).error());
 
-    // Whatever goes wrong, this connection has served.
+    // If anything goes wrong, this connection isn't used again.
     auto connection = std::exchange(m_connection, nullptr);
     if (const auto error = co_await connection->write(*message))
         co_return broken_off(error);

@@ -23,42 +23,42 @@ struct HttpRequest {
 struct HttpReply {
     unsigned status = 0;
     Bytes body{};
-    std::string date{}; ///< by the server's clock, as it wrote that; empty without any
+    std::string date{}; ///< the time by the server's clock when it wrote the answer; may be empty
 };
 
-/// Why there is no answer.
+/// Why there was no answer.
 struct HttpError {
     enum Kind : std::uint8_t {
-        Unreachable, ///< or no address of a website
-        Silent,      ///< it took too long
-        BrokeOff,    ///< the answer isn't whole, or larger than allowed
+        Unreachable, ///< or the address isn't that of a website
+        Silent,      ///< the answer took too long
+        BrokeOff,    ///< the answer was incomplete or larger than allowed
     };
     Kind kind;
     std::string text; ///< for the log
 };
 
-/// One website, such as the files that the account server keeps beside its WebSocket (`http_base_url`).
-/// Requests go one after the other over one connection, which is made for the first one. Belongs to one
-/// strand; a cancelled request closes it.
+/// Sends requests to one website, such as the files that the account server offers beside its WebSocket
+/// (`http_base_url`). Requests run one after the other over a single connection, opened for the first one.
+/// Belongs to one strand; cancelling a request closes the connection.
 class HttpClient {
 public:
-    /// Of the site's http or https address only scheme, host and port count. A request ends after that time
-    /// without a byte.
+    /// Only scheme, host and port of the address count. A request fails after `silence` without a received
+    /// byte.
     explicit HttpClient(std::string site, LinkSettings settings = {},
                         std::chrono::milliseconds patience = std::chrono::seconds(60));
     ~HttpClient();
     HttpClient(HttpClient&&) noexcept;
 
-    /// The answer, whatever its status. A body may be that large.
+    /// The answer, whatever its status, unless its body exceeds the given size.
     boost::asio::awaitable<std::expected<HttpReply, HttpError>> ask(HttpRequest request,
                                                                     std::size_t largest_body = 0);
-    /// The same as soon as its head is there: the body isn't read, however large it is.
+    /// Like ask(), but returns as soon as the headers have arrived. The body isn't read, however large it is.
     boost::asio::awaitable<std::expected<HttpReply, HttpError>> ask_for_head(HttpRequest request);
 
 private:
     class Connection;
 
-    /// Gives the connection on which the answer will come.
+    /// Returns the connection on which the answer will arrive.
     boost::asio::awaitable<std::expected<std::unique_ptr<Connection>, HttpError>> send(HttpRequest request);
     boost::asio::awaitable<std::expected<void, HttpError>> connect();
 

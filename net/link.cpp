@@ -8,10 +8,11 @@
 namespace velmo::net {
 namespace {
 
-/// What the server takes. More would end the session, and the next one too: what got no answer is sent again.
+/// The largest frame that the server accepts. A larger one would end the session, and the next one too, since
+/// everything unanswered is sent again.
 constexpr std::size_t largest_frame = WebSocket::largest_message;
 
-/// What an event takes in memory, roughly. JSON values are much larger than their text.
+/// Roughly how much memory an event takes. JSON values are much larger than their text.
 std::size_t size_of(const NetEvent& event, std::size_t text_size) {
     constexpr std::size_t growth = 20;
     return sizeof event + text_size * (std::holds_alternative<link_event::Other>(event) ? growth : 1);
@@ -144,7 +145,7 @@ bool Link::receive(const Run& run, std::string_view text) {
     return event && report(run, std::move(*event), text.size());
 }
 
-/// Whether the frame answers a request. If so, it is nothing else besides.
+/// Returns whether the frame answers a request, in which case it needs no further handling.
 bool Link::settle(const Run& run, json::Object& frame, std::size_t text_size) {
     auto rid = frame.text("rid");
     if (!rid)
@@ -178,7 +179,7 @@ void Link::greet(const Run& run, std::string nonce) {
     queue(answer);
 }
 
-/// True for the event that says that the server accepts the session.
+/// Returns true if the event says that the server has accepted the session.
 bool Link::report(const Run& run, NetEvent event, std::size_t text_size) {
     std::lock_guard lock(m_mutex);
     if (!is_current(run) || !m_outgoing)
@@ -214,7 +215,7 @@ void Link::queue(std::string text) {
     m_outgoing->push(std::move(text), size);
 }
 
-/// Nothing is carried over to the next session but what the user chose.
+/// Only the user's own settings carry over to the next session.
 void Link::drop_session() {
     m_outgoing = nullptr;
     m_nonce.reset();

@@ -7,7 +7,7 @@
 #include <string>
 #include <variant>
 
-/// What the link to the account server reports, in the order in which it happened.
+/// What the link to the account server reports, in the order it happened.
 namespace velmo {
 
 namespace link_event {
@@ -16,7 +16,7 @@ namespace link_event {
 struct Link {
     LinkState state;
 };
-/// The server accepted a new session. Follows Link with Online.
+/// The server accepted a new session. Always follows a Link event with Online.
 struct Ready {
     AccountLimits limits;
 };
@@ -29,10 +29,10 @@ struct Message {
     std::string from; ///< the sender, as authenticated by the server
     std::string kind; ///< "msg", "sync", "eph" or "call"
     Bytes body;
-    std::optional<std::string> mid{}; ///< to be acknowledged, or the server delivers the message again
+    std::optional<std::string> mid{}; ///< acknowledge it, or the server delivers the message again
     std::int64_t ts = 0;              ///< the server's time in milliseconds, or 0
 };
-/// A watched account came or went.
+/// A watched account came online or went offline.
 struct Presence {
     std::string account;
     bool online = false;

@@ -5,23 +5,24 @@
 
 namespace velmo {
 
-/// The numbers are part of what the engine tells the window.
+/// These numbers are part of what the engine tells the window.
 enum class LinkState : std::uint8_t {
     Offline = 0,
     Connecting = 1,
     Online = 2, ///< the server has accepted the account
 };
 
-/// What the server grants this account, and what of it is used up.
+/// What the server grants this account, and how much of it is used up.
 struct AccountLimits {
-    std::string account{};                          ///< as the server names it
-    std::string tier = "free";                      ///< the kind of account, "free" or "paid"
-    std::optional<std::int64_t> offline_per_day{};  ///< messages for people who are offline; none: no limit
-    std::int64_t max_body = 0;                      ///< largest message that waits for someone offline
-    std::int64_t wait_days = 0;                     ///< how long it waits
-    bool blobs = false;                             ///< whether files may wait on the server as well
-    std::int64_t blob_max = 0;                      ///< the largest of them
-    std::optional<std::int64_t> traffic_included{}; ///< bytes a month; none: the server names no figure
+    std::string account{};     ///< the account's id as the server knows it
+    std::string tier = "free"; ///< "free" or "paid"
+    std::optional<std::int64_t>
+        offline_per_day{};      ///< messages a day to people who are offline; nothing: unlimited
+    std::int64_t max_body = 0;  ///< the largest message that can wait for somebody offline
+    std::int64_t wait_days = 0; ///< how many days it waits
+    bool blobs = false;         ///< whether the server also stores files for people who are offline
+    std::int64_t blob_max = 0;  ///< the largest such file
+    std::optional<std::int64_t> traffic_included{}; ///< bytes per month; nothing: the server gives no figure
     std::int64_t offline_today = 0;
     std::int64_t traffic_month = 0;
 

@@ -3,7 +3,7 @@
 
 namespace velmo::net {
 
-/// Keeps one connection to the account server for as long as the run lasts.
+/// Maintains one connection to the account server for as long as the run lasts.
 asio::awaitable<void> keep_connected(std::shared_ptr<Link> link, std::shared_ptr<Link::Run> run,
                                      std::string url, LinkSettings settings);
 

@@ -16,7 +16,7 @@ using namespace net;
 
 namespace {
 
-/// A request under way. The link forgets it when nobody waits for its reply any more.
+/// A pending request. The link forgets it once nobody waits for its reply any more.
 struct Request {
     Request(std::shared_ptr<Link> by, json::Object frame)
         : link(std::move(by)), rid(b64url(random_bytes<12>())) {
@@ -27,7 +27,7 @@ struct Request {
 
     const std::shared_ptr<Link> link;
     const std::string rid;
-    std::shared_ptr<Link::ReplySlot> slot; ///< none when the link was offline
+    std::shared_ptr<Link::ReplySlot> slot; ///< nothing if the link was offline
 };
 
 asio::awaitable<Reply> reply_to(std::unique_ptr<Request> request, Clock::time_point limit) {
@@ -48,7 +48,7 @@ asio::awaitable<void> send_acks_after(std::shared_ptr<Link> link, Clock::duratio
     link->send_acks();
 }
 
-/// A task that was stopped ends by an exception, as all cancelled coroutines do. No other one is expected.
+/// A stopped task ends with an exception, like every cancelled coroutine. Any other exception is unexpected.
 void check_end(const Link::Run& run, const std::exception_ptr& error) {
     if (error && !run.stopped)
         std::rethrow_exception(error);
@@ -74,7 +74,7 @@ NetClient::NetClient(asio::any_io_executor executor, std::string url, Identity i
       m_thread(std::make_unique<asio::thread_pool>(1)) {}
 
 NetClient::~NetClient() {
-    m_link->events().close(); // first: nobody is left to tell that the link ends
+    m_link->events().close(); // must come first: nobody is left to hear about the end of the link
     stop();
 }
 

@@ -20,15 +20,15 @@ namespace net {
 class Link;
 }
 
-/// Why a request to the server has no answer.
+/// Why a request to the server got no answer.
 struct RequestError {
     enum class Kind {
-        Offline,  ///< there was no session, or it ended before the answer came
+        Offline,  ///< there was no session, or it ended before the answer arrived
         TimedOut, ///< no answer within the request's time limit
-        Server,   ///< the server refused
+        Server,   ///< the server refused it
     };
     Kind kind;
-    std::string code{}; ///< the server's word for its refusal, such as "rate"
+    std::string code{}; ///< the server's reason for refusing, such as "rate"
 
     std::string message() const; ///< "offline", "timed out" or "server: CODE"
     bool operator==(const RequestError&) const = default;
@@ -37,44 +37,43 @@ struct RequestError {
 /// The server's answer to a request: the whole frame.
 using Reply = std::expected<json::Object, RequestError>;
 
-/// An account's link to its server. Keeps one session alive from start() to stop(), connects again whenever
-/// it is lost, and brings frames there and back.
+/// An account's link to its server. Keeps a session alive from start() to stop(), reconnecting whenever it is
+/// lost, and transports frames in both directions.
 ///
-/// Every function may be called from any thread at any time, and none waits for the network. Whoever awaits
-/// something does so on the executor, whose context must live longer than the client. Destroying the client
-/// stops it: whoever still waits for a reply gets Offline, and whoever waits for an event gets none.
+/// All functions can be called from any thread at any time, and none waits for the network. Coroutines that
+/// wait here resume on the executor, whose context must outlive the client. Destroying the client stops it:
+/// pending requests get Offline, and a pending next_event() returns nothing.
 class NetClient {
 public:
-    /// Connects nothing yet. The URL is the server's full WebSocket address.
+    /// Doesn't connect yet. The URL is the server's full WebSocket address.
     NetClient(boost::asio::any_io_executor executor, std::string url, Identity identity,
               LinkSettings settings = {});
     ~NetClient();
     NetClient(const NetClient&) = delete;
     NetClient& operator=(const NetClient&) = delete;
 
-    /// Starting a running client changes nothing. A stopped one can be started again.
+    /// Has no effect on a running client. A stopped one can be started again.
     void start();
     void stop();
 
-    /// Takes the next event; none once the client is destroyed. Events wait in order until they are taken,
-    /// also while the client is stopped. One coroutine at a time may wait here.
+    /// Waits for the next event; returns nothing once the client is destroyed. Events queue up in order until
+    /// they are taken, even while the client is stopped. Only one coroutine at a time may wait here.
     [[nodiscard]] boost::asio::awaitable<std::optional<NetEvent>> next_event();
-    /// Whether next_event() would return at once.
+    /// Whether next_event() would return immediately.
     bool has_event() const;
 
     LinkState link_state() const;
-    /// As last reported in this session; none while there isn't any.
+    /// As last reported in this session; nothing while there is no session.
     std::optional<AccountLimits> limits() const;
-    /// The server's challenge of this session, which proofs for call rooms sign again.
+    /// The server's challenge for this session, which proofs for call rooms sign as well.
     std::optional<std::string> session_nonce() const;
 
-    /// Sends a frame {"t":TYPE, ...} and waits for its answer. The frame takes its place in the order of
-    /// sending before this returns; only the answer is left to await. While the link isn't online the answer
-    /// is Offline.
+    /// Sends a frame {"t":TYPE, ...} and waits for its answer. The frame is queued before this function
+    /// returns; only the answer is awaited. While the link isn't online, the answer is Offline.
     [[nodiscard]] boost::asio::awaitable<Reply> request(json::Object frame, std::chrono::milliseconds limit);
 
-    /// Hands a sealed message to the server, with a limit of 15 seconds. KIND is "msg", "sync", "eph" or
-    /// "call"; extras are further keys of the frame.
+    /// Hands a sealed message to the server, with a limit of 15 seconds. `kind` is "msg", "sync", "eph" or
+    /// "call"; `extras` are additional keys of the frame.
     [[nodiscard]] boost::asio::awaitable<Reply> send_envelope(std::string_view to, std::string_view kind,
                                                               ByteView sealed,
                                                               const json::Object& extras = {});
@@ -82,12 +81,12 @@ public:
     /// Sends a frame that has no answer. It is dropped while the link isn't online.
     void send(const json::Object& frame);
 
-    /// Whether others see this account as offline. Kept for later sessions.
+    /// Sets whether others see this account as offline. Also applies to later sessions.
     void set_invisible(bool invisible);
-    /// The accounts whose presence the server reports. Kept for later sessions.
+    /// Sets the accounts whose presence the server reports. Also applies to later sessions.
     void watch(std::vector<AccountId> accounts);
-    /// Tells the server, together with others, that a message has arrived for good. Acknowledgements that
-    /// weren't sent die with the session: what they were for comes again.
+    /// Tells the server, together with other acknowledgements, that a message has been stored. Any that
+    /// couldn't be sent are lost with the session, and the server delivers those messages again.
     void queue_ack(std::string mid);
 
 private:
@@ -95,7 +94,8 @@ private:
     const std::string m_url;
     const LinkSettings m_settings;
     const std::shared_ptr<net::Link> m_link; ///< outlives the client while somebody waits for a reply
-    /// The connection has one for itself: a ping that goes and comes would wake several of the executor's.
+    /// The connection has its own thread: on the executor, each ping and its answer would wake several
+    /// threads.
     const std::unique_ptr<boost::asio::thread_pool> m_thread;
 };
 

@@ -6,12 +6,12 @@
 
 namespace velmo::net {
 
-/// Brings values from any thread, in order and without ever blocking, to one coroutine at a time.
+/// Passes values from any thread, in order and without blocking, to one coroutine at a time.
 template <class T> class Queue {
 public:
     explicit Queue(const asio::any_io_executor& executor) : m_bell(executor) {}
 
-    /// Values are counted by their size in memory, as far as the caller cares.
+    /// `size` is the value's approximate size in memory, if the caller wants to keep track of it.
     void push(T value, std::size_t size = 0) {
         std::lock_guard lock(m_mutex);
         if (m_closed)
@@ -21,13 +21,13 @@ public:
         m_bell.cancel();
     }
 
-    /// Ends a wait for a value that hasn't come.
+    /// Interrupts a wait for the next value.
     void end_wait() {
         std::lock_guard lock(m_mutex);
         m_bell.cancel();
     }
 
-    /// Drops what is left and lets nobody wait any more.
+    /// Drops the remaining values and ends all waiting for good.
     void close() {
         std::deque<Item> dropped;
         std::lock_guard lock(m_mutex);
@@ -42,20 +42,20 @@ public:
         return m_items.empty();
     }
 
-    /// The summed size of the values that wait.
+    /// The total size of the queued values.
     std::size_t size() const {
         std::lock_guard lock(m_mutex);
         return m_size;
     }
 
-    /// The next value; none when the queue is closed.
+    /// The next value; nothing if the queue is closed.
     asio::awaitable<std::optional<T>> pop() { return pop_until(Clock::time_point::max()); }
 
-    /// The next value; none when the queue is closed, or nothing has come by then or by end_wait().
+    /// The next value; nothing if the queue is closed, if none arrives in time, or after end_wait().
     asio::awaitable<std::optional<T>> pop_until(Clock::time_point limit) {
         if (auto value = take())
             co_return value;
-        // The lock is held while the wait begins, so that no value slips in unnoticed before it.
+        // The lock is held while the wait begins, so that no value can slip in unnoticed before it.
         auto wait = [this, limit](auto handler) {
             std::lock_guard lock(m_mutex);
             m_bell.expires_at(m_items.empty() && !m_closed ? limit : Clock::time_point::min());
@@ -85,7 +85,7 @@ private:
     std::deque<Item> m_items;
     std::size_t m_size = 0;
     bool m_closed = false;
-    asio::steady_timer m_bell; ///< cancelled to wake whoever waits
+    asio::steady_timer m_bell; ///< cancelled to wake up the waiting coroutine
 };
 
 } // namespace velmo::net

@@ -37,7 +37,7 @@ Answer look_up(const std::string& host, const std::string& port) {
 } // namespace
 
 asio::awaitable<Answer> resolve(std::string host, std::string port) {
-    // The thread has nothing of the caller's: it rings with a descriptor of its own.
+    // The thread uses nothing that belongs to the caller: it signals through its own descriptor.
     asio::posix::stream_descriptor bell(co_await asio::this_coro::executor);
     boost::system::error_code not_taken;
     int descriptor = eventfd(0, EFD_CLOEXEC);

@@ -11,8 +11,8 @@ namespace velmo::net {
 
 using Endpoints = std::vector<asio::ip::tcp::endpoint>;
 
-/// Looks up a host's addresses. The system can't be interrupted at that, and may take half a minute when no
-/// name server answers: neither a cancelled look-up nor the end of the program waits for it.
+/// Looks up the addresses of a host. The system call can't be interrupted and may take half a minute if no
+/// name server answers, but neither a cancelled lookup nor the end of the program waits for it.
 asio::awaitable<std::expected<Endpoints, std::string>> resolve(std::string host, std::string port);
 
 } // namespace velmo::net

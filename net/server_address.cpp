@@ -10,7 +10,7 @@
 namespace velmo::net {
 namespace {
 
-/// Served by whoever runs a server on this machine; there is no public one.
+/// Used by people who run a server on their own machine; there is no public one.
 constexpr std::string_view default_host = "localhost:5273";
 
 constexpr std::string_view website_port = ":5273";
@@ -20,7 +20,7 @@ std::string_view after(std::string_view text, std::string_view mark) {
     return at == text.npos ? text : text.substr(at + mark.size());
 }
 
-/// What stands between the scheme and the path, without a user.
+/// The part between the scheme and the path, without a user name.
 std::string_view authority_of(std::string_view url) {
     auto rest = after(url, "://");
     return after(rest.substr(0, rest.find_first_of("/?#")), "@");
@@ -32,7 +32,7 @@ bool is_port(std::string_view text) {
     return error == std::errc() && end == text.data() + text.size() && port > 0;
 }
 
-/// Where the colon before the port stands. An IPv6 address has colons of its own, inside brackets.
+/// The position of the colon before the port. An IPv6 address contains colons too, inside its brackets.
 std::size_t port_mark(std::string_view authority) {
     auto bracket = authority.rfind(']');
     return authority.find(':', bracket == authority.npos ? 0 : bracket);

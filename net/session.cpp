@@ -8,7 +8,7 @@
 namespace velmo::net {
 namespace {
 
-/// So much may wait for the messenger, or for a server that doesn't take what it asked for.
+/// How much data may queue up for the messenger, or for a server that doesn't accept what it asked for.
 constexpr std::size_t most_waiting = 64 << 20;
 
 } // namespace
@@ -41,7 +41,7 @@ asio::awaitable<void> Session::receive() {
             co_return;
         }
         if (m_keep_alive.heard())
-            m_outgoing->end_wait(); // which may be for nothing but that deadline
+            m_outgoing->end_wait(); // it may be waiting for nothing but that deadline
         if (m_link.receive(m_run, *message))
             m_accepted = true;
         co_await make_room();
@@ -49,10 +49,10 @@ asio::awaitable<void> Session::receive() {
     log::debug("velmo_net", "socket: the server asks for more than it takes");
 }
 
-/// Reads no further while the messenger has its hands full: what it can't take yet stays with the server.
+/// Stops reading while the messenger is busy: what it can't process yet stays on the server.
 asio::awaitable<void> Session::make_room() {
     while (m_link.events().size() > most_waiting) {
-        m_keep_alive.heard(); // not the server's silence
+        m_keep_alive.heard(); // we caused the delay, not the server
         co_await sleep_for(std::chrono::milliseconds(20));
     }
 }
@@ -78,7 +78,7 @@ asio::awaitable<void> Session::send() {
     }
 }
 
-/// Pings when it is time to. False when the connection is lost.
+/// Sends a ping when it is time. Returns false if the connection is lost.
 asio::awaitable<bool> Session::stay_alive() {
     switch (m_keep_alive.due(Clock::now(), m_socket.bytes_received())) {
     case KeepAlive::Step::Wait:

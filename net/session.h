@@ -5,12 +5,12 @@
 
 namespace velmo::net {
 
-/// Lets short bursts of frames through at once and spreads longer ones over time.
+/// Lets short bursts of frames through immediately and spreads longer ones over time.
 class SendRate {
 public:
     explicit SendRate(Clock::time_point now) : m_refilled(now) {}
 
-    /// When the next frame may leave.
+    /// When the next frame may be sent.
     Clock::time_point ready_at(Clock::time_point now);
     void spend() { m_tokens -= 1; }
 
@@ -22,12 +22,12 @@ private:
     Clock::time_point m_refilled;
 };
 
-/// The life of one open connection to the account server.
+/// The lifetime of one open connection to the account server.
 class Session {
 public:
     Session(Link& link, const Link::Run& run, WebSocket socket, const LinkTimes& times);
 
-    /// Returns when the connection has ended: true when the server had accepted the session.
+    /// Returns when the connection has ended, and whether the server had accepted the session.
     asio::awaitable<bool> live();
 
 private:

@@ -12,15 +12,15 @@ namespace {
 
 using asio::ip::tcp;
 
-/// How long one address of several may keep the others waiting. Many networks promise IPv6 and don't deliver.
+/// How long one of several addresses may hold up the others. Many networks announce IPv6 but don't deliver.
 constexpr auto head_start = std::chrono::seconds(3);
 
 void close_socket(tcp::socket& socket) {
-    error_code ignored; // closed is closed
+    error_code ignored; // it is closed either way
     socket.close(ignored);
 }
 
-/// A socket that counts what it receives.
+/// A socket that counts the bytes it receives.
 class CountingSocket {
 public:
     using executor_type = asio::any_io_executor;
@@ -80,7 +80,7 @@ public:
         : m_config(std::move(config)),
           m_stream(CountingSocket(std::move(socket), bytes_received), *m_config) {}
 
-    /// Proves that the other side is the host.
+    /// Verifies that the other side is the host.
     asio::awaitable<error_code> handshake(std::string host) {
         m_stream.set_verify_mode(asio::ssl::verify_peer);
         m_stream.set_verify_callback(asio::ssl::host_name_verification(host));
@@ -116,8 +116,8 @@ asio::awaitable<error_code> connect_to(tcp::socket& socket, tcp::endpoint endpoi
     socket.open(endpoint.protocol(), not_opened);
     if (not_opened)
         co_return not_opened;
-    // A browser that opens a link would inherit the connection, and the server would think us online for as
-    // long as it runs.
+    // Otherwise a browser that opens a link would inherit the connection, and the server would consider us
+    // online for as long as it runs.
     if (fcntl(socket.native_handle(), F_SETFD, FD_CLOEXEC) != 0)
         co_return error_code(errno, boost::system::system_category());
     auto [error] = co_await socket.async_connect(endpoint, no_throw);
@@ -150,7 +150,7 @@ asio::awaitable<std::expected<Stream, std::string>> Stream::connect(std::string 
     tcp::socket socket(co_await asio::this_coro::executor);
     if (auto error = co_await connect_to_any(socket, std::move(*endpoints)))
         co_return std::unexpected(error.message());
-    error_code ignored; // frames would only leave a little later
+    error_code ignored; // if this fails, frames are only sent a little later
     socket.set_option(tcp::no_delay(true), ignored);
 
     if (!tls)

@@ -17,13 +17,13 @@ namespace velmo::net {
 
 using boost::system::error_code;
 
-/// A connection with or without TLS, as one type: what is built on top of it gets compiled once.
+/// A connection with or without TLS as a single type, so that code built on top of it is compiled only once.
 class Stream {
 public:
     using executor_type = asio::any_io_executor;
     using Handler = asio::any_completion_handler<void(error_code, std::size_t)>;
 
-    /// What both kinds have in common.
+    /// The common interface of both kinds.
     class Transport {
     public:
         virtual ~Transport() = default;
@@ -34,16 +34,16 @@ public:
         std::atomic<std::uint64_t> bytes_received = 0;
     };
 
-    /// Connects to the first address of the host that answers; with TLS when there is a configuration.
+    /// Connects to the first address of the host that answers, with TLS if a configuration is given.
     static asio::awaitable<std::expected<Stream, std::string>> connect(std::string host, std::string port,
                                                                        std::shared_ptr<TlsConfig> tls);
 
     explicit Stream(std::unique_ptr<Transport> transport) : m_transport(std::move(transport)) {}
 
-    /// Whatever is under way ends with an error.
+    /// Makes every pending operation fail.
     void close();
 
-    /// As they come off the wire, so below TLS.
+    /// Counted on the wire, so below TLS.
     std::uint64_t bytes_received() const { return m_transport->bytes_received; }
 
     executor_type get_executor() { return m_transport->socket().get_executor(); }
@@ -78,9 +78,9 @@ private:
     std::unique_ptr<Transport> m_transport;
 };
 
-/// Awaits an operation of many steps on a connection; START is called with its handler. Cancelling it closes
-/// the connection. Handed down as usual, a cancellation that falls between two steps would be lost, and the
-/// operation would wait on.
+/// Awaits an operation on a connection that consists of many steps; `start` is called with its handler.
+/// Cancelling closes the connection: an ordinary cancellation that arrives between two steps would be lost,
+/// and the operation would go on waiting.
 template <class Signature, class Close, class Start> auto closing_when_cancelled(Close close, Start start) {
     auto initiate = [close, start](auto handler) mutable {
         if (auto slot = asio::get_associated_cancellation_slot(handler); slot.is_connected())

@@ -9,13 +9,13 @@
 #include <chrono>
 #include <optional>
 
-/// Small pieces of which coroutines are made.
+/// Small building blocks for coroutines.
 namespace velmo::net {
 
 namespace asio = boost::asio;
 using Clock = std::chrono::steady_clock;
 
-/// Awaits an operation and gives its error code among its results instead of throwing.
+/// Makes an awaited operation return its error code with its results instead of throwing.
 inline constexpr auto no_throw = asio::as_tuple(asio::use_awaitable);
 
 inline asio::awaitable<void> sleep_until(Clock::time_point time) {
@@ -27,8 +27,9 @@ inline asio::awaitable<void> sleep_for(Clock::duration duration) {
     co_await sleep_until(Clock::now() + duration);
 }
 
-/// What the work gives, or none when it takes longer than that: it is cancelled then. On several threads, a
-/// coroutine that races two things, as this does, must have a strand of its own: both may end at once.
+/// The result of the work, or nothing if it takes longer than the limit and is cancelled. On an executor with
+/// several threads, the calling coroutine needs its own strand, since the work and the time limit may end
+/// simultaneously.
 template <class T> asio::awaitable<std::optional<T>> within(Clock::duration limit, asio::awaitable<T> work) {
     using namespace asio::experimental::awaitable_operators;
     auto first = co_await (std::move(work) || sleep_for(limit));

@@ -21,7 +21,7 @@ std::shared_ptr<TlsConfig> tls_config_for(std::string_view roots) {
     while (std::unique_ptr<X509, decltype(&X509_free)> root{
         PEM_read_bio_X509(text.get(), nullptr, nullptr, nullptr), X509_free})
         VERIFY(X509_STORE_add_cert(store, root.get()) == 1);
-    ERR_clear_error(); // the end of the text counts as one
+    ERR_clear_error(); // reaching the end of the text counts as an error, too
     return config;
 }
 

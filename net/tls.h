@@ -12,11 +12,12 @@ using TlsConfig = boost::asio::ssl::context;
 
 namespace net {
 
-/// How this program trusts servers: TLS 1.2 and 1.3, and a chain that leads to one of the public web roots
-/// built into it. What the system or its administrator trusts doesn't count. Made once and shared.
+/// The rules by which this program trusts servers: TLS 1.2 or 1.3, and a certificate chain that leads to one
+/// of the public authorities built into it. Certificates trusted by the system or its administrator don't
+/// count. Created once and shared.
 std::shared_ptr<TlsConfig> tls_config();
 
-/// The same with other roots, given as PEM certificates.
+/// Like tls_config(), but with other authorities, given as PEM certificates.
 std::shared_ptr<TlsConfig> tls_config_for(std::string_view roots);
 
 } // namespace net

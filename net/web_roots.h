@@ -3,7 +3,7 @@
 
 namespace velmo::net {
 
-/// The certificate authorities of the public web, as PEM. Written by the build from Mozilla's list.
+/// The certificate authorities of the public web, as PEM. The build generates them from Mozilla's list.
 extern const std::string_view web_roots;
 
 } // namespace velmo::net

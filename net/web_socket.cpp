@@ -9,7 +9,7 @@ namespace velmo::net {
 namespace beast = boost::beast;
 namespace websocket = beast::websocket;
 
-// What Beast asks of the stream below it when a connection ends.
+// Beast calls this to close the underlying stream when a connection ends.
 void beast_close_socket(Stream& stream) { stream.close(); }
 void teardown(beast::role_type, Stream& stream, error_code&) { stream.close(); }
 template <class Handler> void async_teardown(beast::role_type, Stream& stream, Handler&& handler) {
@@ -21,7 +21,7 @@ template <class Handler> void async_teardown(beast::role_type, Stream& stream, H
 class WebSocket::Connection {
 public:
     Connection(Stream stream, const Options& options) : m_socket(std::move(stream)) {
-        // Whoever uses the connection watches over it.
+        // No time limits here: the user of the connection watches over it.
         m_socket.set_option({websocket::stream_base::none(), websocket::stream_base::none(), false});
         m_socket.read_message_max(largest_message);
         m_socket.auto_fragment(false);

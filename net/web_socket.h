@@ -9,47 +9,47 @@
 
 namespace velmo::net {
 
-/// An open WebSocket connection, seen from the client. It belongs to one strand, where one coroutine may read
-/// while another one writes. A cancelled call closes it.
+/// An open WebSocket connection on the client's side. It belongs to one strand, where one coroutine may read
+/// while another one writes. Cancelling a call closes the connection.
 class WebSocket {
 public:
-    /// Messages that come in may be that long. A longer one ends the connection.
+    /// The largest incoming message. A longer one ends the connection.
     static constexpr std::size_t largest_message = 1'048'576;
 
     enum class Messages : std::uint8_t { Text, Binary };
     struct Options {
-        Messages messages = Messages::Text; ///< those that go out
-        std::string token{};                ///< tells the server who asks ("Bearer"); may be empty
+        Messages messages = Messages::Text; ///< the type of outgoing messages
+        std::string token{};                ///< identifies the client to the server ("Bearer"); may be empty
     };
 
     struct Failure {
         std::string why;      ///< a text for the log
-        bool refused = false; ///< the server is there, and doesn't let us in
+        bool refused = false; ///< the server is reachable, but refuses the connection
     };
 
-    /// Encrypted when there is a configuration for that.
+    /// Uses encryption if a TLS configuration is given.
     static asio::awaitable<std::expected<WebSocket, Failure>>
     connect(ServerUrl url, std::shared_ptr<TlsConfig> tls, Options options);
     ~WebSocket();
     WebSocket(WebSocket&&) noexcept;
 
-    /// Why no further message comes: an error, or an orderly end, which has no text.
+    /// Why no further message will arrive: an error, or an orderly end, for which the text is empty.
     struct End {
         std::string error;
     };
     /// The next message, text or binary.
     asio::awaitable<std::expected<std::string, End>> read();
 
-    /// Sends a message; false when the connection is lost.
+    /// Sends a message; returns false if the connection is lost.
     asio::awaitable<bool> write(std::string message);
 
-    /// Asks for a sign of life; false when the connection is lost. Counts as a write.
+    /// Sends a ping; returns false if the connection is lost. Counts as a write.
     asio::awaitable<bool> ping();
 
-    /// Tells the other side that this is the end, and waits for its agreement; false when none comes.
+    /// Ends the connection in order and waits for the other side to confirm; returns false if it doesn't.
     asio::awaitable<bool> close();
 
-    /// Everything that came off the wire so far, whole messages or not.
+    /// The number of bytes received on the wire so far, including those of incomplete messages.
     std::uint64_t bytes_received() const;
 
 private:
@@ -58,7 +58,7 @@ private:
     std::unique_ptr<Connection> m_connection;
 };
 
-/// Opens a connection to a server's full address, within the time that the settings allow.
+/// Connects to a server's full address within the time that the settings allow.
 asio::awaitable<std::expected<WebSocket, WebSocket::Failure>>
 connect(std::string address, LinkSettings settings, WebSocket::Options options = {});
 

@@ -21,7 +21,7 @@ public:
 
     explicit operator bool() const { return m_number >= 0; }
     int number() const { return m_number; }
-    /// Whoever takes the number closes it.
+    /// Gives up ownership: the caller must close the descriptor.
     int release() { return std::exchange(m_number, -1); }
 
 private:

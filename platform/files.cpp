@@ -26,17 +26,17 @@ std::unexpected<FileError> failure(const char* tried, const fs::path& path, int 
 
 fs::path folder_of(const fs::path& path) { return path.has_parent_path() ? path.parent_path() : "."; }
 
-/// A new or removed name is on disk only once its folder is.
+/// A new or removed name is only safely on disk once its folder has been flushed.
 FileResult<void> flush_name(const fs::path& path) {
     Descriptor folder(::open(folder_of(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    // Some file systems can't flush a folder, and say so.
+    // Some file systems can't flush a folder, and report that.
     if (!folder || (::fsync(folder.number()) != 0 && errno != EINVAL && errno != ENOTSUP))
         return failure("flush", path);
     return {};
 }
 
-/// How the unfinished replacements of a file begin: hidden, beside it. Cut, since a name has at most 255
-/// bytes.
+/// The beginning of the names of a file's unfinished replacements, which are hidden files beside it.
+/// Shortened, because names have at most 255 bytes.
 std::string unfinished_prefix(const fs::path& target) {
     return fmt::format(".{}.new-", target.filename().native().substr(0, 200));
 }
@@ -49,7 +49,7 @@ fs::path unfinished_name(const fs::path& target) {
 FileResult<bool> rename_if_free(const fs::path& from, const fs::path& to) {
     if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return true;
-    if (errno == EINVAL) { // some file systems can't: there an empty file holds the name
+    if (errno == EINVAL) { // some file systems don't support this; there, an empty file reserves the name
         const Descriptor place(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (place && ::rename(from.c_str(), to.c_str()) == 0)
             return true;
@@ -126,7 +126,8 @@ FileResult<std::optional<Bytes>> read(const fs::path& path) {
     if (!file)
         return failure("read", path);
 
-    // Small files, keys among them, are read in one place: growing would leave copies in freed memory.
+    // Small files, which include keys, are read in one piece: a growing buffer would leave copies in freed
+    // memory.
     constexpr std::size_t piece = 65'536;
     Bytes content;
     for (std::size_t filled = 0;;) {

@@ -7,12 +7,13 @@
 #include <optional>
 #include <string>
 
-/// Files as velmo keeps them: readable for their owner alone, and replaced whole or not at all, whether the
-/// program is killed, the disk is full or the power fails. All of this blocks: never on the window's thread.
+/// File operations as velmo needs them: files are readable only by their owner, and replaced completely or
+/// not at all, even if the program is killed, the disk is full or the power fails. All of these block, so
+/// never call them on the window's thread.
 namespace velmo {
 
 struct FileError {
-    const char* tried = ""; ///< the step as a verb: "read", "write", "remove", ...
+    const char* tried = ""; ///< the failed step as a verb: "read", "write", "remove", ...
     std::filesystem::path path;
     int number = 0; ///< errno
 
@@ -22,7 +23,7 @@ struct FileError {
 
 template <class T> using FileResult = std::expected<T, FileError>;
 
-/// A file that is written beside the one it will replace. Gone without a trace unless finish() succeeds.
+/// A new file that is written beside the one it will replace. It leaves no trace unless finish() succeeds.
 class FileReplacement {
 public:
     static FileResult<FileReplacement> create(const std::filesystem::path& target);
@@ -32,49 +33,48 @@ public:
 
     FileResult<void> write(ByteView bytes);
 
-    /// Puts the new file in the place of the old one, safely on disk. When the last step of all fails,
-    /// flushing the folder, the new file is in place already, but a power cut may still bring back the old
-    /// one.
+    /// Replaces the old file and flushes everything to disk. If only the last step fails, flushing the
+    /// folder, the new file is already in place, but a power cut might bring back the old one.
     FileResult<void> finish();
-    /// Gives it a name that nobody has taken, in the same folder. False when somebody has: there may be
-    /// another.
+    /// Moves the file to an unused name in the same folder. Returns false if the name is taken; try another
+    /// one.
     FileResult<bool> finish_as_new(const std::filesystem::path& target);
 
 private:
     FileReplacement(std::filesystem::path target, std::filesystem::path temporary, Descriptor file);
 
     std::filesystem::path m_target;
-    std::filesystem::path m_temporary; ///< empty once it has taken its place
+    std::filesystem::path m_temporary; ///< empty once the file is in place
     Descriptor m_file;
 };
 
 namespace files {
 
-/// The whole content; none when there is no such file.
+/// The whole content; nothing if there is no such file.
 FileResult<std::optional<Bytes>> read(const std::filesystem::path& path);
 
-/// Whether there is anything under this name.
+/// Whether there is anything with this name.
 FileResult<bool> exists(const std::filesystem::path& path);
 
 FileResult<void> replace(const std::filesystem::path& path, ByteView content);
 
-/// The same for small files on which others depend: after an error the old content is there, even when only
-/// the last step failed. Only a disk that has stopped taking anything can prevent that.
+/// Like replace(), for small files that others depend on: after an error, the old content is still there,
+/// even if only the last step failed. The only exception is a disk that no longer accepts any writes.
 FileResult<void> replace_or_undo(const std::filesystem::path& path, ByteView content);
 
-/// Removes a file and what interrupted replacements of it left behind. A missing file is fine.
+/// Removes a file and any leftovers of interrupted replacements. A missing file is fine.
 FileResult<void> remove(const std::filesystem::path& path);
 
-/// Removes only what interrupted replacements of this file left behind.
+/// Removes only the leftovers of interrupted replacements of this file.
 FileResult<void> remove_unfinished(const std::filesystem::path& path);
 
-/// Removes a folder with everything in it. A missing folder is fine.
+/// Removes a folder and everything in it. A missing folder is fine.
 FileResult<void> remove_folder(const std::filesystem::path& path);
 
-/// Moves a file or folder to a name in the same folder that isn't taken by a full folder.
+/// Renames a file or folder within its folder. The new name must not belong to a folder with contents.
 FileResult<void> rename(const std::filesystem::path& from, const std::filesystem::path& to);
 
-/// Makes a folder, and its missing parents, for its owner alone. An existing one stays as it is.
+/// Creates a folder and its missing parents, accessible only to their owner. Existing ones stay as they are.
 FileResult<void> create_private_folder(const std::filesystem::path& path);
 
 } // namespace files

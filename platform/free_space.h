@@ -5,8 +5,8 @@
 
 namespace velmo {
 
-/// How many bytes this user may still write on the drive of a folder. For a folder that doesn't exist yet,
-/// the nearest one above it answers.
+/// How many bytes this user can still write on the drive of a folder. If the folder doesn't exist yet, its
+/// nearest existing parent is used.
 std::optional<std::uint64_t> free_space_at(std::filesystem::path path);
 
 } // namespace velmo

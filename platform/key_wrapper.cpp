@@ -12,19 +12,19 @@ namespace {
 
 using Problem = KeyError::Problem;
 
-/// Where the wrapping key is kept. Written into every wrapped key.
+/// Where the wrapping key is stored. Written into every wrapped key.
 enum class Keeper : std::uint8_t { Keyring = 1, Folder = 2 };
 
-/// A wrapped key as it is stored. Nothing but bytes, so its memory is its form on disk.
+/// A wrapped key as stored. It consists only of bytes, so its layout in memory is its format on disk.
 struct WrappedKey {
     static constexpr ByteArray<9> magic_and_version = {'V', 'E', 'L', 'M', 'O', 'K', 'E', 'Y', 1};
 
     ByteArray<9> format = magic_and_version;
     Keeper keeper{};
-    WrappingKey::Id id{}; ///< of the key that opens it
+    WrappingKey::Id id{}; ///< the id of the key that opens it
     KeyWrap wrap{};
 
-    /// What the wrap vouches for: itself, all that stands before it, and the purpose of the key.
+    /// The data that the wrap authenticates: everything that precedes it, and the purpose of the key.
     Bytes associated(std::string_view label) const {
         auto header = ByteView(reinterpret_cast<const std::uint8_t*>(this), offsetof(WrappedKey, wrap));
         Bytes data(header.begin(), header.end());
@@ -47,8 +47,8 @@ std::unexpected<KeyError> failure(KeyError::Problem problem, std::string text) {
     return std::unexpected(KeyError(problem, std::move(text)));
 }
 
-/// The user's key at this place, made at its first use. A new key counts only once it has been read back:
-/// accounts will hang on it.
+/// The user's key at this place, created on first use. A new key is only used once it has been read back
+/// successfully, because accounts will depend on it.
 KeyResult<WrappingKey> own_key(WrappingKeys& keys) {
     if (auto known = TRY(keys.any()))
         return *known;
@@ -67,7 +67,7 @@ public:
     KeyResult<Bytes> wrap(const Secret<32>& key, std::string_view label) override {
         WrappedKey wrapped{.keeper = Keeper::Keyring};
         auto wrapping_key = own_key(*m_keyring);
-        // Only a desktop without a keyring has the second way. A keyring that is locked can be unlocked.
+        // A file is only used on desktops without a keyring. A locked keyring can be unlocked.
         if (!wrapping_key && wrapping_key.error().problem == Problem::NoKeyring) {
             wrapped.keeper = Keeper::Folder;
             wrapping_key = own_key(*m_folder);

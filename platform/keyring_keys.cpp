@@ -18,7 +18,8 @@ using Attributes = std::unique_ptr<GHashTable, Releaser<g_hash_table_unref>>;
 using Value = std::unique_ptr<SecretValue, Releaser<secret_value_unref>>;
 using Items = std::unique_ptr<GList, Releaser<[](GList* list) { g_list_free_full(list, g_object_unref); }>>;
 
-/// The name doesn't take part in a search: a locked keyring would answer that there is no such item.
+/// Searches ignore the schema's name, because a locked keyring would otherwise say that there is no such
+/// item.
 const SecretSchema* schema() {
     static const auto* const made =
         secret_schema_new("velmo.WrappingKey", SECRET_SCHEMA_DONT_MATCH_NAME, "app",
@@ -26,27 +27,27 @@ const SecretSchema* schema() {
     return made;
 }
 
-/// Takes the error over.
+/// Takes ownership of the error.
 std::unexpected<KeyError> failure(Problem problem, GError* error) {
     std::string text = error ? error->message : "the keyring is locked";
     g_clear_error(&error);
     return std::unexpected(KeyError(problem, std::move(text)));
 }
 
-/// Whether nobody offers the Secret Service here, or what is installed for it can't be started.
+/// Whether the error means that there is no Secret Service, or that it can't be started.
 bool says_absent(const GError* error) {
     return error->domain == G_DBUS_ERROR &&
            (error->code == G_DBUS_ERROR_SERVICE_UNKNOWN || error->code == G_DBUS_ERROR_NAME_HAS_NO_OWNER ||
             (error->code >= G_DBUS_ERROR_SPAWN_EXEC_FAILED && error->code <= G_DBUS_ERROR_SPAWN_NO_MEMORY));
 }
 
-/// A conversation of its own each time: an older one would be dead once the keyring has been restarted.
+/// Opens a new session each time, since an old one would be dead after a restart of the keyring.
 KeyResult<Object<SecretService>> connect() {
     GError* error = nullptr;
     Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, &error));
     if (!bus)
         return failure(Problem::NoKeyring, error);
-    // Else GLib ends the whole program when the session's bus goes away.
+    // Otherwise GLib ends the whole program when the session bus goes away.
     g_dbus_connection_set_exit_on_close(bus.get(), FALSE);
 
     Object<SecretService> service(
@@ -82,7 +83,7 @@ KeyResult<Items> search(SecretService* service, GHashTable* attributes) {
     return items;
 }
 
-/// The key that an unlocked item holds.
+/// Reads the key in an unlocked item.
 KeyResult<WrappingKey> load(SecretItem* item) {
     GError* error = nullptr;
     if (!secret_item_load_secret_sync(item, nullptr, &error))
@@ -105,7 +106,7 @@ KeyResult<std::optional<WrappingKey>> find_by(GHashTable* attributes) {
     auto service = TRY(connect());
     auto items = TRY(search(service.get(), attributes));
     if (!items) {
-        // Some keyrings tell nothing about what they hold until they are unlocked.
+        // Some keyrings reveal nothing about their contents until they are unlocked.
         auto collection = default_collection(service.get());
         if (!collection || !secret_collection_get_locked(collection.get()))
             return std::nullopt;
@@ -148,7 +149,7 @@ public:
                                       SECRET_COLLECTION_DEFAULT, "velmo: the key of this user's accounts",
                                       value.get(), nullptr, &error))
             return {};
-        // A user who has no keyring at all was asked to make one, and didn't.
+        // A user without any keyring was asked to create one, and didn't.
         return failure(default_collection(service.get()) ? Problem::KeyringFailed : Problem::NoKeyring,
                        error);
     }

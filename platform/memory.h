@@ -2,8 +2,8 @@
 
 namespace velmo {
 
-/// For programs through whose memory files and pictures pass in large pieces. The C library would keep what
-/// they took.
+/// Returns freed memory to the system. For programs that process files and pictures in large pieces, whose
+/// memory the C library would otherwise keep.
 void give_back_large_buffers();
 
 } // namespace velmo

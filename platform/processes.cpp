@@ -8,7 +8,7 @@
 namespace velmo {
 namespace {
 
-/// 0 for one that is gone.
+/// Returns 0 if the process has ended.
 std::uint32_t parent_of(std::uint32_t process) {
     std::ifstream file(fmt::format("/proc/{}/status", process));
     constexpr std::string_view label = "PPid:";
@@ -21,7 +21,7 @@ std::uint32_t parent_of(std::uint32_t process) {
 } // namespace
 
 bool belongs_to(std::uint32_t process, std::uint32_t other) {
-    constexpr int deepest = 64; // numbers are used again, so that there could be a ring
+    constexpr int deepest = 64; // process ids are reused, so parents could form a cycle
     for (int depth = 0; process > 1 && depth < deepest; ++depth) {
         if (process == other)
             return true;

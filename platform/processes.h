@@ -2,13 +2,13 @@
 #include <cstdint>
 #include <filesystem>
 
-/// Other programs that run on this computer, by the numbers of their processes.
+/// Other processes on this computer, by their ids.
 namespace velmo {
 
-/// Whether a process is another one, or was started by it in some way.
+/// Whether a process is the other one, or was started by it directly or indirectly.
 bool belongs_to(std::uint32_t process, std::uint32_t other);
 
-/// What a process runs; empty when nobody may know.
+/// The program that a process runs; empty if that can't be determined.
 std::filesystem::path program_of(std::uint32_t process);
 
 } // namespace velmo

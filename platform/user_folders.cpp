@@ -13,7 +13,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// The folder that a variable names. A relative one would mean another place in every working folder.
+/// The folder named by an environment variable. Relative paths are ignored, since they would depend on the
+/// working folder.
 fs::path folder_in(const char* variable) {
     const char* value = std::getenv(variable);
     fs::path folder = value ? value : "";
@@ -27,7 +28,7 @@ fs::path home_folder() {
     return user ? user->pw_dir : "/";
 }
 
-/// The value of a line such as XDG_DOWNLOAD_DIR="$HOME/Downloads", where a shell would read it.
+/// The value of a line such as XDG_DOWNLOAD_DIR="$HOME/Downloads", as a shell would read it.
 std::optional<fs::path> folder_on(std::string_view line) {
     constexpr std::string_view name = "XDG_DOWNLOAD_DIR=\"";
     constexpr std::string_view home = "$HOME";

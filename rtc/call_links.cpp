@@ -7,18 +7,18 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int control = 0, bulk = 1; // the channels of a call's link
-/// The server lets four in. Whatever it says, this PC connects to no more than these.
+constexpr int control = 0, bulk = 1; // the data channels of a call's links
+/// The server lets four people in. Whatever it says, this PC doesn't connect to more than this.
 constexpr std::size_t most_peers = 20;
 constexpr std::size_t most_unread = 4 << 20;
 
 } // namespace
 
-/// Connects to somebody, unless that has happened.
+/// Connects to somebody unless that has already happened.
 void CallTask::meet(const std::string& peer) {
     if (is_own(peer) || m_peers.contains(peer) || m_peers.size() >= most_peers)
         return;
-    // The others take the last video for the screen.
+    // The others treat the last video as the screen.
     const auto& media = m_setup.media;
     LinkConfig config{
         .channels = {{"ctrl", control}, {"bulk", bulk}},
@@ -64,7 +64,7 @@ void CallTask::close_links() {
     m_videos.clear();
 }
 
-/// For what happens elsewhere.
+/// A listener for reports from other threads.
 std::function<void(CallReport)> CallTask::later_report() {
     return [weak = weak_from_this()](CallReport report) {
         if (const auto self = weak.lock())
@@ -78,7 +78,7 @@ std::shared_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse u
     config.own_id = m_own_id;
     config.peer_id = peer;
     config.ice_servers = ice_servers();
-    // Nobody may fill the memory while this side has its hands full.
+    // Keeps others from filling the memory while this side is busy.
     auto unread = std::make_shared<std::atomic<std::size_t>>(0);
     auto listener = [weak = weak_from_this(), peer, use, number = ++m_last_link, unread,
                      weak_files = std::weak_ptr(files)](PeerEvent event) {
@@ -107,7 +107,7 @@ std::vector<IceServer> CallTask::ice_servers() const {
     return servers;
 }
 
-/// Looks for another way, once for each relay that the server gives.
+/// Looks for another path, once for each relay that the server provides.
 void CallTask::restart(const std::string& peer) {
     const auto found = m_peers.find(peer);
     if (m_relays.empty() || found == m_peers.end() || std::exchange(found->second.restarted, true))
@@ -175,7 +175,7 @@ void CallTask::take(const std::string& peer, Peer& link, PeerEvent event) {
 
 void CallTask::take_end(const std::string& peer) {
     part(peer);
-    // They may have found the server again, and meet everybody anew.
+    // They may have found the server again, and connect to everybody anew.
     if (m_lost)
         reconnect_after(0s);
 }
@@ -206,7 +206,8 @@ void CallTask::apply_screen(Peer& link) {
                                     .active = !link.closed_screen});
 }
 
-/// A screen is there at once and sharp, instead of after the seconds that a line's speed takes to find out.
+/// Makes a shared screen appear immediately and sharply, instead of after the seconds it takes to determine a
+/// line's speed.
 void CallTask::ramp_up_screen() {
     const auto expect = [this](std::optional<int> bits) {
         for (auto& [peer, link] : m_peers)

@@ -45,7 +45,7 @@ template <> inline constexpr std::string_view tag<Caption> = "caption";
 template <> inline constexpr std::string_view tag<Who> = "who";
 template <> inline constexpr std::string_view tag<FileMeta> = "file-meta";
 
-/// Reads the message when it is of that kind.
+/// Reads the message if it is of this type.
 template <class Message> bool read_as(std::string_view type, std::string_view text, CallMessage& message) {
     if (type != tag<Message>)
         return false;

@@ -6,7 +6,7 @@
 #include <string>
 #include <variant>
 
-/// The small things that people in a call tell each other besides sound and pictures.
+/// The messages that people in a call exchange besides sound and pictures.
 namespace velmo::rtc::call_message {
 
 struct Chat {
@@ -15,22 +15,22 @@ struct Chat {
     std::int64_t ts = 0; ///< by the sender's clock, in milliseconds since 1970
     bool operator==(const Chat&) const = default;
 };
-/// The sender shares a screen.
+/// The sender is sharing a screen.
 struct Screen {
     bool on = false;
     bool operator==(const Screen&) const = default;
 };
-/// The sender looks at the screen that we share.
+/// The sender is watching the screen that we share.
 struct Watch {
     bool on = false;
     bool operator==(const Watch&) const = default;
 };
-/// What the sender understands.
+/// The features that the sender supports.
 struct Caps {
-    std::optional<bool> music{}; ///< sound that somebody shares
+    std::optional<bool> music{}; ///< receiving shared sound
     bool operator==(const Caps&) const = default;
 };
-/// The sender shares what a program plays.
+/// The sender is sharing the sound of a program.
 struct Music {
     bool on = false;
     std::optional<std::string> app{};
@@ -40,21 +40,21 @@ struct Mic {
     bool on = false;
     bool operator==(const Mic&) const = default;
 };
-/// What the sender is saying, as a text. A line comes again while it changes.
+/// What the sender is saying, as text. A line is sent repeatedly while it changes.
 struct Caption {
     std::int64_t n = 0;
     std::string text;
     bool final = false;
     bool operator==(const Caption&) const = default;
 };
-/// Proves the sender's account.
+/// Proves which account the sender has.
 struct Who {
     std::string name;
     std::string pub;
     std::string sig;
     bool operator==(const Who&) const = default;
 };
-/// A file comes in so many pieces, which carry the last byte of this number.
+/// Announces a file that is sent in this many pieces, which carry the last byte of this number.
 struct FileMeta {
     std::int64_t seq = 0;
     std::string id;
@@ -70,7 +70,7 @@ struct FileMeta {
 
 namespace velmo::rtc {
 
-/// Empty for what this version doesn't know or can't read.
+/// Empty for messages that this version doesn't know or can't read.
 using CallMessage =
     std::variant<std::monostate, call_message::Chat, call_message::Screen, call_message::Watch,
                  call_message::Caps, call_message::Music, call_message::Mic, call_message::Caption,
@@ -79,7 +79,7 @@ using CallMessage =
 CallMessage read_call_message(ByteView json);
 std::string write_call_message(const CallMessage& message);
 
-/// As much of a caption as is shown: its last 300 characters, from one that is whole.
+/// The part of a caption that is shown: its last 300 characters, starting with a whole one.
 std::string caption_tail(std::string_view caption);
 
 } // namespace velmo::rtc

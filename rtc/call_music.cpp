@@ -3,7 +3,7 @@
 
 namespace velmo::rtc {
 
-/// Shared sound goes over links of its own: it needs another quality than voices.
+/// Shared sound uses separate links, because it needs a different quality than voices.
 void CallTask::share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app) {
     m_music_out.clear();
     m_music.reset();
@@ -14,7 +14,7 @@ void CallTask::share_sound(std::shared_ptr<LocalSound> sound, std::optional<std:
         send_music(peer);
 }
 
-/// To somebody who takes it and hasn't got it yet.
+/// Sends shared sound to somebody who supports it and isn't receiving it yet.
 void CallTask::send_music(const std::string& peer) {
     const auto found = m_peers.find(peer);
     if (!m_music || m_music_out.contains(peer) || found == m_peers.end() || !found->second.takes_music)
@@ -25,7 +25,7 @@ void CallTask::send_music(const std::string& peer) {
     m_music_out[peer] = {m_last_link, std::move(link)};
 }
 
-/// Each offer is that of a new link.
+/// Each offer belongs to a new link.
 void CallTask::take_music_signal(const std::string& peer, SignalPayload payload) {
     if (payload.description && payload.description->type == "offer")
         m_music_in.erase(peer);

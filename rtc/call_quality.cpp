@@ -13,7 +13,7 @@ boost::asio::awaitable<std::map<std::string, PeerStats>> CallTask::stats(std::sh
     co_return co_await boost::asio::co_spawn(task->m_strand, task->stats(), boost::asio::use_awaitable);
 }
 
-/// Rates need two counts: whoever is new gets a first one.
+/// Rates are the difference between two counts, so newcomers are counted for the first time here.
 boost::asio::awaitable<std::map<std::string, PeerStats>> CallTask::stats() {
     std::vector<std::string> all, unknown;
     for (const auto& [peer, link] : m_peers) {
@@ -33,7 +33,7 @@ boost::asio::awaitable<std::map<std::string, PeerStats>> CallTask::stats() {
                            net::Clock::now());
 }
 
-/// Without those who are gone by then.
+/// Leaves out people who have gone by then.
 boost::asio::awaitable<std::map<std::string, LinkCount>> CallTask::count(std::vector<std::string> peers) {
     std::map<std::string, LinkCount> counts;
     for (const auto& peer : peers) {

@@ -11,26 +11,26 @@
 #include <variant>
 #include <vector>
 
-/// What a call tells whoever holds it, in the order in which it happens. People are named by the ids that
-/// they have in the call ("peer").
+/// What a call reports to its owner, in the order it happens. People are identified by their ids in the call
+/// ("peer").
 namespace velmo::rtc {
 
 /// In one call, everybody's together. Whatever others send beyond that isn't taken.
 constexpr int most_files = 200;
 
-/// A file within a call.
+/// A file sent within a call.
 struct CallFile {
     std::string id;
     std::string kind;
-    std::string name; ///< as its sender calls it
+    std::string name; ///< the sender's name for it
     std::string mime;
-    std::filesystem::path path; ///< where it lies on this PC
+    std::filesystem::path path; ///< its path on this PC
     std::uint64_t size = 0;
 };
 
 namespace call_report {
 
-/// Our own id; in a direct call a new one after each lost connection.
+/// Our own id. In a direct call, it changes each time the connection was lost.
 struct OwnId {
     std::string id;
 };
@@ -43,20 +43,20 @@ struct Link {
 struct PeerSeen {
     std::string peer;
 };
-/// Somebody is there, and can be talked to.
+/// Somebody is present and can be talked to.
 struct PeerJoined {
     std::string peer;
 };
 struct PeerLeft {
     std::string peer;
 };
-/// Somebody proved whose account they have.
+/// Somebody has proved which account they have.
 struct PeerVerified {
     std::string peer;
     AccountId account;
     std::string name;
 };
-/// Only told by calls on the media server, as is the next one.
+/// This and the next one are only reported by server calls.
 struct PeerName {
     std::string peer;
     std::string name;
@@ -69,7 +69,7 @@ struct PeerMic {
     std::string peer;
     bool on;
 };
-/// Five times a second.
+/// Reported five times a second.
 struct Levels {
     float own;
     std::vector<std::pair<std::string, float>> peers;
@@ -80,18 +80,18 @@ struct Caption {
     std::int64_t line;
     bool final;
 };
-/// Somebody, or we, began or stopped to share a screen.
+/// Somebody, or this side, started or stopped sharing a screen.
 struct PeerScreen {
     std::string peer;
     bool on;
 };
-/// Somebody's pictures began or ceased to arrive.
+/// Somebody's pictures started or stopped arriving.
 struct PeerVideo {
     std::string peer;
     VideoKind kind;
     bool on;
 };
-/// Somebody looks at our screen, or closed it.
+/// Somebody started watching our screen, or closed it.
 struct PeerWatch {
     std::string peer;
     bool on;
@@ -116,7 +116,7 @@ struct FileProgress {
     std::string file;
     double progress;
 };
-/// A file has arrived, or has gone to everybody.
+/// A file has arrived, or has been sent to everybody.
 struct FileComplete {
     std::string peer;
     CallFile file;
@@ -130,7 +130,7 @@ struct Notice {
     std::string reason;
     std::optional<std::int64_t> amount;
 };
-/// The host of a call on the media server has locked it, or opened it again.
+/// The host of a server call has locked or unlocked it.
 struct Locked {
     bool on;
 };

@@ -32,7 +32,8 @@ void CallTask::take(const room_event::State& event) {
         report(call_report::Link{event.state});
 }
 
-/// Everybody is met anew, also those from before a lost connection: until now, talking to them went on.
+/// Connects to everybody anew, including people from before a lost connection, to whom we could still talk
+/// until now.
 void CallTask::take(const room_event::Welcome& event) {
     m_in_room = m_welcomed = true;
     m_attempts = m_refusals = 0;
@@ -107,15 +108,15 @@ void CallTask::reconnect_after(Timer::duration wait) {
     });
 }
 
-/// Under another id: the server may still show the old one to the others.
+/// Uses a new id, because the server may still show the old one to the others.
 void CallTask::reconnect() {
     m_former_ids.insert(std::exchange(m_own_id, random_id()));
     m_relays.clear();
     connect();
 }
 
-/// Links from before a lost connection still talk. They end once we are back, and until then the server would
-/// take their words for a false key.
+/// Links from before a lost connection still work. They end once we are back; until then, the server would
+/// treat what they send as signed with the wrong key.
 void CallTask::send(const std::string& peer, LinkUse use, SignalPayload payload) {
     if (!m_in_room)
         return;

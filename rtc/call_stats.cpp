@@ -25,7 +25,7 @@ std::string rate_of(const VideoStats& stats) {
     return stats.bits >= 1e6 ? fmt::format("{:.1f} Mbit/s", megabits) : fmt::format("{} kbit/s", kilobits);
 }
 
-/// "video/H264" is known as H.264.
+/// "video/H264" is usually called H.264.
 std::string codec_of(const VideoStats& stats) {
     auto name = stats.codec.substr(stats.codec.rfind('/') + 1);
     std::ranges::transform(name, name.begin(),
@@ -60,8 +60,8 @@ std::string limit_of(const VideoStats& stats) {
     return "limited by " + (stats.limitation == "cpu" ? "CPU" : stats.limitation);
 }
 
-/// Whether the line carries less than it should: the library says so, or has given up a part of the budget
-/// and fills the rest.
+/// Whether the line carries less than it should: the library says so, or it has given up part of the budget
+/// and uses up the rest.
 bool is_short(const VideoStats& stats, double target_bits) {
     return stats.limitation == "bandwidth" ||
            (stats.expected_bits && target_bits > 0 && *stats.expected_bits * 0.85 > target_bits &&

@@ -71,7 +71,8 @@ void CallTask::hear(const std::string&, Peer& link, const call_message::FileMeta
         report(call_report::Notice{"files_full", {}});
 }
 
-/// The account follows from the key: whoever proves to have the key can't claim another's.
+/// The account is derived from the key, so somebody who proves that they have the key can't claim another
+/// account.
 void CallTask::hear(const std::string& peer, Peer& link, const call_message::Who& message) {
     if (link.verified)
         return; // Each new account would be remembered.

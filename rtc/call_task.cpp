@@ -17,7 +17,7 @@ void CallTask::start() {
     tick();
 }
 
-/// Lets go of everything here, where it was made.
+/// Releases everything on the strand where it was created.
 void CallTask::end() {
     m_ended = true;
     m_ticks.cancel();
@@ -75,7 +75,7 @@ void CallTask::watch(const std::string& peer, bool on) {
         tell(found->second, call_message::Watch{on});
 }
 
-/// Kept for whenever their sound comes.
+/// Kept until their sound arrives.
 void CallTask::set_volume(const std::string& peer, bool music, double volume) {
     m_volumes[{peer, music}] = volume;
     const auto set = [&](auto& links) {
@@ -85,7 +85,7 @@ void CallTask::set_volume(const std::string& peer, bool music, double volume) {
     music ? set(m_music_in) : set(m_peers);
 }
 
-/// Whoever had closed our last screen sees the next one again. Another quality is no other screen.
+/// Somebody who closed our last screen sees the next one. A different quality doesn't make it another screen.
 void CallTask::screen_changed(const ScreenQuality& quality) {
     m_setup.quality = quality;
     const bool on = m_setup.media.screen->is_on();

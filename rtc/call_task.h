@@ -17,16 +17,16 @@
 
 namespace velmo::rtc {
 
-/// One direct call, from its first connection to its end. All of it happens on one strand, one thing after
-/// the other, and nothing there waits.
+/// One direct call from its first connection to its end. Everything happens on one strand in order, and
+/// nothing there blocks.
 ///
-/// Everybody has a link to everybody else. A link carries a number, so that what an earlier one still tells
-/// can be told apart.
+/// Everybody has a link to everybody else. Each link has a number, so that late events of an earlier one can
+/// be recognised.
 class CallTask : public std::enable_shared_from_this<CallTask> {
 public:
     CallTask(const boost::asio::any_io_executor& executor, CallSetup setup, DirectCall::Listener listener);
 
-    /// Does something on the strand, unless the call is over by then.
+    /// Runs something on the strand, unless the call has ended by then.
     template <class Work> void post(Work work) {
         boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
             if (!self->m_ended)
@@ -34,13 +34,13 @@ public:
         });
     }
     std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const;
-    /// Opens a file where that may take its time, and sends it.
+    /// Opens a file on a thread where that may take a while, and sends it.
     void open(CallFile file);
 
-    /// Goes to the strand by itself.
+    /// Switches to the strand by itself.
     static boost::asio::awaitable<std::map<std::string, PeerStats>> stats(std::shared_ptr<CallTask> task);
 
-    // On the strand:
+    // Call these on the strand:
     void start();
     void end();
     void set_microphone(bool on);
@@ -66,10 +66,10 @@ private:
         std::shared_ptr<FilesOut> files_out{};
         bool ready = false; ///< the control channel is open: they are in the call
         bool failed = false;
-        bool restarted = false; ///< since the last relay came
+        bool restarted = false; ///< since the last relay was received
         bool takes_music = false;
         bool verified = false;      ///< they have proved who they are
-        bool closed_screen = false; ///< they don't look at ours
+        bool closed_screen = false; ///< they aren't watching our screen
     };
     using Links = std::map<std::string, Link, std::less<>>;
     struct SharedSound {
@@ -77,7 +77,7 @@ private:
         std::optional<std::string> app;
     };
 
-    // call_room.cpp: the room and who is in it
+    // call_room.cpp: the room and the people in it
     void connect();
     void take(std::uint64_t connection, RoomEvent event);
     void take(const room_event::State& event);
@@ -89,14 +89,14 @@ private:
     void take(const room_event::RelayOff& event);
     void take(const room_event::RelayWarning& event);
     void take(const room_event::Error& event);
-    template <class Other> void take(const Other&) {} // of calls on the media server
+    template <class Other> void take(const Other&) {} // ignores events of server calls
     void lose_connection();
     void reconnect_after(Timer::duration wait);
     void reconnect();
     bool is_own(const std::string& id) const { return id == m_own_id || m_former_ids.contains(id); }
     void send(const std::string& peer, LinkUse use, SignalPayload payload);
 
-    // call_links.cpp: the links to them
+    // call_links.cpp: the links to others
     void meet(const std::string& peer);
     void part(const std::string& peer);
     void close_links();
@@ -113,15 +113,15 @@ private:
     void apply_screen(Peer& link);
     void ramp_up_screen();
 
-    // call_music.cpp: sound that is shared
+    // call_music.cpp: shared sound
     void send_music(const std::string& peer);
     void take_music_signal(const std::string& peer, SignalPayload payload);
 
-    // call_quality.cpp: how the screens travel
+    // call_quality.cpp: how well the screens are transmitted
     boost::asio::awaitable<std::map<std::string, LinkCount>> count(std::vector<std::string> peers);
     boost::asio::awaitable<std::map<std::string, PeerStats>> stats();
 
-    // call_talk.cpp: what people tell each other, and how loud they are
+    // call_talk.cpp: messages between participants, and their volumes
     void tell(const Peer& link, const CallMessage& message);
     void tell_all(const CallMessage& message);
     void hear(const std::string& peer, Peer& link, const call_message::Chat& message);
@@ -144,16 +144,16 @@ private:
     CallSetup m_setup;
     const DirectCall::Listener m_listener;
     const boost::asio::any_io_executor m_workers;
-    const boost::asio::strand<boost::asio::any_io_executor> m_opening; ///< files keep their order there
+    const boost::asio::strand<boost::asio::any_io_executor> m_opening; ///< keeps files in order
     bool m_ended = false;
 
     std::string m_own_id = random_id();
-    std::set<std::string, std::less<>> m_former_ids; ///< ours before we lost a connection
+    std::set<std::string, std::less<>> m_former_ids; ///< our ids before connections were lost
     std::set<std::string, std::less<>> m_departed;
     std::optional<Signaling> m_signaling;
-    std::uint64_t m_connection = 0; ///< its number
-    bool m_lost = false;            ///< and is about to be built anew
-    bool m_in_room = false;         ///< by this connection
+    std::uint64_t m_connection = 0; ///< the number of the current connection
+    bool m_lost = false;            ///< and is about to be rebuilt
+    bool m_in_room = false;         ///< through the current connection
     bool m_welcomed = false;        ///< at least once
     int m_attempts = 0;
     int m_refusals = 0; ///< in a row, because the call is full
@@ -162,15 +162,15 @@ private:
     std::uint64_t m_last_link = 0;
     std::map<std::string, Peer, std::less<>> m_peers;
     Links m_music_out, m_music_in;
-    std::uint8_t m_next_file = 0;      ///< the number that its pieces carry
+    std::uint8_t m_next_file = 0;      ///< the number carried by its pieces
     int m_file_count = 0;              ///< sent by anybody in this call
     bool m_told_of_full_files = false; ///< that there are too many
     std::optional<SharedSound> m_music;
     std::map<std::pair<std::string, bool>, double>
-        m_volumes; ///< by peer, and whether it is for what they share
+        m_volumes; ///< by peer, and whether it applies to what they share
 
     CallVideos m_videos;
-    bool m_shares_screen = false; ///< as the others were last told
+    bool m_shares_screen = false; ///< as last told to the others
 
     CallStats m_stats;
 

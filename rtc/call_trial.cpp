@@ -14,12 +14,12 @@ namespace {
 
 using Offer = std::expected<std::string, std::string>;
 
-/// Lives until the library has done with it, whether or not somebody still waits.
+/// Lives until the library has finished with it, whether or not somebody is still waiting.
 class Offering : public webrtc::PeerConnectionObserver, public webrtc::CreateSessionDescriptionObserver {
 public:
     std::future<Offer> answer() { return m_answer.get_future(); }
 
-    /// On the library's thread.
+    /// Runs on the library's thread.
     void begin() {
         webrtc::PeerConnectionInterface::RTCConfiguration configuration;
         configuration.sdp_semantics = webrtc::SdpSemantics::kUnifiedPlan;
@@ -36,7 +36,7 @@ public:
         m_connection->CreateOffer(this, {});
     }
 
-    /// Not at once: the connection can't be closed while it reports.
+    /// Posted, because the connection can't be closed while it is calling us.
     void end(Offer offer) {
         Library::get().post([self = ::rtc::scoped_refptr(this), offer = std::move(offer)]() mutable {
             self->close(std::move(offer));
@@ -74,7 +74,7 @@ private:
     ::rtc::scoped_refptr<webrtc::PeerConnectionInterface> m_connection;
 };
 
-/// Without the carriage return that ends each.
+/// The lines without their carriage returns.
 auto lines_of(std::string_view sdp) {
     return std::views::split(sdp, '\n') | std::views::transform([](const auto& range) {
                const std::string_view line(range.begin(), range.end());

@@ -16,7 +16,8 @@ bool CallVideos::arrives(std::string_view peer, VideoKind kind) const {
     return found != m_videos.end() && found->second.arrives(kind);
 }
 
-/// One that it replaces ends outside the lock, as everywhere here: that takes the library's thread a moment.
+/// A video that gets replaced is destroyed outside the lock, as everywhere here, because that has to wait for
+/// the library's thread.
 void CallVideos::add(const std::string& peer, VideoKind kind, std::shared_ptr<RemoteVideo> video) {
     std::lock_guard lock(m_lock);
     m_videos[{peer, kind}].video.swap(video);

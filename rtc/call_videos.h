@@ -7,22 +7,23 @@
 
 namespace velmo::rtc {
 
-/// The videos that the others in a call send. The call changes them on its strand; they may be looked up from
+/// The videos sent by the others in a call. The call changes them on its strand; they can be looked up from
 /// any thread.
 class CallVideos {
 public:
-    /// Somebody's pictures. A camera has none while none arrive; of a screen the last one stays.
+    /// Somebody's pictures. A camera has none while nothing is arriving; a screen keeps the last one.
     std::shared_ptr<Video> find(std::string_view peer, VideoKind kind) const;
     bool arrives(std::string_view peer, VideoKind kind) const;
 
     void add(const std::string& peer, VideoKind kind, std::shared_ptr<RemoteVideo> video);
-    /// Those that began or ceased to arrive since this was last asked.
+    /// The videos that started or stopped arriving since the last call.
     std::vector<call_report::PeerVideo> changes();
-    /// What its sender has switched off doesn't count as arriving, whatever is still on its way.
+    /// A video that its sender has switched off doesn't count as arriving, even if some pictures are still on
+    /// their way.
     void set_muted(const std::string& peer, VideoKind kind, bool muted);
-    /// What comes next is another screen.
+    /// The next picture belongs to a different screen.
     void forget_picture(const std::string& peer, VideoKind kind);
-    /// Whether it arrived until now.
+    /// Returns whether it was still arriving.
     bool remove(const std::string& peer, VideoKind kind);
     void clear();
 
@@ -32,14 +33,14 @@ private:
         bool muted = false;
         bool seen = false; ///< as last reported
 
-        /// A shared screen may well be dark. Who shares none sends no pictures of it.
+        /// A shared screen may legitimately be black. Nobody sends pictures of a screen they don't share.
         bool arrives(VideoKind kind) const {
             return !muted && (kind == VideoKind::Screen ? video->is_coming() : video->is_live());
         }
     };
 
     mutable std::mutex m_lock;
-    std::map<std::pair<std::string, VideoKind>, Entry> m_videos; ///< behind the lock
+    std::map<std::pair<std::string, VideoKind>, Entry> m_videos; ///< protected by the lock
 };
 
 } // namespace velmo::rtc

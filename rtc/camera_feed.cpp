@@ -37,7 +37,7 @@ v4l2_requestbuffers buffers(std::uint32_t count) {
     return request;
 }
 
-/// Memory into which the kernel writes a picture.
+/// Memory that the kernel writes pictures into.
 class Mapping {
 public:
     Mapping(const VideoDevice& device, const v4l2_buffer& buffer)
@@ -61,7 +61,7 @@ private:
     void* m_start;
 };
 
-/// An open camera that gives pictures in one format, until this goes.
+/// An open camera that delivers pictures in one format for as long as this object exists.
 class CameraStream {
 public:
     /// The error is errno.
@@ -85,10 +85,10 @@ public:
 
     const v4l2_pix_format& format() const { return m_format; }
 
-    /// Hands over the next picture; none may have come yet. Gives errno.
+    /// Passes on the next picture, if one has arrived. Returns errno.
     template <class Take> int next(Take take) {
         pollfd waiting{.fd = m_camera.descriptor(), .events = POLLIN, .revents = 0};
-        constexpr int patience = 100; // milliseconds, after which the caller may want to stop
+        constexpr int patience = 100; // milliseconds, after which the caller checks whether to stop
         if (::poll(&waiting, 1, patience) <= 0)
             return EAGAIN;
         auto buffer = buffer_of(0);
@@ -118,7 +118,7 @@ private:
         if (format.fps > 0) {
             v4l2_streamparm rate{.type = capture, .parm = {}};
             rate.parm.capture.timeperframe = {1000, static_cast<std::uint32_t>(format.fps * 1000)};
-            m_camera.ask(VIDIOC_S_PARM, &rate); // some can't, and have a rate of their own
+            m_camera.ask(VIDIOC_S_PARM, &rate); // some cameras don't support this and have a fixed rate
         }
         return 0;
     }
@@ -147,7 +147,7 @@ private:
     std::vector<Mapping> m_buffers;
 };
 
-/// In the best format that the camera really gives.
+/// Uses the best format that the camera really delivers.
 std::expected<std::unique_ptr<CameraStream>, std::string> start_stream(VideoDevice& camera) {
     auto formats = formats_of(camera);
     std::erase_if(formats, [](const CameraFormat& format) { return !is_readable(format.pixels); });
@@ -178,7 +178,7 @@ std::expected<std::unique_ptr<VideoDevice>, std::string> open_chosen(const std::
     return open_camera(is_there ? *id : found.front().id);
 }
 
-/// A broken driver may hang for ever: then the thread is left to itself, with what it needs.
+/// A broken driver may hang forever; then the thread is abandoned along with everything it uses.
 class CameraTask {
 public:
     CameraTask(std::shared_ptr<LocalVideo::Track> track, std::optional<std::string> id)
@@ -192,7 +192,7 @@ public:
         m_changed.notify_all();
     }
 
-    /// None once there are pictures, or why there are none.
+    /// Returns nothing once pictures are arriving, or why there are none.
     std::optional<std::string> wait_for_start(const std::stop_token& stop) {
         std::unique_lock lock(m_lock);
         if (!m_changed.wait_for(lock, stop, 10s, [this] { return m_state != Opening; }))
@@ -209,7 +209,7 @@ public:
     }
 
 private:
-    /// Gives why it has ended.
+    /// Returns why it ended.
     std::string read_until(const std::stop_token& stop) {
         const auto camera = open_chosen(m_id);
         if (!camera)
@@ -228,7 +228,7 @@ private:
                 if (const auto planes = planes_of(frame); planes && !stop.stop_requested())
                     m_track->push(planes);
             });
-            // EIO: one picture was lost, or the camera has given up and says so without a pause.
+            // EIO: either a single picture was lost, or the camera has failed and keeps reporting it.
             lost = error == EIO ? lost + 1 : 0;
             if (error != 0 && error != EAGAIN && (error != EIO || lost >= most_lost)) {
                 log::warn(log_target, "camera: {}; stopped", camera_error(error));

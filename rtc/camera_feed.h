@@ -9,8 +9,8 @@
 
 namespace velmo::rtc {
 
-/// Shows what a camera sees, in 640 x 480 if it can. Without an id, or when that one isn't there, it is the
-/// first one. Waits until the camera has begun, up to 10 seconds. An error is for people.
+/// Shows the pictures of a camera, in 640 x 480 if possible. Uses the first camera if no id is given or the
+/// device isn't there. Waits until the camera has started, at most 10 seconds. Errors are meant for users.
 std::expected<std::unique_ptr<VideoFeed>, std::string>
 start_camera(LocalVideo& video, const std::optional<std::string>& id, const std::stop_token& stop);
 

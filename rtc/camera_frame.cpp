@@ -44,7 +44,7 @@ bool convert_planes(const CameraFrame& frame, const Planes& to) {
                    to.v_stride, to.width, to.height) == 0;
 }
 
-/// JPEG uses all values of a byte. In a video, brightness goes from 16 to 235 and colour from 16 to 240.
+/// JPEG uses the full range of a byte. In videos, brightness ranges from 16 to 235 and colour from 16 to 240.
 void make_videos_range(const Planes& of) {
     const auto narrow = [](std::uint8_t* row, int stride, int width, int height, std::uint32_t levels) {
         constexpr std::uint32_t one = 1 << 16;

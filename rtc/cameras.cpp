@@ -21,7 +21,7 @@ namespace {
 constexpr std::size_t most_formats = 1024;
 constexpr std::uint32_t longest_side = 16'384;
 
-/// Some devices of a camera give no pictures, only what belongs to them.
+/// Some devices of a camera deliver only metadata, not pictures.
 bool gives_pictures(VideoDevice& device) {
     v4l2_capability about{};
     if (device.ask(VIDIOC_QUERYCAP, &about) != 0)
@@ -32,8 +32,8 @@ bool gives_pictures(VideoDevice& device) {
 
 std::string id_of(const VideoNode& node) { return node.hardware.empty() ? node.path : node.hardware; }
 
-/// The devices through which cameras give their pictures. What can't be opened is taken for one when it is
-/// the first of its hardware.
+/// The devices that deliver a camera's pictures. If a device can't be opened, it counts as one if it is the
+/// first of its hardware.
 std::vector<VideoNode> camera_nodes() {
     std::vector<VideoNode> found;
     for (auto& node : video_devices().nodes()) {
@@ -50,7 +50,7 @@ double fps_of(const v4l2_fract& interval) {
     return interval.numerator > 0 ? static_cast<double>(interval.denominator) / interval.numerator : 0;
 }
 
-/// Calls back for each entry of one of the camera's lists.
+/// Calls back for each entry in one of the camera's lists.
 template <class Entry, class Take>
 void for_each_entry(VideoDevice& camera, unsigned long request, Entry entry, Take take) {
     for (entry.index = 0; entry.index < most_formats && camera.ask(request, &entry) == 0; ++entry.index)
@@ -65,7 +65,7 @@ std::vector<double> rates_of(VideoDevice& camera, std::uint32_t pixels, std::uin
     question.width = width;
     question.height = height;
     for_each_entry(camera, VIDIOC_ENUM_FRAMEINTERVALS, question, [&](const v4l2_frmivalenum& entry) {
-        // Of a range, the fastest.
+        // For a range, uses the fastest rate.
         if (entry.type == V4L2_FRMIVAL_TYPE_DISCRETE || entry.index == 0)
             rates.push_back(
                 fps_of(entry.type == V4L2_FRMIVAL_TYPE_DISCRETE ? entry.discrete : entry.stepwise.min));
@@ -79,7 +79,7 @@ struct Size {
     std::uint32_t width, height;
 };
 
-/// Of a camera that scales its pictures: the largest, and those that calls ask for.
+/// For a camera that scales its pictures: the largest size and those that calls ask for.
 std::vector<Size> sizes_within(const v4l2_frmsize_stepwise& range) {
     std::vector<Size> sizes{{range.max_width, range.max_height}};
     const auto fits = [](std::uint32_t side, std::uint32_t least, std::uint32_t most, std::uint32_t step) {
@@ -109,7 +109,7 @@ std::vector<Size> sizes_of(VideoDevice& camera, std::uint32_t pixels) {
     return sizes;
 }
 
-/// Smaller values first, in the order of what matters.
+/// Smaller is better; the most important criterion comes first.
 auto unfitness(const CameraFormat& format, const CameraFormat& wanted) {
     const auto area = std::int64_t{format.width} * format.height;
     const bool too_small = format.width < wanted.width || format.height < wanted.height;
@@ -117,7 +117,7 @@ auto unfitness(const CameraFormat& format, const CameraFormat& wanted) {
                           std::abs(std::int64_t{wanted.height} - format.height);
     const bool too_slow = format.fps + 0.5 < wanted.fps;
     const auto rate = std::llround(format.fps * 1000);
-    // Those that cost the least to convert.
+    // The formats that are cheapest to convert.
     constexpr std::array cheap{V4L2_PIX_FMT_NV12, V4L2_PIX_FMT_YUYV, V4L2_PIX_FMT_MJPEG};
     return std::tuple(too_small, too_small ? -area : area, distance, too_slow, too_slow ? -rate : rate,
                       std::ranges::find(cheap, format.pixels) - cheap.begin());
@@ -183,7 +183,7 @@ std::vector<CameraFormat> formats_of(VideoDevice& camera) {
 }
 
 void sort_by_fitness(std::vector<CameraFormat>& formats, const CameraFormat& wanted) {
-    // Those that are equally good stay in the camera's order.
+    // Equally good formats stay in the camera's order.
     std::vector<std::size_t> places(formats.size());
     std::iota(places.begin(), places.end(), std::size_t{0});
     std::ranges::sort(places, {}, [&](std::size_t place) {

@@ -3,41 +3,42 @@
 
 #include <cstdint>
 
-/// The cameras of this PC. All of this blocks, and a broken driver may hang: never on a thread that others
-/// wait for.
+/// The cameras of this PC. All of these functions block, and a broken driver may hang, so never call them on
+/// a thread that others wait for.
 namespace velmo::rtc {
 
 struct Camera {
-    std::string id; ///< stays the same while it is plugged in at the same place
+    std::string id; ///< stays the same as long as the camera is plugged into the same port
     std::string name;
     bool operator==(const Camera&) const = default;
 };
 
-/// One for each camera, however many devices it has; also those that this user may not open.
+/// One entry for each camera, however many devices it has, including cameras that this user isn't allowed to
+/// open.
 std::vector<Camera> cameras();
 
-/// The error is for people: somebody else uses it, it was unplugged, and so on.
+/// The error is meant for users: the camera is in use, was unplugged, and so on.
 std::expected<std::unique_ptr<VideoDevice>, std::string> open_camera(const std::string& id);
-/// The same words for what a request to an open camera gave.
+/// The same texts for the errno of a request to an open camera.
 std::string camera_error(int number);
 
-/// One way in which a camera gives its pictures.
+/// A format in which a camera delivers its pictures.
 struct CameraFormat {
-    std::uint32_t pixels = 0; ///< as V4L2 names it
+    std::uint32_t pixels = 0; ///< the pixel format's V4L2 code
     std::uint32_t width = 0;
     std::uint32_t height = 0;
-    double fps = 0; ///< 0 when the camera doesn't tell
+    double fps = 0; ///< 0 if the camera doesn't say
     bool operator==(const CameraFormat&) const = default;
 
     /// "NV12", "YUYV", "MJPG"
     std::string pixels_name() const;
 };
 
-/// As the camera lists them.
+/// In the camera's order.
 std::vector<CameraFormat> formats_of(VideoDevice& camera);
 
-/// The format that comes closest to what is wanted is the first one: rather too large than too small, and
-/// rather too fast than too slow.
+/// Puts the format first that is closest to the wanted one, preferring too large over too small, and too fast
+/// over too slow.
 void sort_by_fitness(std::vector<CameraFormat>& formats, const CameraFormat& wanted);
 
 } // namespace velmo::rtc

@@ -3,7 +3,7 @@
 namespace velmo::rtc {
 namespace {
 
-/// The rest waits with us.
+/// The rest is kept here.
 constexpr std::uint64_t most_buffered = 0xfffff;
 
 } // namespace
@@ -36,8 +36,7 @@ void Channel::OnMessage(const webrtc::DataBuffer& message) {
     m_listener(peer_event::Message{m_id, Bytes(content.begin(), content.end()), message.binary});
 }
 
-/// The channel tells of each message that it takes while it still takes it: that must not begin another
-/// round.
+/// The channel reports each message while it is still accepting it, which must not start another round.
 void Channel::pump() {
     if (std::exchange(m_pumping, true))
         return;

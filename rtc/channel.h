@@ -7,10 +7,10 @@
 
 namespace velmo::rtc {
 
-/// A data channel and what waits to be sent on it. Lives on the library's thread.
+/// A data channel with its queue of outgoing messages. Used on the library's thread.
 class Channel final : public webrtc::DataChannelObserver {
 public:
-    /// WAITING counts the bytes that were given to send() and not taken yet.
+    /// `waiting` counts the bytes that were passed to send() but not accepted yet.
     Channel(::rtc::scoped_refptr<webrtc::DataChannelInterface> channel, PeerLink::Listener listener,
             std::atomic<std::size_t>& waiting);
     ~Channel() override;

@@ -13,7 +13,7 @@ namespace {
 using Description = std::unique_ptr<webrtc::SessionDescriptionInterface>;
 using webrtc::SdpType;
 
-/// A side has a few ways for each of its addresses.
+/// Each side has a few candidates for each of its addresses.
 constexpr std::size_t most_early = 200;
 
 class WhenCreated : public webrtc::CreateSessionDescriptionObserver {
@@ -50,10 +50,10 @@ webrtc::PeerConnectionInterface::RTCConfiguration configuration(const std::vecto
     }
     result.sdp_semantics = webrtc::SdpSemantics::kUnifiedPlan;
     result.continual_gathering_policy = webrtc::PeerConnectionInterface::GATHER_CONTINUALLY;
-    // One way for all tracks. With one for each, the library's thread has so much to try out in a call of
-    // four that on a busy machine it reads no answer for many seconds.
+    // Uses a single transport for all tracks. With one for each, the library's thread has so many paths to
+    // check in a call of four that, on a busy machine, it doesn't read answers for many seconds.
     result.bundle_policy = webrtc::PeerConnectionInterface::kBundlePolicyMaxBundle;
-    result.enable_implicit_rollback = true; // an offer of the other side takes the place of ours
+    result.enable_implicit_rollback = true; // an offer from the other side replaces ours
     // Otherwise the library fills up what a calm picture leaves free with empty packets, and a media server
     // passes them on to everybody.
     result.media_config.video.periodic_alr_bandwidth_probing = true;
@@ -71,7 +71,7 @@ const cricket::ContentInfo* section(const webrtc::SessionDescriptionInterface* d
     return &description->description()->contents()[index];
 }
 
-/// Listens to channels that nobody asked for. Unheard, each could fill 16 MB of the memory.
+/// Listens to channels that nobody asked for. Without a listener, each could use 16 MB of memory.
 struct Nobody final : webrtc::DataChannelObserver {
     void OnStateChange() override {}
     void OnMessage(const webrtc::DataBuffer&) override {}
@@ -79,7 +79,7 @@ struct Nobody final : webrtc::DataChannelObserver {
 
 using Transceivers = std::vector<::rtc::scoped_refptr<webrtc::RtpTransceiverInterface>>;
 
-/// Whether it has a form for a video that we send, and makes sense of all its numbers.
+/// Whether it contains a codec for a video that we send, with valid parameters.
 bool has_codec(const cricket::VideoContentDescription& video) {
     using enum cricket::VideoCodec::CodecType;
     std::map<int, cricket::VideoCodec::CodecType> types;
@@ -99,7 +99,7 @@ bool has_codec(const cricket::VideoContentDescription& video) {
     return std::ranges::all_of(video.codecs(), is_sound) && std::ranges::any_of(video.codecs(), is_known);
 }
 
-/// Whether it can be sent in pieces of a usual length.
+/// Whether it can be sent in packets of a normal length.
 bool has_length(const cricket::AudioCodec& codec) {
     int least = 20, most = 60;
     codec.GetParam("minptime", &least);
@@ -112,13 +112,13 @@ bool is_sent(const cricket::ContentInfo& section, const Transceivers& users) {
         users, [&](const auto& user) { return user->mid() == section.mid() && user->sender()->track(); });
 }
 
-/// The library ends the program over some descriptions, instead of refusing them.
+/// For some descriptions, the library ends the program instead of refusing them. Returns false for those.
 bool is_survivable(webrtc::PeerConnectionInterface& connection,
                    const webrtc::SessionDescriptionInterface& described) {
     const auto users = connection.GetTransceivers();
     for (const auto& now : described.description()->contents()) {
         if (now.type == cricket::MediaProtocolType::kSctp && now.rejected)
-            return false; // The next offer would miss the channels.
+            return false; // The next offer would lack the channels.
         if (const auto* channels = now.media_description()->as_sctp();
             channels && channels->max_message_size() < 0)
             return false;
@@ -154,8 +154,8 @@ void Connection::close() {
 
 void Connection::fail(std::string_view what, const webrtc::RTCError& error) {
     log::warn(m_target, "{}: {} ({})", what, error.message(), webrtc::ToString(error.type()));
-    // The library may be about to return from telling this. Closed meanwhile, it would tell it again, and end
-    // the program over that.
+    // The library may be in the middle of reporting this. If the connection were closed right now, it would
+    // report it again and end the program.
     post(shared_from_this(), [](Connection& connection) { connection.close(); });
     failed();
 }
@@ -190,7 +190,8 @@ void Connection::describe(SdpType type) {
         return;
     const auto then = [self = shared_from_this(), type,
                        offers = m_offers](webrtc::RTCErrorOr<Description> made) {
-        // The library ends the program over the answer to an offer that a newer one has replaced.
+        // The library ends the program if it gets an answer to an offer that has been replaced by a newer
+        // one.
         if (!self->m_connection || offers != self->m_offers || (type == SdpType::kOffer && !self->m_offering))
             return;
         if (made.ok())
@@ -225,8 +226,8 @@ void Connection::take_into_use(SdpType type, Description made) {
     m_connection->SetLocalDescription(std::move(made), ::rtc::make_ref_counted<WhenApplied>(std::move(then)));
 }
 
-/// Whether an offer takes a refused section back into use before the library has parted with its last user.
-/// While both sides negotiate, descriptions may still wait for their turn.
+/// Whether an offer reuses a rejected section before the library has released its previous user. Descriptions
+/// may still be queued while both sides negotiate.
 bool Connection::revives(const webrtc::SessionDescriptionInterface& offer) const {
     const bool is_settled = !is_negotiating();
     const auto users = m_connection->GetTransceivers();
@@ -293,8 +294,8 @@ void Connection::add_candidate(const IceCandidate& candidate) {
         candidate.candidate, &error));
     if (!parsed)
         return log::debug(m_target, "candidate: {} - {}", error.line, error.description);
-    // Its turn may come when we have let go of the connection, which the library doesn't see to. The last one
-    // to let go does so after the library has returned.
+    // This may run after we have released the connection, which the library doesn't check. The last reference
+    // is dropped after the library has returned.
     m_connection->AddIceCandidate(std::move(parsed),
                                   [target = m_target, kept = m_connection](const webrtc::RTCError& refused) {
                                       if (!refused.ok())

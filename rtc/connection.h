@@ -6,16 +6,17 @@
 
 namespace velmo::rtc {
 
-/// By which ways a connection may go, beside the usual ones.
+/// Which optional paths a connection may use.
 struct Ways {
     bool relay_only = false;
-    /// Servers can be reached by it where nothing else gets through. Between PCs it hardly ever helps, and
-    /// the library ends the program when something comes over it just after such a way was given up.
+    /// Helps to reach servers when nothing else gets through. Between PCs it hardly ever helps, and the
+    /// library ends the program if something arrives over such a path just after it was given up.
     bool tcp = false;
 };
 
-/// One connection of the library, with what all of them do alike: describe this side, take in what the other
-/// side says about itself, and tell what comes of it. Everything happens on the library's thread.
+/// A connection of the library, with everything that all kinds have in common: creating this side's
+/// description, applying the other side's, and reporting the results. Everything happens on the library's
+/// thread.
 class Connection : public webrtc::PeerConnectionObserver, public std::enable_shared_from_this<Connection> {
 public:
     Connection(const Connection&) = delete;
@@ -24,13 +25,13 @@ public:
     virtual void close();
     void set_ice_servers(const std::vector<IceServer>& servers);
     void offer();
-    /// Looks for another way to the other side, and offers it.
+    /// Looks for another path to the other side and sends an offer for it.
     void restart();
-    /// Waits until the other side has described itself.
+    /// Kept until the other side's description has arrived.
     void add_candidate(const IceCandidate& candidate);
 
 protected:
-    /// TARGET is where the log knows this connection's lines.
+    /// `target` is the component under which this connection logs.
     explicit Connection(std::string_view target, Ways ways) : m_target(target), m_ways(ways) {}
 
     bool open(const std::vector<IceServer>& servers);
@@ -39,19 +40,19 @@ protected:
     void fail(std::string_view what, const webrtc::RTCError& error);
 
     void answer();
-    /// An offer of the other side takes the place of one that this side is making.
+    /// An offer from the other side replaces one that this side is making.
     void apply(webrtc::SdpType type, const std::string& sdp);
     bool is_negotiating() const;
 
-    /// For the other side.
+    /// Sends this side's description to the other side.
     virtual void described(SessionDescription description) = 0;
     virtual void found(IceCandidate candidate) = 0;
-    /// The other side's description counts from now on.
+    /// The other side's description has taken effect.
     virtual void applied(webrtc::SdpType type) = 0;
-    /// It makes no sense, and changes nothing.
+    /// The other side's description was invalid and has been ignored.
     virtual void not_applied() {}
     virtual void failed() = 0;
-    /// Changes the description of this side before anybody sees it.
+    /// Changes this side's description before anybody sees it.
     virtual std::string edited(std::string sdp) { return sdp; }
 
 private:
@@ -67,14 +68,15 @@ private:
     const std::string_view m_target;
     const Ways m_ways;
     ::rtc::scoped_refptr<webrtc::PeerConnectionInterface> m_connection;
-    std::vector<IceCandidate> m_early;     ///< came before the description that they belong to
-    std::map<std::size_t, bool> m_refused; ///< sections, as the other side last described them
-    std::size_t m_offers = 0;              ///< of the other side
-    bool m_offering = false;               ///< an offer of ours is being made
-    bool m_described = false;              ///< the other side has described itself
+    std::vector<IceCandidate> m_early; ///< arrived before their description
+    std::map<std::size_t, bool>
+        m_refused;            ///< whether each section was rejected in the other side's last description
+    std::size_t m_offers = 0; ///< number of offers from the other side
+    bool m_offering = false;  ///< we are creating an offer
+    bool m_described = false; ///< the other side's description has arrived
 };
 
-/// Does something on the library's thread, which keeps the connection alive until then.
+/// Runs something on the library's thread, keeping the connection alive until then.
 template <class Link, class Work> void post(const std::shared_ptr<Link>& link, Work work) {
     Library::get().post([link, work = std::move(work)]() mutable { work(*link); });
 }

@@ -8,7 +8,7 @@
 
 namespace velmo::rtc {
 
-/// The bits a second that a screen of this quality may take.
+/// How many bits per second a shared screen of this quality may use.
 int screen_budget(const ScreenQuality& quality);
 
 struct CallSetup {
@@ -16,16 +16,17 @@ struct CallSetup {
     Room room;
     CallMedia media{};
     ScreenQuality quality{};
-    /// Who we are. Without it we stay nameless.
+    /// Our account. Without it, we stay anonymous.
     std::optional<Identity> identity{};
     std::string name{};
-    JoinProof sponsor{};                    ///< asks the server for a relay
-    std::filesystem::path files{};          ///< the folder for what others send; theirs alone
-    boost::asio::any_io_executor workers{}; ///< for reading and writing files; none: the call's own
+    JoinProof sponsor{};           ///< asks the server for a relay
+    std::filesystem::path files{}; ///< a folder that is used only for files received from others
+    boost::asio::any_io_executor
+        workers{}; ///< for reading and writing files; if there is none, the call's own threads are used
     LinkSettings link{};
 };
 
-/// A call straight from PC to PC, of up to four people.
+/// A direct connection between the PCs of up to four people.
 class DirectCall final : public OngoingCall {
 public:
     using Listener = CallListener;

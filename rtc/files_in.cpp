@@ -23,7 +23,7 @@ constexpr std::size_t most_held = 64 << 20;
 constexpr std::int64_t largest_file = 1LL << 31;
 constexpr std::size_t header_size = 5;
 
-/// What a piece takes of the memory: an empty one isn't free.
+/// The memory used by a piece, which isn't zero even for an empty one.
 std::size_t weight(const Bytes& frame) { return frame.size() + 256; }
 
 bool is_sound(const call_message::FileMeta& meta) {
@@ -32,7 +32,7 @@ bool is_sound(const call_message::FileMeta& meta) {
     return size <= largest_file && (meta.chunks == pieces || (size == 0 && meta.chunks == 1));
 }
 
-/// Some room is left: texts must be stored too.
+/// Leaves some space, because texts must be stored as well.
 bool has_room(const fs::path& folder, std::int64_t size) {
     constexpr std::int64_t left_for_others = 64 << 20;
     std::error_code error;
@@ -103,7 +103,7 @@ void FilesIn::take(const call_message::FileMeta& meta, bool wanted) {
     const auto found = m_files.try_emplace(number).first;
     auto& incoming = found->second;
     if (incoming.id == meta.id)
-        return; // told twice
+        return; // announced twice
     if (!incoming.id.empty()) {
         abandon(incoming);
         incoming = {};
@@ -123,7 +123,7 @@ void FilesIn::take(const call_message::FileMeta& meta, bool wanted) {
     finish_if_complete(found);
 }
 
-/// Each file has a folder of its own, so that names never meet.
+/// Each file has its own folder, so that names never collide.
 bool FilesIn::open(Incoming& incoming, const call_message::FileMeta& meta) {
     if (m_folder.empty() || !is_sound(meta)) {
         log::debug(log_target, "call: a file from {} refused: {} B in {} chunks", m_peer.substr(0, 4),
@@ -203,7 +203,8 @@ void FilesIn::finish_if_complete(Files::iterator file) {
     m_listener(call_report::FileFailed{m_peer, complete.id});
 }
 
-/// The sender goes on for a while: it keeps its number, so that the rest isn't taken for another file's.
+/// The sender continues for a while. The file's number stays reserved, so that the remaining pieces aren't
+/// attributed to another file.
 void FilesIn::abandon(Incoming& incoming) {
     for (const auto& frame : std::exchange(incoming.early, {}) | std::views::values)
         m_held -= weight(frame);

@@ -18,12 +18,12 @@ struct CloseFile {
 };
 using File = std::unique_ptr<std::FILE, CloseFile>;
 
-/// The files that one person in a call sends us. They are announced on one channel and come in pieces on
-/// another, so the pieces may be first. All writing happens on threads of its own, which may be slow.
+/// The files that one person in a call is sending us. They are announced on one channel and sent in pieces on
+/// another, so the pieces may arrive first. Files are written on separate threads, which may be slow.
 class FilesIn : public std::enable_shared_from_this<FilesIn> {
 public:
     using Listener = std::function<void(CallReport)>;
-    /// A piece has so many bytes, the last one of a file fewer.
+    /// The size of all pieces except the last one of a file.
     static constexpr std::size_t piece_size = 16'384;
 
     FilesIn(const boost::asio::any_io_executor& workers, std::string peer, std::filesystem::path folder,
@@ -34,21 +34,22 @@ public:
     void announce(call_message::FileMeta meta) { announce(std::move(meta), true); }
     /// Instead: its pieces are dropped, and nobody hears of it.
     void refuse(call_message::FileMeta meta) { announce(std::move(meta), false); }
-    /// Keeps no more than 64 MiB of what isn't written yet; the files whose pieces are lost then fail.
+    /// Keeps at most 64 MiB that haven't been written yet. Files that lose pieces because of that have
+    /// failed.
     void receive(Bytes frame);
-    /// The sender is gone: nothing of what isn't complete stays.
+    /// The sender has left: deletes all incomplete files.
     void close();
 
 private:
     struct Incoming {
-        std::string id;                         ///< empty until it is announced
-        CallFile file{};                        ///< the same
-        File target{};                          ///< none: this file isn't wanted
-        std::map<std::uint32_t, Bytes> early{}; ///< pieces that came before the announcement
+        std::string id;                         ///< empty until the file is announced
+        CallFile file{};                        ///< empty until the file is announced
+        File target{};                          ///< nothing: this file isn't wanted
+        std::map<std::uint32_t, Bytes> early{}; ///< pieces that arrived before the announcement
         std::vector<bool> written{};
         std::size_t written_count = 0;
         double reported = 0;
-        bool lost = false; ///< a piece didn't fit into the memory
+        bool lost = false; ///< a piece had to be dropped because the memory limit was reached
     };
     using Files = std::map<std::uint8_t, Incoming>;
 
@@ -65,8 +66,8 @@ private:
     const std::string m_peer;
     const std::filesystem::path m_folder;
     const Listener m_listener;
-    std::atomic<std::size_t> m_held = 0; ///< of the memory, by what came and isn't written
-    Files m_files;                       ///< on the strand; by the number that their pieces carry
+    std::atomic<std::size_t> m_held = 0; ///< memory used by pieces that haven't been written yet
+    Files m_files; ///< only accessed on the strand; by the number that their pieces carry
 };
 
 } // namespace velmo::rtc

@@ -10,7 +10,7 @@
 namespace velmo::rtc {
 namespace {
 
-/// So much of a file may wait in memory.
+/// How much of a file may be queued in memory.
 constexpr std::size_t most_waiting = 1 << 20;
 /// The same while people talk, and how long the line then rests after each piece. The library has one thread
 /// for all that comes and goes: without these rests, voices wait there for half a second.

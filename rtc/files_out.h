@@ -9,12 +9,12 @@
 
 namespace velmo::rtc {
 
-/// An own file while it goes to the people in a call. It is read for each of them, and on the threads for
-/// slow work.
+/// A file that is being sent to the people in a call. It is read separately for each of them, on the threads
+/// for slow work.
 class SentFile {
 public:
-    /// ENDED hears when nobody waits for more of it, and whether anybody was sent all of it. Null when it
-    /// can't be read.
+    /// `ended` is called when nobody needs the file any more, and says whether anybody received all of it.
+    /// Returns null if the file can't be read.
     using Ended = std::function<void(const CallFile&, bool arrived)>;
     static std::shared_ptr<SentFile> open(CallFile file, Ended ended);
     SentFile(const SentFile&) = delete;
@@ -23,7 +23,7 @@ public:
 
     const CallFile& file() const { return m_file; }
     std::uint32_t piece_count() const;
-    /// None when it can't be read as far as its size says.
+    /// Returns nothing if the file can't be read up to its stated size.
     std::optional<Bytes> piece(std::uint8_t number, std::uint32_t index) const;
     /// Somebody was sent the last piece.
     void note_arrival() { m_has_arrived = true; }
@@ -42,14 +42,14 @@ private:
 /// talk, their voices go first.
 class FilesOut : public std::enable_shared_from_this<FilesOut> {
 public:
-    /// FAILED hears of files that broke off.
+    /// `failed` is called for interrupted files.
     FilesOut(const boost::asio::any_io_executor& workers, std::weak_ptr<PeerLink> link, int channel,
              std::function<void(const CallFile&)> failed)
         : m_strand(boost::asio::make_strand(workers)), m_link(std::move(link)), m_channel(channel),
           m_failed(std::move(failed)), m_pause(m_strand) {}
 
     void send(std::shared_ptr<SentFile> file, std::uint8_t number);
-    /// To be called whenever the channel has sent what it had.
+    /// Call this whenever the channel has sent everything it had.
     void go_on();
     /// From any thread.
     void hold_back(bool on) { m_is_held_back = on; }

@@ -9,11 +9,12 @@
 namespace velmo::rtc {
 namespace {
 
-// A frame ends with its nonce, the nonce's length and the number of the key, of which there is one.
+// A frame ends with its nonce, the length of the nonce, and the number of the key, of which there is only
+// one.
 constexpr std::size_t nonce_size = Nonce::extent;
 constexpr std::size_t trailer_size = nonce_size + 2;
 
-/// From the text of the room's key, not from its bytes: that is what other clients are given.
+/// Derived from the text of the room's key rather than its bytes, because that is what other clients do.
 Secret<32> frame_key(const Room& room) {
     constexpr std::string_view salt = "LKFrameEncryptionKey";
     auto text = b64url(room.media_key.view());

@@ -5,22 +5,22 @@
 
 namespace velmo::rtc {
 
-/// Encrypts the frames of a call that goes over a media server, which passes them on and never learns the
-/// key. The form is the one that LiveKit's clients agree on. How much of a frame's start stays readable
-/// depends on its kind: the server has to recognise where a picture can begin.
+/// Encrypts the frames of a server call, so that the media server can forward but not read them. Uses the
+/// same format as LiveKit's clients. How much of the beginning of a frame stays readable depends on its type:
+/// the server must recognise where a picture starts.
 class FrameCipher {
 public:
     explicit FrameCipher(const Room& room);
     FrameCipher(const FrameCipher&) = delete;
 
-    /// Whether it is now sealed. What isn't must not leave this PC.
+    /// Returns whether the frame is now sealed. If not, it must not leave this PC.
     bool seal(ByteView frame, std::size_t readable, Bytes& sealed);
-    /// None unless somebody with the room's key sealed it.
+    /// Returns nothing unless it was sealed by somebody with the room's key.
     std::optional<Bytes> open(ByteView sealed, std::size_t readable) const;
 
 private:
     const Secret<32> m_key;
-    const ByteArray<8> m_sender = random_bytes<8>(); ///< with the count: a nonce that nobody uses twice
+    const ByteArray<8> m_sender = random_bytes<8>(); ///< makes a unique nonce together with the count
     std::atomic<std::uint32_t> m_count = 0;
 };
 

@@ -32,8 +32,8 @@ private:
         m_pictures.erase(ssrc);
     }
 
-    /// On several of the library's threads. The lock is held to the end: whoever takes the next step away
-    /// expects no call after that.
+    /// Called on several of the library's threads. The lock is held until the end, because whoever removes
+    /// the callback expects no further calls.
     void Transform(std::unique_ptr<Frame> frame) override {
         std::lock_guard lock(m_lock);
         const auto pictures = m_pictures.find(frame->GetSsrc());
@@ -43,7 +43,7 @@ private:
             next->OnTransformedFrame(std::move(frame));
     }
 
-    /// What VP8 says of a picture before its content.
+    /// The unencrypted header of a VP8 picture.
     static std::size_t readable_start(const Frame& frame) {
         return static_cast<const webrtc::TransformableVideoFrameInterface&>(frame).IsKeyFrame() ? 10 : 3;
     }
@@ -66,7 +66,7 @@ private:
     std::mutex m_lock;
     Next m_sound;
     std::map<std::uint32_t, Next> m_pictures;
-    Bytes m_sealed; ///< keeps its memory from frame to frame
+    Bytes m_sealed; ///< reused from frame to frame
 };
 
 } // namespace

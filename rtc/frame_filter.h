@@ -5,7 +5,8 @@
 
 namespace velmo::rtc {
 
-/// For one sender: its frames leave sealed, or not at all. For one receiver: only those go on that open.
+/// For a sender: encrypts its frames, and drops those that can't be. For a receiver: only passes on frames
+/// that can be decrypted.
 ::rtc::scoped_refptr<webrtc::FrameTransformerInterface> frame_filter(std::shared_ptr<FrameCipher> cipher);
 
 } // namespace velmo::rtc

@@ -30,34 +30,36 @@ struct Vp8Encoder : webrtc::LibvpxVp8EncoderTemplateAdapter {
     }
 };
 
-// By name: the library's own sets bring dozens of other libraries to the program's start, and yet no Opus.
+// Listed individually: the library's own set of codecs would load dozens of other libraries at the program's
+// start, and still lacks Opus.
 using VideoEncoders =
     webrtc::VideoEncoderFactoryTemplate<Vp8Encoder, webrtc::LibvpxVp9EncoderTemplateAdapter>;
 using VideoDecoders = webrtc::VideoDecoderFactoryTemplate<webrtc::LibvpxVp8DecoderTemplateAdapter,
                                                           webrtc::LibvpxVp9DecoderTemplateAdapter>;
 
-/// Else OpenSSL cleans up at the program's end, while the library's thread may still be using it.
+/// Otherwise OpenSSL cleans up at the end of the program while the library's thread may still be using it.
 [[maybe_unused]] const int openssl_stays = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 } // namespace
 
 Library& Library::get() {
-    // It stays for whoever still lets go of something while the program ends.
+    // Never destroyed, because objects may still be released while the program ends.
     static auto& library = *new Library;
     static const struct Farewell {
-        ~Farewell() { library.wait(); } // links that were given up still close
+        ~Farewell() { library.wait(); } // abandoned links are still being closed
     } farewell;
     return library;
 }
 
 Library::Library() {
-    ::rtc::LogMessage::LogToDebug(::rtc::LS_NONE); // else it writes to standard error
+    ::rtc::LogMessage::LogToDebug(::rtc::LS_NONE); // otherwise it writes to standard error
     ::rtc::InitializeSSL();
     m_thread = ::rtc::Thread::CreateWithSocketServer();
     m_thread->SetName("velmo-rtc", nullptr);
     m_thread->Start();
 
-    // With a thread for each of its three roles, describing many tracks means hundreds of hops between them.
+    // With separate threads for its three roles, describing many tracks would take hundreds of switches
+    // between them.
     auto* thread = m_thread.get();
     m_factory = webrtc::CreatePeerConnectionFactory(
         thread, thread, thread, playout(), webrtc::CreateAudioEncoderFactory<webrtc::AudioEncoderOpus>(),
@@ -67,7 +69,7 @@ Library::Library() {
         webrtc::FieldTrials::CreateNoGlobal("WebRTC-LegacySimulcastLayerLimit/Disabled/"));
 
     webrtc::PeerConnectionFactoryInterface::Options options;
-    options.network_ignore_mask = 0; // a machine without a network still reaches itself
+    options.network_ignore_mask = 0; // a machine without a network can still reach itself
     m_factory->SetOptions(options);
     s_in_use = true;
 }

@@ -4,11 +4,11 @@
 #include <memory>
 #include <rtc_base/thread.h>
 
-/// For the sources of this folder alone: whatever includes WebRTC takes long to compile and needs its flags.
+/// Only for source files in this folder: files that include WebRTC take long to compile and need its flags.
 namespace velmo::rtc {
 
-/// WebRTC's library as this program uses it: made at first use, with one thread on which all of it runs. What
-/// is called from elsewhere waits for that thread, so we go there ourselves and wait for nothing.
+/// WebRTC's library as this program uses it: created on first use, with a single thread for everything. Calls
+/// from other threads would wait for that thread, so we post our work to it and never wait.
 class Library {
 public:
     static Library& get();

@@ -22,7 +22,7 @@ private:
     std::function<void(const Report&)> m_then;
 };
 
-/// What both directions have. None unless it is a video.
+/// Reads what both directions have in common. Returns nothing unless it is a video.
 template <class Stream>
 std::optional<VideoCount> video(const webrtc::RTCStatsReport& report, const Stream& stream) {
     if (stream.kind.ValueOrDefault("") != "video")
@@ -47,7 +47,7 @@ std::optional<VideoCount> incoming(const webrtc::RTCStatsReport& report) {
     return std::nullopt;
 }
 
-/// The library doesn't call it a limit when it drops frames.
+/// The library doesn't report a limitation when it drops frames.
 std::string limitation(const webrtc::RTCStatsReport& report,
                        const webrtc::RTCOutboundRTPStreamStats& stream) {
     auto reason = stream.quality_limitation_reason.ValueOrDefault("none");

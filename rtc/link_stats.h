@@ -6,8 +6,8 @@
 
 namespace velmo::rtc {
 
-/// Counts the video that this sender sends and that receiver receives; either may be null. THEN is called on
-/// the library's thread.
+/// Counts the videos of this sender and this receiver, either of which may be null. `then` is called on the
+/// library's thread.
 void count_videos(webrtc::PeerConnectionInterface& connection,
                   ::rtc::scoped_refptr<webrtc::RtpSenderInterface> sender,
                   ::rtc::scoped_refptr<webrtc::RtpReceiverInterface> receiver,

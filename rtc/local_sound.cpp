@@ -35,7 +35,7 @@ public:
 private:
     SourceState state() const override { return kLive; }
     bool remote() const override { return false; }
-    /// Whoever pushes sound has cleaned it already.
+    /// The sound has already been cleaned up when it is pushed.
     const cricket::AudioOptions options() const override {
         cricket::AudioOptions options;
         options.echo_cancellation = options.auto_gain_control = options.noise_suppression = false;

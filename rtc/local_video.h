@@ -7,13 +7,13 @@
 
 namespace velmo::rtc {
 
-/// Where the frames of a feed go in: to the other sides, in the size and at the rate that their lines carry,
-/// and to the user's own view.
+/// Receives the frames of a feed and passes them to the other participants, in the size and rate that their
+/// lines allow, and to the user's own preview.
 class LocalVideo::Track : public std::enable_shared_from_this<Track> {
 public:
     explicit Track(VideoKind kind);
 
-    /// On the feed's thread. Dropped while the video is off.
+    /// Called on the feed's thread. Frames are dropped while the video is off.
     void push(const ::rtc::scoped_refptr<webrtc::VideoFrameBuffer>& picture,
               webrtc::VideoRotation rotation = webrtc::kVideoRotation_0);
 
@@ -28,7 +28,7 @@ private:
     const std::shared_ptr<NewestPicture> m_preview = std::make_shared<NewestPicture>();
     std::atomic<bool> m_on = false;
     mutable std::mutex m_lock;
-    std::unique_ptr<VideoFeed> m_feed; ///< behind the lock
+    std::unique_ptr<VideoFeed> m_feed; ///< protected by the lock
 };
 
 } // namespace velmo::rtc

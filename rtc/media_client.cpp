@@ -17,12 +17,12 @@ constexpr auto ping_every = 10s;
 constexpr auto longest_absence = 30s;
 /// How long we try to get in at all.
 constexpr auto longest_beginning = 15s;
-/// A moment without connection is no reason to look for another one.
+/// A short interruption is no reason to look for another connection.
 constexpr auto patience = 3s;
 /// How long the server may take to answer a ping: a full line or a busy machine delays it. Less than
 /// `ping_every`.
 constexpr auto longest_answer = 9s;
-/// A call has no more people, by far.
+/// No real call has nearly as many people.
 constexpr std::size_t most_others = 200;
 constexpr std::size_t most_unread = 4 << 20;
 
@@ -39,7 +39,8 @@ bool names(const std::vector<media::Participant>& participants, std::string_view
 
 } // namespace
 
-/// One connection to where everything is said that isn't sound, a picture, or a member's own message.
+/// A connection to the server's signalling port, which carries everything except sound, pictures and messages
+/// between participants.
 class MediaClient::SignalSocket final : public SocketSession {
 public:
     SignalSocket(const std::shared_ptr<MediaClient>& client, std::string url, std::string token)
@@ -123,13 +124,13 @@ void MediaClient::open_signal(bool resume) {
 
 void MediaClient::take_end(const net::WebSocket::Failure& end) {
     const auto why = end.why.empty() ? "closed" : end.why;
-    if (!m_was_joined || end.refused) // A server that was started anew knows nothing of the call.
+    if (!m_was_joined || end.refused) // A restarted server doesn't know the call.
         this->end(why);
     else
         look_for_way_back(why);
 }
 
-/// Sound and pictures may well go on meanwhile.
+/// Sound and pictures may well continue in the meantime.
 void MediaClient::look_for_way_back(std::string_view why) {
     const auto now = Timer::clock_type::now();
     if (!m_way_back_until) {
@@ -198,13 +199,13 @@ void MediaClient::say_pings() {
     });
 }
 
-/// Whatever is said while there is no door gets lost: take(Reconnect) says again what counts.
+/// Anything sent while there is no signalling connection is lost; take(Reconnect) repeats what matters.
 void MediaClient::send(const media::Request& request) {
     if (m_has_signal)
         m_signal_socket->send(protobuf::write(request));
 }
 
-// What the server says
+// Messages from the server
 
 void MediaClient::take(const media::Response& response) {
     std::visit([this](const auto& content) { take(content); }, response.content);
@@ -227,7 +228,7 @@ void MediaClient::take(const media::Join& join) {
     take(media::Update{join.others});
 }
 
-/// Both sides may have missed something: they offer anew.
+/// Both sides may have missed something, so they send new offers.
 void MediaClient::take(const media::Reconnect& reconnect) {
     if (!m_publisher)
         return;
@@ -336,11 +337,11 @@ void MediaClient::take(const media::SubscribedQualities& wanted) {
     }
 }
 
-// What the connections tell
+// Events from the connections
 
 void MediaClient::open_links(const std::vector<media::IceServer>& given) {
     close_links();
-    // Nobody may fill the memory while this side has its hands full.
+    // Keeps others from filling the memory while this side is busy.
     const auto unread = std::make_shared<std::atomic<std::size_t>>(0);
     const auto listener = [weak = weak_from_this(), stay = ++m_stay, unread](MediaEvent event) {
         const auto self = weak.lock();
@@ -429,7 +430,7 @@ void MediaClient::take(const media_event::Connection& event) {
     });
 }
 
-// The others
+// The other participants
 
 const media::Participant* MediaClient::find(std::string_view sid) const {
     const auto found = m_others.find(sid);
@@ -482,7 +483,7 @@ void MediaClient::part(const std::string& sid) {
             m_listener(media_room::TrackGone{identity, track});
     std::erase_if(m_unknown, [&](const auto& entry) { return entry.second.participant == sid; });
     m_speaking.erase(identity);
-    // Whoever lost their connection may be back already, with another id.
+    // Somebody who lost their connection may already be back with another id.
     const auto is_same = [&](const auto& other) { return other.second.identity == identity; };
     if (std::ranges::none_of(m_others, is_same))
         m_listener(media_room::Left{identity});
@@ -531,7 +532,7 @@ void MediaClient::send(std::string topic, std::string content) {
                   [message = protobuf::write(data)](Publisher& link) { link.send(bytes_of(message)); });
 }
 
-// What we send
+// Sending
 
 void MediaClient::publish(Publication publication) {
     const auto source = publication.source;
@@ -561,7 +562,7 @@ void MediaClient::set_muted(media::TrackSource source, bool muted) {
         send({media::Mute{own->second.track.sid, muted}});
 }
 
-/// One offer for everything that changes at this moment.
+/// Makes one offer for everything that changes at the same moment.
 void MediaClient::offer_soon() {
     if (std::exchange(m_offers_soon, true))
         return;

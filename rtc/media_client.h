@@ -8,11 +8,11 @@
 
 namespace velmo::rtc {
 
-/// What happens in a room of the media server. People are named by their identities.
+/// Events in a room of the media server. People are identified by their identities.
 namespace media_room {
 
 struct Joined {
-    std::string identity; ///< ours
+    std::string identity; ///< our own identity
 };
 struct Came {
     std::string identity;
@@ -32,17 +32,17 @@ struct TrackCame {
 };
 struct TrackMuted {
     std::string identity;
-    media::Track track; ///< says whether it is muted now
+    media::Track track; ///< includes whether it is muted now
 };
 struct TrackGone {
     std::string identity;
     media::Track track;
 };
-/// Everybody who speaks now, or ceased to.
+/// Everybody who has started or stopped speaking.
 struct Speaking {
     std::vector<std::pair<std::string, bool>> changes;
 };
-/// From another member, about something.
+/// A message from another participant, with its topic.
 struct Message {
     std::string identity;
     std::string topic;
@@ -65,10 +65,10 @@ using MediaRoomEvent =
                  media_room::TrackCame, media_room::TrackMuted, media_room::TrackGone, media_room::Speaking,
                  media_room::Message, media_room::Away, media_room::Ended>;
 
-/// This side as a member of a room on a media server, by LiveKit's published protocol. A lost connection is
-/// looked for again; sound and pictures go on meanwhile if they can.
+/// Our participation in a room on a media server, using LiveKit's published protocol. A lost connection is
+/// re-established; sound and pictures continue in the meantime if possible.
 ///
-/// It lives on the strand of whoever holds it, and calls them there.
+/// Must be used on the strand of its owner, which is also where its listener is called.
 class MediaClient : public std::enable_shared_from_this<MediaClient> {
 public:
     using Strand = boost::asio::strand<boost::asio::any_io_executor>;
@@ -77,18 +77,18 @@ public:
     MediaClient(Strand strand, const Room& room, LinkSettings settings, Listener listener);
 
     void join(std::string url, std::string token);
-    /// Another one for the same place, which lasts longer.
+    /// Replaces the token with a newer one for the same place.
     void renew(std::string token) { m_token = std::move(token); }
     void leave();
 
-    /// Takes the place of what was sent from that source. It may be called before there is a room.
+    /// Replaces what was sent from the same source. Can be called before there is a room.
     void publish(Publication publication);
     void unpublish(media::TrackSource source);
     bool publishes(media::TrackSource source) const { return m_publications.contains(source); }
-    /// Only tells the others.
+    /// Only informs the others.
     void set_muted(media::TrackSource source, bool muted);
 
-    /// Whether the server is to send us a track that somebody else publishes.
+    /// Whether the server should send us a track that somebody else publishes.
     void set_wanted(const std::string& identity, media::TrackSource source, bool wanted);
     void send(std::string topic, std::string content);
 
@@ -99,7 +99,7 @@ private:
         Publication publication;
         bool muted = false;
         media::AddTrack announced{};
-        media::Track track{}; ///< as the server knows it; without an id until it has said so
+        media::Track track{}; ///< as the server knows it; has no id until the server has assigned one
     };
     struct Media {
         std::string participant;
@@ -160,30 +160,31 @@ private:
     std::string m_url;
     std::string m_token;
     std::shared_ptr<SignalSocket> m_signal_socket;
-    std::uint64_t m_signal_sockets = 0; ///< how many were opened: what earlier ones still say doesn't count
-    std::uint64_t m_stay = 0;           ///< the same for the connections of sound and pictures
+    std::uint64_t m_signal_sockets =
+        0; ///< how many signalling connections were opened; events from earlier ones are ignored
+    std::uint64_t m_stay = 0; ///< the same for the connections that carry sound and pictures
     std::shared_ptr<Publisher> m_publisher;
     std::shared_ptr<Subscriber> m_subscriber;
     bool m_ended = false;
     bool m_was_joined = false;
     bool m_offers_soon = false;
 
-    media::Participant m_self; ///< without an id while we aren't in the room
+    media::Participant m_self; ///< has no id while we aren't in the room
     std::map<std::string, media::Participant, std::less<>> m_others; ///< by their ids for this stay
     std::map<std::string, Media, std::less<>>
-        m_unknown;                                   ///< tracks that came before the news of whose they are
-    std::set<std::string, std::less<>> m_introduced; ///< tracks that were told of
+        m_unknown; ///< tracks that arrived before we were told whose they are
+    std::set<std::string, std::less<>> m_introduced; ///< tracks that have been reported
     std::set<std::string, std::less<>> m_speaking;   ///< identities
     std::map<media::TrackSource, Own> m_publications;
-    std::set<std::string> m_unwanted; ///< tracks that the server is to keep
+    std::set<std::string> m_unwanted; ///< tracks that the server shouldn't send
 
     std::set<media::Target> m_connected;
-    bool m_has_signal = false;                         ///< it is open, and the server knows us
-    bool m_missed_news = false;                        ///< somebody may have left while it was closed
-    std::optional<Timer::time_point> m_way_back_until; ///< set while we look for one
-    Timer::time_point m_returned;                      ///< when the last one was found
+    bool m_has_signal = false;  ///< the signalling connection is open, and the server knows us
+    bool m_missed_news = false; ///< somebody may have left while it was closed
+    std::optional<Timer::time_point> m_way_back_until; ///< set while reconnecting
+    Timer::time_point m_returned;                      ///< when the connection was last re-established
     bool m_is_away = false;                            ///< as last told
-    int m_attempts = 0; ///< also counts those that led back for no more than a moment
+    int m_attempts = 0;                                ///< includes attempts that succeeded only for a moment
     Timer m_retry, m_pings, m_answer, m_down;
 };
 

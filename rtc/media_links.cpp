@@ -22,7 +22,7 @@ webrtc::MediaStreamTrackInterface* track_of(const Publication& publication) {
     return std::get<std::shared_ptr<LocalVideo>>(publication.track)->track().track().get();
 }
 
-/// Sound has one encoding, a video two: the smaller one, for those with a slow line, and the whole.
+/// Sound has one encoding. A video has two: a smaller one for people with a slow line, and the full size.
 void set_encodings(const Publication& publication, std::vector<webrtc::RtpEncodingParameters>& encodings) {
     const auto& limits = publication.limits;
     encodings.resize(publication.is_video() ? 2 : 1);
@@ -51,7 +51,7 @@ webrtc::DegradationPreference preference(const Publication& publication) {
                : webrtc::DegradationPreference::DISABLED;
 }
 
-/// Of other codecs' frames, another part would have to stay readable.
+/// For other codecs, a different part of the frame would have to stay readable.
 std::vector<webrtc::RtpCodecCapability> vp8() {
     auto codecs = Library::get().factory().GetRtpSenderCapabilities(cricket::MEDIA_TYPE_VIDEO).codecs;
     std::erase_if(codecs, [](const auto& codec) { return codec.name != "VP8" && codec.name != "rtx"; });
@@ -65,7 +65,7 @@ media::AddTrack announcement(const Publication& publication, std::string id) {
                         .disable_dtx = publication.stereo,
                         .source = publication.source,
                         .stereo = publication.stereo,
-                        .disable_red = true, // What is sent twice there would have to be encrypted apart.
+                        .disable_red = true, // Redundant copies would have to be encrypted separately.
                         .encryption = media::Encryption::Gcm};
     if (!publication.is_video())
         return add;
@@ -267,7 +267,7 @@ void Subscriber::answer_next() {
         take(std::move(*next));
 }
 
-/// Before the first frame. Somebody who comes later may get the place of somebody who left.
+/// Called before the first frame. A newcomer may get the transceiver of somebody who left.
 void Subscriber::OnTrack(::rtc::scoped_refptr<webrtc::RtpTransceiverInterface> transceiver) {
     std::erase_if(m_filtered, [](const auto& place) { return place->stopped(); });
     if (std::ranges::count(m_filtered, transceiver) > 0)
@@ -276,7 +276,7 @@ void Subscriber::OnTrack(::rtc::scoped_refptr<webrtc::RtpTransceiverInterface> t
     m_filtered.push_back(std::move(transceiver));
 }
 
-/// The library doesn't tell when a place goes straight from one track to another.
+/// The library doesn't report when a transceiver switches directly from one track to another.
 void Subscriber::look_for_tracks() {
     for (const auto& transceiver : library()->GetTransceivers()) {
         const auto receiver = transceiver->receiver();

@@ -6,40 +6,40 @@
 
 #include <map>
 
-/// The two connections of a member to a media server: one for what it sends, one for what it gets. All of it
-/// happens on the library's thread.
+/// A participant's two connections to a media server: one for what it sends, one for what it receives.
+/// Everything happens on the library's thread.
 namespace velmo::rtc {
 
 class LocalSound;
 class RemoteSound;
 class RemoteVideo;
 
-/// Sound or a video that goes out, as its members shall get it.
+/// Sound or video to be sent to the other participants.
 struct Publication {
     std::string name;
     media::TrackSource source{};
     std::variant<std::shared_ptr<LocalSound>, std::shared_ptr<LocalVideo>> track{};
     SendLimits limits{};
-    int width = 0; ///< of a video; a second one of half that size goes out beside it
+    int width = 0; ///< for a video, which is also sent at half this size
     int height = 0;
-    bool stereo = false; ///< and without gaps: for music
+    bool stereo = false; ///< and without gaps, as music needs it
 
     bool is_video() const { return track.index() == 1; }
 };
 
 namespace media_event {
 
-/// For the server.
+/// A message for the server.
 struct ToServer {
     media::Request request;
 };
 /// Something that somebody in the room sends has arrived.
 struct Arrived {
-    std::string participant; ///< both are ids of the room
+    std::string participant; ///< both are ids within the room
     std::string track;
     std::variant<std::shared_ptr<RemoteSound>, std::shared_ptr<RemoteVideo>> media;
 };
-/// From another member.
+/// A message from another participant.
 struct Message {
     Bytes content;
 };
@@ -50,7 +50,7 @@ struct Connection {
         Rerouted, ///< still up, but over another way
         Down,
         Lost,
-        Closed, ///< it makes no sense any more, and never comes back
+        Closed, ///< the connection has failed and can't recover
     } state;
 };
 
@@ -61,7 +61,7 @@ using MediaEvent =
 
 class MediaLink : public Connection {
 public:
-    /// Called on the library's thread, which must not be kept waiting.
+    /// Called on the library's thread, which must not be held up.
     using Listener = std::function<void(MediaEvent)>;
 
     void open(const std::vector<IceServer>& servers) { Connection::open(servers); }
@@ -84,10 +84,10 @@ private:
     const media::Target m_side;
     const std::shared_ptr<FrameCipher> m_cipher;
     const Listener m_listener;
-    std::atomic<std::size_t> m_waiting = 0; ///< bytes, in all channels
+    std::atomic<std::size_t> m_waiting = 0; ///< bytes in all channels
 };
 
-/// Makes the offers, one at a time.
+/// The connection for sending. It makes offers, one at a time.
 class Publisher final : public MediaLink {
 public:
     Publisher(std::shared_ptr<FrameCipher> cipher, Listener listener)
@@ -96,16 +96,16 @@ public:
     void open(const std::vector<IceServer>& servers);
     void close() override;
 
-    /// Takes the place of what was sent from that source. Others get it after the next offer.
+    /// Replaces what was sent from the same source. Others receive it after the next offer.
     void publish(const Publication& publication);
     void unpublish(media::TrackSource source);
-    /// Sizes that nobody watches aren't sent.
+    /// Sizes that nobody is watching aren't sent.
     void set_wanted(media::TrackSource source, const std::vector<media::SubscribedQuality>& qualities);
     void send(ByteView message);
 
     void offer_changes();
     void take(const media::Answer& answer);
-    /// Offers anew after the server may have missed something, by whatever way there is now.
+    /// Makes a new offer over whatever connection there is now, because the server may have missed something.
     void start_over();
 
 private:
@@ -117,11 +117,11 @@ private:
     std::map<media::TrackSource, Transceiver> m_places;
     std::unique_ptr<Channel> m_reliable, m_lossy;
     std::uint32_t m_offers = 0;
-    bool m_awaits_answer = false; ///< to the last of them
+    bool m_awaits_answer = false; ///< the last offer hasn't been answered
     bool m_has_changed = false;   ///< since the last offer
 };
 
-/// Answers the server's offers.
+/// The connection for receiving. It answers the server's offers.
 class Subscriber final : public MediaLink {
 public:
     Subscriber(std::shared_ptr<FrameCipher> cipher, Listener listener)
@@ -142,11 +142,12 @@ private:
     void OnDataChannel(::rtc::scoped_refptr<webrtc::DataChannelInterface> channel) override;
 
     std::vector<std::unique_ptr<Channel>> m_channels;
-    std::optional<media::Offer> m_current; ///< the one that is being answered
-    std::optional<media::Offer> m_next;    ///< came meanwhile
-    /// Places whose frames are opened; twice ends the program. A later place may bear the same name.
+    std::optional<media::Offer> m_current; ///< the offer being answered
+    std::optional<media::Offer> m_next;    ///< arrived in the meantime
+    /// Transceivers whose frames are being decrypted; attaching a filter twice ends the program. A later
+    /// transceiver may have the same name.
     std::vector<::rtc::scoped_refptr<webrtc::RtpTransceiverInterface>> m_filtered;
-    std::map<std::string, std::string> m_arrived; ///< by place: what was last told of it
+    std::map<std::string, std::string> m_arrived; ///< what was last reported, by transceiver
 };
 
 } // namespace velmo::rtc

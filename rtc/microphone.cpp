@@ -9,7 +9,8 @@
 namespace velmo::rtc {
 namespace {
 
-/// From the speaker's buffer through the air and back. The canceller finds out what is missing.
+/// From the speaker's buffer through the air and back, in milliseconds. The echo canceller finds the exact
+/// value.
 constexpr int usual_delay = 60;
 
 } // namespace

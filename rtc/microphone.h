@@ -7,16 +7,17 @@
 
 namespace velmo::rtc {
 
-/// Takes out of what a microphone hears whatever the speaker plays, so that people on loudspeakers don't hear
-/// themselves, and the noise of the room.
+/// Removes background noise and the speaker's output from a microphone's sound, so that people on
+/// loudspeakers don't hear themselves.
 class VoiceCleaner {
 public:
     VoiceCleaner();
     ~VoiceCleaner();
 
-    /// A frame in stereo that the speaker is about to play. From another thread than clean().
+    /// Takes a stereo frame that the speaker is about to play. Can be called on a different thread than
+    /// clean().
     void played(std::span<const std::int16_t> samples);
-    /// Changes a frame in mono.
+    /// Cleans a mono frame in place.
     void clean(std::span<std::int16_t> samples);
 
 private:
@@ -24,7 +25,7 @@ private:
     const std::unique_ptr<Processing> m_processing;
 };
 
-/// Brings what a device hears into a call.
+/// Sends the sound of a device into a call.
 class Microphone {
 public:
     explicit Microphone(std::shared_ptr<LocalSound> sound);
@@ -32,13 +33,13 @@ public:
     Microphone(const Microphone&) = delete;
     Microphone& operator=(const Microphone&) = delete;
 
-    /// Any number of samples in mono, 48,000 a second. From one thread at a time.
+    /// Any number of mono samples at 48,000 per second. Call this on one thread at a time.
     void hear(std::span<const std::int16_t> samples);
 
 private:
     const std::shared_ptr<LocalSound> m_sound;
     const std::shared_ptr<VoiceCleaner> m_cleaner;
-    std::vector<std::int16_t> m_frame; ///< as far as it is full
+    std::vector<std::int16_t> m_frame; ///< the incomplete next frame
 };
 
 } // namespace velmo::rtc

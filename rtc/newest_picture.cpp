@@ -17,8 +17,8 @@ bool is_enough(int width, int height, const Video::Room& room) {
     return room.covered ? wide && high : wide || high;
 }
 
-/// Halving costs next to nothing and saves converting pixels that nobody sees. Any other factor costs more
-/// than it saves.
+/// Halving costs almost nothing and avoids converting pixels that nobody sees. Any other factor would cost
+/// more than it saves.
 Planes halved_for(Planes planes, const Video::Room& room) {
     while (room.width > 0 && room.height > 0 && is_enough(planes->width() / 2, planes->height() / 2, room)) {
         const auto half = webrtc::I420Buffer::Create(planes->width() / 2, planes->height() / 2);
@@ -68,11 +68,12 @@ std::optional<Video::Frame> NewestPicture::newer_than(std::uint64_t number, Room
     return result;
 }
 
-/// Fresh memory for every picture would cost more than the conversion: this takes one that nobody looks at.
+/// Allocating memory for every picture would cost more than the conversion, so this reuses one that nobody is
+/// looking at.
 std::shared_ptr<Picture> NewestPicture::reusable(int width, int height) {
     for (const auto& old : m_pictures) {
         if (old && old.use_count() == 1 && old->width == width && old->height == height) {
-            std::atomic_thread_fence(std::memory_order_acquire); // whoever had it has read its last byte
+            std::atomic_thread_fence(std::memory_order_acquire); // its last user has finished reading
             return old;
         }
     }

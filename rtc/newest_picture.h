@@ -7,10 +7,10 @@
 
 namespace velmo::rtc {
 
-/// Keeps the last frame of a video, and turns it into pixels only for those who ask.
+/// Keeps the latest frame of a video and converts it into pixels only on request.
 class NewestPicture final : public Video {
 public:
-    /// On the library's threads.
+    /// Called on the library's threads.
     void put(const webrtc::VideoFrame& frame);
     void clear();
 
@@ -22,7 +22,7 @@ private:
     std::mutex m_lock;
     std::optional<webrtc::VideoFrame> m_newest;
     std::uint64_t m_count = 0;
-    std::array<std::shared_ptr<Picture>, 3> m_pictures; ///< for newer_than alone
+    std::array<std::shared_ptr<Picture>, 3> m_pictures; ///< only used by newer_than()
 };
 
 } // namespace velmo::rtc

@@ -13,7 +13,7 @@ public:
             codec, Settings(settings.capabilities, /*number_of_cores=*/1, settings.max_payload_size));
     }
 
-    // Everything else is the encoder's own.
+    // Everything else is passed on to the encoder.
     void SetFecControllerOverride(webrtc::FecControllerOverride* control) override {
         m_encoder->SetFecControllerOverride(control);
     }

@@ -4,8 +4,8 @@
 
 namespace velmo::rtc {
 
-/// The same encoder on one thread. The library would give a large picture several, which wait for each other
-/// in a busy loop: a call in which many share their screens then takes the whole machine.
+/// Limits an encoder to one thread. For large pictures, the library would use several that wait for each
+/// other in a busy loop; a call in which many people share their screens would then use up the whole machine.
 std::unique_ptr<webrtc::VideoEncoder> on_one_thread(std::unique_ptr<webrtc::VideoEncoder> encoder);
 
 } // namespace velmo::rtc

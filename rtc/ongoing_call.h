@@ -15,51 +15,51 @@
 
 namespace velmo::rtc {
 
-/// What this side sends into a call. It is there before the call and may outlive it.
+/// What this side sends into a call. Created before the call, and may outlive it.
 struct CallMedia {
     std::shared_ptr<LocalSound> microphone = std::make_shared<LocalSound>("velmo-mic");
     std::shared_ptr<LocalVideo> camera = std::make_shared<LocalVideo>(VideoKind::Camera);
     std::shared_ptr<LocalVideo> screen = std::make_shared<LocalVideo>(VideoKind::Screen);
 };
 
-/// Called for one report after the other, on the executor's threads; also once more while the call ends.
+/// Called for one report after the other on the executor's threads, possibly once more while the call ends.
 using CallListener = std::function<void(CallReport)>;
 
-/// A call that this side is in, whichever way it takes. It ends when this is destroyed, and only then: a lost
-/// connection is built anew.
+/// A call that this side is in, whichever route it uses. It ends only when this object is destroyed: a lost
+/// connection is re-established.
 ///
-/// Every function may be called from any thread, and none waits: what they lead to comes as reports.
+/// All functions can be called from any thread, and none blocks; their results arrive as reports.
 class OngoingCall {
 public:
     virtual ~OngoingCall() = default;
 
     virtual void set_microphone(bool on) = 0;
     virtual void write(std::string text) = 0;
-    /// To be told whenever the camera of the call's media was started or stopped.
+    /// Call this whenever the camera in the call's media was started or stopped.
     virtual void camera_changed() {}
-    /// The same for its screen.
+    /// The same for the screen.
     virtual void screen_changed(ScreenQuality quality) = 0;
-    /// Looks at somebody's screen, or no more: then it isn't sent.
+    /// Starts or stops watching somebody's screen. A screen that isn't watched isn't transmitted.
     virtual void watch(std::string peer, bool on) = 0;
-    /// How loud somebody is, from 0 to 2. It may be set before they are there.
+    /// Sets how loud somebody is played, from 0 to 2. Can be set before they join.
     virtual void set_volume(std::string peer, double volume) = 0;
     /// The same for what they share.
     virtual void set_sound_volume(std::string peer, double volume) = 0;
-    /// Shares sound in stereo, of a program when it has a name; none: no more.
+    /// Shares sound in stereo, together with the name of its program if it has one. Null stops it.
     virtual void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app) = 0;
-    /// To everybody who is there now. It is complete once it can be read and everybody knows of it, and fails
-    /// when that changes. Only calls from PC to PC carry files.
+    /// Sends a file to everybody who is present now. The file is complete here as long as it can be read, and
+    /// reported as failed otherwise. Only direct calls support files.
     virtual void send_file(CallFile) {}
 
-    // For the host of a call on the media server. While the server can't be reached, they wait.
+    // For the host of a server call. While the server can't be reached, these requests wait.
     virtual void lock(bool) {}
-    virtual void remove(std::string) {} ///< somebody, by their id in the call
+    virtual void remove(std::string) {} ///< removes a participant by their id in the call
     virtual void end_for_everyone() {}
 
-    /// Somebody's pictures; none while none arrive.
+    /// Somebody's pictures; null while none are arriving.
     virtual std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const = 0;
-    /// How the shared screens travel, for each of the others. Takes up to half a second, and may outlive the
-    /// call.
+    /// How well the shared screens are transmitted, for each of the others. Takes up to half a second, and
+    /// may outlive the call.
     virtual boost::asio::awaitable<std::map<std::string, PeerStats>> stats() const = 0;
 };
 

@@ -16,8 +16,8 @@ namespace {
 
 constexpr auto log_target = "velmo_rtc::link";
 
-/// What a line is taken for until more is known: enough for the whole picture of a camera. From less, the
-/// library begins with a quarter of it, which takes long to grow.
+/// The assumed speed of a line until more is known: enough for a full camera picture. With less, the library
+/// starts with a quarter of the size, which takes long to grow.
 constexpr int first_bits = 1'000'000;
 
 using webrtc::SdpType;
@@ -58,7 +58,7 @@ IceServer stun_server(std::string_view server_url) {
     return {{fmt::format("stun:{}:3478", host)}};
 }
 
-/// What a link does on the library's thread.
+/// The part of a link that runs on the library's thread.
 class PeerLink::Link final : public Connection {
 public:
     Link(LinkConfig config, Listener listener)
@@ -126,7 +126,7 @@ private:
     const Listener m_listener;
     std::map<int, std::atomic<std::size_t>> m_waiting;
 
-    // On the library's thread only:
+    // Only accessed on the library's thread:
     std::map<int, std::unique_ptr<Channel>> m_channels;
     std::vector<::rtc::scoped_refptr<webrtc::RtpSenderInterface>> m_senders;
 };
@@ -189,7 +189,7 @@ void PeerLink::Link::expect_bits(std::optional<int> bits) {
     library()->SetBitrate(settings);
 }
 
-/// None unless there are several.
+/// Returns nothing unless there are several.
 ::rtc::scoped_refptr<webrtc::RtpTransceiverInterface> PeerLink::Link::last_video() const {
     auto videos = library()->GetTransceivers();
     std::erase_if(videos, [](const auto& each) { return each->media_type() != cricket::MEDIA_TYPE_VIDEO; });
@@ -233,7 +233,7 @@ void PeerLink::Link::receive(const SessionDescription& description) {
     if (!type || type == SdpType::kRollback)
         return;
     if (type == SdpType::kOffer && is_negotiating() && is_greater())
-        return; // ours counts
+        return; // ours takes precedence
     apply(*type, description.sdp);
 }
 

@@ -16,7 +16,7 @@ class LocalSound;
 class RemoteSound;
 class RemoteVideo;
 
-/// A server that tells a side its public address, or passes its traffic on.
+/// A server that tells a side its public address or relays its traffic.
 struct IceServer {
     std::vector<std::string> urls;
     std::string username{};
@@ -27,15 +27,15 @@ struct IceServer {
 /// thread of the links.
 void wait_for_links();
 
-/// The account server's host tells addresses as well. The URL is its full WebSocket address.
+/// The account server's host can also tell addresses. The URL is its full WebSocket address.
 IceServer stun_server(std::string_view server_url);
 
 struct ChannelSpec {
     std::string label;
-    int id; ///< agreed upon beforehand
+    int id; ///< agreed beforehand
 };
 
-/// Sound or a video to send. Those of one stream belong together.
+/// Sound or video to send. Tracks with the same stream belong together.
 struct OutgoingTrack {
     std::variant<std::shared_ptr<LocalSound>, std::shared_ptr<LocalVideo>> source;
     std::string stream{};
@@ -43,27 +43,27 @@ struct OutgoingTrack {
 
 struct LinkConfig {
     std::string own_id{};
-    std::string peer_id{}; ///< both as they are known where the signals go
+    std::string peer_id{}; ///< both as known to the signalling channel
     std::vector<IceServer> ice_servers{};
     std::vector<ChannelSpec> channels{};
     std::vector<OutgoingTrack> tracks{};
-    /// Changes the description of this side before anybody sees it.
+    /// Changes this side's description before anybody sees it.
     std::function<std::string(std::string sdp)> edit_sdp{};
     bool relay_only = false;
 };
 
-/// How one of the outgoing tracks is sent. What isn't given stays as it is.
+/// How to send one of the outgoing tracks. Values that aren't given stay the same.
 struct SendLimits {
-    enum class WhenShort : std::uint8_t { LowerRate, Nothing }; ///< what gives way on a slow line or PC
-    std::optional<int> bits{};                                  ///< a second
-    std::optional<int> frames{};                                ///< the same
+    enum class WhenShort : std::uint8_t { LowerRate, Nothing }; ///< what to reduce on a slow line or PC
+    std::optional<int> bits{};                                  ///< per second
+    std::optional<int> frames{};                                ///< per second
     std::optional<WhenShort> when_short{};
     std::optional<bool> active{};
 };
 
 namespace peer_event {
 
-/// For the other side: it goes there by whatever way there is.
+/// A signal for the other side, which can be delivered in any way.
 struct Signal {
     SignalPayload payload;
 };
@@ -77,7 +77,7 @@ struct Message {
     Bytes content;
     bool binary;
 };
-/// Everything that this channel was given to send is on its way.
+/// Everything that was queued on this channel has been sent.
 struct Drained {
     int channel;
 };
@@ -85,7 +85,7 @@ struct IceState {
     enum State : std::uint8_t { New, Checking, Connected, Completed, Failed, Disconnected, Closed };
     State state;
 };
-/// There is no connection, or no more.
+/// The connection couldn't be established, or was lost.
 struct Failed {};
 struct Sound {
     std::shared_ptr<RemoteSound> sound;
@@ -101,10 +101,9 @@ using PeerEvent =
     std::variant<peer_event::Signal, peer_event::ChannelState, peer_event::Message, peer_event::Drained,
                  peer_event::IceState, peer_event::Failed, peer_event::Sound, peer_event::Video>;
 
-/// An encrypted connection straight to one other side. Of the two, the one whose id is greater makes the
-/// offers.
+/// An encrypted direct connection to one other side. The side with the greater id makes the offers.
 ///
-/// Every function may be called from any thread, and none waits: what they lead to comes as events.
+/// All functions can be called from any thread, and none blocks; their results arrive as events.
 class PeerLink {
 public:
     /// Called on a thread of the connection, which must not be kept waiting; also once more while the link is
@@ -122,26 +121,26 @@ public:
     bool makes_offers() const;
 
     void offer();
-    /// Looks for another way to the other side, and offers it.
+    /// Looks for another path to the other side and sends an offer for it.
     void restart();
-    /// For whatever way is looked for from now on.
+    /// Used the next time a path is sought.
     void set_ice_servers(std::vector<IceServer> servers);
-    /// Takes what the other side's link gave out as a signal.
+    /// Takes a signal from the other side's link.
     void receive(SignalPayload payload);
 
     void send_text(int channel, std::string text);
-    /// Messages wait here until the connection takes them.
+    /// Messages are queued until the connection accepts them.
     void send(int channel, std::vector<Bytes> messages);
-    /// How many bytes of them wait.
+    /// The number of queued bytes.
     std::size_t waiting(int channel) const;
 
-    /// TRACK counts as in the configuration.
+    /// `track` is an index into the configuration's tracks.
     void limit(std::size_t track, SendLimits limits);
-    /// Begins at this rate instead of finding it out slowly; none takes that back.
+    /// Starts at this rate instead of determining it slowly; nothing cancels that.
     void expect_bits(std::optional<int> bits_a_second);
 
-    /// Counts one of the outgoing tracks, and the last of the incoming videos when there are several. THEN is
-    /// called on a thread of the connection, or not at all when the link is given up.
+    /// Counts one of the outgoing tracks and, if there are several incoming videos, the last of them. `then`
+    /// is called on one of the connection's threads, or never if the link is destroyed.
     void count(std::optional<std::size_t> track, bool incoming, std::function<void(LinkCount)> then);
 
     /// Writes to the log how the other side's sound arrives.

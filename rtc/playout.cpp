@@ -12,20 +12,20 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Who gets what is played.
+/// The receivers of the played sound.
 struct Ears {
     std::shared_ptr<Speaker> speaker;
     std::weak_ptr<VoiceCleaner> cleaner;
 };
 std::mutex ears_lock;
-Ears ears; // behind the lock
+Ears ears; // protected by the lock
 
 std::pair<std::shared_ptr<Speaker>, std::shared_ptr<VoiceCleaner>> listeners() {
     std::lock_guard lock(ears_lock);
     return {ears.speaker, ears.cleaner.lock()};
 }
 
-/// Asks for sound all the time, whether or not anybody listens: otherwise remote tracks would stand still.
+/// Keeps requesting sound whether or not anybody is listening: otherwise remote tracks would stand still.
 class Playout : public webrtc::webrtc_impl::AudioDeviceModuleDefault<webrtc::AudioDeviceModule> {
 public:
     ~Playout() override { StopPlayout(); }
@@ -61,7 +61,8 @@ private:
                 next = std::chrono::steady_clock::now();
                 continue;
             }
-            // Who is late doesn't catch up: calls without a pause would keep the mixer from everybody else.
+            // After a delay, it doesn't catch up: calling without a pause would keep others from using the
+            // mixer.
             next = std::max(next + 10ms, std::chrono::steady_clock::now() + 2ms);
             std::this_thread::sleep_until(next);
         }
@@ -81,7 +82,7 @@ void set_speaker(std::shared_ptr<Speaker> chosen) {
 void remove_speaker(const std::shared_ptr<Speaker>& speaker) {
     std::lock_guard lock(ears_lock);
     if (ears.speaker == speaker)
-        ears.speaker.reset(); // the caller still has it
+        ears.speaker.reset(); // the caller still holds a reference
 }
 
 void tell_what_is_played(const std::shared_ptr<VoiceCleaner>& cleaner) {

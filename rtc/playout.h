@@ -6,11 +6,11 @@
 
 namespace velmo::rtc {
 
-/// What the library takes for the computer's sound card. It only plays: what it recorded would go into every
-/// track, that of shared sound included.
+/// The sound device as seen by the library. It only plays: anything it recorded would go into every track,
+/// including shared sound.
 ::rtc::scoped_refptr<webrtc::AudioDeviceModule> playout();
 
-/// The last one who asks hears every frame before it is played, for as long as it lives.
+/// The last cleaner passed here receives every frame before it is played, for as long as it exists.
 void tell_what_is_played(const std::shared_ptr<VoiceCleaner>& cleaner);
 
 } // namespace velmo::rtc

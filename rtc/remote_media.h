@@ -7,7 +7,7 @@
 
 namespace velmo::rtc {
 
-/// Somebody's voice, or what they share. The library plays it; this measures it and sets its volume.
+/// Somebody's voice or shared sound. The library plays it; this class measures its level and sets its volume.
 class RemoteSound final : public webrtc::AudioTrackSinkInterface {
 public:
     explicit RemoteSound(::rtc::scoped_refptr<webrtc::AudioTrackInterface> track);
@@ -15,7 +15,7 @@ public:
     RemoteSound(const RemoteSound&) = delete;
     RemoteSound& operator=(const RemoteSound&) = delete;
 
-    /// The highest level since this was last asked.
+    /// The highest level since the last call.
     float take_level() { return m_level.take(); }
     /// From 0 to 2.
     void set_volume(double volume);
@@ -36,9 +36,9 @@ public:
     RemoteVideo(const RemoteVideo&) = delete;
     RemoteVideo& operator=(const RemoteVideo&) = delete;
 
-    /// Whether pictures come, whatever they show.
+    /// Whether pictures are arriving, whatever they show.
     bool is_coming() const;
-    /// Whether pictures come that aren't black: those of a switched-off camera are.
+    /// Whether the pictures that arrive aren't black, as they are when a camera is switched off.
     bool is_live() const;
     std::shared_ptr<Video> pictures() const { return m_pictures; }
     void forget_picture() { m_pictures->clear(); }
@@ -51,11 +51,11 @@ private:
     const std::shared_ptr<NewestPicture> m_pictures = std::make_shared<NewestPicture>();
     std::atomic<Time> m_last = Time::min();
     std::atomic<Time> m_last_lit = Time::min();
-    unsigned m_frames = 0; // for OnFrame alone, as is the next one
+    unsigned m_frames = 0; // this and the next one are only used by on_frame
     bool m_lit = true;
 };
 
-/// Whether any of a few points of the picture is bright enough to be seen.
+/// Whether any of a few points in the picture is visibly bright.
 bool is_lit(webrtc::VideoFrameBuffer& picture);
 
 } // namespace velmo::rtc

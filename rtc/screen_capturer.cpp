@@ -14,14 +14,14 @@
 #include <modules/desktop_capture/linux/wayland/xdg_desktop_portal_utils.h>
 #include <rtc_base/logging.h>
 
-// Last: these define words that everybody uses.
+// Included last, because they define common words as macros.
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 
 namespace velmo::rtc {
 namespace {
 
-/// Windows close while they are looked at. To the library of X11 that is a reason to end the program.
+/// Windows can be closed while they are being captured. By default, Xlib ends the program over such an error.
 void survive_closed_windows() {
     static const auto former = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     std::ignore = former;
@@ -29,20 +29,20 @@ void survive_closed_windows() {
 
 webrtc::DesktopCaptureOptions options() {
     survive_closed_windows();
-    ::rtc::LogMessage::LogToDebug(::rtc::LS_NONE); // else it writes to standard error
+    ::rtc::LogMessage::LogToDebug(::rtc::LS_NONE); // otherwise it writes to standard error
     auto options = webrtc::DesktopCaptureOptions::CreateDefault();
     options.set_allow_pipewire(true);
     return options;
 }
 
-/// Hears from the desktop that the user gave up, also where the library only tells of an error.
+/// Detects that the user cancelled the desktop's dialog, which the library reports as an ordinary error.
 class GivingUp {
 public:
     explicit GivingUp(std::function<void()> hear)
         : m_hear(std::move(hear)), m_bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)) {
         if (!m_bus)
             return;
-        g_dbus_connection_set_exit_on_close(m_bus, FALSE); // velmo outlives it
+        g_dbus_connection_set_exit_on_close(m_bus, FALSE); // velmo outlives the session bus
         m_requests = webrtc::xdg_portal::PrepareSignalHandle("", m_bus);
         m_subscription = g_dbus_connection_signal_subscribe(
             m_bus, "org.freedesktop.portal.Desktop", "org.freedesktop.portal.Request", "Response", nullptr,
@@ -73,11 +73,13 @@ private:
 
     const std::function<void()> m_hear;
     GDBusConnection* const m_bus;
-    std::string m_requests; ///< how the names of ours begin: the answers to other programs are heard as well
+    std::string
+        m_requests; ///< how the paths of our requests begin, since answers to other programs arrive too
     unsigned m_subscription = 0;
 };
 
-/// The library's own doesn't tell what became of the dialog, nor that sharing was ended from the desktop.
+/// The library's own capturer reports neither the outcome of the dialog nor that sharing was ended from the
+/// desktop.
 class AskingCapturer final : public webrtc::BaseCapturerPipeWire {
 public:
     AskingCapturer(const webrtc::DesktopCaptureOptions& options, std::function<void(DesktopAnswer)> hear)
@@ -171,7 +173,7 @@ std::unique_ptr<webrtc::DesktopCapturer> make_capturer(const ScreenName& name) {
 
 std::unique_ptr<webrtc::DesktopCapturer> make_asking_capturer(std::function<void(DesktopAnswer)> hear) {
     const auto chosen = options();
-    // Most desktops tell where the pointer is instead of drawing it into the picture.
+    // Most desktops report the pointer's position instead of drawing it into the picture.
     return std::make_unique<webrtc::DesktopAndCursorComposer>(
         std::make_unique<AskingCapturer>(chosen, std::move(hear)), chosen);
 }

@@ -7,10 +7,10 @@
 #include <string>
 #include <string_view>
 
-/// WebRTC's way to screens and windows. A capturer is used by the thread that made it.
+/// Captures screens and windows with WebRTC. A capturer must be used on the thread that created it.
 namespace velmo::rtc {
 
-/// A screen or window as its id names it.
+/// The parsed id of a screen or window.
 struct ScreenName {
     bool is_window;
     std::int64_t number;
@@ -19,24 +19,24 @@ struct ScreenName {
     std::string text() const;
 };
 
-/// None when this desktop has no way to them.
+/// Returns null if this desktop doesn't allow it.
 std::unique_ptr<webrtc::DesktopCapturer> make_capturer(bool for_windows);
-/// The same, ready to capture one of them, with the pointer in the picture. None when that one is gone.
+/// Returns a capturer for one screen or window that includes the pointer; null if it no longer exists.
 std::unique_ptr<webrtc::DesktopCapturer> make_capturer(const ScreenName& name);
 
-/// What became of the desktop's own dialog, where the user chooses what to share.
+/// The outcome of the desktop's own dialog, in which the user chooses what to share.
 enum class DesktopAnswer : std::uint8_t {
     Chosen,
-    GivenUp, ///< the user closed it
+    GivenUp, ///< the user cancelled it
     Failed,
-    Ended, ///< later: what was chosen is gone, or the user told the desktop to stop
+    Ended, ///< later: what was chosen is gone, or the user stopped sharing from the desktop
 };
 
-/// The way to screens on Wayland: starting it opens that dialog. Answers come while GLib's loop turns on the
-/// thread that made it.
+/// For Wayland: starting this capturer opens the desktop's dialog. The outcome is reported while GLib's event
+/// loop runs on the thread that created the capturer.
 std::unique_ptr<webrtc::DesktopCapturer> make_asking_capturer(std::function<void(DesktopAnswer)> hear);
 
-/// Who made a window on X11; none when nobody says so.
+/// The process that owns an X11 window; nothing if that is unknown.
 std::optional<std::uint32_t> owner_of(std::int64_t window);
 /// The title of a window on X11. The library reads the older one, which knows few letters.
 std::optional<std::string> title_of(std::int64_t window);

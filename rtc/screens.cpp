@@ -23,7 +23,7 @@ using namespace std::chrono_literals;
 using webrtc::DesktopCapturer;
 using webrtc::DesktopFrame;
 
-/// Hands over each frame, on the thread that asks for it.
+/// Passes on each frame, on the thread that requests it.
 class Frames : public DesktopCapturer::Callback {
 public:
     explicit Frames(std::function<void(const DesktopFrame&)> take) : m_take(std::move(take)) {}
@@ -78,7 +78,7 @@ void add_sources(std::vector<ScreenInfo>& found, bool are_windows, int picture_s
         if (are_windows && owner_of(source.id) == static_cast<std::uint32_t>(::getpid()))
             continue;
         const ScreenName name{are_windows, source.id};
-        // What the system calls a screen is the name of its socket.
+        // The system's name for a screen is that of its connector.
         auto title =
             are_windows ? title_of(source.id).value_or(source.title) : fmt::format("Screen {}", number);
         found.push_back({name.text(), std::move(title), are_windows,
@@ -86,7 +86,7 @@ void add_sources(std::vector<ScreenInfo>& found, bool are_windows, int picture_s
     }
 }
 
-/// The portal of the desktop answers by way of GLib, to the thread that asked.
+/// Runs GLib's event loop on this thread, because the desktop's portal answers through it.
 class GlibTurn {
 public:
     GlibTurn() { g_main_context_push_thread_default(m_context); }
@@ -106,7 +106,7 @@ private:
     GMainContext* const m_context = g_main_context_new();
 };
 
-/// Captures on a thread of its own. Whoever starts it waits for its first word.
+/// Captures on a thread of its own. Starting it waits for the first result.
 class ScreenFeed final : public VideoFeed {
 public:
     ScreenFeed(LocalVideo::Track& track, const ScreenName& name, const ScreenQuality& quality)
@@ -122,7 +122,7 @@ public:
         return !m_ended;
     }
 
-    /// Whether it captures. On Wayland that is known when the user has chosen, or given up.
+    /// Waits until it is capturing. On Wayland, that depends on the user's choice in the dialog.
     std::expected<bool, std::string> wait_for_start(const std::stop_token& stop) {
         std::unique_lock lock(m_lock);
         if (!m_changed.wait(lock, stop, [this] { return m_start.has_value(); }))
@@ -185,7 +185,7 @@ private:
         m_track.push(smaller);
     }
 
-    /// Only the first one counts.
+    /// Only the first call has an effect.
     void begin(Start start) {
         const std::lock_guard lock(m_lock);
         if (m_start)
@@ -198,13 +198,13 @@ private:
         begin(std::move(start));
     }
 
-    LocalVideo::Track& m_track; ///< which holds this feed
+    LocalVideo::Track& m_track; ///< which owns this feed
     std::atomic<ScreenQuality> m_quality;
     std::atomic<bool> m_ended = false;
     std::mutex m_lock;
     std::condition_variable_any m_changed;
     std::optional<Start> m_start;
-    const std::jthread m_thread; // last: it ends first
+    const std::jthread m_thread; // declared last, so that it ends first
 };
 
 } // namespace

@@ -10,38 +10,39 @@
 #include <string_view>
 #include <vector>
 
-/// Screens and windows that can be shared. On Wayland no program sees which there are: there is one entry,
-/// and sharing it opens the desktop's own dialog. Everything here takes a while.
+/// Screens and windows that can be shared. On Wayland, programs can't list them: there is a single entry, and
+/// sharing it opens the desktop's own dialog. All of these functions take a while.
 namespace velmo::rtc {
 
 struct ScreenInfo {
     std::string id;    ///< "screen:NUMBER" or "window:NUMBER"
-    std::string title; ///< a window's may be empty
+    std::string title; ///< may be empty for a window
     bool is_window = false;
     std::optional<Picture> picture{};
 };
 
-/// All screens, and then all windows but those of this program. A picture has so many pixels on its longer
-/// side at most; 0: there are none.
+/// All screens, followed by all windows except this program's own. `picture_size` limits the longer side of
+/// the pictures; 0: no pictures.
 std::vector<ScreenInfo> screens(int picture_size);
 
-/// The same for one of them; none when it gives no picture.
+/// A picture of one of them; nothing if there is none.
 std::optional<Picture> screen_picture(std::string_view id, int longest_side);
 
-/// Whether no program sees which there are, so that the desktop asks the user: on Wayland.
+/// Whether the desktop asks the user what to share because programs can't list it, as on Wayland.
 bool desktop_asks_itself();
 
-/// Shares one of them. An error is for people. Null when the user gave up in the desktop's own dialog.
+/// Shares a screen or window. Errors are meant for users. Returns null if the user cancelled the desktop's
+/// dialog.
 std::expected<std::unique_ptr<VideoFeed>, std::string> share_screen(LocalVideo& video, const std::string& id,
                                                                     const ScreenQuality& quality,
                                                                     const std::stop_token& stop);
 
-/// The process of a window; none for everything else.
+/// The process that a window belongs to; nothing for anything else.
 std::optional<std::uint32_t> process_of_window(std::string_view id);
 
-/// Makes it smaller, so that its longer side has no more than that many pixels.
+/// Scales a picture down so that its longer side doesn't exceed this size.
 Picture shrunk(const Picture& picture, int longest_side);
-/// How large a screen of that size goes out. Both sides are even.
+/// The size in which a screen of the given size is sent. Both dimensions are even.
 struct Size {
     int width;
     int height;

@@ -10,7 +10,7 @@
 namespace velmo::rtc {
 namespace {
 
-/// By which number the description calls Opus; empty when it doesn't know it.
+/// The payload number of Opus in the description; empty if it doesn't contain it.
 std::string_view number_of_opus(std::string_view sdp) {
     constexpr std::string_view mark = "a=rtpmap:";
     for (const auto part : std::views::split(sdp, '\n')) {
@@ -34,7 +34,7 @@ void append_parameters(std::string& out, std::string_view parameters) {
     out += "stereo=1;sprop-stereo=1;maxaveragebitrate=128000;usedtx=0";
 }
 
-/// What is said of all, and then each medium. Together they are the whole description.
+/// Splits the description into its general part and one part for each medium.
 std::vector<std::string_view> parts_of(std::string_view sdp) {
     std::vector<std::string_view> parts;
     while (!sdp.empty()) {

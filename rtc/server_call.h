@@ -14,12 +14,12 @@ struct ServerCallSetup {
     Room room;
     CallMedia media{};
     ScreenQuality quality{};
-    std::string name{}; ///< under which the others see us; may be empty
-    JoinProof host{};   ///< that the call is ours
+    std::string name{}; ///< the name that the others see; may be empty
+    JoinProof host{};   ///< proves that the call is ours
     LinkSettings link{};
 };
 
-/// A call of up to twenty people over a media server, which can't hear or see them.
+/// A call of up to twenty people through a media server, which can't hear or see them.
 class ServerCall final : public OngoingCall {
 public:
     ServerCall(const boost::asio::any_io_executor& executor, ServerCallSetup setup, CallListener listener);
@@ -31,13 +31,13 @@ public:
     void camera_changed() override;
     void screen_changed(ScreenQuality quality) override;
     void watch(std::string peer, bool on) override;
-    /// Also what they share, until that has a volume of its own.
+    /// Also applies to what they share, until that has a volume of its own.
     void set_volume(std::string peer, double volume) override;
     void set_sound_volume(std::string peer, double volume) override;
     void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app = {}) override;
-    /// Such calls carry no chat.
+    /// Server calls have no chat.
     void write(std::string) override {}
-    /// Others take notice of captions alone.
+    /// The others only understand captions.
     void tell(CallMessage message);
 
     void lock(bool locked) override;
@@ -45,7 +45,7 @@ public:
     void end_for_everyone() override;
 
     std::shared_ptr<Video> video(std::string_view peer, VideoKind kind) const override;
-    /// Only direct calls know how screens travel.
+    /// Only direct calls know how well screens are transmitted.
     boost::asio::awaitable<std::map<std::string, PeerStats>> stats() const override;
 
 private:

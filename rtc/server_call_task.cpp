@@ -13,7 +13,7 @@ using media::TrackSource;
 
 constexpr auto log_target = "velmo_rtc::server";
 
-/// The name of a track that carries what a program plays begins so, and goes on with that program's.
+/// The prefix of a track's name if it carries the sound of a program; the program's name follows.
 constexpr std::string_view shared_sound = "sound:";
 constexpr std::string_view caption_topic = "caption";
 
@@ -49,7 +49,7 @@ void ServerCallTask::start() {
     connect();
 }
 
-/// Lets go of everything here, where it was made.
+/// Releases everything on the strand where it was created.
 void ServerCallTask::end() {
     if (std::exchange(m_ended, true))
         return;
@@ -69,7 +69,7 @@ void ServerCallTask::finish(CallReport why) {
     end();
 }
 
-// What the user does
+// The user's actions
 
 void ServerCallTask::set_microphone(bool on) {
     m_setup.media.microphone->set_on(on);
@@ -88,7 +88,7 @@ void ServerCallTask::camera_changed() {
     m_media->set_muted(TrackSource::Camera, !on);
 }
 
-/// Each change of the quality publishes it anew.
+/// Each change of quality publishes the screen again.
 void ServerCallTask::screen_changed(const ScreenQuality& quality) {
     m_setup.quality = quality;
     const bool on = m_setup.media.screen->is_on();
@@ -102,7 +102,7 @@ void ServerCallTask::screen_changed(const ScreenQuality& quality) {
 void ServerCallTask::publish_screen() {
     const auto& quality = m_setup.quality;
     const auto even = [](int length) { return std::max(length & ~1, 2); };
-    const int width = even(quality.rate == 5 ? 2560 : quality.size); // Texts are shown in full.
+    const int width = even(quality.rate == 5 ? 2560 : quality.size); // Text is sent at full size.
     m_media->publish({.name = "screen",
                       .source = TrackSource::Screen,
                       .track = m_setup.media.screen,
@@ -128,7 +128,7 @@ void ServerCallTask::share_sound(std::shared_ptr<LocalSound> sound, const std::o
                           .stereo = true});
 }
 
-/// Kept for whenever their sound comes.
+/// Kept until their sound arrives.
 void ServerCallTask::set_volume(const std::string& peer, bool sound, double volume) {
     m_volumes[{peer, sound}] = volume;
     const auto set = [&](const Sounds& sounds) {
@@ -210,7 +210,7 @@ void ServerCallTask::take(const room_event::Error& event) {
         answered(event.request);
     } else if (event.code == "locked") {
         log::info(log_target, "server call: the room socket can't come back (locked)");
-        m_relation = Relation::GivenUp; // The call goes on without the room.
+        m_relation = Relation::GivenUp; // The call continues without the room.
         ++m_connection;
         m_signaling->close();
     } else {
@@ -219,7 +219,7 @@ void ServerCallTask::take(const room_event::Error& event) {
     }
 }
 
-/// Takes a request out.
+/// Removes and returns a pending request.
 std::optional<json::Object> ServerCallTask::answered(std::string_view id) {
     const auto is_it = [&](const json::Object& request) { return request.text("rid") == id; };
     const auto found = std::ranges::find_if(m_requests, is_it);
@@ -231,7 +231,7 @@ std::optional<json::Object> ServerCallTask::answered(std::string_view id) {
 }
 
 void ServerCallTask::lose_connection() {
-    ++m_connection; // Whatever the old one still says doesn't count.
+    ++m_connection; // Events from the old connection are ignored.
     m_relation = Relation::Rejoining;
     m_reconnect.expires_after(pause_after(m_attempts++));
     m_reconnect.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
@@ -260,8 +260,8 @@ void ServerCallTask::take(const media_room::Ended& event) {
         return finish(call_report::Refused{"connect"});
     }
     log::info(log_target, "server call: disconnected ({})", event.why);
-    m_is_joined = false; // A tick may be waiting for its turn already.
-    // The account server knows why, if anybody does, and may say so a moment later.
+    m_is_joined = false; // A timer event may already be queued.
+    // If anybody knows why, it is the account server, which may say so a moment later.
     m_ticks.expires_after(m_relation == Relation::Joined ? 1s : 0s);
     m_ticks.async_wait([self = shared_from_this()](const boost::system::error_code& error) {
         if (!error && !self->m_ended)

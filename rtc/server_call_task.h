@@ -6,17 +6,17 @@
 
 namespace velmo::rtc {
 
-/// A call on the media server, from its first connection to its end. All of it happens on one strand, one
-/// thing after the other, and nothing there waits.
+/// A server call from its first connection to its end. Everything happens on one strand in order, and nothing
+/// there blocks.
 ///
-/// The account server says where the call is held, and the host's wishes go there. When the connection to it
-/// breaks, the call goes on, and this side joins the room again under the same id.
+/// The account server says where the call is hosted, and receives the host's requests. If the connection to
+/// it breaks, the call continues, and this side joins the room again with the same id.
 class ServerCallTask : public std::enable_shared_from_this<ServerCallTask> {
 public:
     ServerCallTask(const boost::asio::any_io_executor& executor, ServerCallSetup setup,
                    CallListener listener);
 
-    /// Does something on the strand, unless the call is over by then.
+    /// Runs something on the strand, unless the call has ended by then.
     template <class Work> void post(Work work) {
         boost::asio::post(m_strand, [self = shared_from_this(), work = std::move(work)]() mutable {
             if (!self->m_ended)
@@ -27,7 +27,7 @@ public:
         return m_videos.find(peer, kind);
     }
 
-    // On the strand:
+    // Call these on the strand:
     void start();
     void end();
     void set_microphone(bool on);
@@ -37,7 +37,7 @@ public:
     void set_volume(const std::string& peer, bool sound, double volume);
     void share_sound(std::shared_ptr<LocalSound> sound, const std::optional<std::string>& app);
     void tell(const CallMessage& message);
-    /// What the host wants of the room.
+    /// A request by the host.
     void ask(json::Object frame);
 
 private:
@@ -52,7 +52,7 @@ private:
     void take(const room_event::CallWarning& event);
     void take(const room_event::CallAck& event);
     void take(const room_event::Error& event);
-    template <class Other> void take(const Other&) {} // of direct calls
+    template <class Other> void take(const Other&) {} // ignores events of direct calls
     void lose_connection();
     void finish(CallReport why);
     std::optional<json::Object> answered(std::string_view id);
@@ -81,22 +81,22 @@ private:
     const CallListener m_listener;
     bool m_ended = false;
 
-    const std::string m_peer = random_id(); ///< ours, also when we come back
+    const std::string m_peer = random_id(); ///< our own id, which stays the same after reconnecting
     const Secret<32> m_place_key = Secret<32>::random();
-    std::string m_own_id; ///< as the media server calls us
+    std::string m_own_id; ///< our id on the media server
     std::optional<Signaling> m_signaling;
-    std::uint64_t m_connection = 0; ///< its number
+    std::uint64_t m_connection = 0; ///< the number of the current connection
     enum class Relation : std::uint8_t { Joining, Joined, Rejoining, GivenUp };
-    Relation m_relation = Relation::Joining; ///< to the account server's room
+    Relation m_relation = Relation::Joining; ///< with the account server's room
     int m_attempts = 0;
-    std::vector<json::Object> m_requests; ///< of the host, until they are answered
+    std::vector<json::Object> m_requests; ///< requests of the host that haven't been answered
 
     std::shared_ptr<MediaClient> m_media;
-    bool m_is_joined = false; ///< to the media server's room
+    bool m_is_joined = false; ///< in the media server's room
     CallVideos m_videos;
     Sounds m_voices, m_shared;
     std::map<std::pair<std::string, bool>, double>
-        m_volumes; ///< by peer, and whether it is for what they share
+        m_volumes; ///< by peer, and whether it applies to what they share
 
     Timer m_ticks, m_reconnect;
 };

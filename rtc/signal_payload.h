@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-/// What two sides tell each other to find and to change the connection between them.
+/// What two sides send each other in order to establish and change their connection.
 namespace velmo::rtc {
 
 struct SessionDescription {
@@ -14,7 +14,7 @@ struct SessionDescription {
     bool operator==(const SessionDescription&) const = default;
 };
 
-/// An address under which a side may be reached.
+/// An address at which a side may be reachable.
 struct IceCandidate {
     std::string candidate;
     std::optional<std::string> sdp_mid{};
@@ -23,18 +23,19 @@ struct IceCandidate {
     bool operator==(const IceCandidate&) const = default;
 };
 
-/// Has either a description or a candidate.
+/// Contains either a description or a candidate.
 struct SignalPayload {
     std::optional<SessionDescription> description{};
     std::optional<IceCandidate> candidate{};
-    std::optional<std::string> channel{}; ///< which of several links between the two; none: the main one
+    std::optional<std::string>
+        channel{}; ///< which of several links between the two sides; nothing: the main one
     bool operator==(const SignalPayload&) const = default;
 };
 
 std::optional<SignalPayload> read_signal_payload(ByteView json);
 std::string write_signal_payload(const SignalPayload& payload);
 
-/// A candidate by itself, as browsers write it.
+/// Parses a single candidate as browsers write it.
 std::optional<IceCandidate> read_ice_candidate(ByteView json);
 std::string write_ice_candidate(const IceCandidate& candidate);
 

@@ -9,36 +9,37 @@
 
 namespace velmo::rtc {
 
-/// A fresh id for a side of a connection: 16 hexadecimal digits.
+/// A random id for one side of a connection: 16 hexadecimal digits.
 std::string random_id();
 
-/// How long to wait before joining a room again, after so many attempts in a row.
+/// How long to wait before joining a room again after this many consecutive attempts.
 std::chrono::seconds pause_after(int attempts);
 
-/// One connection to a room on the account server, through which those who are there find each other. It
-/// never connects again: whoever wants that makes a new one.
+/// A connection to a room on the account server, through which the people in it find each other. It never
+/// reconnects; create a new one for that.
 ///
-/// Every function may be called from any thread, and none waits.
+/// All functions can be called from any thread, and none blocks.
 class Signaling {
 public:
-    /// Called for one event after the other, on the executor's threads; also once more while the connection
-    /// is being given up. It must not wait. SIZE is that of the message that brought the event.
+    /// Called for one event after the other on the executor's threads, possibly once more while the
+    /// connection is being destroyed. It must not block. `size` is that of the message that contained the
+    /// event.
     using Listener = std::function<void(RoomEvent event, std::size_t size)>;
 
-    /// The URL is the server's full WebSocket address, PEER our own id in the room.
+    /// `url` is the server's full WebSocket address, `peer` our own id in the room.
     Signaling(const boost::asio::any_io_executor& executor, std::string url, Room room, std::string peer,
               Listener listener, JoinOptions options = {}, LinkSettings settings = {});
-    /// Leaves the room at once.
+    /// Leaves the room immediately.
     ~Signaling();
     Signaling(const Signaling&) = delete;
     Signaling& operator=(const Signaling&) = delete;
 
     const std::string& peer() const;
 
-    /// Seals something for somebody in the room. Dropped when the connection has ended.
+    /// Seals a signal for somebody in the room. It is dropped if the connection has ended.
     void send_signal(std::string_view to, const SignalPayload& payload);
     void send(const json::Object& frame);
-    /// Takes its leave after whatever was sent before.
+    /// Ends the connection after everything queued has been sent.
     void close();
 
 private:

@@ -29,7 +29,7 @@ std::optional<std::int64_t> amount(const json::Object& frame) {
     return frame.integer(frame.find("minutes") ? "minutes" : "seconds");
 }
 
-/// An event that is nothing without somebody's id.
+/// An event that requires somebody's id.
 template <class Event> Events about_peer(const json::Object& frame) {
     const auto peer = text(frame, "peer");
     return peer ? Events{Event{*peer}} : Events{};

@@ -6,10 +6,10 @@
 #include <functional>
 #include <variant>
 
-/// What the account server and the people in one of its rooms tell each other.
+/// What the account server and the people in one of its rooms send each other.
 namespace velmo::rtc {
 
-/// Access to a relay for those who can't reach each other directly.
+/// Access to a relay for people who can't reach each other directly.
 struct RelayCredentials {
     std::vector<std::string> urls;
     std::string username;
@@ -17,11 +17,11 @@ struct RelayCredentials {
     bool operator==(const RelayCredentials&) const = default;
 };
 
-/// The connection to a room.
+/// The state of the connection to a room.
 enum class RoomState : std::uint8_t {
     Connecting,
     Joined,
-    Closed, ///< the last event of a connection that wasn't given up by its owner
+    Closed, ///< the last event, unless the connection was given up by its owner
     Unauthorized,
     Full,
 };
@@ -33,7 +33,7 @@ struct State {
 };
 struct Welcome {
     std::string peer;
-    std::vector<std::string> peers; ///< who is there already
+    std::vector<std::string> peers; ///< the people who are already there
 };
 struct PeerJoined {
     std::string peer;
@@ -41,7 +41,7 @@ struct PeerJoined {
 struct PeerLeft {
     std::string peer;
 };
-/// Somebody in the room sealed this for us.
+/// A signal that somebody in the room sealed for us.
 struct Signal {
     std::string from;
     SignalPayload payload;
@@ -52,12 +52,13 @@ struct Relay {
 struct RelayOff {
     std::string reason;
 };
-/// The traffic that pays for the relay runs low. The amount is in minutes or seconds; the reason tells.
+/// The traffic allowance that pays for the relay is running low. The reason says whether the amount is in
+/// minutes or seconds.
 struct RelayWarning {
     std::string reason;
     std::optional<std::int64_t> amount;
 };
-/// A call on the media server: where it is held.
+/// The place where a server call is hosted.
 struct MediaRoom {
     std::string url;
     std::string token;
@@ -66,7 +67,7 @@ struct MediaRoom {
 struct RoomClosed {
     std::string reason;
 };
-/// As RelayWarning, for a call on the media server.
+/// Like RelayWarning, for a server call.
 struct CallWarning {
     std::string reason;
     std::optional<std::int64_t> amount;
@@ -76,7 +77,7 @@ struct CallAck {
 };
 struct Error {
     std::string code;
-    std::string request{}; ///< the "rid" of what it answers; may be empty
+    std::string request{}; ///< the "rid" of the request that it answers; may be empty
 };
 
 } // namespace room_event
@@ -87,19 +88,19 @@ using RoomEvent =
                  room_event::MediaRoom, room_event::RoomClosed, room_event::CallWarning, room_event::CallAck,
                  room_event::Error>;
 
-/// Proves to the server that an account stands behind somebody who joins, over the server's nonce.
+/// Proves to the server that somebody who joins has an account, by signing the server's nonce.
 using JoinProof = std::function<StatementProof(std::string_view nonce)>;
 
 struct JoinOptions {
-    std::optional<std::string> name{}; ///< under which the server shows us
-    JoinProof host{};                  ///< that we host the call
-    JoinProof sponsor{};               ///< that we pay for a relay
-    bool media_server = false;         ///< a call on the media server
-    /// Ours alone. Everybody in the room knows our id there: with this, nobody else can take our place.
+    std::optional<std::string> name{}; ///< the name that the server shows to others
+    JoinProof host{};                  ///< proves that we host the call
+    JoinProof sponsor{};               ///< proves that we pay for a relay
+    bool media_server = false;         ///< it is a server call
+    /// Known only to us. Since everybody in the room knows our id, this keeps others from taking our place.
     std::optional<Secret<32>> place_key{};
 };
 
-/// The events in a frame of the server, in their order. PEER is our own id in the room.
+/// The events in a frame from the server, in order. `peer` is our own id in the room.
 std::vector<RoomEvent> read_room_frame(json::Object frame, const Room& room, std::string_view peer);
 
 /// The answer to the server's greeting.

@@ -17,7 +17,7 @@ SocketSession::SocketSession(const asio::any_io_executor& executor, std::string 
 
 void SocketSession::start() {
     asio::post(m_strand, [self = shared_from_this()] {
-        // A session that was given up ends by an exception, as all cancelled coroutines do.
+        // An abandoned session ends with an exception, like every cancelled coroutine.
         auto finished = [self](const std::exception_ptr& error) {
             if (error && !self->m_given_up)
                 std::rethrow_exception(error);

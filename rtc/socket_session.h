@@ -11,27 +11,27 @@ class KeepAlive;
 
 namespace velmo::rtc {
 
-/// One WebSocket connection to a server, on a strand of its own. It ends once and never connects again.
+/// A WebSocket connection to a server on its own strand. Once it has ended, it never reconnects.
 class SocketSession : public std::enable_shared_from_this<SocketSession> {
 public:
     virtual ~SocketSession() = default;
 
     void start();
-    /// Ends at once, and tells nobody.
+    /// Ends immediately without reporting it.
     void give_up();
-    /// A message that isn't empty. Dropped when the connection has ended.
+    /// The message must not be empty. It is dropped if the connection has ended.
     void send(std::string message) { m_outgoing.push(std::move(message)); }
-    /// Takes its leave after whatever was sent before.
+    /// Ends the connection after everything queued has been sent.
     void close() { m_outgoing.push({}); }
 
 protected:
     SocketSession(const net::asio::any_io_executor& executor, std::string url, LinkSettings settings,
                   net::WebSocket::Options options = {});
 
-    // On the strand:
+    // Called on the strand:
     virtual void connecting() {}
     virtual void take(std::string message) = 0;
-    /// The text is empty for an orderly end.
+    /// For an orderly end, the text is empty.
     virtual void ended(const net::WebSocket::Failure& end) = 0;
 
 private:
@@ -42,13 +42,13 @@ private:
                                                               net::KeepAlive& keep_alive);
 
     const net::asio::strand<net::asio::any_io_executor> m_strand;
-    net::asio::cancellation_signal m_stop; ///< emitted on the strand only
-    bool m_given_up = false;               ///< the same
+    net::asio::cancellation_signal m_stop; ///< only emitted on the strand
+    bool m_given_up = false;               ///< only accessed on the strand
 
     const std::string m_url;
     const LinkSettings m_settings;
     const net::WebSocket::Options m_options;
-    net::Queue<std::string> m_outgoing; ///< an empty message is the farewell
+    net::Queue<std::string> m_outgoing; ///< an empty message ends the connection
 };
 
 } // namespace velmo::rtc

@@ -15,7 +15,7 @@ namespace {
         auto* row = picture->MutableDataY() + std::ptrdiff_t{y} * picture->StrideY();
         std::memset(row, 60 + y * 120 / height, width);
         std::memset(row + bar, 200, std::min(end, width) - bar);
-        std::memset(row, 200, std::max(end - width, 0)); // it comes in again at the left
+        std::memset(row, 200, std::max(end - width, 0)); // it reappears on the left
     }
     std::memset(picture->MutableDataU(), 90, std::size_t(picture->StrideU()) * picture->ChromaHeight());
     std::memset(picture->MutableDataV(), 160, std::size_t(picture->StrideV()) * picture->ChromaHeight());
@@ -40,7 +40,7 @@ private:
     }
 
     const int m_width, m_height;
-    const std::jthread m_thread; // last: it ends first
+    const std::jthread m_thread; // declared last, so that it ends first
 };
 
 } // namespace

@@ -12,12 +12,12 @@ namespace asio = boost::asio;
 
 namespace {
 
-/// So many blocks are asked for at once, and so many may wait to be stored.
+/// How many blocks are requested at once, and how many may wait to be stored.
 constexpr std::size_t at_once = 4;
-/// Nobody who keeps to that has more questions open.
+/// A side that follows the rules never has more open requests.
 constexpr std::size_t most_questions = 64;
 
-/// The fetching side's blocks, from the question to the sink.
+/// The fetching side: from the request for a block to the sink.
 class Fetch {
 public:
     Fetch(TransferLink& link, FileRequest request) : m_link(link), m_request(std::move(request)) {}
@@ -31,7 +31,7 @@ public:
         }
     }
 
-    /// False when the other side hasn't got this file.
+    /// Returns false if the other side doesn't have this file.
     bool take(const peer_event::Message& message) {
         if (!message.binary)
             return !std::holds_alternative<BlockMissing>(read_transfer_text(text_of(message.content)));
@@ -62,10 +62,10 @@ private:
     std::vector<Block> m_arrived;
 };
 
-/// A question of the other side. It gets an answer in any case.
+/// A request from the other side, which is always answered.
 struct Question {
     std::int64_t index;
-    bool has_answer; ///< else it isn't about this file, or not about a block
+    bool has_answer; ///< otherwise it isn't about this file, or not about a valid block
 };
 
 } // namespace
@@ -104,7 +104,7 @@ asio::awaitable<void> serve_blocks(Meeting meeting, std::string file, std::share
             if (std::holds_alternative<BlockMissing>(text) || questions.size() > most_questions)
                 co_return;
         }
-        // What the other side hasn't taken yet isn't read either.
+        // Doesn't read ahead of what the other side has accepted.
         for (; !questions.empty() && link.waiting() < at_once * block_size; questions.pop_front()) {
             const auto [index, has_answer] = questions.front();
             std::optional<Bytes> content;

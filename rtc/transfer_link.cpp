@@ -8,7 +8,7 @@ namespace {
 constexpr auto log_target = "velmo_rtc::transfer";
 constexpr int channel = 0;
 
-/// Four blocks may be on their way, and a message takes more memory than its content.
+/// Four blocks can be on their way, and a message needs more memory than its content.
 constexpr std::size_t most_unread = 4 << 20;
 constexpr std::size_t overhead = 256;
 
@@ -62,7 +62,7 @@ void TransferLink::send_text(std::string text) { m_link->send_text(channel, std:
 void TransferLink::send(std::vector<Bytes> messages) { m_link->send(channel, std::move(messages)); }
 std::size_t TransferLink::waiting() const { return m_link->waiting(channel); }
 
-/// False when the room can't help any more.
+/// Returns false if the room can't help any more.
 bool TransferLink::follow(const RoomEvent& event) {
     if (const auto* state = std::get_if<room_event::State>(&event))
         return state->state == RoomState::Connecting || state->state == RoomState::Joined;
@@ -100,7 +100,7 @@ std::optional<bool> TransferLink::follow(const PeerEvent& event) {
     return true;
 }
 
-/// The first one who is there is the other side.
+/// The first person there is the other side.
 void TransferLink::connect(const std::string& peer) {
     if (m_link)
         return;

@@ -6,30 +6,31 @@
 
 namespace velmo::rtc {
 
-/// The way to the other side of a transfer: it begins in the meeting's room, and leads over one data channel.
+/// The connection to the other side of a transfer, which starts in the meeting's room and then uses one data
+/// channel.
 class TransferLink {
 public:
     TransferLink(const boost::asio::any_io_executor& executor, Meeting meeting,
                  std::chrono::milliseconds patience);
     ~TransferLink();
 
-    /// What happens on the channel: it opens, brings a message, or has sent everything. None when the
-    /// transfer is over, because the other side left, fell silent or sends more than anybody asked for.
+    /// The next event on the channel: it opened, received a message, or has sent everything. Returns nothing
+    /// if the transfer is over because the other side left, fell silent or sent more than was requested.
     boost::asio::awaitable<std::optional<PeerEvent>> next();
     bool has_next() const;
 
     void send_text(std::string text);
     void send(std::vector<Bytes> messages);
-    /// The bytes that aren't on their way yet.
+    /// The number of bytes that haven't been sent yet.
     std::size_t waiting() const;
 
 private:
     using Event = std::variant<RoomEvent, PeerEvent>;
-    /// Brings events from wherever they happen. Cuts off whoever sends more than fits.
+    /// Collects events from other threads. Ends the connection if somebody sends too much.
     class Inbox;
 
     bool follow(const RoomEvent& event);
-    /// Whether the event is for next() to tell; none when it ends the transfer.
+    /// Whether next() should return this event; nothing if it ends the transfer.
     std::optional<bool> follow(const PeerEvent& event);
     void connect(const std::string& peer);
 

@@ -8,12 +8,12 @@ namespace {
 
 constexpr std::size_t header_size = 8;
 
-/// An empty block goes as one empty piece.
+/// An empty block is sent as one empty piece.
 std::size_t count_pieces(std::size_t size) {
     return std::max<std::size_t>(1, (size + piece_size - 1) / piece_size);
 }
 
-/// The part of a block that one piece carries.
+/// The part of a block in one piece.
 template <class Content> auto part(Content&& content, std::size_t piece) {
     const auto start = piece * piece_size;
     return std::span(content).subspan(start, std::min(piece_size, content.size() - start));

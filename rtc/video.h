@@ -6,10 +6,10 @@
 #include <optional>
 #include <string>
 
-/// Moving pictures: those that come in, as whoever shows them reads them, and those that go out.
+/// Videos: incoming ones as the code that displays them reads them, and outgoing ones.
 namespace velmo::rtc {
 
-/// Four bytes a pixel in the order blue, green, red, 255, rows without gaps, the right way up.
+/// Four bytes per pixel in the order blue, green, red, 255; rows without gaps, from top to bottom.
 struct Picture {
     int width = 0;
     int height = 0;
@@ -18,47 +18,47 @@ struct Picture {
 
 enum class VideoKind : std::uint8_t { Camera, Screen };
 
-/// How much of a shared screen goes out: its longest side, and frames a second. Five are meant for texts.
+/// The quality of a shared screen: its longest side, and frames per second. A rate of five is meant for text.
 struct ScreenQuality {
     int size = 1920;
     int rate = 30;
     bool operator==(const ScreenQuality&) const = default;
 };
 
-/// The newest picture of one video.
+/// The latest picture of a video.
 class Video {
 public:
     virtual ~Video() = default;
 
-    /// Where the picture is to appear.
+    /// The area in which the picture will be shown.
     struct Room {
-        int width = 0; ///< in pixels of the screen; 0 for the whole picture
+        int width = 0; ///< in pixels of the screen; 0 for the full picture
         int height = 0;
-        bool covered = false; ///< the picture covers all of it, or else fits into it
+        bool covered = false; ///< the picture fills the area completely instead of fitting into it
     };
     struct Frame {
         std::shared_ptr<const Picture>
-            picture;   ///< halved as often as nobody sees the difference in that room
+            picture;   ///< scaled down by halves as long as nobody would notice in that area
         int width = 0; ///< of the video itself
         int height = 0;
-        std::uint64_t number = 0; ///< how many had come
+        std::uint64_t number = 0; ///< counts the frames received so far
     };
-    /// None while there is nothing newer than the frame of that number. Takes some milliseconds: not for a
-    /// window's own thread. One thread at a time may call this.
+    /// Returns nothing if there is no frame newer than this number. Takes a few milliseconds, so don't call
+    /// it on a window's own thread. Only one thread may call this at a time.
     virtual std::optional<Frame> newer_than(std::uint64_t number, Room room) = 0;
 };
 
-/// Makes the pictures of a video until it is destroyed.
+/// Generates the pictures of a video until destroyed.
 class VideoFeed {
 public:
     virtual ~VideoFeed() = default;
-    /// Why no more pictures come; none as long as they do.
+    /// Why no more pictures are coming; nothing while they do.
     virtual std::optional<std::string> failure() const { return std::nullopt; }
-    /// Shows the same screen in another quality from now on. False when it can't.
+    /// Continues showing the same screen in another quality. Returns false if that isn't possible.
     virtual bool adapt(const ScreenQuality&) { return false; }
 };
 
-/// A video that goes out. It is there for as long as a call lasts, and has pictures while it has a feed.
+/// An outgoing video. It exists for as long as the call, and has pictures while it has a feed.
 class LocalVideo {
 public:
     explicit LocalVideo(VideoKind kind);
@@ -66,17 +66,17 @@ public:
     LocalVideo(const LocalVideo&) = delete;
     LocalVideo& operator=(const LocalVideo&) = delete;
 
-    /// Shows what this feed makes instead of what another one made.
+    /// Replaces the current feed.
     void start(std::unique_ptr<VideoFeed> feed);
-    /// Returns when the feed has ended.
+    /// Returns once the feed has ended.
     void stop();
     bool is_on() const;
-    /// The same as its feed's.
+    /// Changes the feed's quality; see VideoFeed::adapt().
     bool adapt(const ScreenQuality& quality);
-    /// Why its feed makes no more pictures.
+    /// Why its feed produces no more pictures.
     std::optional<std::string> failure() const;
 
-    /// What goes out, for the user to see.
+    /// The outgoing pictures, for the user's preview.
     std::shared_ptr<Video> preview() const;
 
     /// For feeds and links.
@@ -87,10 +87,10 @@ private:
     const std::shared_ptr<Track> m_track;
 };
 
-/// A grey picture with a bright bar that wanders to the right, for trying calls without a camera. Width and
-/// height are even.
+/// A grey picture with a bright bar that moves to the right, for testing calls without a camera. Width and
+/// height must be even.
 std::unique_ptr<VideoFeed> start_test_pattern(LocalVideo& video, int width, int height, int rate);
-/// Its first picture.
+/// The first picture of the test pattern.
 Picture test_picture(int width, int height);
 
 } // namespace velmo::rtc

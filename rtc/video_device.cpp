@@ -56,7 +56,7 @@ public:
             const auto name = entry.path().filename().native();
             if (!name.starts_with(prefix))
                 continue;
-            std::error_code no_hardware; // a camera that a program pretends to be
+            std::error_code no_hardware; // a camera simulated by a program
             const auto hardware = fs::canonical(entry.path() / "device", no_hardware);
             found[number_in(name.substr(prefix.size()))] = {
                 .path = "/dev/" + name,

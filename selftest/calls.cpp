@@ -29,7 +29,7 @@ Finding judge_offer(std::string_view sdp) {
     return detail;
 }
 
-/// The sound server knows whether we play or record, whatever our own code believes.
+/// The sound server knows whether we really play or record, whatever our own code believes.
 Finding look_at_sound_of_calls() {
     const auto devices = TRY(sound_devices());
     const bool is_on = TRY(on_own_thread(5s, [] {
@@ -54,7 +54,7 @@ void check_calls(CheckList& checks, bool with_devices) {
         checks.add(name, Outcome::Skip, {}, "synthetic audio (a test run): no device module started");
     checks.time("WebRTC offer", []() -> Finding {
         constexpr auto patience = 10s;
-        // That leaves time for its own answer when it is late.
+        // The extra time lets the late answer itself come through.
         return judge_offer(TRY(on_own_thread(patience + 2s, [=] { return rtc::sample_offer(patience); })));
     });
 }

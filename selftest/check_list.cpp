@@ -11,7 +11,7 @@
 namespace velmo::selftest {
 
 void CheckList::add(std::string name, Outcome outcome, std::optional<double> took_ms, std::string detail) {
-    // What services and devices say may have several lines, and the report has one for each check.
+    // Services and devices may answer with several lines, but the report has one line for each check.
     detail = fmt::format("{}", fmt::join(text::lines(detail), " "));
     if (outcome == Outcome::Fail)
         detail = without_private_words(std::move(detail));

@@ -10,9 +10,9 @@
 namespace velmo::selftest {
 
 enum class Outcome : std::uint8_t {
-    Ok,   ///< works, or a fact that was read
-    Fail, ///< doesn't work, or couldn't be tried
-    Skip, ///< doesn't apply on this PC or in this run
+    Ok,   ///< works, or a fact that was determined
+    Fail, ///< doesn't work, or couldn't be tested
+    Skip, ///< doesn't apply to this PC or this run
 };
 
 /// One line of the report.
@@ -23,10 +23,10 @@ struct CheckResult {
     std::string detail; ///< what was found, or why it failed
 };
 
-/// What a check found, or why it failed: the detail of its line.
+/// What a check found, or why it failed: the detail shown on its line.
 using Finding = std::expected<std::string, std::string>;
 
-/// How long something takes, in milliseconds.
+/// Measures how long something takes, in milliseconds.
 class Stopwatch {
 public:
     double ms() const { return std::chrono::duration<double, std::milli>(Clock::now() - m_start).count(); }
@@ -36,15 +36,15 @@ private:
     Clock::time_point m_start = Clock::now();
 };
 
-/// The lines of the report, in their order. Belongs to one thread.
+/// The lines of the report, in order. To be used by one thread.
 class CheckList {
 public:
-    /// The report leaves the PC, and error texts like to name its folders and people: these are taken out
-    /// here.
+    /// The report leaves the PC, and error texts often contain names of folders and people, so this removes
+    /// them.
     void add(std::string name, Outcome outcome, std::optional<double> took_ms, std::string detail);
     void add(std::string name, std::optional<double> took_ms, Finding finding);
 
-    /// Adds the line of a check, with the time that it takes. A check that throws has failed.
+    /// Runs a check and adds its line with the time taken. A check that throws has failed.
     void time(std::string name, const std::function<Finding()>& check);
 
     const std::vector<CheckResult>& all() const { return m_all; }

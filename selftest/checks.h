@@ -4,25 +4,25 @@
 
 #include <filesystem>
 
-/// The checks, in the order of the report. Each adds its lines. What they write lies in the folder that they
-/// are given, which goes afterwards.
+/// The checks, in the order of the report. Each adds its lines. Files they write are in the given folder,
+/// which is deleted afterwards.
 namespace velmo::selftest {
 
 void check_system(CheckList& checks);
 void check_storage(const std::filesystem::path& folder, CheckList& checks);
-/// What voice notes are made with.
+/// The encoder, decoder and files of voice notes.
 void check_voice_notes(const std::filesystem::path& folder, CheckList& checks);
 
-// What the devices of this PC say about themselves. None of them is turned on.
+// The sound devices of this PC as they describe themselves. None of them is turned on.
 void check_sound(CheckList& checks);
 void check_cameras(CheckList& checks);
 void check_screen(CheckList& checks);
-/// Those that calls offer.
+/// The devices that calls offer.
 std::expected<SoundDevices, std::string> sound_devices();
 
-/// What calls are made with. Without devices, as in a test run, their part is left out.
+/// The parts that calls are made of. The devices are skipped if there are none to test, as in a test run.
 void check_calls(CheckList& checks, bool with_devices);
-/// The way to the account server, given by its full address, and what calls need beside it.
+/// The connection to the account server, given by its full address, and the other servers that calls need.
 void check_network(const std::string& server, CheckList& checks);
 
 } // namespace velmo::selftest

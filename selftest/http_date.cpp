@@ -25,7 +25,7 @@ std::optional<std::int16_t> number(std::string_view text) {
 
 } // namespace
 
-/// Hours, minutes and seconds may be too large, as that of a leap second is: they count on.
+/// Hours, minutes and seconds may exceed their range, as in a leap second; the excess is simply added.
 std::optional<std::int64_t> parse_http_date(std::string_view text) {
     using namespace std::chrono;
     constexpr std::array months{"Jan", "Feb", "Mar", "Apr", "May", "Jun",

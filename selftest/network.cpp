@@ -24,7 +24,7 @@ namespace asio = net::asio;
 constexpr auto http_patience = 8s;
 constexpr auto not_stun = "not a STUN answer";
 
-/// Runs coroutines to their end, one after the other, on the thread that asks for it.
+/// Runs coroutines one after the other, each to its end, on the calling thread.
 class Network {
 public:
     template <class T> T wait(asio::awaitable<T> work) {
@@ -33,7 +33,7 @@ public:
         m_context.run();
         return result.get();
     }
-    /// None when it takes longer than that.
+    /// Returns nothing if the work takes longer than the limit.
     template <class T> std::optional<T> wait(std::chrono::seconds limit, asio::awaitable<T> work) {
         return wait(net::within(limit, std::move(work)));
     }
@@ -52,7 +52,7 @@ Finding look_up(Network& network, const std::string& host) {
     return fmt::format("the server's name: {} IPv4, {} IPv6 addresses", old, std::ssize(**found) - old);
 }
 
-/// The time is that of the handshake alone.
+/// The reported time is that of the handshake alone.
 void open_web_socket(Network& network, const std::string& server, CheckList& checks) {
     const bool tls = server.starts_with("wss:");
     const auto* name = tls ? "server (TLS, WebSocket)" : "server (WebSocket)";
@@ -121,7 +121,7 @@ std::expected<net::HttpReply, std::string> get(Network& network, const std::stri
     return std::move(**reply);
 }
 
-/// Where the media server of calls is: on the account server's machine, or beside it under a name of its own.
+/// The host of the media server for calls: the account server's own, or a separate name beside it.
 std::string media_site(const std::string& server, const std::string& host) {
     boost::system::error_code is_name;
     const auto address = asio::ip::make_address(host, is_name);
@@ -142,7 +142,7 @@ void compare_clocks(Network& network, const std::string& server, CheckList& chec
     const auto theirs = parse_http_date(reply->date);
     if (!theirs)
         return checks.add(name, Outcome::Skip, took, "the server gave no Date");
-    // As it was in the middle of the exchange.
+    // Our time in the middle of the exchange.
     const auto ours = std::chrono::duration<double>(start).count() + took / 2000;
     const auto ahead = ours - static_cast<double>(*theirs);
     checks.add(

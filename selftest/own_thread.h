@@ -12,9 +12,9 @@ namespace velmo::selftest {
 
 using namespace std::chrono_literals;
 
-/// Does the work on a thread of its own and gives its std::expected, or why there is none. Devices, and the
-/// services behind them, may hang: after that time the thread is left behind, so the work must own what it
-/// uses.
+/// Runs the work on its own thread and returns its std::expected, or the reason why there is none. Devices
+/// and the services behind them may hang; after the time limit the thread is abandoned, so the work must own
+/// everything it uses.
 template <class Work, class Result = std::invoke_result_t<Work>>
 Result on_own_thread(std::chrono::seconds patience, Work work, const char* when_it_throws = "it broke") {
     std::packaged_task<Result()> task(std::move(work));

@@ -21,7 +21,7 @@ Finding list_formats(const std::string& id) {
     const auto formats = rtc::formats_of(*camera);
     if (formats.empty())
         return "no formats";
-    // The largest, and of those the fastest.
+    // The format with the largest picture and, among those, the highest rate.
     const auto& best = *std::ranges::max_element(formats, {}, [](const rtc::CameraFormat& format) {
         return std::tuple(std::uint64_t{format.width} * format.height, std::lround(format.fps * 100));
     });

@@ -39,7 +39,7 @@ std::vector<std::string> read_private_names() {
     std::array<char, 256> computer{};
     if (::gethostname(computer.data(), computer.size() - 1) == 0)
         names.emplace_back(computer.data());
-    // One letter, or the root folder, tells nothing.
+    // A single letter, or the root folder, reveals nothing.
     std::erase_if(names, [](const std::string& name) { return name.size() < 2; });
     return names;
 }

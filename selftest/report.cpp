@@ -27,13 +27,13 @@ std::expected<fs::path, std::string> write(const std::string& text, const fs::pa
     return file;
 }
 
-/// Whether or not it is there: the standard library only gives one that is.
+/// Returns the path even if the folder doesn't exist; the standard library's function would fail.
 fs::path temporary_folder() {
     const char* chosen = std::getenv("TMPDIR");
     return chosen && *chosen ? chosen : "/tmp";
 }
 
-/// For when the checks end without a report.
+/// The report of a run that ended without one.
 SelfTestReport broken_off() {
     SelfTestReport report;
     report.checks.add("self-test", Outcome::Fail, {}, "it stopped");

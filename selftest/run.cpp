@@ -18,20 +18,20 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// That of the run that is under way.
+/// The folder of the current run.
 struct {
     std::mutex lock;
     std::optional<fs::path> path;
 } folder_in_use;
 
-/// With the lock held. A check that is still at work may get in the way of a try.
+/// Call this with the lock held. A check that is still running can make an attempt fail.
 void remove_folder_in_use() {
     const auto path = std::exchange(folder_in_use.path, {});
     for (int tries = 0; path && tries < 10 && !files::remove_folder(*path); ++tries) {
     }
 }
 
-/// Made new, for this user alone, and gone with everything in it when this goes.
+/// A new folder, accessible only to this user, that is deleted with its contents at the end of the scope.
 class ThrowAwayFolder {
 public:
     explicit ThrowAwayFolder(const fs::path& root)
@@ -73,7 +73,7 @@ void check_devices(CheckList& checks, bool wanted) {
 } // namespace
 
 void clean_up() {
-    folder_in_use.lock.lock(); // for good: nobody makes another folder
+    folder_in_use.lock.lock(); // never unlocked again, so that nobody creates another folder
     remove_folder_in_use();
 }
 

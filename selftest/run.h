@@ -3,8 +3,8 @@
 
 #include <filesystem>
 
-/// Tries out what velmo needs from this PC and from the way to its server, with the code that velmo itself
-/// uses. No microphone, camera or speaker is turned on, and no account is touched.
+/// Tests whether this PC and the connection to the server can do what velmo needs, using velmo's own code. No
+/// microphone, camera or speaker is turned on, and no account is touched.
 namespace velmo::selftest {
 
 struct SelfTestReport {
@@ -13,31 +13,32 @@ struct SelfTestReport {
     std::string engine{}; ///< the version of the checks
 };
 
-/// Runs every check, whatever the others find. Blocks for some seconds; longer where something hangs, or
-/// while the user is asked to unlock the keyring. What the checks write lies in a new folder in `temp_root`,
-/// and goes.
+/// Runs every check, whatever the others find. Blocks for several seconds; longer if something hangs or the
+/// user has to unlock the keyring. The checks write to a new folder in `temp_root`, which is deleted
+/// afterwards.
 SelfTestReport run(const std::filesystem::path& temp_root, const std::string& server);
 
-/// Removes what a run that is still under way has written, for a program that ends now.
+/// Deletes the files of a run that is still going on, for a program that is about to end.
 void clean_up();
 
-/// The first line of every report: which velmo this is.
+/// The first line of every report, which identifies this build of velmo.
 std::string headline();
 
-/// What the user reads and sends.
+/// The report as the user reads and sends it.
 std::string text_of(const SelfTestReport& report);
 
 struct SelfTestSummary {
     std::string text;
-    std::expected<std::filesystem::path, std::string> written; ///< the report's file, or why there is none
+    std::expected<std::filesystem::path, std::string>
+        written; ///< the file of the report, or why it couldn't be written
     std::size_t failures = 0;
     std::size_t checks = 0;
 };
 
-/// Runs the self-test and keeps its report in the data folder, as velmo-selftest.txt.
+/// Runs the self-test and saves its report in the data folder as velmo-selftest.txt.
 SelfTestSummary worker(const std::string& server, const std::filesystem::path& data_folder);
 
-/// What to show when there is no summary.
+/// What to show if there is no summary.
 SelfTestSummary stopped();
 
 } // namespace velmo::selftest

@@ -45,7 +45,7 @@ Finding ask_screen_portal() {
     const Bus bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, &error));
     if (!bus)
         return failure(error);
-    // Else GLib ends the whole program when the session's bus goes away.
+    // Otherwise GLib ends the whole program when the session bus goes away.
     g_dbus_connection_set_exit_on_close(bus.get(), FALSE);
 
     const auto version = TRY(read_property(bus.get(), "version"));

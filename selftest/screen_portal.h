@@ -3,8 +3,7 @@
 
 namespace velmo::selftest {
 
-/// What a Wayland desktop lets programs share, as it says itself. It would ask the user for a picture, so
-/// there is none.
+/// What a Wayland desktop says it can share. No picture is taken, because that would ask the user.
 Finding ask_screen_portal();
 
 } // namespace velmo::selftest

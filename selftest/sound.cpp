@@ -17,7 +17,7 @@ void check_default(const char* name, const std::vector<SoundDevice>& devices,
     if (devices.empty())
         return checks.add(name, Outcome::Skip, {}, "none");
     const auto device = std::ranges::find_if(devices, [&](const auto& each) { return each.id == chosen; });
-    // The sound of a speaker, say, where a microphone should be.
+    // A speaker's output, for example, offered as if it were a microphone.
     if (device == devices.end())
         return checks.add(name, Outcome::Fail, {}, "the default one is none of them");
     checks.add(name, Outcome::Ok, {}, "the default one: " + text_of(device->format));

@@ -11,7 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// The value, or what failed with the error behind it.
+/// Returns the value, or the name of the step that failed with its error.
 template <class T> std::expected<T, std::string> step(const char* what, std::expected<T, StoreError> done) {
     if (!done)
         return std::unexpected(fmt::format("{}: {}", what, done.error().text()));
@@ -21,7 +21,7 @@ template <class T> std::expected<T, std::string> step(const char* what, std::exp
         return std::move(*done);
 }
 
-/// The key that wraps others is made at the first use, and accounts will hang on it: it stays.
+/// The key that encrypts others is created on first use and stays, because accounts will depend on it.
 Finding wrap_a_key(const fs::path& folder) {
     const auto wrapper = desktop_key_wrapper();
     const auto file = folder / "selftest.key";
@@ -56,7 +56,7 @@ Finding use_a_database(const fs::path& folder) {
 } // namespace
 
 void check_storage(const fs::path& folder, CheckList& checks) {
-    // The user may be asked to unlock the keyring.
+    // The user may have to unlock the keyring.
     checks.time("key wrapping", [&] { return on_own_thread(60s, [folder] { return wrap_a_key(folder); }); });
     checks.time("SQLCipher", [&] { return on_own_thread(5s, [folder] { return use_a_database(folder); }); });
     checks.time("PIN stretching", [] -> Finding {

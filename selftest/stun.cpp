@@ -31,7 +31,7 @@ Bytes binding_request(const StunTransaction& transaction) {
     return request;
 }
 
-/// The first datagram that comes back from there decides; none when both tries stay without.
+/// Takes the first datagram that the server sends back; returns nothing if both attempts go unanswered.
 asio::awaitable<std::optional<StunAnswer>> ask(udp::endpoint server, const StunTransaction& transaction) {
     udp::socket socket(co_await asio::this_coro::executor);
     boost::system::error_code failed;
@@ -75,7 +75,7 @@ asio::awaitable<std::expected<StunAnswer, std::string>> ask_stun_server(std::str
         co_return std::unexpected("no address in 5 s");
     if (!*found)
         co_return std::unexpected(std::move(*found).error());
-    net::Endpoints addresses; // the old kind first
+    net::Endpoints addresses; // IPv4 addresses first
     for (const bool old : {true, false})
         std::ranges::copy_if(**found, std::back_inserter(addresses),
                              [old](const auto& each) { return each.address().is_v4() == old; });

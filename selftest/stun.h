@@ -5,7 +5,7 @@
 #include <expected>
 #include <string>
 
-/// STUN (RFC 5389): a server that tells a PC under which address others see it.
+/// STUN (RFC 5389): a server that tells a PC which address others see it under.
 namespace velmo::selftest {
 
 using StunTransaction = ByteArray<12>;
@@ -17,7 +17,7 @@ enum class StunAnswer : std::uint8_t {
 };
 StunAnswer check_stun_answer(ByteView datagram, const StunTransaction& transaction);
 
-/// Asks a server, at two of its addresses at most. The error is one line for the report.
+/// Asks a server, trying at most two of its addresses. The error is one line for the report.
 net::asio::awaitable<std::expected<StunAnswer, std::string>> ask_stun_server(std::string host);
 
 } // namespace velmo::selftest

@@ -12,7 +12,7 @@
 namespace velmo::selftest {
 namespace {
 
-/// The value of the first line "KEY MARK VALUE", or none.
+/// The value of the first line "KEY MARK VALUE" in a file, if there is one.
 std::optional<std::string> value_in(const char* file, std::string_view key, char mark) {
     std::ifstream lines(file);
     for (std::string line; std::getline(lines, line);) {
@@ -39,7 +39,7 @@ std::string name_of_system() {
 } // namespace
 
 void check_system(CheckList& checks) {
-    // Of all that the kernel tells about itself, its version alone says nothing about whose PC this is.
+    // The kernel's version is the only part of its description that doesn't reveal whose PC this is.
     utsname kernel{};
     ::uname(&kernel);
     checks.add("system", Outcome::Ok, {},

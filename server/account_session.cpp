@@ -9,19 +9,19 @@ namespace velmo::server {
 
 namespace {
 
-/// More than anything that a "msg" frame holds beside its body.
+/// More than everything in a "msg" frame apart from its body.
 constexpr std::size_t frame_around_body = 256;
 constexpr std::size_t largest_sync = 40'960;
 constexpr std::size_t smallest_sealed = 82;
 constexpr std::size_t most_mids = 1000;
 
-/// A request's own mark, to be repeated in its answer. Clients make them 16 characters long.
+/// The id of a request, which is repeated in its answer. Clients use 16 characters.
 std::string_view rid_of(const json::Object& frame) {
     auto rid = frame.text("rid").value_or("");
     return rid.size() <= 64 ? rid : "";
 }
 
-/// The size of a sealed message, none when it isn't one.
+/// The size of a sealed message; nothing if it isn't one.
 std::optional<std::size_t> sealed_size(std::string_view body) {
     auto bytes = b64url_decode(body);
     if (!bytes || bytes->size() < smallest_sealed || bytes->front() != 1)
@@ -148,7 +148,7 @@ void AccountSession::send(const json::Object& frame) {
     auto size = sealed_size(body);
     if (!is_account(to) || !size)
         return refuse(rid, "bad_request");
-    // A message that the recipient can't receive would end each of its sessions.
+    // A message that the recipient can't receive would end every one of their sessions.
     if (body.size() > largest_frame - frame_around_body)
         return refuse(rid, "too_big");
 
@@ -159,8 +159,8 @@ void AccountSession::send(const json::Object& frame) {
         return send_stored({.to = AccountId(to), .from = m_account, .body = std::string(body)}, *size, rid);
     if (kind == "sync" && *size > largest_sync)
         return refuse(rid, "too_big");
-    // "rate" lets the sender keep what is to be synced and try again. After any other refusal it would be
-    // lost.
+    // "rate" lets the sender keep envelopes that must be synchronised and try again. After any other refusal
+    // they would be lost.
     if (kind == "sync" || kind == "eph" || kind == "call")
         return pass_on(AccountId(to), kind, body) ? confirm(rid)
                                                   : refuse(rid, kind == "sync" ? "rate" : "offline");
@@ -188,7 +188,7 @@ void AccountSession::send_stored(StoredMessage message, std::size_t size, std::s
     std::optional<std::int64_t> offline_per_day;
     if (offline)
         offline_per_day = limits.offline_per_day;
-    // The recipient gets it whether or not the sender is still there by then.
+    // The recipient gets the message whether or not the sender is still connected by then.
     auto hand_on = [&services = m_services, sender = weak_from_this(),
                     rid = std::string(rid)](const sqlite::Result<Deposit>& deposit) {
         if (deposit && deposit->message)
@@ -202,7 +202,8 @@ void AccountSession::send_stored(StoredMessage message, std::size_t size, std::s
 
 void AccountSession::answer_deposit(const sqlite::Result<Deposit>& deposit, std::string_view rid) {
     if (!deposit)
-        return refuse(rid, "rate"); // The disk may have room again later: the sender shall keep its message.
+        return refuse(rid,
+                      "rate"); // The disk may have space again later, so the sender should keep the message.
     if (!deposit->message)
         return refuse(rid, "limit");
     confirm(rid);

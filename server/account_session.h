@@ -8,19 +8,19 @@
 
 namespace velmo::server {
 
-/// An account that is connected: what it sends, who it watches, and what it asks of the server.
+/// A connected account: what it sends, whom it watches, and what it asks of the server.
 class AccountSession final : public Role, public std::enable_shared_from_this<AccountSession> {
 public:
-    /// The nonce is the one that the account has signed.
+    /// `nonce` is the one that the account has signed.
     AccountSession(Services& services, Connection& connection, AccountId account, std::string nonce);
     ~AccountSession() override;
 
-    /// Greets the account with its limits, and then takes in its frames.
+    /// Greets the account with its limits and starts to process its frames.
     void start();
     void receive(const json::Object& frame) override;
     void caught_up() override { m_delivery->caught_up(); }
 
-    /// Tells the client its limits and usage, after they changed.
+    /// Tells the client its limits and usage after they changed.
     void report_limits();
     void report_usage(std::int64_t offline_today);
     /// A new day has begun.
@@ -43,12 +43,12 @@ private:
     void find_stickers(const json::Object& frame);
     void open_call(const json::Object& frame);
 
-    /// To someone's live session only; false when there is none, or when it is too far behind.
+    /// Forwards to somebody's live session only. Returns false if there is none, or if it is too far behind.
     bool pass_on(const AccountId& to, std::string_view kind, std::string_view body);
     void send_stored(StoredMessage message, std::size_t size, std::string_view rid);
     void answer_deposit(const sqlite::Result<Deposit>& deposit, std::string_view rid);
 
-    /// Continues with a result that comes later, unless the session has ended by then.
+    /// Continues with a result that arrives later, unless the session has ended by then.
     template <class Then> auto later(Then then) {
         return [weak = weak_from_this(), then = std::move(then)]<class Result>(Result&& result) {
             if (auto self = weak.lock())
@@ -69,7 +69,7 @@ private:
 
     bool m_ready = false;
     bool m_invisible = false;
-    bool m_settled = false; ///< it has said that it is invisible, or had the time to
+    bool m_settled = false; ///< it has said that it is invisible, or has had time to do so
     boost::asio::steady_timer m_settling;
 };
 

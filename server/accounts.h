@@ -8,18 +8,18 @@ namespace velmo::server {
 
 class AccountSession;
 
-/// The live session of each account; there is at most one.
+/// The live session of each account, of which there is at most one.
 class Accounts {
 public:
     AccountSession* find(const AccountId& account) const {
         auto session = m_sessions.find(account);
         return session == m_sessions.end() ? nullptr : session->second;
     }
-    /// Gives back the session that the new one replaces, or null.
+    /// Returns the session that the new one replaces, or null.
     AccountSession* enter(const AccountId& account, AccountSession& session) {
         return std::exchange(m_sessions[account], &session);
     }
-    /// False when another session has taken its place.
+    /// Returns false if another session has replaced this one.
     bool leave(const AccountId& account, const AccountSession& session) {
         auto entry = m_sessions.find(account);
         if (entry == m_sessions.end() || entry->second != &session)

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::int64_t block = 262'144;
 constexpr std::int64_t tag = 16;
-/// Clients send 16 sealed blocks at a time, and read one.
+/// Clients upload 16 sealed blocks at a time and download one.
 constexpr std::size_t largest_part = 16 * (block + tag);
 
 struct BlobRow {
@@ -39,7 +39,7 @@ sqlite::Result<std::optional<BlobRow>> find(sqlite::Connection& database, const 
     return database.first<BlobRow>("SELECT size, stored, put, get FROM blob WHERE id = ?", id);
 }
 
-/// Only digests of the tokens are kept: who reads the database can't use them.
+/// Only digests of the tokens are stored, so reading the database isn't enough to use them.
 bool opens(std::string_view token, ByteView digest) {
     return Secret<32>::from(digest) == Secret<32>(sha256(bytes_of(token)));
 }
@@ -57,7 +57,7 @@ struct Range {
     std::size_t size() const { return static_cast<std::size_t>(last - first) + 1; }
 };
 
-/// "bytes=A-B", both ends included.
+/// Parses "bytes=A-B", which includes both ends.
 std::optional<Range> range_of(std::string_view text) {
     constexpr std::string_view unit = "bytes=";
     auto dash = text.find('-');
@@ -73,7 +73,7 @@ std::optional<Range> range_of(std::string_view text) {
 bool write_part(const std::filesystem::path& path, std::int64_t offset, std::string_view part) {
     Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
     if (offset == 0) {
-        // A new file is only safe once its folder is.
+        // A new file is only safely on disk once its folder has been flushed.
         Descriptor folder(::open(path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!folder || ::fsync(folder.number()) != 0)
             return false;
@@ -152,7 +152,7 @@ boost::asio::awaitable<HttpReply> Blobs::answer(const HttpRequest& request, std:
 
 boost::asio::awaitable<HttpReply> Blobs::put(const HttpRequest& request, std::string id) {
     auto offset = number_of<std::int64_t>(request.offset).value_or(-1);
-    // The body is worth reading only for someone who may write.
+    // Checked before reading the body, so that only authorised clients can upload.
     auto status = co_await m_database.ask(
         [&, size = request.size](sqlite::Connection& database) -> sqlite::Result<unsigned> {
             return admit(TRY(find(database, id)), request.token, offset, size);

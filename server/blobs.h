@@ -5,15 +5,15 @@
 
 namespace velmo::server {
 
-/// Sealed files that wait for people who are offline. The bytes lie in a folder, one file each; sizes and
-/// tokens in a database beside them.
+/// Sealed files that wait for people who are offline. Their content is stored in a folder, one file each;
+/// sizes and tokens are in a database beside them.
 class Blobs {
 public:
     static const char* const schema;
     Blobs(DatabaseQueue& database, std::filesystem::path folder)
         : m_database(database), m_folder(std::move(folder)) {}
 
-    /// A new blob and the tokens that open it: "put" to fill it, "get" to read it.
+    /// A new blob and its tokens: "put" for writing, "get" for reading.
     struct Ticket {
         std::string blob;
         std::string put;
@@ -21,7 +21,7 @@ public:
     };
     void create(AccountId owner, std::int64_t size, Done<Ticket> done);
 
-    /// PUT appends a part, GET reads a range of a blob that is complete.
+    /// PUT appends a part, GET reads a range of a complete blob.
     boost::asio::awaitable<HttpReply> answer(const HttpRequest& request, std::string_view id);
 
     void forget(AccountId owner, Done<bool> done);
@@ -36,7 +36,7 @@ private:
     std::filesystem::path m_folder;
 };
 
-/// Bytes of a file once it is sealed: each block of 256 KiB grows by 16.
+/// The size of a file once it is sealed: each block of 256 KiB grows by 16 bytes.
 std::int64_t sealed_file_size(std::int64_t size);
 
 } // namespace velmo::server

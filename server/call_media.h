@@ -15,8 +15,8 @@ class Forwarder;
 
 namespace velmo::server {
 
-/// What carries the sound and pictures of calls that are held on the server: this server's own forwarder, or
-/// an outside LiveKit server.
+/// Transports the sound and pictures of calls hosted on the server: this server's own forwarder, or an
+/// external LiveKit server.
 class CallMedia {
 public:
     explicit CallMedia(Forwarder& own) : m_media(&own) {}
@@ -27,10 +27,10 @@ public:
         std::string url;
         std::string token;
     };
-    /// Lets one participant of a room in. ADDRESS: the one at which they have reached this server.
+    /// Admits a participant to a room. `address` is the one under which they have reached this server.
     Way admit(std::string_view room, std::string_view participant, std::string_view name,
               std::string_view address) const;
-    /// They have left the room here, or lost their connection to it. Sound and pictures go on.
+    /// They have left the room here, or lost their connection to it. Sound and pictures continue.
     void step_out(std::string_view room, std::string_view participant) const;
     /// Cuts them off. An outside server lets them in again as long as their last token is good.
     void remove(std::string_view room, std::string_view participant) const;

@@ -6,13 +6,13 @@
 
 namespace velmo::server {
 
-/// One connection from its greeting to its end. Its first frame says what it is.
+/// A connection from its greeting to its end. Its first frame determines what it is.
 class Client {
 public:
     /// Greets the client.
     Client(Services& services, Connection& connection);
 
-    /// One message as it came, whatever it holds.
+    /// Processes one message as received, whatever it contains.
     void receive(std::string_view text);
     void caught_up();
     bool has_signed_in() const { return m_role != nullptr; }

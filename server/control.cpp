@@ -30,7 +30,7 @@ using Ending = ServerHooks::Ending;
 constexpr auto result = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t longest_line = 1000;
 
-/// The words of a command, one after the other.
+/// Reads the words of a command one by one.
 class Words {
 public:
     explicit Words(std::string_view line) : m_rest(line) {}
@@ -41,7 +41,7 @@ public:
         m_rest.remove_prefix(word.size());
         return word;
     }
-    /// 0 when the next word isn't a number.
+    /// Returns 0 if the next word isn't a number.
     std::int64_t number() {
         auto word = next();
         std::int64_t number = 0;
@@ -175,7 +175,7 @@ asio::awaitable<void> accept(ServerHooks& hooks, tcp::acceptor& acceptor) {
 
 } // namespace
 
-/// On a thread of its own: commands wait for the server's loop.
+/// Runs on its own thread, because commands wait for the server's loop.
 struct ControlPort::Running {
     asio::io_context loop{1};
     tcp::acceptor acceptor{loop};

@@ -7,27 +7,26 @@
 
 namespace velmo::server {
 
-/// The hooks for tests in other processes: one command a line on a port of 127.0.0.1, one line for each
-/// answer. That is "ok", "ok" and a JSON value, or "error" and what is wrong.
+/// Lets tests in other processes use the hooks: one command per line on a port of 127.0.0.1, and one line for
+/// each answer, which is "ok", "ok" and a JSON value, or "error" and an explanation.
 ///
 ///     refuse TYPE COUNT CODE            answer the next frames of a type, such as "send", with this code
-///     delay MILLISECONDS                hold back every frame to a client
+///     delay MILLISECONDS                delay every frame to a client
 ///     acks ignore|heed
-///     drop NAME close|cut|abandon       end an account's session, or a place in a room: with a word, without
-///                                       one, or leaving the socket open
-///     redeliver ACCOUNT                 send once more what isn't acknowledged
-///     freeze, thaw                      stop answering, and go on
-///     call-loss PERCENT                 lose packets of the calls that this server holds, each way
-///     call-line PARTICIPANT KBITS       let somebody's line take only so many kbit/s each way; 0 ends it
-///     call-break PARTICIPANT            break somebody's connection to the media server
-///     call-move PARTICIPANT             let their sound and pictures get through only from elsewhere
-///     call-outdate                      let the tokens expire with which people came into calls
-///     limit NAME VALUE                  one of server/limits.h
-///     tier free|paid
-///     stored                            the messages that wait, as a list
+///     drop NAME close|cut|abandon       end an account's session, or a place in a room: with a closing
+///     message,
+///                                       without one, or leaving the socket open
+///     redeliver ACCOUNT                 send everything again that isn't acknowledged
+///     freeze, thaw                      stop responding, and continue
+///     call-loss PERCENT                 lose packets of the calls that this server hosts, in each direction
+///     call-line PARTICIPANT KBITS       limit somebody's line to this many kbit/s in each direction; 0: no
+///     limit call-break PARTICIPANT            break somebody's connection to the media server call-move
+///     PARTICIPANT             only let their sound and pictures through from another address call-outdate
+///     expire the tokens with which people joined calls limit NAME VALUE                  one of
+///     server/limits.h tier free|paid stored                            the waiting messages, as a list
 class ControlPort {
 public:
-    /// Port 0 picks a free one.
+    /// Port 0 chooses a free one.
     static std::expected<std::unique_ptr<ControlPort>, std::string> open(ServerHooks& hooks,
                                                                          std::uint16_t port);
     ~ControlPort();

@@ -35,9 +35,9 @@ void Delivery::read_on() {
 void Delivery::deliver_page(std::int64_t after, sqlite::Result<Page> page) {
     m_reading = false;
     if (after != m_delivered)
-        return read_on(); // Started again meanwhile.
+        return read_on(); // It was restarted in the meantime.
     if (!page)
-        return m_connection.cut(); // The client comes back, and so may the disk.
+        return m_connection.cut(); // The client will reconnect, and the disk may have recovered by then.
     for (const auto& message : page->messages)
         send(message);
     // What is stored from now on is reported after this page: the stored_messages keeps the order of its

@@ -6,20 +6,20 @@
 
 namespace velmo::server {
 
-/// Brings an account its stored messages, in their order.
+/// Delivers an account's stored messages in order.
 ///
-/// While the client keeps up, new messages are handed on as they come. When it falls behind they stay on the
-/// disk, and are read from there once it has room again: nothing piles up in memory.
+/// As long as the client keeps up, new messages are passed on as they arrive. If it falls behind, they stay
+/// on disk and are read from there once it is ready again, so nothing accumulates in memory.
 class Delivery : public std::enable_shared_from_this<Delivery> {
 public:
     Delivery(MessageStore& stored_messages, Connection& connection, AccountId account)
         : m_store(stored_messages), m_connection(connection), m_account(std::move(account)) {}
 
-    /// Sends what is stored, from the oldest message on.
+    /// Sends everything that is stored, starting with the oldest message.
     void start();
     /// A message has been stored for the account.
     void deliver(const StoredMessage& message);
-    /// The client has taken everything that was queued for it.
+    /// The client has received everything that was queued for it.
     void caught_up() { read_on(); }
 
 private:
@@ -30,7 +30,7 @@ private:
     MessageStore& m_store;
     Connection& m_connection;
     AccountId m_account;
-    std::int64_t m_delivered = 0; ///< the last message sent
+    std::int64_t m_delivered = 0; ///< the last message that was sent
     bool m_keeps_up = false;
     bool m_reading = false;
 };

@@ -58,7 +58,7 @@ bool ServerHooks::drop(std::string_view name, Ending ending) {
             end(*connection, ending);
         return connection != nullptr;
     });
-    on_loop([] {}); // The session leaves in a step of its own, which comes first.
+    on_loop([] {}); // The session ends in a step of its own, which this waits for.
     return found;
 }
 
@@ -81,7 +81,7 @@ void ServerHooks::freeze() {
         m_changed.wait(still, [this] { return !m_frozen; });
         m_stands_still = false;
     });
-    // Somebody else may let it go on before it has stopped.
+    // Somebody else may thaw the server before it has stopped.
     m_changed.wait(lock, [this] { return m_stands_still || !m_frozen; });
 }
 

@@ -5,7 +5,7 @@
 
 namespace velmo::server {
 
-/// Drops what has waited too long, and starts the day's counts anew. Never ends.
+/// Deletes what has waited too long and resets the daily counts. Never ends.
 boost::asio::awaitable<void> keep_house(Services& services);
 
 } // namespace velmo::server

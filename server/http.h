@@ -8,15 +8,15 @@
 
 namespace velmo::server {
 
-/// What this server reads of an HTTP request.
+/// The parts of an HTTP request that this server uses.
 struct HttpRequest {
     std::string method;
     std::string path;
-    std::string token;  ///< "x-velmo-token"
-    std::string offset; ///< "x-velmo-offset"
+    std::string token;  ///< the header "x-velmo-token"
+    std::string offset; ///< the header "x-velmo-offset"
     std::string range;
     std::size_t size = 0; ///< of the body, as announced
-    /// Reads the body, once somebody wants it. None when it is larger than that, or doesn't arrive.
+    /// Reads the body on demand. Returns nothing if it exceeds `most` or doesn't arrive.
     std::function<boost::asio::awaitable<std::optional<std::string>>(std::size_t most)> read_body;
 };
 

@@ -37,7 +37,7 @@ std::string http_date() {
 
 using Parser = http::request_parser<http::empty_body>;
 
-/// One HTTP connection, until it ends or becomes a WebSocket.
+/// An HTTP connection until it ends or becomes a WebSocket.
 class HttpConnection {
 public:
     HttpConnection(Services& services, tcp::socket socket, forwarding::Strangers::Place stranger)
@@ -64,7 +64,7 @@ asio::awaitable<void> HttpConnection::serve() {
     const std::chrono::milliseconds idle(m_services.limits.idle_ms);
     for (auto patience = std::min(idle, for_first_request);; patience = idle) {
         Parser parser;
-        parser.body_limit(boost::none); // Whoever wants the body sets one.
+        parser.body_limit(boost::none); // The limit is set when the body is read.
         m_stream.expires_after(patience);
         if (auto [error, size] = co_await http::async_read_header(m_stream, m_buffer, parser, result); error)
             co_return;
@@ -79,7 +79,7 @@ asio::awaitable<void> HttpConnection::serve() {
     }
 }
 
-/// False when the connection can't be used again.
+/// Returns false if the connection can't be reused.
 asio::awaitable<bool> HttpConnection::answer(Parser& parser) {
     const auto& message = parser.get();
     bool body_read = parser.is_done();
@@ -115,9 +115,9 @@ asio::awaitable<std::optional<std::string>> HttpConnection::read_body(Parser& pa
     if (parser.content_length().value_or(0) > most)
         co_return std::nullopt;
     http::request_parser<http::string_body> whole(std::move(parser));
-    whole.body_limit(most); // For a body that comes without its length.
+    whole.body_limit(most); // For a body of unknown length.
     while (!whole.is_done()) {
-        // Slow clients have all the time they need, as long as something comes.
+        // Slow clients can take as long as they need, provided that something keeps arriving.
         m_stream.expires_after(std::chrono::milliseconds(m_services.limits.idle_ms));
         if (auto [error, size] = co_await http::async_read_some(m_stream, m_buffer, whole, result); error)
             co_return std::nullopt;
@@ -126,7 +126,8 @@ asio::awaitable<std::optional<std::string>> HttpConnection::read_body(Parser& pa
     co_return std::move(whole.get().body());
 }
 
-/// Closing with a body half read would tear down the connection before the client has seen its answer.
+/// Closing the connection while the body is still arriving would abort it before the client has seen the
+/// answer.
 asio::awaitable<void> HttpConnection::linger() {
     boost::system::error_code ignored;
     m_stream.socket().shutdown(tcp::socket::shutdown_send, ignored);

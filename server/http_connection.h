@@ -6,7 +6,7 @@
 
 namespace velmo::server {
 
-/// Serves a new connection until it ends: HTTP requests, or a WebSocket once it asks for one.
+/// Serves a new connection until it ends: HTTP requests, or a WebSocket if the client asks for one.
 boost::asio::awaitable<void> serve_connection(Services& services, boost::asio::ip::tcp::socket socket,
                                               forwarding::Strangers::Place stranger);
 

@@ -45,7 +45,7 @@ void Listener::start() {
                                serve_connection(m_services, std::move(socket), std::move(stranger)),
                                asio::detached);
             } else if (m_acceptor.is_open()) {
-                // Out of file descriptors, most likely: asking again at once would only burn time.
+                // Probably out of file descriptors, so retrying immediately would only waste time.
                 pause.expires_after(std::chrono::milliseconds(100));
                 co_await pause.async_wait(result);
             }

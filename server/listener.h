@@ -8,10 +8,10 @@
 
 namespace velmo::server {
 
-/// Takes connections on one port, for WebSocket and HTTP alike.
+/// Accepts connections on one port, for both WebSocket and HTTP.
 class Listener {
 public:
-    /// Port 0 picks a free one.
+    /// Port 0 chooses a free one.
     static std::expected<Listener, std::string> open(Services& services, const std::string& address,
                                                      std::uint16_t port);
     std::uint16_t port() const { return m_port; }

@@ -5,7 +5,7 @@
 
 namespace velmo {
 
-/// The LiveKit server that carries the sound and pictures of server calls.
+/// The LiveKit server that transports the sound and pictures of server calls.
 struct MediaServer {
     std::string url;
     std::string key;

@@ -8,7 +8,7 @@ namespace velmo::server {
 
 namespace {
 
-/// In UTF-16 units. More than clients write, and as JSON always less than the largest frame.
+/// In UTF-16 units. More than clients write, and always smaller than the largest frame when written as JSON.
 constexpr std::size_t longest_text = 150'000;
 constexpr std::size_t most_pads = 50;
 
@@ -59,7 +59,7 @@ bool Pads::receive(Connection& connection, const AccountId& account, const json:
     auto type = frame.text("t").value_or("");
     if (!type.starts_with("pad-"))
         return false;
-    // Notes have names that can't be guessed: who knows one may join.
+    // The names of notes can't be guessed, so anybody who knows one may join.
     std::string id(frame.text("pad").value_or(""));
     if (!b64url_array<32>(id))
         return false;

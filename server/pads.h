@@ -9,23 +9,23 @@
 
 namespace velmo::server {
 
-/// Shared notes, each kept while somebody has it open.
+/// Shared notes, each kept in memory while somebody has it open.
 ///
-/// A note's edits have one order, that of its revisions, and all of its editors get them in that order. An
-/// edit that was made on an older revision is sent back: its editor has the newer edits by then, and sends it
-/// again.
+/// The edits of a note have a single order, given by its revisions, in which all editors receive them. An
+/// edit based on an older revision is rejected: by then, its editor has received the newer edits, and sends
+/// it again.
 class Pads {
 public:
-    /// Takes in a "pad-" frame of an account; false when it is of no such type.
+    /// Handles a "pad-" frame from an account; returns false for other types.
     bool receive(Connection& connection, const AccountId& account, const json::Object& frame);
-    /// Leaves every note that this connection has open.
+    /// Closes every note that this connection has open.
     void leave_all(Connection& connection);
 
 private:
     using Selection = std::pair<std::int64_t, std::int64_t>;
     struct Editor {
         Connection* connection;
-        std::string id; ///< tells apart the devices of one account
+        std::string id; ///< distinguishes several devices of one account
         AccountId account;
         std::optional<Selection> selection{};
     };
@@ -45,7 +45,7 @@ private:
     void select(Connection& connection, const std::string& id, const json::Object& frame);
     void leave(Connection& connection, const std::string& id);
     void take_out(Connection& connection, const std::string& id);
-    /// Those who have fallen too far behind leave the note, and come back to it later.
+    /// Removes editors who have fallen too far behind; they will join again.
     void drop_slow_editors(const std::string& id);
     std::vector<std::string> open_in(const Connection& connection);
 

@@ -3,7 +3,7 @@
 
 namespace velmo::server {
 
-/// One participant's place in a room. Without a room, its connection stays open and is heard by nobody.
+/// A participant's place in a room. Once it has lost its room, the connection stays open but is ignored.
 class RoomPeer final : public Role {
 public:
     RoomPeer(Rooms& rooms, OpenRoom* room, Connection& connection, Newcomer who)
@@ -12,7 +12,7 @@ public:
 
     void receive(const json::Object& frame) override;
 
-    /// Takes the place away and ends the connection. With a reason, the client hears it first.
+    /// Takes away the place and ends the connection. If a reason is given, the client is told first.
     void dismiss(std::optional<std::string_view> reason = {});
 
     const std::string& id() const { return m_who.id; }

@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t longest_peer_id = 64;
 constexpr std::size_t longest_name = 64;
 
-/// Only who knows a room's secret can sign for it.
+/// Only somebody who knows a room's secret can sign for it.
 bool proves_room(const json::Object& frame, std::string_view room, std::string_view nonce) {
     return signer_of(&frame, join_statement(room, nonce)) == room;
 }
@@ -30,7 +30,7 @@ bool is_full(const OpenRoom& room, const Newcomer& who, std::int64_t most) {
     return std::cmp_greater_equal(room.peers.size(), most) && !room.peers.contains(who.id);
 }
 
-/// The id alone proves nothing: everybody in the room knows it.
+/// The id alone proves nothing, because everybody in the room knows it.
 bool comes_back(const OpenRoom& room, const Newcomer& who) {
     auto place = room.peers.find(who.id);
     return place != room.peers.end() && who.key && place->second->key() == who.key;
@@ -133,7 +133,7 @@ std::shared_ptr<RoomPeer> Rooms::welcome(Connection& connection, OpenRoom& room,
         if (other != place.get())
             others.emplace_back(id);
     connection.send({{"t", "welcome"}, {"peer", peer}, {"peers", std::move(others)}});
-    // A client that comes back has the same id, and may be faster than the end of its old connection.
+    // A returning client has the same id, and may be faster than the end of its old connection.
     if (before)
         before->dismiss();
     else
@@ -153,7 +153,7 @@ void Rooms::leave(OpenRoom& room, const RoomPeer& peer) {
 }
 
 void Rooms::remove(OpenRoom& room, std::string_view id) {
-    m_media.remove(room.id, id); // Also when their place here is gone already.
+    m_media.remove(room.id, id); // This applies even if their place here is already gone.
     auto entry = room.peers.find(id);
     if (entry == room.peers.end())
         return;

@@ -15,23 +15,24 @@ namespace velmo::server {
 
 class RoomPeer;
 
-/// Somebody who joins a room, under an id of their own choice.
+/// Somebody who joins a room with an id of their choice.
 struct Newcomer {
     std::string id;
-    std::optional<std::string> key{}; ///< whoever shows it gets this place back; older clients have none
+    std::optional<std::string>
+        key{}; ///< showing it again gives this place back; older clients don't have one
     bool is_host = false;
 };
 
-/// People who exchange signals, by the ids that they have chosen.
+/// People who exchange signals, by the ids they have chosen.
 struct OpenRoom {
     std::string id;
     std::map<std::string, RoomPeer*, std::less<>> peers{};
 
-    /// Only a call on the media server has a host, who opened it.
+    /// Only server calls have a host, who opened them.
     struct Hosting {
         AccountId host;
         bool locked = false;
-        boost::asio::steady_timer host_missing; ///< runs while the host isn't there
+        boost::asio::steady_timer host_missing; ///< runs while the host is absent
     };
     std::optional<Hosting> call{};
 
@@ -40,8 +41,8 @@ struct OpenRoom {
 
 /// Rooms for calls and direct file transfers.
 ///
-/// A direct room opens with the first who joins it and goes with the last. A call on the media server is
-/// opened by an account first, and ends when its host ends it or stays away.
+/// A direct room opens when the first person joins and closes when the last one leaves. A server call must
+/// first be opened by an account, and ends when its host ends it or stays away.
 class Rooms {
 public:
     Rooms(boost::asio::any_io_executor executor, const ServerLimits& limits, CallMedia media)
@@ -49,14 +50,14 @@ public:
 
     std::size_t count() const { return m_direct.size() + m_calls.size(); }
 
-    /// Opens a call for an account ("call-new"). The result is the code of a refusal, or nothing.
+    /// Opens a call for an account ("call-new"). Returns the code of a refusal, if any.
     std::optional<std::string_view> open_call(const AccountId& host, const json::Object& frame,
                                               std::string_view nonce);
 
-    /// Takes a "join" and gives the newcomer's place. Null: it was refused, and knows.
+    /// Handles a "join" and returns the newcomer's place; null if they were refused and told so.
     std::shared_ptr<Role> join(Connection& connection, const json::Object& frame, std::string_view nonce);
 
-    /// Of a participant in any room; null when there is none.
+    /// The connection of a participant in any room; null if there is none.
     Connection* connection_of(std::string_view peer) const;
 
 private:
@@ -68,7 +69,7 @@ private:
     void leave(OpenRoom& room, const RoomPeer& peer);
     void remove(OpenRoom& room, std::string_view peer);
     void wait_for_host(OpenRoom& room);
-    /// Ends a call for everyone.
+    /// Ends a call for everybody.
     void close_call(OpenRoom& room, std::string_view reason);
 
     boost::asio::any_io_executor m_executor;

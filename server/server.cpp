@@ -18,12 +18,13 @@ namespace velmo {
 
 using namespace server;
 
-/// The parts of a server, in the order in which they need each other. One thread runs all of the protocol.
+/// The parts of a server, in the order in which they depend on each other. A single thread runs the whole
+/// protocol.
 struct Server::Running {
     boost::asio::io_context loop{1};
     std::unique_ptr<DatabaseQueue> messages;
     std::unique_ptr<DatabaseQueue> blobs;
-    std::unique_ptr<Forwarder> forwarder; ///< unless another server holds the calls
+    std::unique_ptr<Forwarder> forwarder; ///< unless another server hosts the calls
     std::unique_ptr<Services> services;
     std::optional<Listener> listener;
     std::unique_ptr<ServerHooks> hooks;

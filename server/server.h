@@ -13,32 +13,33 @@
 namespace velmo {
 
 struct ServerOptions {
-    std::filesystem::path data{}; ///< a folder; made when it isn't there
+    std::filesystem::path data{}; ///< created if it doesn't exist
     std::string address = "127.0.0.1";
-    std::uint16_t port = 0; ///< 0 picks a free one
-    /// Holds the calls in place of this server's own forwarder.
+    std::uint16_t port = 0; ///< 0 chooses a free one
+    /// Hosts the calls instead of this server's own forwarder.
     std::optional<MediaServer> media{};
-    std::uint16_t call_signal_port = 0; ///< the forwarder's TCP port; 0 picks a free one
-    std::uint16_t call_media = 0;       ///< its UDP port, likewise
+    std::uint16_t call_signal_port = 0; ///< the forwarder's TCP port; 0 chooses a free one
+    std::uint16_t call_media = 0;       ///< the forwarder's UDP port; 0 chooses a free one
     ServerLimits limits{};
-    /// For tests only: a second port, on 127.0.0.1, that takes the commands of server/control.h.
+    /// Only for tests: a second port on 127.0.0.1 for the commands in server/control.h.
     std::optional<std::uint16_t> control_port{};
 };
 
-/// An account server for one machine: what build/velmo-server runs, and what tests start in their own
-/// process. It works on threads of its own; every function may be called from any thread.
+/// An account server for one machine: build/velmo-server runs it, and tests start it in their own process. It
+/// works on its own threads; all functions can be called from any thread.
 class Server {
 public:
-    /// Listens once this returns. The error says what went wrong, on which file or port.
+    /// Is listening once this returns. The error says what went wrong and on which file or port.
     static std::expected<std::unique_ptr<Server>, std::string> start(ServerOptions options);
-    /// Ends all connections. What is confirmed stays on the disk, for the next server on the same folder.
+    /// Ends all connections. Everything that was confirmed stays on disk for the next server that uses the
+    /// same folder.
     ~Server();
 
     std::uint16_t port() const;
     std::string url() const;                ///< ws://127.0.0.1:PORT/ws
-    std::uint16_t call_signal_port() const; ///< 0 when another server holds the calls
-    std::uint16_t call_media() const;       ///< likewise
-    std::uint16_t control_port() const;     ///< 0 when it wasn't asked for
+    std::uint16_t call_signal_port() const; ///< 0 if another server hosts the calls
+    std::uint16_t call_media() const;       ///< 0 if another server hosts the calls
+    std::uint16_t control_port() const;     ///< 0 if it wasn't requested
 
     /// For tests: faults and limits.
     ServerHooks& hooks();

@@ -18,15 +18,15 @@
 
 namespace velmo::server {
 
-/// Faults that tests ask for. All are off in an ordinary server.
+/// Faults requested by tests. All are off in normal operation.
 struct Faults {
     struct Refusal {
         std::int64_t count = 0;
         std::string code;
     };
-    std::map<std::string, Refusal, std::less<>> refusals; ///< by the type of the frame
+    std::map<std::string, Refusal, std::less<>> refusals; ///< by type of frame
 
-    /// The code with which this frame is to be refused, if it is.
+    /// The code with which to refuse this frame, if it should be.
     std::optional<std::string> refusal_of(std::string_view type) {
         auto refusal = refusals.find(type);
         if (refusal == refusals.end() || refusal->second.count <= 0)
@@ -36,10 +36,10 @@ struct Faults {
     }
 
     bool ignore_acks = false;
-    std::chrono::milliseconds delay{0}; ///< before a frame leaves for its client
+    std::chrono::milliseconds delay{0}; ///< before a frame is sent to its client
 };
 
-/// What all connections share. Everything in here runs on the server's one loop.
+/// What all connections share. Everything in here runs on the server's single loop.
 struct Services {
     Services(boost::asio::any_io_executor executor_, const ServerOptions& options,
              DatabaseQueue& messages_database, DatabaseQueue& blobs_database, CallMedia call_media)
@@ -49,7 +49,7 @@ struct Services {
 
     boost::asio::any_io_executor executor;
     ServerLimits limits;
-    std::string tier = "free"; ///< the kind of all accounts; "paid" is the other one
+    std::string tier = "free"; ///< the kind of all accounts; the other one is "paid"
     Faults faults;
     MessageStore stored_messages;
     Presence presence;

@@ -25,7 +25,7 @@ std::string_view format_of(const std::filesystem::path& picture) {
     return ending == ".tgs" ? "animated" : ending == ".webm" ? "video" : "static";
 }
 
-/// A set is the same in any case, as at Telegram: who has met it by a sticker knows only its id.
+/// Names aren't case-sensitive, as on Telegram: somebody who knows a set only from a sticker only has its id.
 std::filesystem::path folder_of(const std::filesystem::path& sets, std::string_view name) {
     std::error_code error;
     if (std::filesystem::exists(sets / name, error))
@@ -67,7 +67,7 @@ std::string Stickers::token_of(std::string_view file) const {
 }
 
 HttpReply Stickers::picture(std::string_view file, std::string_view token) const {
-    // Only names that find() gave out have a token, so none leads out of the folder.
+    // Only names that find() returned have a token, so none can lead out of the folder.
     auto path = b64url_decode(file);
     auto given = b64url_decode(token);
     if (!path || !given || Secret<32>::from(*given) != hmac_sha256(m_key.view(), {bytes_of(file)}))

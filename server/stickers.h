@@ -8,7 +8,7 @@
 
 namespace velmo::server {
 
-/// Sticker sets to import: each is a folder of pictures, and a picture's name without its ending is its
+/// Sticker sets for importing: each is a folder of pictures whose names, without the extension, are their
 /// emoji.
 class Stickers {
 public:
@@ -16,7 +16,7 @@ public:
 
     /// "title", "name" and "stickers" of a set, or the code of a refusal.
     std::expected<json::Object, std::string> find(std::string_view name) const;
-    /// One picture, for the "file" and "get" that find() named.
+    /// A picture, identified by the "file" and "get" values from find().
     HttpReply picture(std::string_view file, std::string_view token) const;
 
 private:

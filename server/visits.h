@@ -7,10 +7,10 @@ namespace velmo::server {
 
 class Visit;
 
-/// The connections that are being served, so that the server can end them all before it goes.
+/// The connections being served, so that the server can end them all before it is destroyed.
 class Visits {
 public:
-    /// Ends every connection, now and from now on, and calls `done` once none is left.
+    /// Ends all connections, including later ones, and calls `done` once none is left.
     void end_all(std::function<void()> done);
 
 private:
@@ -19,10 +19,10 @@ private:
     std::function<void()> m_done;
 };
 
-/// A connection while it is served.
+/// A connection while it is being served.
 class Visit {
 public:
-    /// `end` makes the one who serves it finish soon.
+    /// `end` must make the code that serves it finish soon.
     Visit(Visits& visits, std::function<void()> end);
     ~Visit();
     Visit(const Visit&) = delete;

@@ -31,11 +31,11 @@ constexpr std::size_t most_unread = 8'000'000;
 constexpr std::size_t most_unread_by_all = 256'000'000;
 constexpr std::size_t most_unread_in_need = 100'000;
 
-/// Spreads the frames of one client, so that a flood of them is its own problem. A second's worth may come at
-/// once.
+/// Spreads the frames of one client over time, so that a flood only affects that client. One second's worth
+/// can be processed at once.
 class Pace {
 public:
-    /// How long to wait before the next frame is read.
+    /// How long to wait before reading the next frame.
     milliseconds take(std::int64_t per_second) {
         auto frame =
             std::chrono::nanoseconds(std::chrono::seconds(1)) / std::max<std::int64_t>(per_second, 1);
@@ -48,7 +48,7 @@ private:
     Clock::time_point m_next{};
 };
 
-/// How long the socket hasn't received anything, as the kernel knows it.
+/// How long the socket hasn't received anything, according to the kernel.
 milliseconds silence_of(tcp::socket& socket) {
     tcp_info info{};
     socklen_t size = sizeof(info);
@@ -57,7 +57,7 @@ milliseconds silence_of(tcp::socket& socket) {
     return milliseconds(info.tcpi_last_data_recv);
 }
 
-/// One client's WebSocket. It lives as long as serve() runs, which ends when nothing of it is left to do.
+/// A client's WebSocket. It exists as long as serve() runs, which ends when nothing is left to do.
 class WebSocket final : public Connection {
 public:
     WebSocket(Services& services, tcp::socket socket, forwarding::Strangers::Place stranger)
@@ -77,8 +77,8 @@ public:
 private:
     enum class State {
         Open,
-        Closing,   ///< what is queued still goes out, and then a closing message
-        Abandoned, ///< nothing goes out any more, but the client still finds its socket open
+        Closing,   ///< everything queued is still sent, followed by a closing message
+        Abandoned, ///< nothing is sent any more, but the client's socket stays open
         Over,
     };
 
@@ -104,15 +104,16 @@ private:
     std::size_t m_backlog = 0;
     Clock::time_point m_writing_since = Clock::time_point::max();
 
-    // Cancelling a timer wakes the one who waits for it.
-    asio::steady_timer m_work;  ///< the writer, for something to do
-    asio::steady_timer m_pause; ///< the reader, when the client is too fast
+    // Cancelling a timer wakes up whoever is waiting for it.
+    asio::steady_timer m_work;  ///< the writer waits here for something to do
+    asio::steady_timer m_pause; ///< the reader waits here if the client is too fast
     asio::steady_timer m_check;
 };
 
 asio::awaitable<void> WebSocket::serve(beast::http::request<beast::http::empty_body> upgrade) {
     Visit visit(m_services.visits, [this] { cut(); });
-    // Beast's own idle time-out would need pings from our side. It still bounds the handshakes at both ends.
+    // Beast's own idle timeout would require pings from our side. It still limits the handshakes at both
+    // ends.
     m_stream.set_option({std::chrono::seconds(5), beast::websocket::stream_base::none(), false});
     m_stream.read_message_max(largest_frame);
     m_stream.text(true);
@@ -179,7 +180,7 @@ asio::awaitable<void> WebSocket::read() {
     cut();
 }
 
-/// Also the one who lets the client go: never while it is at work itself.
+/// This also disconnects the client, but never while a write is in progress.
 asio::awaitable<void> WebSocket::write() {
     for (;;) {
         if (m_state != State::Open)
@@ -237,7 +238,7 @@ bool WebSocket::has_lost_client() {
 asio::awaitable<void> serve_web_socket(Services& services, tcp::socket socket,
                                        beast::http::request<beast::http::empty_body> upgrade,
                                        forwarding::Strangers::Place stranger) {
-    // On the heap: as part of the coroutine it would have to be moved.
+    // Allocated on the heap, because as part of the coroutine it would have to be movable.
     auto web_socket = std::make_unique<WebSocket>(services, std::move(socket), std::move(stranger));
     co_await web_socket->serve(std::move(upgrade));
 }

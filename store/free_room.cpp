@@ -7,8 +7,8 @@ namespace {
 
 constexpr std::int64_t pages_in_a_megabyte = 256;
 constexpr auto kept_for_more = 16 * pages_in_a_megabyte;
-constexpr auto at_once = 1 * pages_in_a_megabyte; ///< others wait for some hundredths of a second
-/// Writing a database anew takes one second for 40 MB, and as much memory.
+constexpr auto at_once = 1 * pages_in_a_megabyte; ///< others wait for a few hundredths of a second
+/// Rewriting a database takes one second per 40 MB, and as much memory.
 constexpr auto worth_writing_anew = 32 * pages_in_a_megabyte;
 constexpr auto most_to_write_anew = 100 * pages_in_a_megabyte;
 
@@ -27,7 +27,7 @@ sqlite::Result<void> prepare(sqlite::Connection& db) {
     if (free <= worth_writing_anew || used >= most_to_write_anew)
         return {};
     const auto written = db.execute("VACUUM");
-    // The log has become as large as the database, or has filled the drive.
+    // The log has grown as large as the database, or has filled the drive.
     TRY(db.execute("PRAGMA wal_checkpoint(TRUNCATE)"));
     return written;
 }
@@ -37,7 +37,7 @@ sqlite::Result<bool> give_back_some(sqlite::Connection& db) {
     if (before <= kept_for_more)
         return false;
     TRY(db.run(fmt::format("PRAGMA incremental_vacuum({})", at_once)));
-    return TRY(unused(db)) < before; // not in a database that isn't prepared
+    return TRY(unused(db)) < before; // false in a database that wasn't prepared
 }
 
 } // namespace velmo::free_room

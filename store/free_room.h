@@ -1,15 +1,16 @@
 #pragma once
 #include "store/sqlite.h"
 
-/// Room in a database's file that nothing uses any more, such as that of a large file that was deleted.
-/// SQLite keeps it for what comes next, and the drive never gets it back by itself.
+/// Gives unused space in a database file back to the drive, for example after a large file was deleted.
+/// SQLite keeps such space for later data and never returns it by itself.
 namespace velmo::free_room {
 
-/// Lets a database give room back. Comes before its first table: one that has tables has to be written anew
-/// for that, which happens once much of it is free and the rest is small.
+/// Enables a database to give space back. Must run before the first table is created: a database that already
+/// has tables must be rewritten for it, which happens once much of it is free and the rest is small.
 sqlite::Result<void> prepare(sqlite::Connection& db);
 
-/// Gives back a little, in the caller's write transaction. False when there is no more to give back.
+/// Gives back a little space within the caller's write transaction. Returns false if there is nothing more to
+/// give back.
 sqlite::Result<bool> give_back_some(sqlite::Connection& db);
 
 } // namespace velmo::free_room

@@ -16,9 +16,8 @@
 namespace velmo {
 namespace {
 
-/// Hands out pieces of a few fixed sizes from large regions that are locked once. Regions stay for the life
-/// of the process, and their pieces are used again and again. What is larger than any of the sizes has a
-/// region of its own.
+/// Allocates pieces of a few fixed sizes from large regions that are locked once. Regions live as long as the
+/// process, and their pieces are reused. Anything larger than the largest size gets a region of its own.
 class LockedHeap {
 public:
     void* allocate(std::size_t wanted) {
@@ -47,10 +46,10 @@ public:
     static std::size_t rounded(std::size_t wanted) { return piece_size(wanted) - sizeof(Piece); }
 
 private:
-    /// Stands before the memory that is handed out.
+    /// The header in front of each piece of memory.
     struct alignas(16) Piece {
-        std::size_t size; ///< with this header
-        Piece* next;      ///< while it is free
+        std::size_t size; ///< including this header
+        Piece* next;      ///< the next free piece, while this one is free
     };
 
     static constexpr std::size_t region_size = 1 << 20;
@@ -59,7 +58,7 @@ private:
 
     static Piece* piece_of(void* memory) { return static_cast<Piece*>(memory) - 1; }
 
-    /// Four sizes from one power of two to the next: at most a fifth of a piece stays unused.
+    /// There are four sizes between one power of two and the next, so at most a fifth of a piece is wasted.
     static std::size_t piece_size(std::size_t wanted) {
         std::size_t size = std::max(wanted + sizeof(Piece), smallest_piece);
         std::size_t step = std::bit_floor(size) / 4;
@@ -88,7 +87,7 @@ private:
         void* memory = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
         if (memory == MAP_FAILED)
             return nullptr;
-        // Without these the database works as well, only less protected.
+        // If these fail, the database still works, only less protected.
         ::mlock(memory, size);
         ::madvise(memory, size, MADV_DONTDUMP);
         return static_cast<Piece*>(memory);
@@ -96,12 +95,12 @@ private:
 
     std::mutex m_mutex;
     std::array<Piece*, 64> m_free{};
-    std::byte* m_next = nullptr; ///< the part of the newest region that was never used
+    std::byte* m_next = nullptr; ///< the unused rest of the newest region
     std::size_t m_left = 0;
 };
 
 LockedHeap& heap() {
-    static auto& heap = *new LockedHeap; // outlives every static object that holds a database
+    static auto& heap = *new LockedHeap; // must outlive every static object that holds a database
     return heap;
 }
 

@@ -2,14 +2,13 @@
 
 namespace velmo {
 
-/// From now on SQLite keeps its memory, and the messages and keys in it, out of the swap space and of core
-/// dumps, and overwrites what it gives back. The lock lasts as far as the system lets this process lock
-/// memory.
+/// Makes SQLite keep its memory, including messages and keys, out of swap space and core dumps, and overwrite
+/// it when freed. How much gets locked depends on the process's limits.
 ///
-/// To be called before the first database is opened: later it has no effect, and says so with false.
+/// Call this before opening the first database; later it has no effect and returns false.
 ///
-/// SQLCipher offers the same, but by two system calls for every piece of memory, however small: a search in
-/// 100,000 messages took 17 times as long.
+/// SQLCipher has this feature too, but makes two system calls for every allocation, however small: a search
+/// in 100,000 messages took 17 times as long.
 bool lock_database_memory();
 
 } // namespace velmo

@@ -9,7 +9,7 @@
 
 namespace velmo {
 
-/// A column of a record's table and the field that holds its value.
+/// A column of a record's table, and the field for its value.
 template <typename Record, typename Field> struct Column {
     std::string_view name;
     Field Record::* field;
@@ -20,32 +20,32 @@ template <typename Record, typename Field>
 constexpr Column<Record, Field> column(std::string_view name, Field Record::* field) {
     return {name, field};
 }
-/// A column by which a row is found again. A record without one can only be inserted.
+/// A column that identifies a row. Records without one can only be inserted.
 template <typename Record, typename Field>
 constexpr Column<Record, Field> key_column(std::string_view name, Field Record::* field) {
     return {name, field, true};
 }
 
-/// Reads and writes whole rows of one table. A record derives from this and names its `table` and its
-/// `columns`; the statements follow from them. Each runs in the transaction of its caller.
+/// Reads and writes whole rows of one table. A record derives from this class and names its `table` and its
+/// `columns`, from which the statements are built. Each statement runs in the caller's transaction.
 template <typename Self> struct Record {
-    /// "SELECT ... FROM ...", to be followed by what the caller wants of it; `all<Self>` reads the rows.
+    /// "SELECT ... FROM ...", to be continued by the caller; read the rows with `all<Self>`.
     static const std::string& select_sql() {
         static const auto sql = fmt::format("SELECT {} FROM \"{}\"", list(names()), Self::table);
         return sql;
     }
 
-    /// The row with this key, or none.
+    /// The row with this key, if there is one.
     static sqlite::Result<std::optional<Self>> get(sqlite::Connection& db, std::string_view key_value) {
         static_assert(key_count() == 1, "ask for a row of this table by a WHERE clause of your own");
         static const auto sql = fmt::format("{} WHERE {} = ? LIMIT 1", select_sql(), keys().front());
         return db.first<Self>(sql, key_value);
     }
 
-    /// Fails when there is a row with this key.
+    /// Fails if there already is a row with this key.
     sqlite::Result<void> insert(sqlite::Connection& db) const { return write(db, insert_sql()); }
 
-    /// Inserts the row, or replaces every value of the one with this key, also by NULL.
+    /// Inserts the row, or replaces all values of the row with the same key, even with NULL.
     sqlite::Result<void> upsert(sqlite::Connection& db) const { return write(db, upsert_sql()); }
 
     static sqlite::Result<Self> from_row(const sqlite::Row& row) {

@@ -5,7 +5,7 @@
 
 namespace velmo {
 
-/// A lock that its thread may take again, and that knows whether it is this thread's.
+/// A lock that its thread may take repeatedly, and that can tell whether the current thread holds it.
 class ReentrantLock {
 public:
     void lock() {
@@ -23,7 +23,7 @@ public:
 private:
     std::recursive_mutex m_mutex;
     std::atomic<std::thread::id> m_owner;
-    int m_depth = 0; ///< only touched by the owner
+    int m_depth = 0; ///< only accessed by the owner
 };
 
 } // namespace velmo

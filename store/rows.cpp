@@ -11,7 +11,7 @@ ConversationRow ConversationRow::make(std::string id, ChatKind kind, std::option
 
 sqlite::Result<std::optional<Bytes>> FileRow::read_content(sqlite::Connection& db, std::string_view id) {
     auto file = TRY(get(db, id));
-    // The size is what the sender claims: memory is only taken for what is there.
+    // The sender may lie about the size, so memory is only reserved for the blocks that are stored.
     auto stored =
         TRY(db.one<std::int64_t>("SELECT coalesce(sum(length(data)), 0) FROM fileBlock WHERE file = ?", id));
     if (!file || stored != file->size)

@@ -2,19 +2,20 @@
 #include "core/kinds.h"
 #include "store/record.h"
 
-/// The rows of the database as records. `columns` is each one's only list of columns: reading, inserting and
-/// replacing follow from it (store/record.h). Fields without a default have to be named when a row is made:
-/// ContactRow{.account = ..., .ik = ..., .name = ..., .state = ...}. Times are milliseconds since 1970.
+/// The rows of the database as records. Each record's `columns` is the only list of its columns; reading,
+/// inserting and replacing are built from it (store/record.h). Fields without a default must be named when a
+/// row is created: ContactRow{.account = ..., .ik = ..., .name = ..., .state = ...}. Times are milliseconds
+/// since 1970.
 namespace velmo {
 
-/// A record as somebody signed it.
+/// A record exactly as its author signed it.
 struct SignedBytes {
     Bytes rec;
     Bytes sig;
     Bytes spk; ///< the signer's key
 };
 
-/// The base of rows that keep one, or none.
+/// The base of rows that may store their signed record.
 struct SignedRow {
     std::optional<Bytes> rec = {};
     std::optional<Bytes> sig = {};
@@ -34,9 +35,10 @@ struct ContactRow : Record<ContactRow> {
     Word<ContactState> state;
     std::int64_t added_at = 0;
     std::optional<std::string> alias = {}; ///< the user's own name for them
-    std::optional<bool> save_files = {};   ///< received files go to the folder; none: as for everybody
+    std::optional<bool> save_files =
+        {}; ///< whether received files are saved in the user's folder; nothing: as set for everybody
     std::optional<std::string> folder = {};
-    bool stranger = false; ///< no contact: only here to be blocked
+    bool stranger = false; ///< not a contact, only listed because they are blocked
 
     static constexpr std::string_view table = "contact";
     static constexpr std::tuple columns{
@@ -52,7 +54,7 @@ struct ContactRow : Record<ContactRow> {
     };
 };
 
-/// Somebody who is no contact, met in a call or a group.
+/// Somebody who isn't a contact but was met in a call or a group.
 struct KnownPeerRow : Record<KnownPeerRow> {
     std::string account;
     std::string name;
@@ -75,15 +77,15 @@ struct ConversationRow : Record<ConversationRow> {
     Word<ChatKind> kind;
     std::optional<std::string> title = {};
     std::optional<std::string> peer = {};
-    std::int64_t timer = 0; ///< after which its messages expire; 0 for never
+    std::int64_t timer = 0; ///< how long its messages last; 0: forever
     std::int64_t created_at = 0;
-    std::int64_t last_ts = 0;                ///< time of the newest message
-    std::optional<std::string> preview = {}; ///< the line in the list of chats
+    std::int64_t last_ts = 0;                ///< the time of the newest message
+    std::optional<std::string> preview = {}; ///< the line shown in the list of chats
     std::int64_t unread = 0;
     bool muted = false;
     std::optional<Word<GroupRole>> my_role = {};
     std::optional<std::int64_t> joined_at = {};
-    bool left = false; ///< by the user
+    bool left = false; ///< the user left
     bool history = true;
     std::int64_t roster_ts = 0;
     std::optional<std::string> sync_cursor = {};
@@ -91,13 +93,14 @@ struct ConversationRow : Record<ConversationRow> {
     bool invite = false; ///< not accepted yet
     std::optional<std::string> invited_by = {};
     std::int64_t heard_ts =
-        0; ///< the latest time that somebody gave a change of the chat, whether it counted
-    std::string photo_id = {}; ///< as the newest change names it; that photo may not have come yet
+        0; ///< the latest time given with a change of the chat, even if the change was rejected
+    std::string photo_id = {}; ///< the photo named by the newest change; it may not have arrived yet
     std::optional<std::int64_t> answer_at =
-        {};                      ///< when the user, as the owner, tells all how the group stands
-    std::int64_t written_ts = 0; ///< the latest time that others gave a message, by their own clocks
+        {}; ///< when the user, as the owner, tells everybody the current state of the group
+    std::int64_t written_ts =
+        0; ///< the latest time given with a message by others, according to their clocks
 
-    /// A new chat, as empty as one begins.
+    /// A new, empty chat.
     static ConversationRow make(std::string id, ChatKind kind, std::optional<std::string> peer,
                                 std::int64_t time);
 
@@ -135,7 +138,7 @@ struct MemberRow : Record<MemberRow> {
     std::string account;
     Bytes ik; ///< identity key
     std::optional<std::string> name = {};
-    std::optional<Word<GroupRole>> role = {}; ///< none: just a member
+    std::optional<Word<GroupRole>> role = {}; ///< nothing: a plain member
     std::optional<std::int64_t> added_at = {};
 
     static constexpr std::string_view table = "member";
@@ -146,14 +149,15 @@ struct MemberRow : Record<MemberRow> {
     };
 };
 
-/// Somebody who is in a group or was, with their key.
+/// Somebody who is or was in a group, with their key.
 struct GroupPersonRow : Record<GroupPersonRow> {
     std::string conv;
     std::string account;
     Bytes ik;
-    std::optional<std::int64_t> refused_at = {};  ///< since when they make changes that they may not make
-    std::optional<std::int64_t> answered_at = {}; ///< when they last heard so
-    std::int64_t answers = 0;                     ///< how often they did
+    std::optional<std::int64_t> refused_at =
+        {}; ///< since when they have made changes that they aren't allowed to make
+    std::optional<std::int64_t> answered_at = {}; ///< when they were last told so
+    std::int64_t answers = 0;                     ///< how often they were told so
 
     static constexpr std::string_view table = "groupPerson";
     static constexpr std::tuple columns{
@@ -166,14 +170,14 @@ struct GroupPersonRow : Record<GroupPersonRow> {
     };
 };
 
-/// Somebody who still has to hear from the user how a group stands.
+/// Somebody whom the user still has to tell the current state of a group.
 struct GroupNewsRow : Record<GroupNewsRow> {
     std::string conv;
     std::string account;
     Bytes ik;
-    bool photo = false;                  ///< with the group's photo
-    std::optional<std::int64_t> ts = {}; ///< of the group's record; none while it isn't made yet
-    std::int64_t due = 0;                ///< not earlier
+    bool photo = false;                  ///< include the group's photo
+    std::optional<std::int64_t> ts = {}; ///< the time of the group's record; nothing until it has been made
+    std::int64_t due = 0;                ///< don't send it before
 
     static constexpr std::string_view table = "groupNews";
     static constexpr std::tuple columns{
@@ -183,13 +187,13 @@ struct GroupNewsRow : Record<GroupNewsRow> {
     };
 };
 
-/// What is kept of a chat that the user has left or deleted.
+/// What is remembered of a chat that the user left or deleted.
 struct GoneChatRow : Record<GoneChatRow> {
     std::string conv;
-    std::int64_t ts = 0; ///< nothing older brings it back
+    std::int64_t ts = 0; ///< nothing older brings the chat back
     std::int64_t timer = 0;
     std::optional<std::int64_t> left_at = {}; ///< when the user left the group
-    std::int64_t goodbyes = 0;                ///< how often others were told so once more
+    std::int64_t goodbyes = 0;                ///< how often others were told again that the user left
 
     static constexpr std::string_view table = "goneChat";
     static constexpr std::tuple columns{
@@ -199,11 +203,11 @@ struct GoneChatRow : Record<GoneChatRow> {
     };
 };
 
-/// A message of any conversation.
+/// A message in any conversation.
 struct MessageRow : Record<MessageRow>, SignedRow {
     std::string id;
     std::string conv;
-    std::string author; ///< empty for the user
+    std::string author; ///< empty: the user
     std::int64_t ts = 0;
     Word<MessageKind> type;
     std::optional<std::string> text = {};
@@ -242,17 +246,17 @@ struct MessageRow : Record<MessageRow>, SignedRow {
     };
 };
 
-/// The newest edit of a message by one person. Only that of the message's author is shown.
+/// The newest edit of a message by each person. Only the edit of the message's author is shown.
 struct MessageEditRow : Record<MessageEditRow>, SignedRow {
     std::string msg;
-    std::string author; ///< empty for the user
+    std::string author; ///< empty: the user
     std::string conv;
     std::int64_t ts = 0;
-    std::string id; ///< the edit's own
+    std::string id; ///< the id of the edit itself
     std::string text;
     std::optional<std::string> mentions = {};
     bool everyone = false;
-    std::optional<std::int64_t> expires_at = {}; ///< while its message isn't here
+    std::optional<std::int64_t> expires_at = {}; ///< set while the edited message hasn't arrived yet
 
     static constexpr std::string_view table = "messageEdit";
     static constexpr std::tuple columns{
@@ -271,7 +275,7 @@ struct MessageEditRow : Record<MessageEditRow>, SignedRow {
     };
 };
 
-/// A group message deleted for everyone, which catching up must not bring back.
+/// A group message that was deleted for everyone and must not return when history is synchronised.
 struct TombstoneRow : Record<TombstoneRow>, SignedRow {
     std::string id;
     std::string conv;
@@ -287,7 +291,7 @@ struct TombstoneRow : Record<TombstoneRow>, SignedRow {
     };
 };
 
-/// One emoji of one person on one message.
+/// One emoji that one person put on one message.
 struct ReactionRow : Record<ReactionRow> {
     std::string msg;
     std::string author;
@@ -301,7 +305,7 @@ struct ReactionRow : Record<ReactionRow> {
     };
 };
 
-/// How far one of the user's messages got with one person.
+/// The delivery state of one of the user's messages for one recipient.
 struct ReceiptRow : Record<ReceiptRow> {
     std::string msg;
     std::string account;
@@ -317,7 +321,7 @@ struct ReceiptRow : Record<ReceiptRow> {
     };
 };
 
-/// A file sent or received. Its content lies in blocks (store/blocks.h).
+/// A sent or received file. Its content is stored in blocks (store/blocks.h).
 struct FileRow : Record<FileRow> {
     std::string id;
     std::optional<std::string> msg = {};
@@ -339,7 +343,7 @@ struct FileRow : Record<FileRow> {
     std::optional<std::string> sticker_title = {};
     std::optional<std::string> sticker_emoji = {};
 
-    /// The whole content; none when the file is unknown or not all of it is here.
+    /// The whole content; nothing if the file is unknown or incomplete.
     static sqlite::Result<std::optional<Bytes>> read_content(sqlite::Connection& db, std::string_view id);
 
     static constexpr std::string_view table = "file";
@@ -366,9 +370,9 @@ struct FileRow : Record<FileRow> {
     };
 };
 
-/// An envelope that waits to go out. Sealed when it is sent.
+/// An envelope waiting to be sent. It is sealed on sending.
 struct OutboxEntry : Record<OutboxEntry> {
-    std::optional<std::int64_t> seq = {}; ///< the order of sending; given by the database
+    std::optional<std::int64_t> seq = {}; ///< determines the sending order; assigned by the database
     std::string to;
     std::string kind; ///< "msg", "call", "eph" or "sync"
     Bytes envelope;
@@ -388,9 +392,9 @@ struct OutboxEntry : Record<OutboxEntry> {
     };
 };
 
-/// An opened envelope that this version can't take in yet, kept for one that can.
+/// An opened envelope that this version can't process, kept for a version that can.
 struct DeferredRow : Record<DeferredRow> {
-    std::optional<std::int64_t> seq = {}; ///< the order of arrival; given by the database
+    std::optional<std::int64_t> seq = {}; ///< determines the order of arrival; assigned by the database
     std::optional<std::string> mid = {};  ///< id of the message, if it has one
     std::string from;
     std::string kind;
@@ -421,7 +425,7 @@ struct PollRow : Record<PollRow> {
     std::string msg;
     std::string conv;
     std::string options;
-    bool multi = false; ///< several choices allowed
+    bool multi = false; ///< several options may be chosen
     std::optional<std::int64_t> closed_at = {};
     std::optional<std::string> close_id = {};
     std::optional<Bytes> close_rec = {};
@@ -457,7 +461,7 @@ struct PollVoteRow : Record<PollVoteRow>, SignedRow {
     };
 };
 
-/// The profile photo that somebody last sent.
+/// The latest profile photo of a person.
 struct ProfilePhotoRow : Record<ProfilePhotoRow> {
     std::string account;
     std::string photo_id;
@@ -473,7 +477,7 @@ struct ProfilePhotoRow : Record<ProfilePhotoRow> {
     };
 };
 
-/// What the user calls somebody: the alias, unless it is blank.
+/// The name shown for somebody: the alias, unless it is blank.
 std::string display_name(std::string_view name, const std::optional<std::string>& alias);
 
 } // namespace velmo

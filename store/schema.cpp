@@ -226,8 +226,8 @@ CREATE TABLE deferred (
 
 constexpr const char* outbox_recipient_key = "ALTER TABLE outbox ADD COLUMN ik BLOB";
 
-// A message's entry has the message's hidden rowid. VACUUM may give the rows other numbers, so whoever needs
-// it has to fill this table anew afterwards.
+// Each entry uses the hidden rowid of its message. VACUUM may renumber the rows, so anybody who runs it must
+// rebuild this table afterwards.
 constexpr const char* message_search = R"sql(
 CREATE VIRTUAL TABLE messageSearch USING fts5(
     body, conv UNINDEXED, ts UNINDEXED, tokenize = 'unicode61 remove_diacritics 2'
@@ -347,11 +347,11 @@ constexpr const char* index_for_newest_messages = "CREATE INDEX message_ts_id ON
 
 constexpr const char* parked_envelopes = "ALTER TABLE outbox ADD COLUMN parked BOOLEAN NOT NULL DEFAULT 0";
 
-/// The last text that others had as well: what differs from it is the user's own.
+/// The last text that others had too; the differences are the user's own.
 constexpr const char* common_text_of_notes =
     "ALTER TABLE sharedNote ADD COLUMN common TEXT NOT NULL DEFAULT ''";
 
-// How members agree on one group although several of them change it at once.
+// Lets members agree on the state of a group even if several of them change it at the same time.
 constexpr const char* groups_that_agree = R"sql(
 ALTER TABLE conversation ADD COLUMN heardTs INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE conversation ADD COLUMN photoId TEXT NOT NULL DEFAULT '';
@@ -395,22 +395,23 @@ CREATE INDEX pollVote_record ON pollVote(conv, ts, id) WHERE rec IS NOT NULL;
 CREATE INDEX poll_record ON poll(conv, closedAt, closeId) WHERE closeRec IS NOT NULL;
 )sql";
 
-/// The list of GIFs would read through their pictures otherwise: the time stands behind them.
+/// Covers the list of GIFs, which would otherwise be read across the pictures stored in each row.
 constexpr const char* index_for_gifs = "CREATE INDEX gif_addedAt ON gif(addedAt, sha, w, h)";
 
 constexpr const char* index_for_files_on_their_way = "CREATE INDEX file_state ON file(state)";
-/// So that answers stand below their questions on both sides, whatever the clocks say.
+/// Keeps answers below their questions on both sides, whatever the clocks say.
 constexpr const char* times_as_written =
     "ALTER TABLE conversation ADD COLUMN writtenTs INTEGER NOT NULL DEFAULT 0";
 
-/// Marks against repeats, which don't stay for ever.
+/// Finds marks against repeated messages, which expire.
 constexpr const char* index_for_old_marks = "CREATE INDEX tombstone_ts ON tombstone(ts) WHERE rec IS NULL";
 
-/// What a grid of stickers needs to know before it has their pictures, which lie between the rows.
+/// Covers what a grid of stickers needs before it has their pictures, which are stored in the same rows.
 constexpr const char* index_for_stickers =
     "CREATE INDEX sticker_position ON sticker(\"set\", position, sha, emoji, w, h, animated)";
 
-/// A set that is replaced gets its new stickers in another row's name, and takes them over at once.
+/// The new stickers of a set that is being replaced are stored under another row's name, and then take effect
+/// all at once.
 constexpr const char* versions_of_sticker_sets = R"sql(
 ALTER TABLE stickerSet ADD COLUMN version TEXT;
 
@@ -420,14 +421,14 @@ FROM stickerSet AS shown JOIN sticker ON sticker."set" = coalesce(shown.version,
 WHERE shown.title <> '';
 )sql";
 
-/// The user wrote in these notes, and velmo may end before it sends them.
+/// Notes that the user changed but that velmo may not have sent before it ended.
 constexpr const char* unsent_notes = R"sql(
 ALTER TABLE sharedNote ADD COLUMN unsent BOOLEAN NOT NULL DEFAULT 0;
 CREATE INDEX sharedNote_unsent ON sharedNote(conv) WHERE unsent;
 )sql";
 
-/// When the user's word in a group last went out, and when people went out of it: whoever had come in before
-/// the user heard of it is told what they missed.
+/// When the user's messages to a group were last sent, and when people left the group. With this, people who
+/// joined before the user heard of it are sent what they missed.
 constexpr const char* words_in_groups = R"sql(
 CREATE TABLE groupWord (
     conv TEXT NOT NULL,
@@ -438,14 +439,14 @@ CREATE TABLE groupWord (
 ALTER TABLE groupPerson ADD COLUMN goneAt INTEGER;
 )sql";
 
-/// Thousands of envelopes may wait for people who are offline.
+/// Thousands of envelopes can be waiting for people who are offline.
 constexpr const char* indexes_for_long_outboxes = R"sql(
 CREATE INDEX outbox_msgId ON outbox(msgId);
 CREATE INDEX outbox_to ON outbox("to");
 CREATE INDEX outbox_untried ON outbox("to") WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL;
 )sql";
 
-/// What others had of a note: they may send something that was made of it.
+/// Earlier versions of a note that others had, since they may send changes based on them.
 constexpr const char* versions_of_notes = R"sql(
 CREATE TABLE noteVersion (
     conv TEXT NOT NULL,
@@ -457,7 +458,7 @@ CREATE TABLE noteVersion (
 );
 )sql";
 
-/// What was refused waits for the user: nobody has to look through it for what can go.
+/// Rejected envelopes wait for the user, so the search for what can be sent must not read through them.
 constexpr const char* index_for_waiting_envelopes =
     "CREATE INDEX outbox_waiting ON outbox(\"to\") WHERE parked = 0";
 
@@ -595,7 +596,7 @@ sqlite::Result<void> migrate(sqlite::Connection& db) {
     auto last = static_cast<std::int64_t>(steps.size());
     for (auto taken = TRY(version()); taken >= 0 && taken < last; taken = TRY(version())) {
         auto take_next = [&](sqlite::Connection&) -> sqlite::Result<void> {
-            // Somebody else may have opened the same new database, and been faster.
+            // Another process may have opened the same new database and been faster.
             if (TRY(version()) != taken)
                 return {};
             return db.execute(fmt::format("{};\nPRAGMA user_version = {}", steps[taken], taken + 1));

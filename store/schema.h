@@ -3,15 +3,15 @@
 
 #include <span>
 
-/// The tables of an account's database, and how databases of earlier versions get to them.
+/// The tables of an account's database, and the migration of older databases.
 namespace velmo::schema {
 
-/// The steps from an empty database to today's; the database counts those it has taken in its `user_version`.
-/// A step that was ever released stays as it is: what changes is a new step at the end.
+/// The steps from an empty database to the current one; a database stores the number of completed steps as
+/// its `user_version`. Never change a released step: add a new one at the end.
 std::span<const char* const> migrations();
 
-/// Takes the steps that the database hasn't taken yet, each whole or not at all. One from a later version of
-/// velmo is left as it is.
+/// Applies the steps that the database still lacks, each completely or not at all. A database from a later
+/// version of velmo is left alone.
 sqlite::Result<void> migrate(sqlite::Connection& db);
 
 } // namespace velmo::schema

@@ -16,7 +16,7 @@ constexpr auto main_key_name = "main_key";
 std::expected<std::optional<Secret<32>>, StoreError> main_key_in(const fs::path& account,
                                                                  const Secret<32>& database_key) {
     auto database = account / account_folder::database;
-    if (!TRY(files::exists(database))) // opening would make one
+    if (!TRY(files::exists(database))) // opening it would create one
         return std::nullopt;
     auto store = TRY(Store::open(database, database_key));
     auto value = TRY(store->read([](auto& db) { return Store::get_meta(db, main_key_name); }));
@@ -27,7 +27,7 @@ std::expected<std::optional<Secret<32>>, StoreError> main_key_in(const fs::path&
     return main_key;
 }
 
-/// Builds the new account beside the old one, and with the last step makes it the one that counts.
+/// Builds the new account beside the old one; the last step makes it the current one.
 std::expected<void, StoreError> build(const fs::path& folder, const Secret<32>& main_key,
                                       const Secret<32>& pin_key) {
     auto account = folder / account_folder::new_secret_account;
@@ -53,7 +53,7 @@ FileResult<void> settle(const fs::path& folder) {
     auto current = TRY(files::read(folder / account_folder::secret_wrap));
     if (!current || TRY(files::read(fresh / account_folder::secret_wrap)) != current)
         return files::remove_folder(fresh);
-    // Nobody has the key of the earlier account any more.
+    // Nobody has the key of the previous account any more.
     auto place = folder / account_folder::secret_account;
     TRY(files::remove_folder(place));
     return files::rename(fresh, place);
@@ -63,7 +63,7 @@ std::expected<void, StoreError> replace(const fs::path& folder, const Secret<32>
                                         const Secret<32>& pin_key) {
     TRY(settle(folder));
     auto built = build(folder, main_key, pin_key);
-    std::ignore = settle(folder); // if it fails, the next unlock does it
+    std::ignore = settle(folder); // if this fails, the next unlock does it
     return built;
 }
 
@@ -74,7 +74,8 @@ std::expected<std::optional<Secret<32>>, StoreError> main_key(const fs::path& fo
 
 FileResult<void> remove(const fs::path& folder) {
     TRY(settle(folder));
-    // Out of its place, the account hangs on the wrap alone: until that is gone, settling puts it back.
+    // Once moved away, the account depends only on the wrap: until that is gone, settle() would move the
+    // account back.
     auto place = folder / account_folder::secret_account;
     if (TRY(files::exists(place)))
         TRY(files::rename(place, folder / account_folder::new_secret_account));

@@ -9,20 +9,19 @@
 /// opens both.
 namespace velmo::secret_account {
 
-/// Finishes a replacement that was interrupted, or clears it away when it hadn't come to its moment of
-/// change.
+/// Finishes an interrupted replacement, or undoes it if the new account hadn't become the current one.
 FileResult<void> settle(const std::filesystem::path& folder);
 
-/// Makes a new, empty secret account and puts it in the place of an earlier one, which stays whole until the
-/// new one is known to work. No store of the earlier one may be open.
+/// Creates a new, empty secret account that replaces the previous one, which stays intact until the new one
+/// is known to work. No store of the previous account may be open.
 std::expected<void, StoreError> replace(const std::filesystem::path& folder, const Secret<32>& main_key,
                                         const Secret<32>& pin_key);
 
-/// The main account's key, as the secret account knows it; none when its database or the key isn't there.
+/// The main account's key as stored in the secret account; nothing if its database or the key is missing.
 std::expected<std::optional<Secret<32>>, StoreError> main_key(const std::filesystem::path& folder,
                                                               const Secret<32>& database_key);
 
-/// Erases it. No store of it may be open.
+/// Erases the secret account. No store of it may be open.
 FileResult<void> remove(const std::filesystem::path& folder);
 
 } // namespace velmo::secret_account

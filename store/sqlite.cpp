@@ -13,7 +13,7 @@
 
 namespace velmo::sqlite {
 
-/// A compiled statement and the text that it comes from.
+/// A compiled statement with its text.
 struct Compiled {
     std::string sql;
     sqlite3_stmt* statement = nullptr;
@@ -49,8 +49,8 @@ struct Connection::State {
         return {};
     }
 
-    /// After some failures, a full disk among them, SQLite ends a transaction by itself. Whatever its body
-    /// runs after that would be saved on its own, as a part of something that failed.
+    /// After some errors, such as a full disk, SQLite rolls a transaction back by itself. Any later statement
+    /// of the same body would then be saved on its own, as part of something that failed.
     Result<void> check_transaction() const {
         if (writing && sqlite3_get_autocommit(database))
             return std::unexpected(Error(SQLITE_ABORT_ROLLBACK, "the transaction has already been undone"));
@@ -90,7 +90,8 @@ Result<std::unique_ptr<Compiled>> Connection::State::compile(std::string_view sq
     return compiled;
 }
 
-/// A statement ready to run. One that already runs further up the stack is compiled a second time.
+/// Returns a statement that is ready to run. If it is already running further up the stack, it is compiled a
+/// second time.
 Result<Compiled*> Connection::State::take(std::string_view sql) {
     auto known = statements.find(sql);
     if (known != statements.end() && !known->second->in_use) {
@@ -152,7 +153,7 @@ Result<Connection> Connection::open(const std::filesystem::path& file) {
 void Connection::close() { m_state.reset(); }
 
 Result<void> Connection::set_key(std::span<const std::uint8_t, 32> key) {
-    // Written like this, the key is used as it is. Plain bytes would be taken for a passphrase.
+    // In this form the key is used as it is; plain bytes would be treated as a passphrase.
     constexpr std::string_view digits = "0123456789abcdef";
     Secret<67> text;
     auto* next = text.data();
@@ -192,7 +193,7 @@ Result<void> Connection::commit() {
 
 void Connection::rollback() {
     m_state->writing = false;
-    // The error that led here is the one to hear about.
+    // Report the error that led here, not the one of the rollback.
     if (in_transaction())
         std::ignore = run("ROLLBACK");
 }
@@ -233,7 +234,7 @@ Result<void> Statement::bind(int index, double value) {
     return bound(sqlite3_bind_double(m_compiled->statement, index, value));
 }
 
-// An empty view may point nowhere, which SQLite would take for NULL.
+// An empty view may be a null pointer, which SQLite would treat as NULL.
 Result<void> Statement::bind(int index, std::string_view value) {
     if (!text::is_valid_utf8(value))
         return std::unexpected(Error(SQLITE_MISMATCH, fmt::format("parameter {} isn't valid UTF-8", index)));
@@ -252,8 +253,8 @@ Result<bool> Statement::step() {
     if (code == SQLITE_ROW || code == SQLITE_DONE)
         return code == SQLITE_ROW;
     auto error = m_connection->error(code);
-    // Many who write have nobody to tell. The values stay out: no statement holds any, but SQLite's own
-    // message may.
+    // Logged here because many callers have nobody to report it to. The statement contains no values, but
+    // SQLite's message might, so it is left out.
     if (error.primary() != SQLITE_BUSY)
         log::warn("velmo_store", "{}: {}", sqlite3_errstr(code), m_compiled->sql);
     return std::unexpected(std::move(error));
@@ -303,7 +304,7 @@ Error Row::mismatch(int column, std::string_view found) const {
                                          sqlite3_column_name(m_statement, column), found)};
 }
 
-/// SQLite would convert a value of another type without a word.
+/// SQLite would silently convert a value of another type.
 Result<void> Row::expect(int column, int type) const {
     int found =
         column < sqlite3_data_count(m_statement) ? sqlite3_column_type(m_statement, column) : SQLITE_NULL;

@@ -16,20 +16,19 @@
 
 struct sqlite3_stmt;
 
-/// SQLite in C++ types, for plain and for encrypted databases. It knows no table and no rule of velmo.
+/// SQLite with C++ types, for plain and encrypted databases. It knows nothing about velmo's tables or rules.
 ///
 ///     auto db = TRY(sqlite::Connection::open("people.db"));
 ///     TRY(db.run("INSERT INTO person(name, age) VALUES (?, ?)", name, 42));
 ///     auto oldest = TRY(db.first<std::tuple<std::string, int>>("SELECT name, max(age) FROM person"));
 ///
-/// Values always travel as parameters, never inside the text of a statement: that goes into the log when it
-/// fails.
+/// Always pass values as parameters, never inside the text of a statement, which is logged if it fails.
 namespace velmo::sqlite {
 
 struct Error {
     int code = 0; ///< SQLite's extended result code, named in <sqlite3.h>
     std::string message;
-    int system = 0; ///< errno, when the system refused to open, read or write something
+    int system = 0; ///< errno, if the system failed to open, read or write something
 
     /// The result code without its details: SQLITE_IOERR for SQLITE_IOERR_FSYNC.
     int primary() const { return code & 0xff; }
@@ -40,7 +39,7 @@ template <typename T> using Result = std::expected<T, Error>;
 template <typename T>
 concept WholeNumber = std::integral<T> && !std::same_as<T, bool>;
 
-/// A type of the caller's that stands for a text.
+/// A caller's type that is stored as text.
 template <typename T>
 concept Textual = std::constructible_from<T, std::string> && requires(const T& value) {
     { value.text() } -> std::convertible_to<std::string_view>;
@@ -48,9 +47,9 @@ concept Textual = std::constructible_from<T, std::string> && requires(const T& v
 
 /// One row of a result, valid until the next one is read.
 ///
-/// A value is only read into its own kind: text from text, numbers from whole numbers, doubles also from
-/// whole numbers, NULL into optionals alone. Anything else is the error SQLITE_MISMATCH; a column that isn't
-/// there is SQLITE_RANGE.
+/// Values aren't converted: text is read from text, whole numbers from whole numbers, doubles also from whole
+/// numbers, and NULL only into optionals. Anything else gives the error SQLITE_MISMATCH, and a missing column
+/// SQLITE_RANGE.
 class Row {
 public:
     explicit Row(sqlite3_stmt* statement) : m_statement(statement) {}
@@ -60,7 +59,7 @@ public:
     Result<void> read(int column, double& into) const;
     Result<void> read(int column, std::string& into) const;
     Result<void> read(int column, Bytes& into) const;
-    /// These two look into the row itself, and are gone with it.
+    /// These two point into the row itself and are valid only as long as it is.
     Result<void> read(int column, std::string_view& into) const;
     Result<void> read(int column, ByteView& into) const;
 
@@ -88,7 +87,7 @@ public:
         return read(column, into.emplace());
     }
 
-    /// The row as one value (its first column), as a tuple, or as a record with a static `from_row`.
+    /// The row as a single value (its first column), as a tuple, or as a record with a static `from_row`.
     template <typename T> Result<T> as() const {
         if constexpr (requires { T::from_row(*this); }) {
             return T::from_row(*this);
@@ -121,10 +120,10 @@ private:
 class Statement;
 struct Compiled;
 
-/// One open database. Used by one thread at a time.
+/// An open database, to be used by one thread at a time.
 ///
-/// A statement takes texts (valid UTF-8), byte lists, whole numbers, flags (as 0 and 1) and doubles as
-/// parameters, and any of them as an optional (none is NULL).
+/// Parameters can be texts (valid UTF-8), byte lists, whole numbers, flags (stored as 0 and 1), doubles, and
+/// optionals of these (NULL if empty).
 class Connection {
 public:
     static Result<Connection> open(const std::filesystem::path& file);
@@ -132,42 +131,44 @@ public:
     Connection& operator=(Connection&&) noexcept;
     ~Connection();
 
-    /// The last connection to a database folds its log into the file. Nothing may be asked after this.
+    /// Closes the database. The last connection also merges the log into the file. Don't use the connection
+    /// afterwards.
     void close();
 
-    /// The raw key of an encrypted database. Comes before everything else, and says nothing yet about whether
-    /// the key is the right one: the first read does.
+    /// Sets the raw key of an encrypted database. Must come before everything else. Whether the key is right
+    /// only shows at the first read.
     Result<void> set_key(std::span<const std::uint8_t, 32> key);
     /// How long a statement waits for another connection's lock before it fails with SQLITE_BUSY.
     void set_busy_timeout(int milliseconds);
 
-    /// Runs several statements, one after the other, none of them with parameters.
+    /// Runs several statements in order, all without parameters.
     Result<void> execute(const std::string& script);
 
-    /// Runs a statement and tells how many rows it inserted, changed or deleted.
+    /// Runs a statement and returns how many rows it inserted, changed or deleted.
     template <typename... Parameters>
     Result<std::int64_t> run(std::string_view sql, const Parameters&... parameters);
 
-    /// The first row, or none.
+    /// The first row, if there is one.
     template <typename T, typename... Parameters>
     Result<std::optional<T>> first(std::string_view sql, const Parameters&... parameters);
 
-    /// The first row of a statement that always has one, such as a count. None is the error SQLITE_EMPTY.
+    /// The first row of a statement that always has one, such as a count. If there is none, the error is
+    /// SQLITE_EMPTY.
     template <typename T, typename... Parameters>
     Result<T> one(std::string_view sql, const Parameters&... parameters);
 
     template <typename T, typename... Parameters>
     Result<std::vector<T>> all(std::string_view sql, const Parameters&... parameters);
 
-    /// Hands each row to the visitor, which may take a std::string_view or ByteView to avoid a copy.
+    /// Passes each row to the visitor, which can take a std::string_view or ByteView to avoid a copy.
     template <typename T, std::invocable<T> Visitor, typename... Parameters>
     Result<void> each(Visitor&& visitor, std::string_view sql, const Parameters&... parameters);
 
-    /// Runs the body in a write transaction: kept when it returns a value, undone when it returns an error.
-    /// Inside another one it becomes part of that.
+    /// Runs the body in a write transaction, which is committed if the body returns a value and rolled back
+    /// if it returns an error. Inside another transaction, it becomes part of that.
     template <std::invocable<Connection&> Body> std::invoke_result_t<Body, Connection&> write(Body&& body);
 
-    /// Undoes the open transaction, if there is one.
+    /// Rolls back the open transaction, if there is one.
     void rollback();
 
     std::int64_t last_insert_id() const;
@@ -188,7 +189,7 @@ private:
     std::unique_ptr<State> m_state;
 };
 
-/// A compiled statement while it runs. The connection keeps it for the next time its text comes by.
+/// A compiled statement while it runs. Afterwards the connection keeps it for the next use of the same text.
 class Statement {
 public:
     static Result<Statement> prepare(Connection::State& connection, std::string_view sql,
@@ -197,7 +198,7 @@ public:
     Statement& operator=(Statement&&) = delete;
     ~Statement();
 
-    /// Parameters count from 1. Texts and bytes are not copied: they must outlive the statement.
+    /// Parameters are numbered from 1. Texts and bytes aren't copied, so they must outlive the statement.
     Result<void> bind(int index, std::nullopt_t);
     Result<void> bind(int index, std::int64_t value);
     Result<void> bind(int index, double value);
@@ -215,9 +216,9 @@ public:
         return value ? bind(index, *value) : bind(index, std::nullopt);
     }
 
-    /// Moves to the next row; false after the last one.
+    /// Moves to the next row; returns false after the last one.
     Result<bool> step();
-    /// Lets a statement that changes the database come to its end, where its changes are saved or fail to be.
+    /// Runs a statement that changes the database to its end, where its changes are saved or fail to be.
     Result<void> finish();
     Row row() const;
 
@@ -231,7 +232,7 @@ private:
 
 Error no_rows();
 
-/// Ends the open transaction with the scope, whichever way that is left.
+/// Rolls back an open transaction when the scope ends, however it is left.
 class RollbackAtEnd {
 public:
     explicit RollbackAtEnd(Connection& connection) : m_connection(connection) {}

@@ -20,8 +20,8 @@ constexpr int busy_timeout_ms = 10'000;
 
 enum class Use { Writing, Reading };
 
-/// Asked before SQLite is: for a folder that may not be written it says that the file doesn't exist, and a
-/// file that may only be read it opens all the same.
+/// Checked before SQLite gets to it: for a folder without write permission it reports a missing file, and it
+/// opens a read-only file without complaint.
 std::expected<void, StoreError> check_rights(const std::filesystem::path& file) {
     const auto folder = file.has_parent_path() ? file.parent_path() : ".";
     TRY(files::create_private_folder(folder));
@@ -32,7 +32,7 @@ std::expected<void, StoreError> check_rights(const std::filesystem::path& file) 
     return {};
 }
 
-/// The first read tells whether the key is the right one. A file that is no database looks just the same.
+/// The first read shows whether the key is right. A file that isn't a database looks the same as a wrong key.
 std::expected<void, StoreError> test_key(sqlite::Connection& db) {
     auto tables = db.one<std::int64_t>("SELECT count(*) FROM sqlite_master");
     if (tables)
@@ -44,14 +44,14 @@ std::expected<void, StoreError> test_key(sqlite::Connection& db) {
 
 std::expected<sqlite::Connection, StoreError> connect(const std::filesystem::path& file,
                                                       const Secret<32>& key, Use use) {
-    // Works for a process that opens its first database here, as velmo does.
+    // Takes effect if the process opens its first database here, as velmo does.
     [[maybe_unused]] static const bool locked = lock_database_memory();
     auto db = TRY(sqlite::Connection::open(file));
     db.set_busy_timeout(busy_timeout_ms);
     TRY(db.set_key(key.view()));
     TRY(test_key(db));
-    // Room for what a large account looks at again and again: with less, reads by id take twice as long,
-    // since every page that isn't in memory has to be decrypted.
+    // Enough cache for what a large account reads again and again. With less, reads by id take twice as long,
+    // since every page that isn't cached must be decrypted.
     TRY(db.execute("PRAGMA foreign_keys = ON; PRAGMA cache_size = -16000"));
     if (use == Use::Reading)
         TRY(db.execute("PRAGMA query_only = ON"));
@@ -71,7 +71,7 @@ std::expected<std::unique_ptr<Store>, StoreError> Store::open(const std::filesys
     auto writer = TRY(connect(file, key, Use::Writing));
     if (auto prepared = free_room::prepare(writer); !prepared)
         log::warn("velmo_store", "the database stays larger than it has to be: {}", prepared.error().message);
-    // Readers see the last committed state while somebody writes.
+    // Lets readers see the last committed state while somebody writes.
     TRY(writer.execute("PRAGMA journal_mode = 'WAL'"));
     TRY(schema::migrate(writer));
     auto reader = TRY(connect(file, key, Use::Reading));
@@ -113,7 +113,7 @@ transaction::Timer::~Timer() {
 }
 
 sqlite::Result<void> transaction::begin_read(sqlite::Connection& db) {
-    // "BEGIN" alone takes no snapshot yet: the first read does.
+    // "BEGIN" alone doesn't take a snapshot yet; the first read does.
     auto begin = [&]() -> sqlite::Result<void> {
         TRY(db.run("BEGIN"));
         TRY(db.one<std::int64_t>("SELECT count(*) FROM sqlite_master"));

@@ -11,39 +11,41 @@
 
 namespace velmo {
 
-/// What a transaction's body gives back: a std::expected whose error can hold what the database reports.
+/// The result of a transaction's body: a std::expected whose error can hold a database error.
 template <typename Body>
 concept TransactionBody = std::invocable<Body, sqlite::Connection&> &&
                           requires { typename std::invoke_result_t<Body, sqlite::Connection&>::error_type; };
 
-/// An account's encrypted database. Any thread may use it.
+/// An account's encrypted database. Can be used from any thread.
 ///
 ///     auto name = TRY(store.read([](sqlite::Connection& db) { return Store::get_meta(db, "name"); }));
 ///
-/// A transaction belongs to its thread: a coroutine must not be suspended inside a body. One that keeps the
-/// others waiting for long is named in the log.
+/// A transaction belongs to its thread, so a coroutine must not be suspended inside a body. Transactions that
+/// keep others waiting for long are logged.
 class Store {
 public:
-    /// Opens the database, or makes it with its folder when there is none, and brings it up to date.
+    /// Opens the database and migrates it if necessary. If there is none, creates it along with its folder.
     static std::expected<std::unique_ptr<Store>, StoreError> open(const std::filesystem::path& file,
                                                                   const Secret<32>& key);
 
-    /// Runs the body in a write transaction: kept when it returns a value, undone when it returns an error.
-    /// Inside another write of this thread it becomes a part of that one. May not begin inside a read.
+    /// Runs the body in a write transaction, which is committed if the body returns a value and rolled back
+    /// if it returns an error. Inside another write of the same thread it becomes part of that one. Must not
+    /// start inside a read.
     ///
-    /// The result is the body's, with a StoreError in the place of a sqlite::Error. A body may also have an
-    /// error type of its own that takes a StoreError.
+    /// The result is the body's, with any sqlite::Error converted to a StoreError. A body can also use an
+    /// error type of its own that can be constructed from a StoreError.
     template <TransactionBody Body>
     auto write(Body&& body, std::source_location caller = std::source_location::current());
 
-    /// Runs the body on one unchanging view of what was last committed. Waits for no write. Inside a write it
-    /// doesn't see that write's own changes: there, use the connection that the write's body was given.
+    /// Runs the body on an unchanging snapshot of what was last committed, without waiting for writes. Inside
+    /// a write it doesn't see that write's own changes; use the connection passed to the write's body for
+    /// those.
     template <TransactionBody Body>
     auto read(Body&& body, std::source_location caller = std::source_location::current()) {
         return read_with(m_reader, std::forward<Body>(body), caller);
     }
-    /// As read, for what takes longer than a few milliseconds, such as a search: nobody who reads in the
-    /// ordinary way waits for it.
+    /// Like read(), for work that takes longer than a few milliseconds, such as a search: it doesn't hold up
+    /// ordinary readers.
     template <TransactionBody Body>
     auto read_aside(Body&& body, std::source_location caller = std::source_location::current()) {
         VERIFY(m_reader_aside.lock.is_mine() || !m_reader.lock.is_mine());
@@ -52,11 +54,11 @@ public:
 
     const std::filesystem::path& path() const { return m_path; }
 
-    /// Settings and other small values, each under its name.
+    /// Settings and other small values, stored by name.
     static sqlite::Result<std::optional<Bytes>> get_meta(sqlite::Connection& db, std::string_view key);
     static sqlite::Result<void> set_meta(sqlite::Connection& db, std::string_view key, ByteView value);
 
-    /// Version and provider of the encryption, for reports.
+    /// The version and provider of the encryption, for reports.
     std::expected<std::pair<std::string, std::string>, StoreError> cipher_info();
 
 private:
@@ -70,7 +72,7 @@ private:
     auto read_with(Reader& reader, Body&& body, const std::source_location& caller);
 
     std::filesystem::path m_path;
-    // A thread that wants several takes them in this order.
+    // A thread that needs several of these locks takes them in this order.
     ReentrantLock m_writer_lock;
     sqlite::Connection m_writer;
     Reader m_reader_aside;
@@ -79,7 +81,7 @@ private:
 
 namespace transaction {
 
-/// Logs where a transaction stands in the source when it took more than 100 ms.
+/// Logs the source location of a transaction that took more than 100 ms.
 class Timer {
 public:
     explicit Timer(const std::source_location& caller) : m_caller(caller) {}
@@ -92,14 +94,14 @@ private:
     std::chrono::steady_clock::time_point m_began = std::chrono::steady_clock::now();
 };
 
-/// Begins to read. Another process that cleans up the log can be in the way for a moment.
+/// Starts a read transaction. Another process that is cleaning up the log can get in the way for a moment.
 sqlite::Result<void> begin_read(sqlite::Connection& db);
 
 template <typename Value, typename Error>
 using Outcome =
     std::expected<Value, std::conditional_t<std::constructible_from<Error, StoreError>, Error, StoreError>>;
 
-/// Spelt out because a std::expected<bool, ...> would turn a foreign one into "true".
+/// Spelt out because a std::expected<bool, ...> would convert a std::expected of another type to "true".
 template <typename Value, typename Error>
 Outcome<Value, Error> outcome(std::expected<Value, Error>&& result) {
     if (!result)
@@ -113,7 +115,7 @@ Outcome<Value, Error> outcome(std::expected<Value, Error>&& result) {
 } // namespace transaction
 
 template <TransactionBody Body> auto Store::write(Body&& body, std::source_location caller) {
-    // Two threads that take the locks in opposite orders would wait for each other for ever.
+    // Two threads that take the locks in opposite orders would wait for each other forever.
     VERIFY(m_writer_lock.is_mine() || !(m_reader.lock.is_mine() || m_reader_aside.lock.is_mine()));
     std::scoped_lock hold(m_writer_lock);
     const transaction::Timer timer(caller);

@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-/// Why something about an account's stored data failed. Decide by the variant and its code, never by the
+/// Why an operation on an account's stored data failed. Decide by the variant and its code, never by the
 /// text:
 ///
 ///     if (error.is<StoreError::Locked>()) ...
@@ -18,23 +18,23 @@ public:
 
     using Io = FileError;
 
-    /// A key could not be taken out of its file, or put into one.
+    /// A key couldn't be read from its file or written to it.
     struct Key {
         enum class Problem {
             KeyringLocked, ///< the user didn't unlock the keyring
-            NoKeyring,     ///< this desktop offers none, or it doesn't answer
+            NoKeyring,     ///< this desktop has no keyring, or it doesn't respond
             NotInKeyring,  ///< the keyring was emptied or belongs to somebody else
-            Damaged,       ///< the file is not a key file, or was changed
-            Missing,       ///< there is a database, but not the file with its key
+            Damaged,       ///< the file isn't a key file, or was altered
+            Missing,       ///< there is a database, but its key file is missing
         };
         Problem problem;
         std::string text;
     };
 
-    /// The key doesn't open the database, or the file is none.
+    /// The key doesn't open the database, or the file isn't a database.
     struct WrongKey {};
 
-    /// A PIN stands before the database.
+    /// The database is locked with a PIN.
     struct Locked {};
 
     template <typename Reason>
@@ -42,15 +42,15 @@ public:
     StoreError(Reason&& reason) : m_reason(std::forward<Reason>(reason)) {} // NOLINT: made to convert
 
     template <typename Reason> bool is() const { return std::holds_alternative<Reason>(m_reason); }
-    /// The details, when it is that reason; else null.
+    /// The details, if this is the reason; otherwise null.
     template <typename Reason> const Reason* as() const { return std::get_if<Reason>(&m_reason); }
 
-    /// No room left on the drive, or in the user's share of it.
+    /// The drive or the user's quota is full.
     bool disk_full() const;
-    /// The folder or its drive may not be written.
+    /// The folder or its drive is read-only.
     bool read_only() const;
 
-    /// One line for people.
+    /// One line that users can understand.
     std::string text() const;
 
 private:

@@ -26,7 +26,7 @@ constexpr unsigned erasing_fail = 10;
 
 std::unexpected<PinError> failure(Problem problem) { return std::unexpected(PinError(problem)); }
 
-/// Whether a wrap is there but can't be one: then no PIN is to blame.
+/// Whether a wrap exists but is invalid: then the PIN isn't to blame.
 bool is_damaged(const std::optional<Bytes>& wrap) {
     return wrap && wrap->size() != std::tuple_size_v<KeyWrap>;
 }
@@ -35,7 +35,8 @@ std::optional<Secret<32>> open_wrap(const Secret<32>& key, const std::optional<B
     return wrap ? unwrap_key(key, *wrap) : std::nullopt;
 }
 
-/// An unlocked key may not stay beside the lock: what holds on to its file gets a moment to let go.
+/// An unlocked key must not stay beside the lock. If something is still using its file, it gets a moment to
+/// let go.
 FileResult<void> remove_key(const fs::path& file) {
     for (int tries_left = 5;; --tries_left) {
         auto removed = files::remove(file);
@@ -100,7 +101,7 @@ PinResult<PinKeys> Vault::pin_keys(std::string_view pin) {
     auto salt = TRY(files::read(file(account_folder::salt)));
     auto device = TRY(key_files::load(file(account_folder::device), *m_wrapper));
     if (!salt || !device) {
-        // In place of a lost one, a new one would make every PIN a wrong one.
+        // If it was lost, creating a new one would make every PIN wrong.
         if (TRY(files::exists(file(account_folder::main_wrap))) ||
             TRY(files::exists(file(account_folder::secret_wrap))))
             return failure(Problem::Damaged);
@@ -149,7 +150,7 @@ PinResult<UnlockedKeys> Vault::unlock_with_pin(std::string_view pin) {
     }
     if (auto key = open_wrap(keys.secret_account, secret_wrap)) {
         std::ignore = set_fails(0);
-        TRY(settled); // else the folder may still be that of an earlier secret account
+        TRY(settled); // otherwise the folder may still be that of an earlier secret account
         return open_secret_account(*key);
     }
     if (is_damaged(main_wrap) || is_damaged(secret_wrap))
@@ -203,11 +204,12 @@ std::chrono::seconds Vault::wait_after(unsigned fails) {
 PinError Vault::count_failure() {
     auto count = std::min(fails(), erasing_fail - 1) + 1;
     if (count < erasing_fail) {
-        // Whoever could keep the count from the disk could try for ever. So there is no answer without it.
+        // If the count couldn't be stored, an attacker could try forever. So there is no answer unless it
+        // was.
         if (auto counted = set_fails(count); !counted)
             return counted.error();
     } else if (secret_account::remove(m_folder)) {
-        std::ignore = set_fails(0); // else the next wrong PIN erases again, which does no harm
+        std::ignore = set_fails(0); // if this fails, the next wrong PIN erases again, which does no harm
     }
     PinError error(Problem::Wrong);
     error.fails = count;
@@ -237,13 +239,13 @@ PinResult<void> Vault::set_pin(std::optional<std::string_view> current, std::str
     auto keys = TRY(pin_keys(pin));
     if (open_wrap(keys.secret_account, TRY(files::read(file(account_folder::secret_wrap)))))
         return failure(Problem::OtherAccount);
-    // From here on the PIN opens the account, and only then does the plain key go.
+    // From here on the PIN opens the account, and only then is the plain key removed.
     TRY(files::replace_or_undo(main_wrap, wrap_key(keys.main, key)));
     if (had_pin)
         return {};
     auto removed = remove_key(plain_key);
     if (!removed && files::exists(plain_key).value_or(false))
-        std::ignore = files::remove(main_wrap); // back to the plain key, which still opens the account
+        std::ignore = files::remove(main_wrap); // go back to the plain key, which still opens the account
     TRY(removed);
     return {};
 }
@@ -255,8 +257,8 @@ PinResult<void> Vault::remove_pin(std::string_view pin) {
     PinResult<void> opened = key_files::save(plain_key, key, *m_wrapper);
     if (opened)
         opened = files::remove(main_wrap);
-    // What counts is whether the lock is still there, not whether each step went well: while it is, the plain
-    // key must go again, and once it isn't, the plain key is the only one.
+    // What counts is whether the lock still exists, not whether each step succeeded: while it does, the plain
+    // key must go again; once it doesn't, the plain key is the only one.
     if (TRY(files::exists(main_wrap))) {
         std::ignore = remove_key(plain_key);
         return opened;
@@ -294,19 +296,19 @@ PinResult<void> Vault::set_secret_pin(std::string_view secret_pin, std::string_v
 
 // Cleaning up
 
-/// A kill, or a file that couldn't be removed, can leave the account's key unlocked beside the lock.
+/// After a kill or a failed removal, the account's key can be left unlocked beside the lock.
 PinResult<void> Vault::remove_unlocked_copies(const Secret<32>& key) {
     auto plain_key = file(account_folder::plain_key);
     TRY(files::remove_unfinished(plain_key));
     TRY(files::remove_unfinished(file(account_folder::quick_key)));
     auto found = key_files::load(plain_key, *m_wrapper);
-    // Another key isn't a copy of this one: it may be all that opens a backup which somebody put back.
+    // A different key isn't a copy of this one: it may be the only key to a backup that somebody restored.
     if (found && *found && **found == key)
         TRY(remove_key(plain_key));
     return {};
 }
 
-/// Without a lock, what belonged to one is of no use, and would come back to life with the next.
+/// Without a lock, files that belonged to one are useless, and would take effect again with the next lock.
 void Vault::remove_what_a_lock_left() {
     std::ignore = secret_account::remove(m_folder);
     std::ignore = files::remove(file(account_folder::quick_key));
@@ -314,12 +316,12 @@ void Vault::remove_what_a_lock_left() {
 }
 
 std::expected<void, StoreError> Vault::wipe() {
-    // A lock without its account would open nothing, ever. Only a drive that takes no more file has no room
-    // for this mark: then it goes without.
+    // A lock without its account would never open anything. If the drive is so full that this marker can't be
+    // written, go on without it.
     std::ignore = files::replace(file(account_folder::erasing), {});
     TRY(secret_account::remove(m_folder));
-    // The databases first: keys without a database make way for a new account, a database without its key
-    // doesn't.
+    // The databases go first: keys without a database don't prevent a new account, but a database without its
+    // key does.
     for (auto suffix : {"-wal", "-shm", ""})
         TRY(files::remove(file(account_folder::database) += suffix));
     for (auto name :

@@ -15,9 +15,9 @@ struct PinError {
         BadFormat,    ///< a PIN is six digits
         Wrong,        ///< it opens nothing
         OtherAccount, ///< it is the PIN of the folder's other account
-        NotSet,       ///< the secret account needs a PIN on the main one first
+        NotSet,       ///< the secret account requires a PIN on the main one first
         NoPin,        ///< there is no lock to open
-        Damaged,      ///< a file of the lock is missing or isn't what it should be: no PIN can open it
+        Damaged,      ///< a file of the lock is missing or invalid: no PIN can open it
         Store,        ///< a file, the keyring or the database failed: see `store`
     };
 
@@ -27,7 +27,7 @@ struct PinError {
 
     Problem problem;
     std::optional<StoreError> store;
-    /// After a wrong PIN on the lock screen: how many in a row, and how long the next one must wait.
+    /// After a wrong PIN on the lock screen: how many in a row, and how long to wait before the next attempt.
     unsigned fails = 0;
     std::chrono::seconds wait{0};
 
@@ -36,61 +36,61 @@ struct PinError {
 
 template <class T> using PinResult = std::expected<T, PinError>;
 
-/// What a PIN opened.
+/// The keys that a PIN opened.
 struct UnlockedKeys {
     Secret<32> main;                    ///< of the main account's database
-    std::optional<Secret<32>> secret{}; ///< of the secret account's, when the PIN was that account's
+    std::optional<Secret<32>> secret{}; ///< of the secret account's database, if it was that account's PIN
 };
 
-/// The keys of the account in a folder, with or without a PIN before them.
+/// The keys of the accounts in a folder, with or without a PIN.
 ///
-/// Without a PIN the database key lies in a key file, wrapped for the user of this computer. With one it is
-/// kept only behind the PIN. Whatever fails or is interrupted, one of the two opens the account.
+/// Without a PIN, the database key is in a key file, encrypted for the user of this computer. With a PIN, it
+/// exists only behind the PIN. Whatever fails or is interrupted, one of the two always opens the account.
 ///
-/// One call at a time on a folder. Deriving keys is slow on purpose, files and the keyring take their time,
-/// and the user may be asked to unlock the keyring: only has_pin(), has_quick_unlock(),
-/// has_secret_account(), fails() and wait_after() are for the window's thread.
+/// Make one call at a time for each folder. Deriving keys is deliberately slow, files and the keyring take
+/// time, and the user may have to unlock the keyring: only has_pin(), has_quick_unlock(),
+/// has_secret_account(), fails() and wait_after() are fast enough for the window's thread.
 class Vault {
 public:
-    /// Only tests pass another number of rounds.
+    /// Only tests pass a different number of rounds.
     Vault(std::filesystem::path folder, KeyWrapper& wrapper, unsigned rounds = pin_rounds);
 
-    /// Opens the account, or makes a new one in an empty folder. StoreError::Locked when it has a PIN.
+    /// Opens the account, or creates one in an empty folder. Fails with StoreError::Locked if it has a PIN.
     std::expected<std::unique_ptr<Store>, StoreError> open_account();
 
     bool has_pin() const;
-    /// Whether the main account also opens without typing the PIN.
+    /// Whether the main account can also be opened without typing the PIN.
     bool has_quick_unlock() const;
     bool has_secret_account() const;
 
-    // The lock screen.
+    // For the lock screen.
 
-    /// Opens whichever account the PIN belongs to. A wrong PIN is counted, on disk, before the answer; the
+    /// Opens the account that the PIN belongs to. A wrong PIN is counted on disk before this returns; the
     /// tenth in a row erases the secret account. No store of the secret account may be open.
     PinResult<UnlockedKeys> unlock_with_pin(std::string_view pin);
-    /// Only after the desktop has confirmed that this is the user.
+    /// Only call this after the desktop has confirmed the user's identity.
     PinResult<UnlockedKeys> unlock_with_quick_key();
-    /// Wrong PINs in a row, through restarts.
+    /// Consecutive wrong PINs, including those before a restart.
     unsigned fails() const;
-    /// How long to wait after so many. A lock screen starts with the whole wait, so that no restart and no
-    /// change of the clock shortens it.
+    /// How long to wait after so many wrong PINs. The lock screen always starts with the full wait, so that
+    /// neither a restart nor changing the clock shortens it.
     static std::chrono::seconds wait_after(unsigned fails);
 
-    // The settings. A wrong PIN is told here, not counted.
+    // For the settings. Here, wrong PINs are reported but not counted.
 
     /// The main account's key.
     PinResult<Secret<32>> unlock(std::string_view pin);
-    /// Sets the first PIN, or replaces the current one.
+    /// Sets the first PIN or replaces the current one.
     PinResult<void> set_pin(std::optional<std::string_view> current, std::string_view pin);
-    /// Erases the secret account too. No store of it may be open.
+    /// Also erases the secret account, of which no store may be open.
     PinResult<void> remove_pin(std::string_view pin);
     PinResult<void> turn_on_quick_unlock(std::string_view pin);
     PinResult<void> turn_off_quick_unlock();
-    /// Makes a new, empty secret account behind a PIN of its own. No store of an earlier one may be open.
+    /// Creates a new, empty secret account with its own PIN. No store of an earlier one may be open.
     PinResult<void> set_secret_pin(std::string_view secret_pin, std::string_view pin);
 
-    /// Erases both accounts with all their keys. Their stores must be closed: one that closes later would
-    /// delete files of the account that comes next.
+    /// Erases both accounts and all their keys. Their stores must be closed: a store that closes later would
+    /// delete files of the next account.
     std::expected<void, StoreError> wipe();
 
 private:

@@ -28,7 +28,7 @@ void use_folder_of_its_own() {
     for (const char* variable :
          {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME"})
         ::setenv(variable, home().c_str(), 1);
-    // The key is then kept in that folder, not in a keyring.
+    // Without a keyring, the key is stored in that folder.
     ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
 }
 

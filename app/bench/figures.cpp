@@ -24,7 +24,7 @@ void print_load() {
 
 namespace {
 
-/// From a file in which the system tells about this process.
+/// Reads a value from one of the system's files about this process.
 double memory_in(const char* file, std::string_view name) {
     std::ifstream lines(file);
     for (std::string line; std::getline(lines, line);)

@@ -22,7 +22,7 @@ double time_of_opening(Used& window, const QString& chat) {
     return time;
 }
 
-/// Chats of two, and between them a group of fifty with polls and read receipts.
+/// Opens direct chats and, in between, a group of fifty with polls and read receipts.
 void measure_opening(Used& window) {
     QStringList chats = shown_chats(window);
     const auto groups = chats.filter("conv-g:");
@@ -36,7 +36,7 @@ void measure_opening(Used& window) {
     }
     print("opening a chat, half of the times", median(times), "ms");
     print("  95 of 100", percentile(times, 0.95), "ms");
-    if (group_times.empty()) // the account is older than the group in it
+    if (group_times.empty()) // the account was created before it had a group
         return;
     print("opening a group of 50, half of the times", median(group_times), "ms");
     print("  95 of 100", percentile(group_times, 0.95), "ms");
@@ -68,7 +68,7 @@ int measure_inside(int count, char** arguments) {
         window.hand().press_key(Qt::Key_A, Qt::ControlModifier);
         window.hand().press_key(Qt::Key_Delete);
     }
-    // The next start shows the same chat again.
+    // Restores the settings, so that the next start shows the same chat again.
     prefs::save(before, account_folder()).value();
     return 0;
 }

@@ -24,11 +24,11 @@ namespace {
 constexpr auto pin = "135790";
 constexpr int people_with_photos = 200;
 
-/// The account has a PIN as long as this lives.
+/// Sets a PIN for the account, and removes it when destroyed.
 class Pin {
 public:
     Pin() {
-        if (!m_vault.has_pin()) // a benchmark that was ended has left it
+        if (!m_vault.has_pin()) // an interrupted benchmark leaves its PIN behind
             m_vault.set_pin({}, pin).value();
     }
     ~Pin() { m_vault.remove_pin(pin).value(); }

@@ -3,12 +3,12 @@
 
 namespace velmo::bench {
 
-/// Locks and unlocks the full account.
+/// Measures locking and unlocking the full account.
 void run_locking(const std::string& server);
 /// The same in this process.
 int measure_locking(int count, char** arguments);
 
-/// What the photos of 200 contacts add to a start.
+/// Measures how much longer a start takes with the photos of 200 contacts.
 void measure_contact_photos(const std::string& server);
 
 } // namespace velmo::bench

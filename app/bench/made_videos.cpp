@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Something that moves.
+/// Generates a moving picture.
 std::vector<webrtc::VideoFrame> make_frames(int width, int height) {
     std::vector<webrtc::VideoFrame> frames;
     for (int number = 0; number < 8; ++number) {

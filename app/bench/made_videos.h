@@ -6,7 +6,8 @@
 
 namespace velmo::bench {
 
-/// Videos that get 30 frames a second, all made before, so that making them costs nothing.
+/// Videos at 30 frames per second that were all generated beforehand, so that this costs nothing while
+/// measuring.
 class MadeVideos {
 public:
     MadeVideos(int count, int width, int height);

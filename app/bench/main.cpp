@@ -17,7 +17,7 @@
 #include <map>
 #include <string_view>
 
-/// What velmo's window takes with 200 chats and 100,000 messages, on a screen drawn by the processor.
+/// Measures what velmo's window costs with 200 chats and 100,000 messages, on a screen rendered by the CPU.
 namespace velmo::bench {
 namespace {
 
@@ -50,7 +50,7 @@ constexpr std::pair<std::string_view, Measure> sections[] = {
     {"voice", run_with_voice},
 };
 
-/// All sections, or the one of that name.
+/// Runs all sections, or only the one with the given name.
 void run(std::string_view only) {
     print_load();
     make_account();
@@ -74,7 +74,7 @@ int main(int count, char** arguments) {
         {"notes", bench::measure_notes},       {"photos", bench::measure_photos},
         {"stickers", bench::measure_stickers}, {"videos", bench::measure_videos},
         {"voice", bench::measure_voice}};
-    if (count > 2) // started by one of the sections
+    if (count > 2) // started as a child process by one of the sections
         return parts.at(arguments[1])(count, arguments);
     const QCoreApplication application(count, arguments);
     bench::run(count > 1 ? arguments[1] : "");

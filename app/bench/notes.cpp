@@ -47,7 +47,8 @@ sqlite::Result<void> write_person(sqlite::Connection& db, const char* own_name, 
     return {};
 }
 
-/// Two who know each other, with the same note. Anew each time: what is measured makes it longer.
+/// Creates two accounts that know each other and share a note. They are recreated each time, because the
+/// measurement makes the note longer.
 void make_accounts() {
     const auto keys = desktop_key_wrapper();
     std::vector<std::unique_ptr<Store>> stores;
@@ -107,7 +108,7 @@ int measure_notes(int count, char** arguments) {
     const auto bobs = open(people[1]);
     auto& bobs_window = shown_window();
     Used bob(bobs_window);
-    const auto anns = open(people[0]); // the last one has the keyboard
+    const auto anns = open(people[0]); // the window opened last has the keyboard focus
     Used ann(shown_window("messages", &bobs_window));
     ann.rest();
     fmt::print("\nBeside a shared note of 100,000 characters in 2,000 lines; in the composer:\n");

@@ -3,8 +3,8 @@
 
 namespace velmo::bench {
 
-/// The shared note of two people, as long as one may be, in a window of each: in a process and accounts of
-/// their own.
+/// Measures a shared note of maximum length that two people have open, each in their own window, process and
+/// account.
 void run_with_notes(const std::string& server);
 
 /// What that process does.

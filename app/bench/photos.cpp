@@ -24,7 +24,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr int photos = 1000;
-constexpr int pictures = 20; ///< that are on them
+constexpr int pictures = 20; ///< different motifs on them
 constexpr int dropped = 50;
 
 fs::path folder() { return account_folder().parent_path() / "photos"; }
@@ -32,7 +32,7 @@ fs::path account_with_photos() { return folder() / "account"; }
 fs::path photo(int number) { return folder() / fmt::format("photo {}.jpg", number); }
 fs::path large_photo(int number) { return folder() / fmt::format("large {}.jpg", number); }
 
-/// Of 12 megapixels. The grain decides how many bytes it takes.
+/// Generates a photo of 12 megapixels. The grain determines its size in bytes.
 QImage take_photo(unsigned seed, unsigned grain) {
     QImage image(4000, 3000, QImage::Format_RGB32);
     std::minstd_rand random(seed);
@@ -45,7 +45,7 @@ QImage take_photo(unsigned seed, unsigned grain) {
 }
 
 void take_photos() {
-    if (fs::exists(large_photo(dropped - 1))) // the last one
+    if (fs::exists(large_photo(dropped - 1))) // the last one to be written
         return;
     fmt::print("Taking photos; this happens once.\n");
     std::fflush(stdout);
@@ -88,8 +88,8 @@ sqlite::Result<void> write_photos(sqlite::Connection& db, const std::string& cha
     return conversations::update_preview(db, chat);
 }
 
-/// Two chats: it opens on the one that has the texts. Each time anew, since photos are dropped into it. Gives
-/// the other one.
+/// Creates an account with two chats that opens on the one with texts, and returns the other one. It is
+/// recreated each time, because photos are dropped into it.
 std::string make_account_with_photos() {
     fs::remove_all(account_with_photos());
     fs::create_directories(account_with_photos());
@@ -111,7 +111,7 @@ std::string make_account_with_photos() {
     return chat;
 }
 
-/// From one end of the open chat to the other.
+/// Scrolls through the open chat from one end to the other.
 void look_through(Used& window) {
     for (QString before; before != window.last_message();) {
         before = window.last_message();

@@ -3,8 +3,8 @@
 
 namespace velmo::bench {
 
-/// A chat with a thousand photos, and fifty large ones dropped into it, beside a chat with as many texts: in
-/// a process and an account of its own.
+/// Compares a chat with a thousand photos, into which fifty large ones are dropped, to a chat with as many
+/// texts, in a separate process and account.
 void run_with_photos(const std::string& server);
 
 /// What that process does.

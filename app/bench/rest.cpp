@@ -16,7 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Until the caret stands still, and all that a start or a message brings with it.
+/// Time until the caret stops blinking and everything that a start or a message triggers is done.
 constexpr auto comes_to_rest = 15s;
 
 void print_wake_ups(std::string_view when, const Running& velmo) {
@@ -45,7 +45,7 @@ void measure_rest(const std::string& server) {
         print("libraries loaded", double(velmo.libraries().size()), "");
         VERIFY(!has_sound(velmo));
         print_wake_ups("wake-ups at rest", velmo);
-        // The second of them writes into a chat that isn't open.
+        // The second message goes to a chat that isn't open.
         write_to(own.account(), own.x25519_public(), server, 2, 1);
         while (!has_sound(velmo))
             std::this_thread::sleep_for(10ms);

@@ -3,7 +3,7 @@
 
 namespace velmo::bench {
 
-/// What the program takes while nobody uses it.
+/// Measures what the program costs while nobody uses it.
 void measure_rest(const std::string& server);
 
 } // namespace velmo::bench

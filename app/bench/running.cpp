@@ -32,7 +32,7 @@ double processor_time(pid_t process) {
     return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
 }
 
-/// The number in the line that begins with this word.
+/// Returns the number in the line that begins with the given word.
 long number_after(std::string_view word, const fs::path& file) {
     std::ifstream lines(file);
     for (std::string line; std::getline(lines, line);)

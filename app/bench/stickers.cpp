@@ -22,13 +22,13 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr int sets = 30;
-constexpr int stickers = 120; ///< in each
+constexpr int stickers = 120; ///< per set
 constexpr int gifs = 500;
 constexpr std::size_t gif_size = 2 << 20;
 
 fs::path folder() { return account_folder().parent_path() / "stickers"; }
 
-/// As a drawing of that kind is: flat colours with soft edges on nothing.
+/// Draws a typical sticker: flat colours with soft edges on a transparent background.
 Bytes draw_sticker(unsigned seed) {
     QImage picture(512, 512, QImage::Format_ARGB32);
     picture.fill(Qt::transparent);
@@ -62,7 +62,7 @@ Bytes film_gif() {
         VERIFY(writer.add(frame, std::chrono::milliseconds(60)));
     }
     auto gif = writer.finish();
-    gif.resize(gif_size); // behind its end, nobody reads
+    gif.resize(gif_size); // padding after the end of the GIF, which readers ignore
     return gif;
 }
 
@@ -104,7 +104,7 @@ void make_account_with_stickers() {
                       });
 }
 
-/// Whether each picture that can be seen in a grid is there.
+/// Whether all visible pictures in a grid are loaded.
 bool are_loaded(const QQuickItem& item, const QRectF& view) {
     if (!item.isVisible())
         return true;

@@ -3,7 +3,7 @@
 
 namespace velmo::bench {
 
-/// With many stickers and GIFs, in a process of its own.
+/// Measures many stickers and GIFs in a separate process.
 void run_with_stickers(const std::string& server);
 int measure_stickers(int count, char** arguments);
 

@@ -11,7 +11,7 @@
 
 namespace velmo::bench {
 
-/// The program's window, used by hand.
+/// The program's window, operated like a user would.
 class Used {
 public:
     explicit Used(QQuickWindow& window) : m_window(&window), m_hand(window) {
@@ -31,10 +31,10 @@ public:
         const auto* row = messages().item_of(messages().last_visible());
         return row ? row->objectName() : QString();
     }
-    /// Of the text that has the keyboard.
+    /// The length of the text in the field that has the keyboard focus.
     int typed_length() const { return m_window->activeFocusItem()->property("length").toInt(); }
 
-    /// Milliseconds until a picture is drawn after which that is true.
+    /// Milliseconds from the action until a picture has been drawn in which the condition holds.
     double time(const std::function<void()>& act, const std::function<bool()>& seen = [] { return true; }) {
         QElapsedTimer clock;
         clock.start();
@@ -45,12 +45,12 @@ public:
         }
         return double(clock.nsecsElapsed()) / 1e6;
     }
-    /// Until nothing moves any more.
+    /// Waits until nothing moves any more.
     void rest() const {
         QElapsedTimer clock;
         for (clock.start(); clock.elapsed() < 500;) {
             QCoreApplication::processEvents(QEventLoop::AllEvents, 50);
-            // As the program's own loop does.
+            // The program's own event loop does this, too.
             QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         }
     }
@@ -61,20 +61,20 @@ private:
     int m_pictures = 0;
 };
 
-/// Waits until it shows that element: by default, a chat. Any window but the other one.
+/// Waits until a window shows that element, by default a chat. Ignores the other window.
 QQuickWindow& shown_window(const QString& element = "messages", const QQuickWindow* other = nullptr);
 
-/// The names of the rows in the list of chats, as far as they can be seen.
+/// The names in the visible rows of the chat list.
 QStringList shown_chats(const Used& window);
 
-/// Letters into the text that has the keyboard.
+/// Measures typing into the field that has the keyboard focus.
 void measure_typing(Used& window);
 
-/// Does that, and gives the longest time for which the window didn't answer until this time was over, in
-/// milliseconds.
+/// Performs the action and returns the longest time, in milliseconds, for which the window didn't respond
+/// within the given period.
 double longest_stop(std::chrono::seconds time, const std::function<void()>& act);
 
-/// Through the open chat from its end, or through another list: down, then.
+/// Scrolls through the open chat from its end, or through another list from its top.
 void measure_scrolling(Used& window, bool is_offscreen, const QString& list = "messages");
 
 } // namespace velmo::bench

@@ -34,7 +34,7 @@ void let_pass(std::chrono::milliseconds time) {
     loop.exec();
 }
 
-/// Round tiles side by side, as in a call.
+/// Rounded video tiles side by side, as in a call.
 class Tiles {
 public:
     Tiles(QQuickWindow& window, CallVideos& videos, int count) {

@@ -2,8 +2,8 @@
 
 namespace velmo::bench {
 
-/// Measures how many pictures of a call the window shows, and what that takes: drawn by OpenGL and by Qt's
-/// own software. Each in a process of its own.
+/// Measures how many pictures of a call the window shows and what that costs, with OpenGL and with Qt's
+/// software renderer, each in a separate process.
 void run_with_videos();
 
 /// What that process does.

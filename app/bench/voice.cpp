@@ -37,7 +37,8 @@ std::string minute(int number) { return fmt::format("minute-{}", number); }
 constexpr auto hour = "hour";
 constexpr auto trap = "trap";
 
-/// As large as a file may be that comes by itself, and so full of silence that it lasts for days.
+/// Makes a voice note of the largest size that is downloaded automatically. It contains only silence, and so
+/// lasts for days.
 Bytes make_trap() {
     const auto encoder = voice_codec()->make_encoder().value();
     std::vector<Bytes> frames;
@@ -46,7 +47,7 @@ Bytes make_trap() {
     return write_m4a(std::vector<Bytes>(size / (frames.back().size() + size_in_table), frames.back()));
 }
 
-/// Somebody hums a minute long, beside a fan.
+/// Records a minute of somebody humming next to a fan.
 std::vector<Bytes> record_minute() {
     const auto encoder = voice_codec()->make_encoder().value();
     std::vector<Bytes> frames;
@@ -105,7 +106,7 @@ void write_notes(Store& store, const std::string& chat) {
         .value();
 }
 
-/// Milliseconds from that until something is true, which is looked for all the time.
+/// Returns the milliseconds from calling `act` until `seen` is true, which is checked continuously.
 double time_until(const std::function<void()>& act, const std::function<bool()>& seen) {
     QElapsedTimer clock;
     clock.start();
@@ -116,7 +117,7 @@ double time_until(const std::function<void()>& act, const std::function<bool()>&
     return double(clock.nsecsElapsed()) / 1e6;
 }
 
-/// From the click to the first sound.
+/// Measures the time from the click to the first sound.
 double time_to_play(Used& window, const std::string& note) {
     const auto place = middle_of(window.element("voice-" + QString::fromStdString(note)));
     return time_until([&] { window.hand().click(place); },
@@ -127,7 +128,8 @@ double time_to_play(Used& window, const std::string& note) {
 }
 
 void measure_playing(Used& window) {
-    // Without a real speaker the server plays two seconds ahead, unless somebody listens closely.
+    // Without a real speaker, the sound server buffers two seconds ahead unless a client records with low
+    // latency.
     const ChildProcess listener({"parec", "--device=air.monitor", "--latency-msec=10", "/dev/null"}, "");
     std::this_thread::sleep_for(std::chrono::seconds(4));
     const double first = time_to_play(window, minute(0));
@@ -162,7 +164,7 @@ void measure_recording(Used& window, TestSoundServer& sound) {
     for (int round = 0; round < 9; ++round) {
         window.hand().click(middle_of(window.element("record")));
         time_until([] {}, [&] { return window.shows("recording-time"); });
-        // At any moment between two looks at the microphone.
+        // Varies the moment of unplugging, so that it falls anywhere between two checks of the microphone.
         time_until([] {}, [end = QDeadlineTimer(500 + 31 * round)] { return end.hasExpired(); });
         times.push_back(time_until([&] { sound.unplug_microphone(); },
                                    [&] { return window.shows("recording-stopped"); }));

@@ -3,10 +3,10 @@
 
 namespace velmo::bench {
 
-/// Voice notes, heard and recorded through a sound server of its own.
+/// Measures playing and recording voice notes with a private sound server.
 void run_with_voice(const std::string& server);
 
-/// The same in this process, which has played nothing before.
+/// The same in this process, which hasn't played anything before.
 int measure_voice(int count, char** arguments);
 
 } // namespace velmo::bench

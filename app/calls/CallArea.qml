@@ -1,29 +1,30 @@
 import QtQuick
 import velmo
 
-// What stands over the chat or a page: the bars of calls, and the screen of the call when it is shown.
+// The area above the chat or a page: the bars of all calls, and the call's screen when it is shown.
 Column {
     id: area
 
     required property Home home
-    // The height that this and what lies under it share.
+    // The total height of this area and the content below it.
     required property real room
     readonly property Calls calls: home.calls
-    // Those of the other account, which isn't on show: what is live can be seen and muted.
+    // The calls of the other account, which isn't shown. They are listed here so that a live microphone can be seen and
+    // muted.
     readonly property Calls otherCalls: home.other?.calls ?? null
     readonly property bool showsCall: calls.call !== null && calls.shown && home.page === Home.NoPage
         && (!calls.call.state.inChat || calls.call.state.chat === home.chat)
-    // Nothing is left for the chat.
+    // The call takes all the space, and the chat is hidden.
     readonly property bool fillsRoom: showsCall && calls.call.stage.expanded
     readonly property real screenRoom: room - bars.height
 
-    // What had the keyboard here is gone, and with it the call.
+    // The item with the keyboard focus has disappeared together with the call.
     signal vacated()
 
     function hasFocus() {
         return watch.isHere();
     }
-    // For the call, and none of its buttons.
+    // Focuses the call itself, not one of its buttons.
     function takeFocus() {
         screen.item?.takeFocus();
     }
@@ -38,7 +39,7 @@ Column {
         id: bars
         width: parent.width
 
-        // Each call has a bar of its own: a press that was meant for one can't reach another.
+        // Each call has its own bar, so that a click meant for one call can't hit another.
         Repeater {
             model: area.calls.ringing
 
@@ -77,20 +78,20 @@ Column {
             sourceComponent: showsCall ? runningCall : showsChannel ? voiceChannel : endedCall
         }
     }
-    // It has many files, which are read when there is a call, not at the start.
+    // Loaded only when there is a call, because the screen consists of many files that would slow down the start.
     Loader {
         id: screen
         readonly property RunningCall call: area.showsCall ? area.calls.call : null
 
         visible: call !== null
         width: parent.width
-        // In a small window the chat keeps its last lines.
+        // In a small window, the last lines of the chat stay visible.
         height: area.fillsRoom ? area.screenRoom : Math.min(400, area.screenRoom - 160)
         onCallChanged: call ? setSource("CallWithChat.qml", { home: area.home, call: call }) : setSource("")
     }
     Connections {
         target: screen.item
-        // Who works with the mouse goes on in the chat.
+        // After leaving the call by mouse, the user continues in the chat.
         function onLeftByPointer() { area.vacated(); }
     }
     Component {

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// A bar over the chat that tells of a call: a badge, and beside it what it holds.
+// A bar above the chat that shows a call: a badge with the content next to it.
 Item {
     id: bar
 

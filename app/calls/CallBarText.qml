@@ -1,13 +1,13 @@
 import QtQuick
 import velmo
 
-// The two lines of a call's bar.
+// The two lines of text in a call's bar.
 Column {
     id: text
 
     required property string title
     property string line
-    // In the place of the second line.
+    // Items shown instead of the second line.
     property alias details: second.data
 
     Label {

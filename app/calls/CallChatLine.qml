@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Something that was written in a call, or a file that was sent there.
+// A message or a file in the chat of a call.
 Item {
     id: line
 

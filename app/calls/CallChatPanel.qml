@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// What is written in a direct call, beside it. It goes with the call.
+// The chat of a direct call, shown next to it. It is deleted when the call ends.
 FocusScope {
     id: panel
 
@@ -73,7 +73,8 @@ FocusScope {
         delegate: CallChatLine {
             chat: panel.chat
         }
-        // The newest line stays in view until somebody scrolls. The heights of the lines come after the lines.
+        // Keeps the newest line in view until the user scrolls. The heights of the lines are only known after the lines
+        // were added.
         property bool showsEnd: true
         function followEnd() {
             if (showsEnd)

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Calls that people join by a link.
+// Creates and joins calls by link.
 Page {
     id: page
     objectName: "call-link-page"
@@ -68,7 +68,7 @@ Page {
                     objectName: "call-link"
                     text: links.link
                     placeholderText: "Paste a call link"
-                    // The last link gives way to the one that is pasted.
+                    // Selects the old link, so that pasting replaces it.
                     onActiveFocusChanged: {
                         if (activeFocus)
                             Qt.callLater(selectAll);

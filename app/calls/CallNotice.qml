@@ -1,12 +1,12 @@
 import QtQuick
 import velmo
 
-// What the call has to say for a moment.
+// A short notice about the call that disappears after a moment.
 CallPill {
     id: pill
 
     required property RunningCall call
-    // The width that it may take.
+    // The available width.
     required property real room
 
     visible: call.notice !== ""

@@ -1,14 +1,14 @@
 import QtQuick
 import velmo
 
-// Everybody in the call. Their tiles share the room, or stand in a row under a shared screen, or one of them fills
-// everything: they are the same tiles all the time, so that no picture is lost when somebody comes or shares something.
+// Everybody in the call. Their tiles fill the area, form a row below a shared screen, or one of them is enlarged. The
+// same tiles are used in every layout, so that no video is interrupted when somebody joins or shares something.
 Item {
     id: people
 
     required property RunningCall call
     required property color ground
-    // What is kept free over the tiles and under them.
+    // Space kept free above and below the tiles.
     required property real topRoom
     required property real bottomRoom
     readonly property CallStage stage: call.stage
@@ -58,7 +58,7 @@ Item {
             contentX = Math.max(0, Math.min(contentX + distance, contentWidth - width));
             contentY = Math.max(0, Math.min(contentY + distance, contentHeight - height));
         }
-        // The keyboard's tile comes into view.
+        // Scrolls the focused tile into view.
         function show(tile) {
             contentX = Math.max(tile.x + tile.width - width, Math.min(contentX, tile.x), 0);
             contentY = Math.max(tile.y + tile.height - height, Math.min(contentY, tile.y), 0);
@@ -81,7 +81,7 @@ Item {
                         return Qt.rect(start + index * 160, 0, 150, 100);
                     }
                     const place = people.stage.placeOf(index, tiles.count, people.room, people.call.state.server);
-                    // In whole pixels: the round corners would leave a line of a part of one.
+                    // Rounded to whole pixels, because fractions would leave a thin line at the round corners.
                     return Qt.rect(Math.round(place.x + 16), Math.round(place.y), Math.floor(place.width),
                         Math.floor(place.height));
                 }

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A small dark bubble over the call's pictures.
+// A small dark bubble on top of the call's pictures.
 Rectangle {
     default property alias content: row.data
     property alias spacing: row.spacing

@@ -1,12 +1,12 @@
 import QtQuick
 import velmo
 
-// What there is to know about the call, and about what is shared in it.
+// The status of the call, and of what is shared in it.
 Column {
     id: pills
 
     required property RunningCall call
-    // Of the first one, which rests with the other controls.
+    // The opacity of the first pill, which fades with the other controls.
     required property real statusOpacity
     readonly property var state: call.state
 

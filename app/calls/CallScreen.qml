@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The people in a call and what they share, with the controls over them.
+// The people in a call and what they share, with the controls on top.
 Rectangle {
     id: screen
 
@@ -10,7 +10,7 @@ Rectangle {
     required property bool besideChat
     readonly property CallStage stage: call.stage
     readonly property bool enlarged: stage.largePeer !== ""
-    // The controls rest once nobody has moved or pressed anything for a while, so that a shared screen can be seen.
+    // The controls fade after a while without input, so that they don't cover a shared screen.
     readonly property bool canRest: stage.screen !== "" && !besideChat
     readonly property bool inUse: bar.hovered || bar.menuOpen || holdsKeyboard(bar) || holdsKeyboard(pills)
     readonly property bool resting: canRest && !inUse && !activity.running
@@ -25,15 +25,15 @@ Rectangle {
             item = item.parent;
         return item !== null;
     }
-    // Somebody is there.
+    // Shows the controls for a while after user input.
     function touch() {
         activity.restart();
     }
-    // A button that does no harm has the keyboard in the place of one that is gone.
+    // When the focused button disappears, moves the focus to a harmless one.
     function keepFocus() {
         (enlarged ? restorer : whole).forceActiveFocus(Qt.TabFocusReason);
     }
-    // As if nobody had been for a while.
+    // Lets the controls fade without waiting.
     function rest() {
         activity.stop();
     }
@@ -81,7 +81,7 @@ Rectangle {
         call: screen.call
         room: bar.y - pills.y - pills.height - 20
         anchors.horizontalCenter: parent.horizontalCenter
-        // In a low window the controls mustn't cover the link.
+        // In a low window, the controls mustn't cover the link.
         y: Math.min((parent.height - height) / 2, bar.y - 10 - height)
         width: parent.width - 40
     }

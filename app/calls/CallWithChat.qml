@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The call's screen. In a direct call its own chat may stand beside it, and files can be dropped on it.
+// The call's screen. Direct calls can show their own chat next to it, and accept dropped files.
 FocusScope {
     id: place
 
@@ -9,13 +9,13 @@ FocusScope {
     required property RunningCall call
     readonly property bool hasChat: !call.state.server
     readonly property bool showsChat: hasChat && call.chat.open
-    // There is room for one of the two.
+    // Too narrow to show both the call and its chat.
     readonly property bool narrow: width < 680
 
     function takeFocus() {
         (screen.visible ? screen : chat).forceActiveFocus();
     }
-    // The button that had the keyboard is gone.
+    // Moves the focus when the focused button has disappeared.
     function keepFocus() {
         if (screen.visible)
             screen.keepFocus();
@@ -55,7 +55,7 @@ FocusScope {
             onLeftByPointer: place.leftByPointer()
         }
     }
-    // The screen shows it otherwise.
+    // Shows notices while the call's screen, which has its own, is hidden.
     CallNotice {
         visible: !screen.visible && place.call.notice !== ""
         anchors.horizontalCenter: parent.horizontalCenter
@@ -70,7 +70,7 @@ FocusScope {
         acceptLabel: "Send"
         onPicked: files => place.call.chat.sendFiles(files)
     }
-    // Where a file from the call's chat goes.
+    // Chooses where to save a file from the call's chat.
     FilePicker {
         id: folder
         inWindow: place.home.scripted

@@ -7,14 +7,14 @@ Rectangle {
 
     required property Home home
     required property RunningCall call
-    // The width that it may take.
+    // The available width.
     required property real room
     readonly property var state: call.state
     readonly property bool hasPictures: !state.voiceChannel
     readonly property bool direct: !state.server
 
     readonly property int count: (hasPictures ? 6 : 3) + (direct ? 2 : 0) + (state.server && state.host ? 1 : 0)
-    // The largest size and gap with which all of them fit.
+    // The largest button size and gap at which all buttons fit.
     readonly property var measure: [[52, 16], [44, 12], [36, 10], [32, 6]].find(
         ([size, gap]) => room - 24 >= count * size + (count - 1) * gap + 28) ?? [32, 6]
     readonly property real size: measure[0]

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Chooses the microphone, the speaker and the camera of calls.
+// Chooses the microphone, speaker and camera for calls.
 Menu {
     id: menu
 
@@ -17,7 +17,7 @@ Menu {
         hidesSymbol: !modelData.chosen
         checkable: true
         checked: modelData.chosen
-        // A click on the chosen one leaves it so.
+        // Clicking the chosen device again doesn't uncheck it.
         onToggled: checked = Qt.binding(() => modelData.chosen)
     }
 

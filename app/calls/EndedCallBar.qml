@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Why a call has ended, for a few seconds.
+// Shows for a few seconds why a call has ended.
 CallBar {
     id: bar
 

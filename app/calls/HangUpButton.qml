@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Leaves the call. Its host ends it for everyone.
+// Leaves the call. The host can also end it for everyone.
 IconButton {
     id: control
 

@@ -1,12 +1,12 @@
 import QtQuick
 import velmo
 
-// Mutes the user in a call's bar.
+// Mutes and unmutes the user, in the bar of a call.
 IconButton {
     id: control
 
     required property bool on
-    // It is on, and there is none.
+    // The microphone is switched on, but none is plugged in.
     property bool missing: false
 
     text: missing ? "Mute: there's no microphone yet, and one that's plugged in goes live" : on ? "Mute" : "Unmute"

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Stands on a button whose device is missing.
+// Marks a button whose device is missing.
 Rectangle {
     required property bool shown
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The user shares their screen: in which quality, and how it gets to the others.
+// Shows that the user is sharing their screen, at which quality, and how it reaches the others.
 Rectangle {
     id: pill
 

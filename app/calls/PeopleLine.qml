@@ -1,13 +1,13 @@
 import QtQuick
 import velmo
 
-// How long a call has been going on, and who is in it.
+// The duration of the call, and who is in it.
 Row {
     id: line
 
     required property RunningCall call
     property string prefix
-    // Whether the time can be seen.
+    // Whether the duration is visible and has to be updated.
     required property bool ticks
     property real now: Date.now()
     readonly property string time: call.lengthAt(now)

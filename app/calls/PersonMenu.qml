@@ -2,14 +2,14 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// What can be done about somebody in the call.
+// Actions for a person in the call.
 Menu {
     id: menu
 
     required property RunningCall call
     // A CallTile.
     required property var item
-    // Their files can be saved as they come.
+    // Whether this person's files can be saved automatically.
     readonly property bool savable: item.account !== "" && !call.chat.asksForFolder
     readonly property bool removable: call.state.host
     property bool saves: false
@@ -25,14 +25,14 @@ Menu {
         horizontalPadding: 9
         topPadding: 6
         focusPolicy: Qt.NoFocus
-        // The arrow keys move the slider as long as this is the current entry.
+        // The arrow keys move the slider while this entry is selected.
         Keys.onLeftPressed: slider.step(-5)
         Keys.onRightPressed: slider.step(5)
 
         contentItem: Column {
             spacing: 3
 
-            // A click beside the slider doesn't close the menu.
+            // Keeps the menu open when the user clicks next to the slider.
             MouseArea {
                 parent: volume
                 z: -1

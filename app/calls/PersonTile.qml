@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Somebody in a call: their camera, or their avatar in their colours.
+// A person in the call: their camera, or their avatar on a background in their colours.
 Item {
     id: tile
 
@@ -11,7 +11,7 @@ Item {
     // A CallTile.
     required property var item
     required property RunningCall call
-    // What lies behind it.
+    // The colour behind the tile.
     required property color ground
     required property int mode
     readonly property bool server: call.state.server
@@ -19,12 +19,12 @@ Item {
     readonly property bool hasPicture: video.item !== null && video.item.videoSize.width > 0
     readonly property real avatarSize: mode === PersonTile.Small ? 40 : mode === PersonTile.Large ? 120
         : Math.min(server ? 64 : 86, 0.55 * height, 0.75 * width)
-    // In a low tile the avatar makes way for the name.
+    // In a low tile, the avatar moves up to make room for the name.
     readonly property real around: (height - avatarSize) / 2
     readonly property real lift: Math.max(0, Math.min((server && !hasSmallName ? 40 : 24) - around, around - 4))
     readonly property bool hasSmallName: mode === PersonTile.Small || height < 100
 
-    // The keyboard has reached it.
+    // The tile got the keyboard focus.
     signal focused()
 
     function enlarge() {
@@ -111,7 +111,7 @@ Item {
             size: tile.avatarSize
         }
     }
-    // The tile itself: two clicks enlarge it, and so does Enter.
+    // The tile itself. A double click or Enter enlarges it.
     Clickable {
         id: face
         objectName: "tile-" + tile.item.peer

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Somebody calls.
+// An incoming call.
 CallBar {
     id: bar
 

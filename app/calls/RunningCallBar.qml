@@ -8,11 +8,11 @@ CallBar {
 
     required property Home home
     required property RunningCall call
-    // The call's screen is in view, and no page or other chat in its place.
+    // Whether the call's screen is visible, and not covered by a page or another chat.
     required property bool inView
     readonly property Calls calls: home.calls
     readonly property var state: call.state
-    // Who is there, and for how long.
+    // Whether the bar shows who is in the call, and for how long.
     readonly property bool tellsPeople: !state.server && state.onAir && !state.lacksMicrophone
 
     readonly property string status: {
@@ -27,7 +27,7 @@ CallBar {
         return state.calling ? "Calling…" : "Connecting…";
     }
 
-    // Whoever presses BUTTON by the keyboard stays there, and goes on from it into the call.
+    // When BUTTON was pressed by keyboard, it keeps the focus, and the user can continue into the call from there.
     function showCall(button) {
         const byKeyboard = button.visualFocus;
         if (home.rowOfChat(bar.state.chat) >= 0)

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A small round button over a picture.
+// A small round button on top of a picture.
 IconButton {
     property bool on: false
 

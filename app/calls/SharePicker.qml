@@ -2,14 +2,14 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// Chooses the screen or the window that the others see.
+// Chooses the screen or window to share.
 T.Popup {
     id: picker
 
     required property ScreenShare share
     readonly property int columns: Math.max(1, Math.min(3, Math.max(share.screenCount, share.windowCount)))
 
-    // The list goes with the picker, and so does whoever was clicked in it.
+    // Does both steps here, because closing clears the list and deletes the clicked item.
     function choose(source) {
         close();
         share.share(source);
@@ -35,7 +35,7 @@ T.Popup {
 
         Label {
             x: 4
-            // On Wayland there is a single entry, for screens and windows.
+            // On Wayland there is only a single entry, for both screens and windows.
             visible: picker.share.screenCount + picker.share.windowCount > 1
             text: part.title
             color: Theme.textSecondary

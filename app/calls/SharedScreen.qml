@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Somebody's shared screen, which can be enlarged and moved.
+// A screen that somebody shares. It can be zoomed and moved.
 Rectangle {
     id: screen
 
@@ -35,7 +35,8 @@ Rectangle {
         videos: screen.call.videos
         peer: screen.peer
         screen: true
-        // The whole view until the size is known. The item grows with the zoom, and its picture with it.
+        // Fills the whole view until the size of the picture is known. After that, the item and its picture grow with
+        // the zoom.
         x: screen.hasPicture ? screen.zoom.place.x : 0
         y: screen.hasPicture ? screen.zoom.place.y : 0
         width: screen.hasPicture ? screen.zoom.place.width : screen.width

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Chooses the program whose sound the others hear.
+// Chooses the program whose sound is shared.
 Menu {
     id: menu
 

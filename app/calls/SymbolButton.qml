@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A button with an icon before its words.
+// A button with an icon before its text.
 Button {
     id: control
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A person's name on their tile, with what they have on.
+// A person's name on their tile, with icons for what they have switched on.
 Rectangle {
     id: chip
 
@@ -9,7 +9,7 @@ Rectangle {
     required property var item
     required property bool small
     required property bool showsSound
-    // For all of it.
+    // The width available for the whole label.
     required property real room
     readonly property real margins: small ? 14 : 20
     readonly property int symbols: 1 + (item.screen ? 1 : 0) + (item.sound && showsSound ? 1 : 0)
@@ -68,7 +68,7 @@ Rectangle {
             color: "white"
         }
         Label {
-            // Where only the avatar fits, it has to do.
+            // The name is hidden when only the avatar fits.
             visible: chip.nameRoom >= 20
             width: Math.min(implicitWidth, chip.nameRoom)
             text: chip.item.name

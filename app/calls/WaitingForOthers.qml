@@ -1,12 +1,12 @@
 import QtQuick
 import velmo
 
-// Nobody else is in the call yet.
+// Shown while nobody else is in the call.
 Column {
     id: view
 
     required property RunningCall call
-    // The height that it may take.
+    // The available height.
     required property real room
     readonly property var state: call.state
     readonly property bool joins: !state.server && state.voiceChannel

@@ -26,7 +26,7 @@ CallChat::Step step_of(const CallFile& file) {
     return !file.complete ? CallChat::Coming : file.saved_as ? CallChat::Saved : CallChat::Arrived;
 }
 
-/// CHOSEN: the user says where files go, which may be outside of velmo's folder.
+/// CHOSEN: whether the user chooses where files are saved, which may be outside of velmo's folder.
 QString status_of(const CallFile& file, bool chosen) {
     const QString size = format_size(file.size);
     if (file.own)
@@ -50,7 +50,7 @@ void CallChat::set_open(bool open) {
 QString CallChat::folder() const { return last_folder_of(views::downloads_folder(m_app->messenger())); }
 
 void CallChat::show_names(const Call& call) {
-    // Who has left is still the one who wrote.
+    // People who have left are kept, because their messages still need a name.
     for (const CallMember& member : call.members) {
         std::erase_if(m_people, [&](const CallMember& known) { return known.peer == member.peer; });
         m_people.push_back(member);
@@ -131,7 +131,7 @@ void CallChat::send() {
               });
 }
 
-/// One after the other: several at once would overtake each other.
+/// Sends the files one after the other, because several at once would arrive out of order.
 void CallChat::sendFiles(const QList<QUrl>& files) {
     if (files.isEmpty())
         return;

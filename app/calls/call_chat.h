@@ -9,7 +9,7 @@
 
 namespace velmo {
 
-/// Something that was written in a call, or a file that was sent there.
+/// Something that was written in a call, or a file that was sent.
 struct CallLine {
     Q_GADGET
     Q_PROPERTY(QString id MEMBER id)
@@ -26,39 +26,39 @@ struct CallLine {
 public:
     QString id;
     QString peer;
-    QString sender;  ///< their name
-    QString account; ///< theirs; may be empty
-    QString text;    ///< of a file, its name
+    QString sender;  ///< the sender's name
+    QString account; ///< the sender's account; may be empty
+    QString text;    ///< for a file, its name
     bool own = false;
     QString file; ///< empty for a text
     QString status;
-    int step = 0; ///< how far a file is: a CallChat::Step
+    int step = 0; ///< how far a file has got: a CallChat::Step
     double progress = 0;
 
     const QString& key() const { return id; }
     bool operator==(const CallLine&) const = default;
 };
 
-/// What people write and send each other beside a call. It is gone when the call ends.
+/// What people write and send each other during a call. It is deleted when the call ends.
 class CallChat : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the call has it")
     Q_PROPERTY(QAbstractItemModel* lines READ lines CONSTANT)
-    /// It stands beside the call.
+    /// Whether it is shown beside the call.
     Q_PROPERTY(bool open READ is_open WRITE set_open NOTIFY changed)
-    /// How many lines came while it was closed.
+    /// How many lines arrived while it was closed.
     Q_PROPERTY(int unread READ unread NOTIFY changed)
-    /// What the user has written and not sent.
+    /// What the user has written but not sent.
     Q_PROPERTY(QString draft MEMBER m_draft NOTIFY draftChanged)
     Q_PROPERTY(bool sending READ sending NOTIFY changed)
-    /// Where saved files go, in a word.
+    /// A short name for the place where files are saved.
     Q_PROPERTY(QString folder READ folder NOTIFY changed)
-    /// In a secret account no file is saved by itself, or where the user didn't say.
+    /// A secret account never saves files by itself or without asking for the place.
     Q_PROPERTY(bool asksForFolder READ asks_for_folder CONSTANT)
 
 public:
-    /// How far a file of somebody else is.
+    /// How far a file from somebody else has got.
     enum Step { NoStep, Coming, Arrived, Saved };
     Q_ENUM(Step)
 
@@ -74,26 +74,26 @@ public:
     QString folder() const;
     bool asks_for_folder() const { return m_app->is_secret(); }
 
-    /// By which the people in the call are called.
+    /// Uses the names of the people in the call.
     void show_names(const Call& call);
     void show(const std::vector<events::CallChat>& chat, std::vector<CallFile> files);
 
     Q_INVOKABLE void send();
     Q_INVOKABLE void sendFiles(const QList<QUrl>& files);
-    /// Keeps a file that has arrived, and shows it in its folder. May ask for that first.
+    /// Saves a received file and shows it in its folder. May ask for the folder first.
     Q_INVOKABLE void save(const QString& file);
-    /// The same, and with all that they send from now on.
+    /// Does the same, and from now on saves everything they send.
     Q_INVOKABLE void alwaysSave(const QString& file);
-    /// Goes on with save(), once the user has said where to.
+    /// Continues save() after the user has chosen a folder.
     Q_INVOKABLE void saveInto(const QUrl& folder);
     Q_INVOKABLE void showInFolder(const QString& file);
 
 Q_SIGNALS:
     void changed();
     void draftChanged();
-    /// One short line for the user.
+    /// A short line for the user.
     void told(const QString& text);
-    /// For save().
+    /// Emitted by save().
     void folderWanted();
 
 private:
@@ -108,8 +108,8 @@ private:
     RowList<CallLine> m_lines;
     std::vector<CallFile> m_files;
     std::vector<CallMember> m_people;
-    std::set<std::string> m_told; ///< files of which the user knows that they don't come
-    QString m_kept;               ///< the file that waits for its folder
+    std::set<std::string> m_told; ///< failed files that the user has been told about
+    QString m_kept;               ///< the file that is waiting for a folder
     QString m_draft;
     std::size_t m_seen = 0;
     int m_unread = 0;

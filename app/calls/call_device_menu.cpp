@@ -41,7 +41,7 @@ QVariantList CallDeviceMenu::speakers() const {
     return with_system_choice(m_devices.speakers, m_devices.speaker);
 }
 
-/// While the chosen one isn't there, the first takes its place.
+/// While the chosen camera is missing, the first one replaces it.
 QVariantList CallDeviceMenu::cameras() const {
     const auto& cameras = m_devices.cameras;
     if (cameras.empty())

@@ -9,12 +9,12 @@ class CallDeviceMenu : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the call has it")
-    /// The lists are on their way: the button waits.
+    /// The lists are being loaded.
     Q_PROPERTY(bool busy READ busy NOTIFY changed)
-    /// Each { id, name, chosen }. The first is what the system prefers.
+    /// Each is { id, name, chosen }. The first entry is the system's default.
     Q_PROPERTY(QVariantList microphones READ microphones NOTIFY changed)
     Q_PROPERTY(QVariantList speakers READ speakers NOTIFY changed)
-    /// Empty without one.
+    /// Empty if there is no camera.
     Q_PROPERTY(QVariantList cameras READ cameras NOTIFY changed)
 
 public:
@@ -25,7 +25,7 @@ public:
     QVariantList speakers() const;
     QVariantList cameras() const;
 
-    /// Lists them anew: found() tells when that is done.
+    /// Loads the lists again; found() is emitted when they are complete.
     Q_INVOKABLE void look();
     Q_INVOKABLE void chooseMicrophone(const QString& id);
     Q_INVOKABLE void chooseSpeaker(const QString& id);

@@ -10,14 +10,14 @@ namespace velmo {
 
 void CallStage::show_call(const Call& call) {
     m_call = call;
-    // A screen that is shared anew is shown anew.
+    // Forgets screens that are no longer shared, so that they appear again when they are shared again.
     const auto is_over = [this](const std::string& peer) { return !shares(peer); };
     std::erase_if(m_closed, is_over);
     std::erase_if(m_sharers, is_over);
     update();
 }
 
-/// Pictures may pause while the screen is still shared: it keeps its place.
+/// A screen keeps its place when its video only pauses while it is still shared.
 void CallStage::take(const events::MediaChanged& media) {
     if (!media.screen || !media.on || std::ranges::count(m_sharers, media.peer) > 0)
         return;
@@ -101,7 +101,7 @@ std::string CallStage::newest_screen() const {
     const auto newest_first = m_sharers | std::views::reverse;
     if (const auto found = std::ranges::find_if(newest_first, is_shown); found != newest_first.end())
         return *found;
-    // They shared it before the user came.
+    // Falls back to screens that were already shared when the user joined.
     const auto last_first = m_call.members | std::views::reverse;
     const auto member = std::ranges::find_if(last_first, is_shown, &CallMember::peer);
     return member == last_first.end() ? std::string() : member->peer;

@@ -13,24 +13,24 @@ namespace velmo {
 
 class Messenger;
 
-/// What of a call is shown large: the tile or the shared screen that the user has chosen, or else the screen
-/// that was shared last. The user may close shared screens; these aren't sent here.
+/// What is shown large in a call: the tile or shared screen that the user has chosen, otherwise the screen
+/// that was shared last. The user can close shared screens, which are then not transmitted to this PC.
 class CallStage : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the call has it")
-    /// The call fills the window's height, and the chat gives way.
+    /// The call fills the height of the window and hides the chat.
     Q_PROPERTY(bool expanded READ expanded WRITE set_expanded NOTIFY changed)
-    /// Whose tile or screen fills all of the call. Empty without one.
+    /// The person whose tile or screen fills the whole call area; empty if there is none.
     Q_PROPERTY(QString largePeer READ large_peer NOTIFY changed)
     Q_PROPERTY(bool largeScreen READ is_large_screen NOTIFY changed)
-    /// Whose shared screen is shown. Empty without one.
+    /// The person whose shared screen is shown; empty if there is none.
     Q_PROPERTY(QString screen READ screen NOTIFY changed)
-    /// How its owner is called.
+    /// The name of that person.
     Q_PROPERTY(QString sharer READ sharer NOTIFY changed)
-    /// Of whom the user has closed the screen that they share.
+    /// The people whose shared screens the user has closed.
     Q_PROPERTY(QStringList closed READ closed NOTIFY changed)
-    /// Of that screen.
+    /// The zoom of the shown screen.
     Q_PROPERTY(ScreenZoom* zoom READ zoom CONSTANT)
 
 public:
@@ -49,18 +49,18 @@ public:
     ScreenZoom* zoom() { return &m_zoom; }
 
     Q_INVOKABLE void enlarge(const QString& peer, bool screen);
-    /// Gives up what is shown large. False when nothing is.
+    /// Shows nothing large any more. Returns false if nothing was.
     Q_INVOKABLE bool restore();
-    /// Opens somebody's shared screen, or closes it.
+    /// Opens or closes somebody's shared screen.
     Q_INVOKABLE void watch(const QString& peer, bool on);
-    /// False when no screen is shown.
+    /// Returns false if no screen is shown.
     Q_INVOKABLE bool zoomScreen(velmo::ScreenZoom::Step step);
 
-    /// What all tiles take then: more than the room has, when there are too many.
+    /// The height of all tiles together, which exceeds the available space if there are too many.
     Q_INVOKABLE qreal heightOf(int count, QSizeF room, bool upright) const {
         return TileGrid::fit(room, count, upright).height(count);
     }
-    /// The place of a tile when all of them share a room.
+    /// The position of a tile when all of them share the space.
     Q_INVOKABLE QRectF placeOf(int tile, int count, QSizeF room, bool upright) const {
         return TileGrid::fit(room, count, upright).place(tile, room, count);
     }
@@ -83,7 +83,7 @@ private:
     Call m_call;
     bool m_expanded = false;
     std::optional<Large> m_large;
-    std::vector<std::string> m_sharers; ///< in the order in which they began
+    std::vector<std::string> m_sharers; ///< in the order they started sharing
     std::set<std::string> m_closed;
     std::string m_screen;
     ScreenZoom m_zoom;

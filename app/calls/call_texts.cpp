@@ -34,7 +34,7 @@ QString refused(std::string_view word) {
     return "Couldn't join the call.";
 }
 
-/// For a call that came to nothing.
+/// Ends the sentence about a call that failed, with the reason if it's a missing audio device.
 QString because_of(const MessengerError& error) {
     const bool is_silent_pc = error == MessengerError(MessengerError::Failed, "webrtc: no audio device");
     return is_silent_pc ? ": this PC has no speaker or headphones." : ".";
@@ -124,7 +124,7 @@ QString camera_failure(const MessengerError& error) {
     const QString reason = QString::fromStdString(error.message());
     if (error.kind() != MessengerError::Unsupported)
         return "The camera didn't turn on: " + reason;
-    // The device's own words may stand before them.
+    // The device's own error text may precede the known one.
     for (const auto* known :
          {"Camera access is off", "Another app is using the camera", "The camera was unplugged"}) {
         if (const auto place = reason.indexOf(known); place >= 0)

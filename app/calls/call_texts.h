@@ -4,34 +4,34 @@
 
 #include <QString>
 
-/// What the window says about calls.
+/// The texts about calls in the window.
 namespace velmo::call_texts {
 
-/// How long a call is: "0:07", "59:59", "1:00:00". Longer than a day, too.
+/// The duration of a call: "0:07", "59:59", "1:00:00". Also works for more than a day.
 QString length(std::int64_t milliseconds);
 
-/// Why a call ended. Empty when there is nothing to say.
+/// Why a call ended; empty if there is nothing to say.
 QString end_of(const Call& call, const events::CallEnded& end);
-/// What the server warns of. The number is that of seconds or minutes.
+/// A warning from the server. The number is in seconds or minutes.
 QString warning(const std::string& code, std::int64_t number, bool server_call);
-/// What no longer works in a call: a camera, a screen or a sound that the user shared, or files. Empty for
-/// other words.
+/// What has stopped working in a call: a camera, screen or sound that the user shared, or file transfer.
+/// Empty for unknown codes.
 QString loss(const std::string& code);
 
-/// Why a call couldn't begin.
+/// Why a call couldn't be started.
 QString start_failure(const MessengerError& error);
-/// Why the user didn't get into one that others began.
+/// Why the user couldn't join a call that others started.
 QString join_failure(const MessengerError& error);
-/// Why the user didn't get into a group's voice channel.
+/// Why the user couldn't join a group's voice channel.
 QString channel_failure(const MessengerError& error);
-/// Why the camera stays off.
+/// Why the camera couldn't be switched on.
 QString camera_failure(const MessengerError& error);
 
 /// "1080p", "Source"
 QString resolution(int size);
 /// "30 fps", "Text · 5 fps"
 QString rate(int frames);
-/// The most that a shared screen takes: "up to 6.2 Mbit/s".
+/// The maximum data rate of a shared screen: "up to 6.2 Mbit/s".
 QString bit_rate(ScreenQuality quality);
 
 } // namespace velmo::call_texts

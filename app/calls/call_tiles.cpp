@@ -8,7 +8,7 @@ namespace {
 constexpr std::chrono::seconds caption_time{5};
 constexpr qsizetype longest_caption = 300;
 
-/// The end of a text, in whole characters.
+/// Clips a text to its last characters, without splitting one.
 QString last_of(const QString& text) {
     const auto characters = text.toUcs4();
     const auto surplus = std::max<qsizetype>(characters.size() - longest_caption, 0);
@@ -66,7 +66,7 @@ void CallTiles::show_call(const Call& call) {
     show(std::move(tiles));
 }
 
-/// Rises at once and falls slowly, so that the ring around a face doesn't flicker between two words.
+/// The level rises at once and falls slowly, so that the ring around a face doesn't flicker between words.
 void CallTiles::take(const events::Levels& levels) {
     constexpr float while_speaking = 0.25F;
     constexpr double fall = 0.7;

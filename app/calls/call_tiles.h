@@ -10,7 +10,7 @@
 
 namespace velmo {
 
-/// Somebody in a call, as their tile shows them.
+/// A person in a call as their tile shows them.
 struct CallTile {
     Q_GADGET
     Q_PROPERTY(QString peer MEMBER peer)
@@ -31,18 +31,18 @@ struct CallTile {
 
 public:
     QString peer;
-    QString account;     ///< empty while they haven't proved who they are
-    QString identity;    ///< of their avatar
+    QString account;     ///< empty until they have proved who they are
+    QString identity;    ///< determines the colours of their avatar
     QString name;        ///< "You" for the user
-    QString avatar_name; ///< by which they are drawn
-    QString caption;     ///< what they have just said, as far as it is known
+    QString avatar_name; ///< the name from which their avatar is drawn
+    QString caption;     ///< what they have just said, as far as it was recognised
     QString sound_app;   ///< the program whose sound they share; may be empty
     bool own = false;
     bool mic = true;
     bool camera = false;
     bool screen = false;
     bool sound = false;
-    double level = 0; ///< of their voice, from 0 to 1; it falls slowly
+    double level = 0; ///< the loudness of their voice, from 0 to 1; it falls slowly
     double volume = 1;
     double sound_volume = 1;
 
@@ -50,7 +50,7 @@ public:
     bool operator==(const CallTile&) const = default;
 };
 
-/// The people in a call: the user, and the others in the order in which they came.
+/// The people in a call: the user, followed by the others in the order they joined.
 class CallTiles : public RowList<CallTile> {
 public:
     /// The user's own account and name.
@@ -71,7 +71,7 @@ private:
     };
     struct Words {
         QString text;
-        std::optional<QDeadlineTimer> end{}; ///< when it goes, once nothing more can change in it
+        std::optional<QDeadlineTimer> end{}; ///< when the caption disappears, once it can't change any more
     };
     double shown_level(const std::string& peer, bool mic) const;
     QString caption_of(const std::string& peer, bool mic) const;

@@ -8,12 +8,12 @@ namespace velmo {
 namespace {
 
 constexpr std::chrono::milliseconds between_pictures{33};
-/// While nobody could see one.
+/// Used while no video is visible.
 constexpr std::chrono::milliseconds between_looks{250};
 
 } // namespace
 
-/// What one view wants, and then what came for it.
+/// What a view needs, and later the frame that it gets.
 struct CallVideos::Wish {
     QPointer<VideoView> view;
     QString peer;
@@ -42,7 +42,7 @@ void CallVideos::remove(VideoView& view) {
         m_beat.stop();
 }
 
-/// All videos are asked in one go, and their pictures shown together: the window is drawn once for all.
+/// Requests the frames of all videos together and shows them together, so that the window is drawn only once.
 void CallVideos::ask() {
     if (m_asking)
         return;

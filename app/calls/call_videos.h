@@ -9,15 +9,15 @@
 
 namespace velmo {
 
-/// Brings the pictures of a call to those that show them, some 30 times a second. Turning frames into
-/// pictures takes its time and happens on a thread of its own. Without anybody who shows any, nothing runs.
+/// Delivers the pictures of a call to the items that show them, about 30 times a second. Converting frames
+/// takes time and happens on a separate thread. If no item shows any video, nothing runs.
 class CallVideos : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the call has it")
 
 public:
-    /// Gives null while nothing comes from there.
+    /// Returns null while no video is arriving.
     using Find = std::function<std::shared_ptr<CallVideo>(const std::string& peer, VideoKind kind)>;
     explicit CallVideos(Find find);
     ~CallVideos() override;

@@ -50,7 +50,7 @@ Calls::~Calls() {
         sound_player().stop_ring();
 }
 
-/// A call that has ended stays until its end is told: only that says why.
+/// Keeps a call that has ended until the event about its end arrives, because only that says why.
 void Calls::read() {
     const auto call = views::call(m_app->messenger());
     if (call && (!m_call || m_call->call().id == call->id))
@@ -71,7 +71,7 @@ void Calls::show(const std::optional<Call>& call) {
         auto old =
             std::exchange(m_call, call ? std::make_unique<RunningCall>(*m_app, *call, m_scripted) : nullptr);
         Q_EMIT callChanged();
-        if (old) // its views still use it while they go
+        if (old) // its views use it until they are deleted
             old.release()->deleteLater();
     }
     update_ring();
@@ -123,7 +123,7 @@ void Calls::update_ring() {
 void Calls::take(const events::CallEnded& end) {
     if (end.call == m_decided)
         m_decided.clear();
-    // Some are over before they were shown: whoever is called may be busy.
+    // A call may end before it was ever shown, for example because the other person is busy.
     const auto ended =
         m_call && m_call->call().id == end.call ? m_call->call() : views::ended_call(m_app->messenger());
     if (!ended || ended->id != end.call) {
@@ -167,7 +167,7 @@ void Calls::set_shown(bool shown) {
         Q_EMIT shownChanged();
 }
 
-/// One at a time: a second press means the same call.
+/// Begins one call at a time: a second click means the same call.
 void Calls::begin(const QString& chat, Operation<> (*call)(Messenger&, std::string),
                   QString (*failure)(const MessengerError&)) {
     if (std::exchange(m_beginning, true))
@@ -182,10 +182,10 @@ void Calls::begin(const QString& chat, Operation<> (*call)(Messenger&, std::stri
 }
 
 void Calls::start(const QString& chat, bool server) {
-    // It would ring nobody.
+    // Without a connection, the call would ring nobody.
     if (m_app->link() != AppModel::Connected)
         return void(Q_EMIT failed(chat, call_texts::start_failure(MessengerError::Offline)));
-    // A second call beside the one that the group is in would ring for everybody.
+    // If the group is already in a call, joins that one: a second call would ring everybody.
     const auto running = views::group_calls(m_app->messenger());
     if (!server && std::ranges::count(running, chat.toStdString(), &GroupCall::conversation) > 0)
         return join(chat);
@@ -213,7 +213,7 @@ void Calls::answer(const QString& call) {
                   m_decided.clear();
                   if (answered)
                       return;
-                  read(); // it may ring on
+                  read(); // the call may still be ringing
                   if (answered.error().kind() != MessengerError::NoCall)
                       Q_EMIT failed(chat, call_texts::join_failure(answered.error()));
               });
@@ -241,7 +241,7 @@ bool Calls::answerRinging() {
 void Calls::join(const QString& chat) { begin(chat, operations::join_call, call_texts::join_failure); }
 
 void Calls::joinVoiceChannel(const QString& group) {
-    set_shown(false); // the call before may have been
+    set_shown(false); // the previous call may have been shown
     begin(group, operations::join_voice_channel, call_texts::channel_failure);
 }
 

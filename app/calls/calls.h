@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// A call that waits for the user's answer.
+/// A call that is waiting for the user's answer.
 struct RingingRow {
     Q_GADGET
     Q_PROPERTY(QString call MEMBER call)
@@ -18,35 +18,35 @@ public:
     QString chat;
     QString caller; ///< their account
     QString name;
-    QString line; ///< of what kind it is, and in which group
+    QString line; ///< describes the kind of call, and its group
     bool video = false;
 
     const QString& key() const { return call; }
     bool operator==(const RingingRow&) const = default;
 };
 
-/// The account's calls: the one that rings, the one that the user is in, and how the last one ended. It
-/// follows the messenger, and lets the PC ring.
+/// The account's calls: the ringing one, the one that the user is in, and how the last one ended. Follows the
+/// messenger and plays the ringtones.
 class Calls : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the home has it")
-    /// Of RingingRow; at most one.
+    /// Rows of RingingRow, at most one.
     Q_PROPERTY(QAbstractItemModel* ringing READ ringing CONSTANT)
-    /// Null without one.
+    /// Null if there is none.
     Q_PROPERTY(RunningCall* call READ call NOTIFY callChanged)
-    /// The call's screen is shown, and not only its bar.
+    /// Whether the call's screen is shown rather than only its bar.
     Q_PROPERTY(bool shown READ shown WRITE set_shown NOTIFY shownChanged)
-    /// Why the last call ended, for a few seconds; then empty. And in which chat that was.
+    /// Why the last call ended, and in which chat. Shown for a few seconds, otherwise empty.
     Q_PROPERTY(QString endText READ end_text NOTIFY endChanged)
     Q_PROPERTY(QString endTitle READ end_title NOTIFY endChanged)
-    /// The group in whose voice channel the user is, and its title. Empty in none.
+    /// The group whose voice channel the user is in, and its title; empty if there is none.
     Q_PROPERTY(QString voiceChannel READ voice_channel NOTIFY voiceChannelChanged)
     Q_PROPERTY(QString voiceChannelTitle READ voice_channel_title NOTIFY voiceChannelChanged)
     Q_PROPERTY(bool voiceChannelMuted READ voice_channel_muted NOTIFY voiceChannelChanged)
 
 public:
-    /// While a script works the window, what would reach beyond it is only told.
+    /// While a script operates the window, anything that would have an effect outside of it is only reported.
     Calls(AppModel& app, bool scripted);
     ~Calls() override;
 
@@ -61,15 +61,15 @@ public:
     QString voice_channel_title() const;
     bool voice_channel_muted() const { return m_voice_channel_muted; }
 
-    /// Shows these in place of what was there.
+    /// Shows this call instead of the previous one.
     void show(const std::optional<Call>& call);
     void show(const std::optional<RingingCall>& ringing);
 
-    /// Calls everybody in a chat, straight or through the server.
+    /// Calls everybody in a chat, directly or through the server.
     Q_INVOKABLE void start(const QString& chat, bool server);
     Q_INVOKABLE void answer(const QString& call);
     Q_INVOKABLE void decline(const QString& call);
-    /// The one that rings. False when none does.
+    /// Answers the ringing call. Returns false if there is none.
     Q_INVOKABLE bool answerRinging();
     /// Joins the call that a group is in.
     Q_INVOKABLE void join(const QString& chat);
@@ -83,11 +83,11 @@ Q_SIGNALS:
     void shownChanged();
     void endChanged();
     void voiceChannelChanged();
-    /// A call begins or ceases to ring.
+    /// A call has started or stopped ringing.
     void ringingChanged();
-    /// The user has answered or declined that call, wherever.
+    /// The user has answered or declined this call, here or elsewhere.
     void answered(const QString& call);
-    /// Why something didn't work, for the chat in which the user wanted it.
+    /// Why something failed, for the chat in which the user attempted it.
     void failed(const QString& chat, const QString& text);
 
 private:
@@ -98,7 +98,7 @@ private:
     void read_all();
     void read_voice_channel();
     void update_ring();
-    /// Which sound rings now.
+    /// The ringtone that should be playing now.
     std::optional<OwnSound> wanted_ring() const;
     void show_end(const Call& call, const events::CallEnded& end);
 

@@ -5,18 +5,18 @@
 
 namespace velmo {
 
-/// Starts calls that others join by a link, and joins those of others.
+/// Starts calls that others can join by a link, and joins such calls.
 class LinkCall : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
     Q_PROPERTY(Calls* calls MEMBER m_calls REQUIRED)
-    /// What the user pasted. Unless the page was opened with one, at first the link of the last call that
-    /// they joined.
+    /// The link that the user pasted. Unless the page was opened with a link, it starts with that of the last
+    /// call they joined.
     Q_PROPERTY(QString link READ link WRITE set_link NOTIFY changed)
     Q_PROPERTY(bool busy READ busy NOTIFY changed)
-    /// In one short line; empty as long as nothing went wrong.
+    /// A short line; empty unless something went wrong.
     Q_PROPERTY(QString error READ error NOTIFY changed)
 
 public:
@@ -27,15 +27,15 @@ public:
     bool busy() const { return m_busy; }
     const QString& error() const { return m_error; }
 
-    /// From PC to PC, for up to four people.
+    /// Directly between PCs, for up to four people.
     Q_INVOKABLE void startDirect();
-    /// Through the server, for up to twenty.
+    /// Through the server, for up to twenty people.
     Q_INVOKABLE void startGroup();
     Q_INVOKABLE void join();
 
 Q_SIGNALS:
     void changed();
-    /// The user is in the call.
+    /// The user has joined the call.
     void done();
 
 private:

@@ -11,12 +11,12 @@ namespace {
 
 constexpr int largest = 32;
 
-/// What a desktop entry says under a key; empty for other lines.
+/// Returns the value of a key if this line of a desktop entry sets it, or else an empty text.
 QString value_of(const QByteArray& line, const char* key) {
     return line.startsWith(key) ? QString::fromUtf8(line.sliced(qstrlen(key))).trimmed() : QString();
 }
 
-/// The icon of a desktop entry, if that starts the program.
+/// Returns the icon of a desktop entry if the entry starts the program.
 QString icon_of_entry(const QString& entry, const QString& program) {
     QFile file(entry);
     if (!file.open(QFile::ReadOnly))
@@ -58,7 +58,7 @@ QImage picture_of(const QString& icon) {
 } // namespace
 
 QImage program_icon(const QString& name, const QString& path) {
-    // A program may name any file for it; only names from the desktop's own icons count.
+    // A program may name any file as its icon, so only names of the desktop's own icons are accepted.
     const QImage own = name.contains('/') ? QImage() : picture_of(name);
     return own.isNull() ? picture_of(icon_of_program(path)) : own;
 }

@@ -38,7 +38,8 @@ RunningCall::RunningCall(AppModel& app, const Call& call, bool scripted)
     read_chat();
 }
 
-/// What changes more than the record of the call. The record itself is read by whoever has this.
+/// Follows the events that change more than the call's record. The owner of this object reads the record
+/// itself.
 void RunningCall::follow_events() {
     const auto is_this = [this](const auto& event) { return event.call == m_call.id; };
     m_app->follow(this, [this, is_this](const events::Levels& levels) {
@@ -163,7 +164,8 @@ void RunningCall::setLocked(bool locked) { operations::lock_call(m_app->messenge
 
 void RunningCall::leave() { operations::leave_call(m_app->messenger()); }
 
-/// The server ends it for all. Should it not hear of that, microphone and camera must go off all the same.
+/// The server ends the call for everyone. In case the request doesn't reach it, the user leaves after five
+/// seconds anyway, so that microphone and camera turn off.
 void RunningCall::endForEveryone() {
     operations::end_call_for_everyone(m_app->messenger());
     QTimer::singleShot(std::chrono::seconds(5), this, &RunningCall::leave);

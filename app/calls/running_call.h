@@ -9,7 +9,7 @@
 
 namespace velmo {
 
-/// What the window says of a call as a whole.
+/// What the window shows about a call as a whole.
 struct CallState {
     Q_GADGET
     Q_PROPERTY(QString title MEMBER title)
@@ -34,33 +34,33 @@ struct CallState {
     Q_PROPERTY(bool lacksMicrophone MEMBER lacks_microphone)
 
 public:
-    QString title;           ///< that of its chat
-    QString chat;            ///< where it belongs; empty for calls by a link
-    QString link;            ///< by which others can join; may be empty
-    double connected_at = 0; ///< milliseconds since 1970; 0 until the first of the others was there
+    QString title;           ///< the title of its chat
+    QString chat;            ///< the chat that it belongs to; empty for calls by link
+    QString link;            ///< lets others join; may be empty
+    double connected_at = 0; ///< milliseconds since 1970; 0 until somebody else is present
     int others = 0;
-    QString other;        ///< the name of the only one; else empty
-    bool on_air = false;  ///< somebody is there and can be heard
-    bool calling = false; ///< the user called the others, and nobody has come yet
+    QString other;        ///< the name of the other person if there is exactly one; otherwise empty
+    bool on_air = false;  ///< somebody is present and can be heard
+    bool calling = false; ///< the user called the others, and nobody has joined yet
     bool server = false;
     bool voice_channel = false;
     bool in_chat = false; ///< it was started from a chat
     bool host = false;
     bool locked = false;
-    bool away = false; ///< the connection is lost, and looked for
+    bool away = false; ///< the connection was lost and is being re-established
     bool mic = true;
     bool camera = false;
     bool screen = false;
-    bool shares_window = false; ///< and not a whole screen
+    bool shares_window = false; ///< rather than a whole screen
     bool sound = false;
-    QString sound_app;             ///< the program whose sound is shared; empty for that of the whole PC
-    bool lacks_microphone = false; ///< the user isn't muted, and still nobody hears them
+    QString sound_app;             ///< the program whose sound is shared; empty if it is that of the whole PC
+    bool lacks_microphone = false; ///< the user isn't muted, but still can't be heard
 
     bool operator==(const CallState&) const = default;
 };
 
-/// The call that the user is in, as the window shows it. It comes with the call and goes with it, and with it
-/// all that belonged to the call: what was asked for and comes late finds nobody.
+/// The call that the user is in, as the window shows it. This object lives as long as the call, along with
+/// everything that belongs to it, so late results of earlier requests are ignored.
 class RunningCall : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -75,9 +75,9 @@ class RunningCall : public QObject {
     Q_PROPERTY(CallDeviceMenu* devices READ devices CONSTANT)
     /// The camera is being opened or closed.
     Q_PROPERTY(bool cameraBusy READ camera_busy NOTIFY cameraBusyChanged)
-    /// One short line, which goes by itself. Empty without one.
+    /// A short line that disappears by itself; empty if there is none.
     Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
-    /// What the server warns of. Empty without anything.
+    /// A warning from the server; empty if there is none.
     Q_PROPERTY(QString warning READ warning NOTIFY warningChanged)
 
 public:
@@ -104,10 +104,10 @@ public:
     Q_INVOKABLE void leave();
     Q_INVOKABLE void endForEveryone();
     Q_INVOKABLE void remove(const QString& peer);
-    /// How loud somebody is played, from 0 to 2; of the sound that they share, from 0 to 1.
+    /// How loud somebody is played, from 0 to 2, and the sound they share, from 0 to 1.
     Q_INVOKABLE void setVolume(const QString& peer, double volume);
     Q_INVOKABLE void setSoundVolume(const QString& peer, double volume);
-    /// Whether the files that they send are saved by themselves.
+    /// Whether files that they send are saved automatically.
     Q_INVOKABLE bool savesFilesOf(const QString& account) const;
     Q_INVOKABLE void saveFilesOf(const QString& account, bool on);
     Q_INVOKABLE void copyLink();
@@ -124,7 +124,7 @@ Q_SIGNALS:
 private:
     void follow_events();
     void take(const events::CallNotice& notice);
-    /// A pause gathers what comes at once: each reading takes all lines anew.
+    /// Waits a moment to combine changes, because each reading loads all lines again.
     void read_chat_soon();
     void read_chat();
     void show_state();

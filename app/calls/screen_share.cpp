@@ -96,7 +96,7 @@ void ScreenShare::ask_for_stats() {
               });
 }
 
-/// First those who get it, then those who have closed it.
+/// Lists the people who receive the screen first, then those who have closed it.
 void ScreenShare::show_viewers() {
     std::vector<ScreenViewer> viewers;
     if (m_call.shared_screen && !m_call.server) {
@@ -178,7 +178,7 @@ void ScreenShare::share(const QString& source, std::optional<ScreenQuality> qual
               [this](const Result<>& shared) {
                   m_busy = false;
                   read_quality();
-                  // The call may end while the desktop still asks what to share.
+                  // The call may end while the desktop still asks what to share. That isn't an error.
                   if (shared || shared.error().kind() == MessengerError::NoCall)
                       return;
                   log::warn("velmo::call", "share: {}", shared.error().message());

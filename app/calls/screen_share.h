@@ -8,7 +8,7 @@
 
 namespace velmo {
 
-/// A screen or a window that the user can share.
+/// A screen or window that the user can share.
 struct ShareSource {
     Q_GADGET
     Q_PROPERTY(QString id MEMBER id)
@@ -20,7 +20,7 @@ public:
     QString id;
     QString title;
     bool window = false;
-    QImage picture; ///< null until it has come
+    QImage picture; ///< null until it has been loaded
 
     const QString& key() const { return id; }
     bool operator==(const ShareSource& other) const {
@@ -29,7 +29,7 @@ public:
     }
 };
 
-/// One who can see the screen that the user shares, and how well that goes.
+/// A person who can see the user's shared screen, and how well it reaches them.
 struct ScreenViewer {
     Q_GADGET
     Q_PROPERTY(QString name MEMBER name)
@@ -49,25 +49,25 @@ public:
     bool operator==(const ScreenViewer&) const = default;
 };
 
-/// What the others see of the user's screen in a call, and how the shared screens travel.
+/// What the user's shared screen looks like to others in a call, and how well shared screens are transmitted.
 class ScreenShare : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the call has it")
-    /// Something is on its way: the button waits.
+    /// A change is in progress.
     Q_PROPERTY(bool busy READ busy NOTIFY changed)
-    /// What can be shared, of ShareSource. Filled while the user chooses.
+    /// What can be shared, as rows of ShareSource. Filled while the user is choosing.
     Q_PROPERTY(QAbstractItemModel* sources READ sources CONSTANT)
     Q_PROPERTY(int screenCount READ screen_count NOTIFY sourcesChanged)
     Q_PROPERTY(int windowCount READ window_count NOTIFY sourcesChanged)
-    /// Its list hasn't come yet.
+    /// The list is being loaded.
     Q_PROPERTY(bool looking READ looking NOTIFY sourcesChanged)
-    /// The longest side of what goes out, and frames a second.
+    /// The longest side of the transmitted picture, and frames per second.
     Q_PROPERTY(int size READ size NOTIFY changed)
     Q_PROPERTY(int rate READ rate NOTIFY changed)
-    /// Both in words.
+    /// Both as text.
     Q_PROPERTY(QString quality READ quality NOTIFY changed)
-    /// Of ScreenViewer. Direct calls only.
+    /// Rows of ScreenViewer. Only for direct calls.
     Q_PROPERTY(QAbstractItemModel* viewers READ viewers CONSTANT)
 
 public:
@@ -87,12 +87,12 @@ public:
     void show_call(const Call& call);
     void take(const events::Watching& watching);
 
-    /// Looks for what can be shared: names come first, and pictures when they are made.
+    /// Loads what can be shared: names come first, pictures as they are ready.
     Q_INVOKABLE void look();
-    /// The user has chosen, or gave up.
+    /// The user has chosen or cancelled.
     Q_INVOKABLE void forgetSources();
     Q_INVOKABLE void share(const QString& source);
-    /// Goes on with the same screen or window in another quality.
+    /// Continues sharing the same screen or window in another quality.
     Q_INVOKABLE void setQuality(int size, int rate);
     Q_INVOKABLE void stop();
     void share(const QString& source, std::optional<ScreenQuality> quality);
@@ -104,7 +104,7 @@ public:
 Q_SIGNALS:
     void changed();
     void sourcesChanged();
-    /// One short line for the user.
+    /// A short line for the user.
     void told(const QString& text);
 
 private:
@@ -119,7 +119,7 @@ private:
     bool m_busy = false;
     ScreenQuality m_quality;
     RowList<ShareSource> m_sources;
-    int m_look = 0; ///< counts them: late lists belong to an earlier one
+    int m_look = 0; ///< counts the requests, so that late results of earlier ones can be ignored
     bool m_looking = false;
     std::set<std::string> m_closed_by;
     std::map<std::string, PeerStats> m_stats;

@@ -7,16 +7,16 @@
 
 namespace velmo {
 
-/// How far somebody's shared screen is enlarged in its viewer, and which part of it can be seen.
+/// The magnification of somebody's shared screen in its viewer, and which part of it is visible.
 class ScreenZoom : public QObject {
     Q_OBJECT
     QML_ELEMENT
-    /// Of the video, in its own pixels; empty as long as nothing has come.
+    /// The size of the video in its own pixels; empty until a picture has arrived.
     Q_PROPERTY(QSizeF video MEMBER m_video NOTIFY changed)
     Q_PROPERTY(QSizeF view MEMBER m_view NOTIFY changed)
     /// 1 fits the screen into the view.
     Q_PROPERTY(qreal factor READ factor NOTIFY changed)
-    /// Where the whole screen lies in the view's coordinates.
+    /// The position of the whole screen in the view's coordinates.
     Q_PROPERTY(QRectF place READ place NOTIFY changed)
 
 public:
@@ -28,9 +28,9 @@ public:
     qreal factor() const { return m_factor; }
     QRectF place() const;
 
-    /// What is under that point of the view stays there.
+    /// The point of the video under `anchor` stays where it is.
     Q_INVOKABLE void zoomTo(qreal factor, QPointF anchor);
-    /// Around the middle.
+    /// Zooms around the middle of the view.
     Q_INVOKABLE void step(velmo::ScreenZoom::Step step);
     Q_INVOKABLE void moveBy(qreal x, qreal y);
     Q_INVOKABLE void reset();
@@ -39,7 +39,7 @@ Q_SIGNALS:
     void changed();
 
 private:
-    /// How large a pixel of the video is when all of it fits.
+    /// The size of a video pixel when the whole video fits into the view.
     qreal fit() const;
     QSizeF size_at(qreal factor) const;
     QPointF within_limits(QPointF shift, qreal factor) const;
@@ -47,7 +47,7 @@ private:
     QSizeF m_video;
     QSizeF m_view;
     qreal m_factor = 1;
-    QPointF m_shift; ///< of the screen's middle from that of the view
+    QPointF m_shift; ///< the offset between the centres of the screen and the view
 };
 
 } // namespace velmo

@@ -20,7 +20,7 @@ struct SoundSourceRow {
 public:
     double process = 0;
     QString name;
-    QImage icon; ///< null without one
+    QImage icon; ///< null if there is none
 
     bool has_icon() const { return !icon.isNull(); }
     double key() const { return process; }
@@ -29,14 +29,14 @@ public:
     }
 };
 
-/// What the others hear of the user's programs in a call.
+/// The sound of the user's programs that the others in a call hear.
 class SoundShare : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the call has it")
-    /// Something is on its way: the button waits.
+    /// A change is in progress.
     Q_PROPERTY(bool busy READ busy NOTIFY changed)
-    /// The programs that play something, of SoundSourceRow.
+    /// The programs that are playing something, as rows of SoundSourceRow.
     Q_PROPERTY(QAbstractItemModel* programs READ programs CONSTANT)
 
 public:
@@ -45,17 +45,17 @@ public:
     bool busy() const { return m_busy; }
     RowList<SoundSourceRow>* programs() { return &m_programs; }
 
-    /// Finds the programs that play something now: found() tells when the list is there.
+    /// Looks for programs that are playing something; found() is emitted when the list is complete.
     Q_INVOKABLE void look();
     Q_INVOKABLE void share(double process);
-    /// The program whose window is shared, or else all that the PC plays.
+    /// Shares the sound of the program whose window is shared, otherwise everything that the PC plays.
     Q_INVOKABLE void shareAll();
     Q_INVOKABLE void stop();
 
 Q_SIGNALS:
     void changed();
     void found();
-    /// One short line for the user.
+    /// A short line for the user.
     void told(const QString& text);
 
 private:
@@ -65,7 +65,7 @@ private:
     AppModel* m_app;
     bool m_busy = false;
     RowList<SoundSourceRow> m_programs;
-    std::map<std::string, QImage> m_icons; ///< by program; null for those without one
+    std::map<std::string, QImage> m_icons; ///< by program; null for programs without one
 };
 
 } // namespace velmo

@@ -14,7 +14,7 @@ QImage TileFace::picture(QSize pixels, qreal pixel_ratio) const {
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
     const QRectF face({}, QSizeF(pixels) / pixel_ratio);
-    // From corner to corner, a little aslant.
+    // The gradient runs from corner to corner, slightly slanted.
     QLineF down = QLineF::fromPolar(1, 290);
     const QPointF direction = down.p2();
     const qreal reach =

@@ -3,7 +3,7 @@
 
 namespace velmo {
 
-/// The ground of a person's tile, in the colours that belong to their id.
+/// The background of a person's tile, in the colours derived from their id.
 class TileFace : public Drawing {
     Q_OBJECT
     QML_ELEMENT

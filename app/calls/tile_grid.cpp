@@ -7,14 +7,14 @@ namespace {
 
 int rows_of(int count, int columns) { return (count + columns - 1) / columns; }
 
-/// What each of so many gets of a length, between gaps.
+/// The length of each of `count` tiles that share `length`, with gaps between them.
 qreal share(qreal length, int count) { return (length - TileGrid::gap * (count - 1)) / count; }
 
 TileGrid upright_tiles(QSizeF room, int count) {
     constexpr qreal least_height = 60;
     constexpr qreal least_width = 45;
     int columns = count < 2 ? 1 : count < 5 ? 2 : count < 10 ? 3 : 4;
-    // In a low room more of them stand side by side.
+    // In a low area, more tiles go side by side.
     while (columns < count && share(room.height(), rows_of(count, columns)) < least_height &&
            share(room.width(), columns + 1) >= least_width)
         ++columns;
@@ -48,7 +48,7 @@ QRectF TileGrid::place(int index, QSizeF room, int count) const {
     const int in_row = row + 1 < rows ? columns : count - row * columns;
     const QSizeF step(tile.width() + gap, tile.height() + gap);
     const qreal left = (room.width() - in_row * step.width() + gap) / 2;
-    // What doesn't fit begins at the top, and the rest is scrolled to.
+    // Tiles that don't fit start at the top, and the user scrolls to the rest.
     const qreal top = std::max((room.height() - rows * step.height() + gap) / 2, 0.);
     return {QPointF(left + index % columns * step.width(), top + row * step.height()), tile};
 }

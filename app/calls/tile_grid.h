@@ -3,19 +3,19 @@
 
 namespace velmo {
 
-/// Where the tiles of a call stand when they share a room.
+/// Arranges the tiles of a call when they share the available space.
 struct TileGrid {
     static constexpr qreal gap = 12;
 
     int columns = 1;
     QSizeF tile;
 
-    /// The largest tiles that fit. Calls through the server have upright ones.
+    /// The largest tiles that fit. Server calls use upright ones.
     static TileGrid fit(QSizeF room, int count, bool upright);
 
-    /// What all of them take.
+    /// The height of all tiles together.
     qreal height(int count) const;
-    /// The place of one of them. The rows stand in the middle of the room, a shorter last one too.
+    /// The position of a tile. Rows are centred, including a shorter last one.
     QRectF place(int index, QSizeF room, int count) const;
 };
 

@@ -5,9 +5,9 @@
 
 namespace velmo {
 
-/// Makes one corner of a tile look round by covering it in the colour behind the tile: by default the top
-/// left one; `rotation` turns it for the others. Qt Quick clips to rectangles only, and one drawing over a
-/// whole video costs more than four small ones.
+/// Makes a corner of a tile look rounded by painting over it in the background colour: the top left one by
+/// default, others by `rotation`. Qt Quick can only clip to rectangles, and one drawing over a whole video
+/// costs more than four small ones.
 class VideoCorner : public Drawing {
     Q_OBJECT
     QML_ELEMENT

@@ -8,7 +8,7 @@
 namespace velmo {
 namespace {
 
-/// Its memory is used again for a later picture once nobody holds this one.
+/// Wraps the picture without copying it. Its memory is reused for later pictures once nothing refers to it.
 QImage image_of(std::shared_ptr<const VideoPicture> picture) {
     const auto* pixels = picture->pixels.data();
     const QSize size(picture->width, picture->height);
@@ -97,7 +97,7 @@ QSGNode* VideoView::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
     node->setTextureCoordinatesTransform(m_mirrored ? QSGImageNode::MirrorHorizontally
                                                     : QSGImageNode::NoTransform);
     const QSizeF whole(m_frame.picture->width, m_frame.picture->height);
-    if (m_cover) { // by showing a part of the picture, which needs no clipping
+    if (m_cover) { // shows a part of the picture, which needs no clipping
         const QSizeF part = size().scaled(whole, Qt::KeepAspectRatio);
         node->setSourceRect(
             {QPointF(whole.width() - part.width(), whole.height() - part.height()) / 2, part});

@@ -9,19 +9,20 @@ namespace velmo {
 
 class CallVideos;
 
-/// Shows somebody's camera or shared screen, as large as it fits into the item or covering all of it. It
-/// shows nothing until the first picture has come. The same with and without a graphics card.
+/// Shows somebody's camera or shared screen, either fitted into the item or covering all of it. Empty until
+/// the first picture has arrived. Works with and without a graphics card.
 class VideoView : public QQuickItem {
     Q_OBJECT
     QML_ELEMENT
-    /// Where its pictures come from.
+    /// The source of its pictures.
     Q_PROPERTY(CallVideos* videos READ videos WRITE set_videos NOTIFY changed REQUIRED)
     Q_PROPERTY(QString peer READ peer WRITE set_peer NOTIFY changed REQUIRED)
-    /// Their shared screen, else their camera. Set once.
+    /// Shows their shared screen instead of their camera. Set once.
     Q_PROPERTY(bool screen MEMBER m_screen)
     Q_PROPERTY(bool cover MEMBER m_cover NOTIFY changed)
     Q_PROPERTY(bool mirrored MEMBER m_mirrored NOTIFY changed)
-    /// Of the video itself, which may have more pixels than the picture here. Empty without a picture.
+    /// The size of the video itself, which may have more pixels than the picture here. Empty if there is no
+    /// picture.
     Q_PROPERTY(QSizeF videoSize READ video_size NOTIFY videoSizeChanged)
 
 public:
@@ -35,15 +36,15 @@ public:
     VideoKind kind() const { return m_screen ? VideoKind::Screen : VideoKind::Camera; }
     QSizeF video_size() const { return m_frame.picture ? QSizeF(m_frame.width, m_frame.height) : QSizeF(); }
 
-    /// The picture that it shows, or is about to.
+    /// The current picture, or the one about to be shown.
     const CallVideo::Frame& frame() const { return m_frame; }
-    /// How many pixels it has for the next one.
+    /// The pixels available for the next picture.
     CallVideo::Room room() const;
     /// Whether anybody could see it.
     bool is_on_show() const;
     void show(CallVideo::Frame frame);
     void clear();
-    /// Pictures that came onto the screen.
+    /// How many pictures have appeared on the screen.
     int drawn() const { return m_drawn; }
 
 Q_SIGNALS:

@@ -1,14 +1,14 @@
 import QtQuick
 import velmo
 
-// Begins calls in the open chat.
+// Starts calls in the open chat.
 Row {
     id: buttons
 
     required property Home home
     required property ChatCalls chatCalls
     readonly property bool inCall: home.calls.call !== null
-    // The group is in a call already.
+    // Whether the group is already in a call.
     readonly property bool joins: chatCalls.callLine !== ""
 
     spacing: 2

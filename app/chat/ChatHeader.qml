@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Who the chat is with, and what can be done with it as a whole.
+// Shows who the chat is with, and has the buttons for the chat as a whole.
 Rectangle {
     id: header
 
@@ -16,7 +16,7 @@ Rectangle {
     Clickable {
         id: title
         objectName: "chat-title"
-        // In the middle, as long as the buttons leave room.
+        // Centred as long as the buttons leave room.
         x: Math.max(4, Math.min((parent.width - width) / 2, notes.x - width - 4))
         anchors.verticalCenter: parent.verticalCenter
         width: Math.min(implicitWidth, notes.x - 8)

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The open chat. It stays while a page covers it.
+// The open chat. It is kept while a page covers it.
 FocusScope {
     id: pane
 
@@ -19,13 +19,13 @@ FocusScope {
         view: pane.view
     }
     readonly property bool selecting: view.selection.active
-    // The send box lies over the chat.
+    // Whether the box for sending files covers the chat.
     readonly property bool packing: view.attachments.box !== null
     readonly property bool covered: packing || view.stickers.card !== null || view.pollForm !== null
-    // Else the keyboard would go to a field that nobody sees.
+    // Search is unavailable while its field would be covered, because the keyboard focus would go to a hidden field.
     readonly property bool canFind: !covered && home.switcher === null && !home.cropper.shown
 
-    // Unless something lies over the text. Who has left a group can read.
+    // Focuses the composer unless something covers it. In a group that the user has left, focuses the messages instead.
     function goOnWriting() {
         if (view.group.left)
             messages.list.forceActiveFocus();

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Where the user writes.
+// The bar for writing messages.
 FocusScope {
     id: bar
 
@@ -12,9 +12,10 @@ FocusScope {
     readonly property VoiceInput voice: view.voiceInput
     readonly property bool recording: voice.state !== VoiceInput.Idle
     readonly property bool blank: composer.blank && !input.composing
-    // Whoever has written nothing may speak.
+    // Voice notes can only be recorded while the composer is empty.
     readonly property bool canRecord: !recording && !editing && blank && view.attachments.box === null
-    // Beside the notes in a small window the text comes first: the stickers give way to it, and then the files.
+    // In a small window with notes open, the text has priority: the sticker button is hidden first, then the file
+    // button.
     readonly property bool hasRoomForStickers: width >= 290
     readonly property bool hasRoomForFiles: width >= 240
 
@@ -23,7 +24,7 @@ FocusScope {
         composer.send();
     }
 
-    // Enter answers a call while there is nothing to send, and takes the suggested name before it sends anything.
+    // Enter answers a ringing call if there is nothing to send, and accepts a suggested name before it sends anything.
     function accept() {
         if (composer.blank && !editing && view.home.watched && view.home.calls.answerRinging())
             return;
@@ -38,7 +39,7 @@ FocusScope {
     }
 
     implicitHeight: view.group.left ? 48 : column.height + 20
-    // The keyboard is mostly here, also of those who read.
+    // The composer usually has the focus, even while the user reads, so Page Up and Page Down scroll the messages.
     Keys.onPressed: event => {
         const pages = event.key === Qt.Key_PageUp ? -1 : event.key === Qt.Key_PageDown ? 1 : 0;
         if (pages !== 0)
@@ -71,7 +72,7 @@ FocusScope {
     }
     Connections {
         target: bar.view
-        function onChatChanged() { picker.close(); } // what is chosen was meant for the other one
+        function onChatChanged() { picker.close(); } // the files were meant for the previous chat
         function onComposerWanted() { bar.takeFocus(); }
     }
     Rectangle {
@@ -181,7 +182,7 @@ FocusScope {
                     onEdited: text => bar.composer.text = text
                     onDisplayTextChanged: bar.composer.mentions.follow(displayText)
                     onAccepted: bar.accept()
-                    // Back from an old message, as in the list.
+                    // The End key returns from an old message to the newest, as in the list.
                     Keys.onPressed: event => {
                         event.accepted = event.key === Qt.Key_End && !(event.modifiers & Qt.ShiftModifier) && bar.composer.text === "" && !input.composing;
                         if (event.accepted)

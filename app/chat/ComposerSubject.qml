@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Over the text: the message that it answers, or replaces.
+// Shows the message that is being answered or edited, above the text.
 RowLayout {
     id: bar
 

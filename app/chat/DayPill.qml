@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Says on which day the messages below it were written.
+// Shows the date of the messages below it.
 Item {
     property alias text: label.text
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// How far an own message got.
+// The delivery status of a message from the user.
 Icon {
     id: mark
 

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Searches the open chat, and steps through what it finds.
+// Searches the open chat, and steps through the results.
 Rectangle {
     id: bar
 

@@ -2,14 +2,14 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Over the messages: a call of the group that the user can join.
+// A banner above the messages for a group call that the user can join.
 Rectangle {
     id: banner
 
     required property string title
     required property string line
     required property string symbol
-    // Of the button.
+    // The object name of the button.
     required property string name
     property bool full: false
 

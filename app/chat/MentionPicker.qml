@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Whom the user may mean by what they have typed after an "@". The keyboard stays in the text.
+// Suggests people while the user types a name after "@". The text field keeps the focus.
 FloatingFace {
     id: picker
 

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Under a message: the reactions to it, why it wasn't sent, and who has read it.
+// The reactions to a message, why it wasn't sent, and who has read it. Shown below the message.
 Column {
     id: followUp
 
@@ -18,10 +18,11 @@ Column {
             id: chips
 
             readonly property var reactions: followUp.row.item.reactions
-            // Of a chip that is about to go.
+            // Placeholder data for a chip that is about to be removed.
             readonly property var none: ({ emoji: "", count: 0, mine: false })
 
-            // By their number: the keyboard stays where it is when somebody joins in.
+            // The model is only the number of reactions, so that the chips and the focus are kept when somebody else
+            // reacts.
             model: reactions.length
             delegate: ReactionChip {
                 required property int index

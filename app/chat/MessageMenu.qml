@@ -2,24 +2,25 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// What can be done with a message, or with a line that tells of a missed call, say. It keeps the message as it was when
-// the menu opened.
+// Actions for a message, or for a note such as a missed call. The menu keeps the message as it was when the menu
+// opened.
 Menu {
     id: menu
 
     required property ChatView view
     property var item
-    // The part of its text that is selected.
+    // The selected part of the message's text.
     property string selectedText
     readonly property bool isNote: item?.isNote ?? false
-    // Others have the message, too. Nobody hears of what somebody does who has left the group.
+    // Whether others would see what the user does with the message: notes exist only here, and nobody hears from people
+    // who have left the group.
     readonly property bool isHeard: !view.group.left && !isNote
 
-    // What is in a secret chat stays there.
+    // Files can't be taken out of a secret chat.
     readonly property bool canTakeFile: !view.secret && (item?.file?.here ?? false)
     readonly property bool canFetchFile: item?.file?.fetchable ?? false
 
-    // A GIF that is among the user's.
+    // Whether the message is a GIF that the user has saved.
     property bool hasGif: false
 
     onAboutToShow: hasGif = item.file?.mime === "image/gif" && view.stickers.isSaved(item.file)

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Over a message: from whom it was forwarded, and what it answers.
+// Shows above a message who it was forwarded from, and which message it answers.
 Column {
     id: origin
 

@@ -1,34 +1,34 @@
 import QtQuick
 import velmo
 
-// A message, or a note of what happened in the chat, and the day over it. Pieces that few messages have are made when
-// one has them.
+// A message, or a note about an event in the chat, with the day above it. Parts that few messages need are only created
+// for those.
 Item {
     id: message
 
     required property var item
     required property ChatView view
     required property MessageList list
-    // Its menu is open.
+    // Whether the message's menu is open.
     required property bool hasMenu
 
     readonly property bool selecting: view.selection.active
     readonly property bool hovered: list.hovered === message
-    // Its buttons are in the Tab key's way only here.
+    // The Tab key only reaches the buttons of the current message.
     readonly property bool current: list.current === message
     readonly property int buttonFocus: current ? Qt.TabFocus : Qt.NoFocus
     readonly property bool showsReaders: view.unfolded.includes("faces-" + item.id)
     readonly property bool marked: hasMenu || item.id === view.sought || item.id === view.find.current
 
-    // Where the message itself begins.
+    // The top of the message itself, below the day.
     readonly property real messageTop: day.height
     readonly property real contentTop: messageTop + (item.startsGroup ? 8 : 2)
     readonly property real contentLeft: selecting ? 48 : narrow ? 8 : 16
-    // Beside a panel there is no room for the time next to the text: it stands below.
+    // Next to an open panel, there is no room for the time beside the text, so it goes below.
     readonly property bool narrow: width < 400
 
     objectName: "msg-" + item.id
-    // With room for the faces of readers, who come later.
+    // Leaves room for the faces of readers, which appear later.
     readonly property real leastHeight: item.readers ? 38 : item.startsGroup ? 35 : 0
     readonly property real lineOfState: item.readers ? 20 : state.height
 
@@ -98,7 +98,7 @@ Item {
             font.weight: Font.DemiBold
         }
         Loader {
-            // Empty, it keeps the height that it had.
+            // Hidden while empty, because an empty loader keeps its previous height.
             visible: active
             active: message.item.forwardedFrom !== "" || message.item.quoted !== ""
             sourceComponent: MessageOrigin {
@@ -124,7 +124,7 @@ Item {
         visible: !message.item.isNote
         anchors.right: parent.right
         anchors.rightMargin: message.narrow ? 10 : 16
-        // On one line with the name, or else with the text.
+        // Level with the author's name, or with the text if there is no name.
         y: message.contentTop + (message.narrow ? content.height + (message.lineOfState - height) / 2 : message.item.startsGroup ? 1 : 3)
         item: message.item
         tip: message.item.failed ? message.view.failureText(message.item.error) : message.item.edited

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// When a message was sent, and how far it got.
+// The time of a message, and its delivery status.
 Row {
     id: state
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Lies over the message under the pointer.
+// Buttons on top of the message under the pointer.
 Rectangle {
     id: bar
 
@@ -11,11 +11,11 @@ Rectangle {
     signal reactionsWanted()
 
     parent: row
-    // Nobody hears of what somebody does who has left the group.
+    // In a group that the user has left, nobody would see a reaction or a reply.
     visible: row !== null && !row.selecting && !row.item.isNote && !row.view.group.left
-    // Beside the time. In a narrow chat that stands below.
+    // Next to the time, which is below the text in a narrow chat.
     x: (row?.width ?? 0) - width - (row?.narrow ? 10 : 108)
-    // Of a long message whose beginning is out of view, at the top edge.
+    // If the beginning of a long message is out of view, the buttons stay at the top edge.
     y: row ? Math.max(row.contentTop - 6, Math.min(2 - row.y, row.height - height - 2)) : 0
     width: 52
     height: 26

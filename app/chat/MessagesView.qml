@@ -36,10 +36,10 @@ Item {
         }
         Keys.onSpacePressed: messages.view.selection.toggle(current.item)
 
-        // The MessageText of which a part is selected.
+        // The `MessageText` with the current selection.
         property Item marked
 
-        // One selection at a time, also where somebody writes: it is what Ctrl+C copies.
+        // Only one text can be selected at a time, including those in text fields, because Ctrl+C copies the selection.
         function takeSelection(text) {
             const writing = Window.activeFocusItem;
             if (writing?.selectedText)
@@ -61,12 +61,12 @@ Item {
                 return;
             menu.item = row.item;
             menu.selectedText = marked?.objectName === "text-" + row.item.id ? marked.selectedText : "";
-            // It stays where it is when messages come in and its row moves.
+            // Opens relative to the list, so that the menu doesn't move with its row when messages arrive.
             menu.popup(rows, x, y);
         }
 
         TapHandler {
-            // A handler hears of clicks on what lies over it, too.
+            // The handler also receives clicks on items that cover it.
             enabled: !messages.view.stickers.panelOpen
             acceptedButtons: Qt.RightButton
             onTapped: eventPoint => {
@@ -95,7 +95,7 @@ Item {
                 rows.scrollToPosition(position);
         }
     }
-    // One for who goes through the rows by keyboard, and one for the pointer.
+    // One toolbar for the row with the keyboard focus, and one for the row under the pointer.
     MessageToolbar {
         id: keyboardTools
         row: rows.visualFocus ? rows.current : null
@@ -134,7 +134,7 @@ Item {
             endPoll.open();
         }
     }
-    // Nothing can be done any more with a message that has disappeared.
+    // Closes the menu when its message has disappeared.
     Connections {
         target: messages.view.messages
         function onRowsRemoved() {

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Lies over the chat while the user writes a poll.
+// Covers the chat while the user writes a poll.
 Rectangle {
     id: composer
     objectName: "poll-composer"
@@ -22,7 +22,7 @@ Rectangle {
     MouseArea {
         anchors.fill: parent
         onPressed: composer.cancelled()
-        // What lies under it stays still.
+        // Keeps the chat below from scrolling.
         onWheel: {}
     }
     FloatingFace {
@@ -101,7 +101,7 @@ Rectangle {
                                     placeholderText: row.item.placeholder
                                     onTextEdited: composer.form.setOption(row.index, text)
                                     onAccepted: composer.goTo(row.index + 1)
-                                    // Past the button, which the next space would press.
+                                    // Skips the remove button, which the next space would press.
                                     Keys.onTabPressed: remove.nextItemInFocusChain().forceActiveFocus(Qt.TabFocusReason)
                                     Layout.fillWidth: true
                                 }

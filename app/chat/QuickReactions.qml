@@ -2,23 +2,23 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// Six emoji over a message, to react with one of them.
+// Six emoji above a message, to react with one of them.
 T.Popup {
     id: strip
 
     required property ChatView view
-    // What is reacted to.
+    // The message to react to.
     property var item
-    // Its row has left the view, and may show another message now.
+    // The message's row has left the view, and may already show another message.
     readonly property bool lost: opened && (!parent.visible || parent.item.id !== item.id)
 
-    // Not at once: it would change what it came from.
+    // Closes later, because closing at once would change the properties that triggered this.
     onLostChanged: {
         if (lost)
             Qt.callLater(close);
     }
 
-    // At that height of the row.
+    // Opens at the given height within the row.
     function openOver(row, height, byKeyboard) {
         item = row.item;
         parent = row;
@@ -45,7 +45,7 @@ T.Popup {
     contentItem: ReactionRow {
         id: emojis
 
-        // The arrow keys choose one. Opened by mouse, it begins without.
+        // Whether the selected emoji is highlighted. After opening by mouse, that starts with the first arrow key.
         property bool showsChoice: false
 
         item: strip.item

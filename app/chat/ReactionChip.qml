@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// An emoji under a message, and how many people put it there.
+// An emoji below a message, with the number of people who reacted with it.
 Clickable {
     id: chip
 

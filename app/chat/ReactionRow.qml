@@ -1,15 +1,15 @@
 import QtQuick
 import velmo
 
-// The quick reactions side by side. The arrow keys go through them, and Enter takes one.
+// The quick reactions side by side. The arrow keys select one, and Enter reacts with it.
 Row {
     id: emojis
 
     // The message, or undefined.
     required property var item
-    // How tests and scripts find the button of an emoji.
+    // Returns the object name of an emoji's button, for tests and scripts.
     required property var nameOf
-    // Whether one of them is chosen by keyboard.
+    // Whether the emoji selected by keyboard is highlighted.
     required property bool showsFocus
     property int index: 0
 

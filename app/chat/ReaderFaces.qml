@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The people who have got an own message: those who haven't read it are pale.
+// The people who have received a message from the user. Those who haven't read it are pale.
 Clickable {
     id: button
 

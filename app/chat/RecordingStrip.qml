@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Stands in the place of the composer's text while a voice note is recorded.
+// Replaces the composer's text field while a voice note is recorded.
 Rectangle {
     id: strip
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Takes the composer's place while messages are picked out.
+// Replaces the composer while messages are being selected.
 Rectangle {
     id: bar
 
@@ -27,7 +27,7 @@ Rectangle {
     Label {
         objectName: "sel-count"
         anchors.verticalCenter: parent.verticalCenter
-        // In the middle, where the buttons leave it free.
+        // Centred as long as the buttons leave room.
         x: Math.max(cancel.x + cancel.width + 8, Math.min((parent.width - width) / 2, remove.x - width - 8))
         text: bar.count === 0 ? "Select messages" : bar.count + " selected"
         color: bar.count === 0 ? Theme.textSecondary : Theme.text
@@ -94,7 +94,7 @@ Rectangle {
     Menu {
         id: menu
 
-        // As it was when the menu opened: the choice ends the selection.
+        // Stored when the menu opens, because choosing an entry ends the selection.
         property bool forEveryone: false
 
         onAboutToShow: forEveryone = bar.selection.canDeleteForEveryone

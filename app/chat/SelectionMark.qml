@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Lies over a message while several are picked out: a click anywhere on it picks it or leaves it.
+// Covers a message while messages are being selected. A click anywhere on it selects or deselects the message.
 Clickable {
     id: mark
 

@@ -2,14 +2,14 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// Several lines to write in, without a face of its own. It grows with the text up to a height, and scrolls from there
-// on. Enter gives `accepted`, and Shift+Enter a new line.
+// A text field with several lines, without a background of its own. It grows with the text up to `tallest`, then
+// scrolls. Enter emits `accepted`, and Shift+Enter inserts a new line.
 Flickable {
     id: box
 
-    // By which tests and scripts find what has the caret.
+    // The object name by which tests and scripts find the focused field.
     property alias name: area.objectName
-    // The text to show. What somebody writes comes by `edited`, and this should follow.
+    // The text to show. `edited` reports what the user types, and the owner should then update this.
     property string value
     property string placeholderText
     property int textSize: 15
@@ -19,7 +19,7 @@ Flickable {
     property real verticalPadding: 10
     // See EditMenu.
     property alias paster: menu.paster
-    // Whether an input method holds a text that isn't written yet, and all that is seen with it.
+    // Whether an input method holds text that isn't committed yet, and the whole text as the user sees it.
     readonly property bool composing: area.preeditText !== ""
     readonly property string displayText: area.text.slice(0, area.cursorPosition) + area.preeditText
                                           + area.text.slice(area.cursorPosition)
@@ -55,7 +55,7 @@ Flickable {
                 remove(selectionStart, selectionEnd);
                 insert(cursorPosition, "\n");
             } else if (!event.isAutoRepeat) {
-                // A key that is held down would also send what comes into the box next.
+                // Ignores key repeat, because a held key would also send the next text that enters the box.
                 box.accepted();
             }
         }

@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// The types of pictures on the clipboard, with the ending that each gets.
+/// Clipboard types of pictures, with the file extension for each.
 constexpr std::array<std::pair<const char*, const char*>, 7> picture_formats = {{{"image/png", "png"},
                                                                                  {"image/jpeg", "jpg"},
                                                                                  {"image/webp", "webp"},
@@ -51,7 +51,7 @@ OutgoingFile outgoing(const PendingFile& file) {
             .name = file.name.toStdString()};
 }
 
-/// Whether a text only says again which files were copied, as file managers add it.
+/// Whether a text only repeats the names of the copied files, as file managers add it.
 bool names_only(const QString& text, const QList<QUrl>& files) {
     const auto lines = text.split('\n', Qt::SkipEmptyParts);
     return std::ranges::all_of(lines, [&](const QString& line) {
@@ -62,7 +62,7 @@ bool names_only(const QString& text, const QList<QUrl>& files) {
     });
 }
 
-/// What was copied beside files: the clipboard may hold something else a moment later.
+/// Copies what the clipboard holds besides files, because its contents may change a moment later.
 std::shared_ptr<QMimeData> beside_files(const QMimeData& copied) {
     auto rest = std::make_shared<QMimeData>();
     for (const auto& [type, extension] : picture_formats)
@@ -96,7 +96,7 @@ template <class Job, class Then> void Attachments::prepare(Job job, Then then) {
 void Attachments::add(const QList<QUrl>& files) {
     Paths paths;
     for (const QUrl& file : files) {
-        // A browser drops addresses of the web.
+        // Browsers also drop web addresses, which are skipped.
         if (file.isLocalFile())
             paths.emplace_back(file.toLocalFile().toStdString());
     }
@@ -147,7 +147,7 @@ bool Attachments::paste() {
 }
 
 bool Attachments::take(const QMimeData& copied) {
-    // Files come as a text too.
+    // Checks for files first, because copied files also come with a text.
     Paths paths;
     for (const QUrl& file : copied.urls()) {
         if (file.isLocalFile())
@@ -159,7 +159,7 @@ bool Attachments::take(const QMimeData& copied) {
     return true;
 }
 
-/// Where none of them is a file, they count as not copied.
+/// If none of the paths is a file, pastes what else was copied.
 void Attachments::paste_paths(Paths paths, const QMimeData& copied) {
     prepare([paths = std::move(paths)] { return look_at(paths); },
             [this, rest = beside_files(copied)](PickedPaths picked) {
@@ -176,14 +176,14 @@ bool Attachments::paste_without_paths(const QMimeData& copied) {
         add_to_box({PendingFile::of_bytes("Pasted text.txt", bytes_of_array(text.toUtf8()))});
         return true;
     }
-    // A picture from a web page brings its address along.
+    // A picture copied from a web page comes with its address as text.
     const QString words = text.trimmed();
     return (words.isEmpty() || words.startsWith("http://") || words.startsWith("https://")) &&
            paste_picture(copied);
 }
 
-/// The picture's own bytes, if they are there: another program's picture would lose its colours or its
-/// movement on the way through Qt.
+/// Uses the picture's original bytes if there are any: on the way through Qt, a picture from another program
+/// would lose its colours or its animation.
 bool Attachments::paste_picture(const QMimeData& copied) {
     for (const auto& [type, extension] : picture_formats) {
         if (const QByteArray picture = copied.data(type); !picture.isEmpty()) {
@@ -225,7 +225,7 @@ bool Attachments::close() {
     return true;
 }
 
-/// It may be in the middle of telling that it is done.
+/// Deletes the box later, because it may still be emitting the signal that it is done.
 void Attachments::close_box() {
     m_box.release()->deleteLater();
     Q_EMIT boxChanged();
@@ -234,11 +234,11 @@ void Attachments::close_box() {
 
 struct Attachments::Parcel {
     QString chat;
-    QString written; ///< by the user: theirs again when it couldn't be sent, and so is this:
+    QString written; ///< the user's text; like the addition, it's given back if it couldn't be sent
     Composer::Addition addition;
-    std::size_t awaited = 0;    ///< answers that are still to come
-    QStringList failed_files{}; ///< with the reasons
-    QString failed_text{};      ///< the reason
+    std::size_t awaited = 0;    ///< results still to come
+    QStringList failed_files{}; ///< names with reasons
+    QString failed_text{};      ///< why the text failed
     bool is_written_lost = false;
 };
 
@@ -249,7 +249,7 @@ void Attachments::send(const std::vector<PendingFile>& files, const QString& cap
     const bool needs_message =
         !caption.isEmpty() && (message.reply || files.size() > 1 || is_longer_than_a_message(caption));
     send(files, std::move(message), needs_message, std::move(parcel));
-    m_view->composer()->keep_draft(); // the caption was the draft until now
+    m_view->composer()->keep_draft(); // until now, the caption was the draft
 }
 
 void Attachments::send_as_file(const QString& text) {
@@ -259,7 +259,7 @@ void Attachments::send_as_file(const QString& text) {
          std::move(parcel));
 }
 
-/// All of it is handed over at once: what becomes of it doesn't depend on this window any more.
+/// Hands over everything at once, so that sending doesn't depend on this window any more.
 void Attachments::send(const std::vector<PendingFile>& files, Draft message, bool as_message_of_its_own,
                        Parcel new_parcel) {
     const auto parcel = std::make_shared<Parcel>(std::move(new_parcel));
@@ -292,7 +292,7 @@ void Attachments::send(const std::vector<PendingFile>& files, Draft message, boo
     m_view->scroll_to_end();
 }
 
-/// Once all answers are there.
+/// Reports failures once all results have arrived.
 void Attachments::report(Parcel& parcel) {
     if (--parcel.awaited > 0)
         return;

@@ -20,7 +20,7 @@ namespace velmo {
 class ChatView;
 class SendBox;
 
-/// The files that the user adds to the open chat, by button, drop or paste, and their way into it.
+/// Adds files to the open chat by button, drag and drop, or pasting.
 class Attachments : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -34,26 +34,27 @@ public:
 
     SendBox* box() const { return m_box.get(); }
 
-    /// Files go into the send box, and folders too once they are packed.
+    /// Opens the send box with these files; folders are packed first.
     Q_INVOKABLE void add(const QList<QUrl>& files);
-    /// There is more on the clipboard than a text, perhaps.
+    /// Whether the clipboard might contain more than text.
     Q_INVOKABLE bool canPaste() const;
-    /// What is on the clipboard, if it is more than a text to write with. False: it is pasted as usual.
+    /// Takes what is on the clipboard, unless it is ordinary text. Returns false if it should be pasted as
+    /// usual.
     Q_INVOKABLE bool paste();
     bool take(const QMimeData& copied);
-    /// Sends a text that is too long for a message, as a file.
+    /// Sends a text that is too long for a message as a file.
     void send_as_file(const QString& text);
-    /// What was written in the box goes back to the composer. False when it isn't open.
+    /// Closes the send box and returns its text to the composer. Returns false if it wasn't open.
     bool close();
 
 Q_SIGNALS:
     void boxChanged();
-    /// What was pasted is a text after all, for the field that has the keyboard.
+    /// What was pasted turned out to be text, for the field that has the keyboard focus.
     void textPasted(const QString& text);
 
 private:
     using Paths = std::vector<std::filesystem::path>;
-    /// What goes out together.
+    /// Everything that is sent together.
     struct Parcel;
 
     void add_paths(Paths paths, bool with_folders);
@@ -67,7 +68,7 @@ private:
     void send(const std::vector<PendingFile>& files, Draft message, bool as_message_of_its_own,
               Parcel new_parcel);
     void report(Parcel& parcel);
-    /// Does something that takes long, and goes on with what came of it if the same chat is open still.
+    /// Runs a slow job and continues with its result if the same chat is still open.
     template <class Job, class Then> void prepare(Job job, Then then);
 
     ChatView* m_view;

@@ -4,20 +4,19 @@
 
 namespace velmo {
 
-/// The calls of the open chat that the user could join: one that its group is in, and the group's voice
-/// channel.
+/// The calls in the open chat that the user could join: an ongoing call of the group, and its voice channel.
 class ChatCalls : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(ChatView* view MEMBER m_view REQUIRED)
-    /// Who started the call that the group is in. Empty without one, and while the user is in it.
+    /// Who started the group's call; empty if there is none or the user is in it.
     Q_PROPERTY(QString callLine READ call_line NOTIFY changed)
-    /// The chat has a voice channel.
+    /// Whether the chat has a voice channel.
     Q_PROPERTY(bool hasChannel READ has_channel NOTIFY changed)
     Q_PROPERTY(bool inChannel READ in_channel NOTIFY changed)
     Q_PROPERTY(bool channelFull READ channel_full NOTIFY changed)
-    /// Who is in it; empty without anybody, and while the user is there too.
+    /// Who is in the voice channel; empty if nobody is, or the user is too.
     Q_PROPERTY(QString channelLine READ channel_line NOTIFY changed)
 
 public:

@@ -78,8 +78,7 @@ bool ChatFind::close() {
     return true;
 }
 
-/// A part of a word is found among the loaded messages only, and what isn't loaded by whole beginnings of
-/// words.
+/// Loaded messages are also found by any part of a word, the others only by the beginnings of words.
 void ChatFind::search_everything() {
     const int search = ++m_search;
     if (query().isEmpty())
@@ -110,7 +109,8 @@ std::vector<MessageCursor> ChatFind::loaded_hits() {
     return hits;
 }
 
-/// What a message is found by. No query reaches from its text into the name of its file.
+/// Returns the searchable text of a message. A separator keeps queries from matching across its text and the
+/// name of its file.
 const std::string& ChatFind::folded(const MessageEntry& message) {
     std::string text = message.text.value_or("");
     if (message.file)

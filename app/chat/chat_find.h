@@ -12,21 +12,21 @@ namespace velmo {
 
 class ChatView;
 
-/// Finds messages in the open chat: at once in what is loaded, and a moment later in all of it. FindBar.qml
-/// draws it, and the rows mark what it found.
+/// Finds messages in the open chat: immediately in the loaded ones, and a moment later in the whole chat.
+/// FindBar.qml shows it, and the messages highlight the matches.
 class ChatFind : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has one")
     Q_PROPERTY(bool active READ is_active NOTIFY changed)
-    /// As it stands in the find bar.
+    /// The text in the find bar.
     Q_PROPERTY(QString text READ text WRITE set_text NOTIFY changed)
-    /// What is searched for; empty while the find bar is closed.
+    /// The text being searched for; empty while the find bar is closed.
     Q_PROPERTY(QString query READ query NOTIFY changed)
-    /// The hit that the user has gone to; empty without one.
+    /// The message that the user has jumped to; empty if there is none.
     Q_PROPERTY(QString current READ current NOTIFY changed)
     Q_PROPERTY(int count READ count NOTIFY changed)
-    /// The place of the current hit among the others, in words.
+    /// The position of the current match among the others, as text.
     Q_PROPERTY(QString outcome READ outcome NOTIFY changed)
 
 public:
@@ -34,29 +34,29 @@ public:
 
     bool is_active() const { return m_active; }
     const QString& text() const { return m_text; }
-    /// Searches for it, and goes to the newest hit.
+    /// Searches for a text and jumps to the newest match.
     void set_text(const QString& text);
     QString query() const { return m_text.trimmed(); }
     QString current() const;
     int count() const { return static_cast<int>(m_hits.size()); }
     QString outcome() const;
 
-    /// Whether the message is one of the hits: what they have in common is marked in those only.
+    /// Whether the message is one of the matches. Only those are highlighted.
     Q_INVOKABLE bool finds(const velmo::ChatItem& item) const;
 
     Q_INVOKABLE void open();
-    /// Goes that many hits back in time, or forward; beyond the last one it begins again at the other end.
+    /// Moves this many matches back in time, or forward if negative, wrapping around at the ends.
     Q_INVOKABLE void step(int older);
-    /// Searches once more, since messages came, went or changed. The user stays where they are.
+    /// Repeats the search because messages were added, removed or changed. The user stays where they are.
     void refresh();
-    /// False when it is closed already.
+    /// Returns false if it was already closed.
     Q_INVOKABLE bool close();
 
 Q_SIGNALS:
     void changed();
-    /// The caret belongs into the find bar.
+    /// The find bar should get the keyboard focus.
     void wanted();
-    /// All of the chat was searched, which took so many milliseconds and found so many messages.
+    /// The whole chat has been searched, with the time in milliseconds and the number of matches.
     void searched(double time, int found);
 
 private:
@@ -76,8 +76,8 @@ private:
     QString m_text;
     std::vector<MessageCursor> m_hits; ///< the newest first
     std::size_t m_current = 0;
-    bool m_stays = false; ///< the user has gone to a hit, and new ones don't lead away from it
-    int m_search = 0;     ///< the latest: what earlier ones find is out of date
+    bool m_stays = false; ///< the user has jumped to a match, so new ones don't lead away from it
+    int m_search = 0;     ///< the number of the latest search; results of earlier ones are outdated
     std::unordered_map<std::string, Folded> m_folded; ///< by message
 };
 

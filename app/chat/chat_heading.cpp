@@ -9,7 +9,7 @@
 namespace velmo {
 namespace {
 
-/// Who is typing, by their first names where those are enough to tell them apart.
+/// Says who is typing, by first names where those are unambiguous.
 QString typing_line(const Group& group, const std::vector<AccountId>& accounts) {
     QStringList names;
     QStringList first_names;

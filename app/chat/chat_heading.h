@@ -7,14 +7,14 @@ namespace velmo {
 
 class ChatView;
 
-/// Who the open chat is with, and what they are doing. ChatHeader.qml draws it.
+/// Who the open chat is with and what they are doing. ChatHeader.qml shows it.
 class ChatHeading : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has one")
     Q_PROPERTY(QString title READ title NOTIFY changed)
-    /// Whether they are typing, or else there; empty when they are neither, or don't want to be seen. Of a
-    /// group, how many there are.
+    /// Whether they are typing or online; empty if neither, or if they don't want to be seen. For a group,
+    /// the number of members.
     Q_PROPERTY(QString status READ status NOTIFY changed)
 
 public:
@@ -22,7 +22,7 @@ public:
 
     QString title() const;
     QString status() const;
-    /// Shows it anew whenever it changes.
+    /// Emits changes whenever necessary.
     void follow();
 
 Q_SIGNALS:

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t first_page = 80;
 constexpr std::size_t next_page = 100;
-/// As many as a reload reads, and so the most that stay loaded.
+/// A reload reads this many messages, so no more than that stay loaded.
 constexpr std::size_t most = 300;
 
 } // namespace
@@ -78,11 +78,11 @@ void ChatHistory::reload(std::optional<int> reader) {
         return;
     }
     const std::size_t begin = std::max<std::size_t>(*reader, most / 2) - most / 2;
-    // Before every message of that millisecond.
+    // The empty id comes before every message of that millisecond.
     const MessageCursor start =
         begin == 0 ? MessageCursor{.ts = m_items.front().message->ts, .id = {}} : m_items[begin - 1].cursor();
     if (auto messages = following(start, most)) {
-        // All that was loaded has disappeared. There may be more above it.
+        // All loaded messages have disappeared, but there may be older ones.
         if (messages->empty())
             return reload({});
         m_has_older = m_has_older || begin > 0;
@@ -149,7 +149,7 @@ Result<ChatHistory::Messages> ChatHistory::following(const MessageCursor& after,
     return views::messages_after(m_view->messenger(), m_view->chat().toStdString(), after, count);
 }
 
-/// Both lists are in order, so that one walk through them finds what went, came and stayed.
+/// Both lists are sorted, so a single pass finds the messages that were removed, added or kept.
 void ChatHistory::replace(std::size_t begin, std::size_t end, Messages messages) {
     const auto items = items_below(begin > 0 ? &m_items[begin - 1] : nullptr, std::move(messages));
     std::size_t row = begin;
@@ -166,7 +166,7 @@ void ChatHistory::replace(std::size_t begin, std::size_t end, Messages messages)
         for (next = known; row < end && next != items.end() && next->place() == m_items[row].place(); ++next)
             set(row++, *next);
     }
-    // The row below has another one above it now.
+    // The row below now follows a different message.
     if (row < m_items.size())
         set(row, item_below(row > 0 ? &m_items[row - 1] : nullptr, m_items[row].message));
     find_latest_failure();

@@ -12,44 +12,45 @@ namespace velmo {
 
 class ChatView;
 
-/// The loaded messages of the open chat, the oldest first: a piece of its history without holes. It ends with
-/// the newest message, unless somebody went back to an old one. What can't be read leaves the piece as it is.
+/// The loaded messages of the open chat: a part of its history without gaps, with the oldest first. It ends
+/// with the newest message unless somebody went back to an old one. If messages can't be read, the loaded
+/// part stays as it is.
 class ChatHistory : public QAbstractListModel {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has one")
-    /// False while newer messages are stored than those loaded.
+    /// False if there are newer messages than the loaded ones.
     Q_PROPERTY(bool complete READ is_complete NOTIFY completeChanged)
-    /// False when the chat isn't empty, but can't be read.
+    /// False if the chat isn't empty but can't be read.
     Q_PROPERTY(bool readable MEMBER m_readable NOTIFY readableChanged)
-    /// The latest message that couldn't be sent: it alone says why. Empty without one.
+    /// The latest message that couldn't be sent, which is the only one that says why; empty if there is none.
     Q_PROPERTY(QString latestFailure MEMBER m_latest_failure NOTIFY latestFailureChanged)
 
 public:
     explicit ChatHistory(const ChatView& view) : m_view(&view) {}
 
     const std::vector<ChatItem>& items() const { return m_items; }
-    /// The row of a loaded message, or none.
+    /// The row of a loaded message, if it is loaded.
     std::optional<int> row_of(std::string_view message) const;
-    /// Whether a message is still there, loaded or not: it may have been deleted, or have disappeared.
+    /// Whether a message still exists, loaded or not: it may have been deleted or have expired.
     Q_INVOKABLE bool has(const QString& message) const;
     bool is_complete() const { return !m_has_newer; }
     bool has_older() const { return m_has_older; }
     /// The newest message of the chat, loaded or not.
     std::shared_ptr<const MessageEntry> newest() const;
 
-    /// Begins anew with the newest messages of the open chat.
+    /// Starts over with the newest messages of the open chat.
     void open();
-    /// Loads another page at the top, or at the bottom.
+    /// Load another page at the top or bottom.
     void load_older();
     void load_newer();
-    /// Reads what is loaded anew: all that lies near the reader, who stands at that row, or at the end.
+    /// Reads the messages again that are close to the reader, who is at that row or at the end.
     void reload(std::optional<int> reader);
-    /// Reads the message of one file anew, if it is loaded.
+    /// Reads the message of a file again if it is loaded.
     void refresh_file(std::string_view file);
-    /// Whether the loaded message of a file knows that the file is being sent or received.
+    /// Whether the loaded message of a file shows that the file is being sent or received.
     bool is_underway(std::string_view file) const;
-    /// Loads the surroundings of a message. False when the chat doesn't have it.
+    /// Loads the messages around this one. Returns false if the chat doesn't contain it.
     bool load_around(std::string_view message);
 
     int rowCount(const QModelIndex& parent = {}) const override;
@@ -65,12 +66,11 @@ Q_SIGNALS:
 private:
     using Messages = std::vector<MessageEntry>;
 
-    /// The newest messages, or those before a place.
+    /// The newest messages, or those before a position.
     Result<Messages> page(std::size_t count, const std::optional<MessageCursor>& before = {}) const;
     Result<Messages> following(const MessageCursor& after, std::size_t count) const;
 
-    /// Shows these messages in the place of the rows [begin, end). Rows that stay are updated, never made
-    /// anew.
+    /// Replaces the rows [begin, end) with these messages. Rows that remain are updated, never recreated.
     void replace(std::size_t begin, std::size_t end, Messages messages);
     std::size_t remove(std::size_t begin, std::size_t end);
     void insert(std::size_t row, std::span<const ChatItem> items);

@@ -14,10 +14,10 @@ namespace {
 
 using locale::DateStyle;
 
-/// Later messages of the same author have a head of their own again.
+/// After this many milliseconds, the next message of the same author gets a header again.
 constexpr std::int64_t group_time = 300'000;
 
-/// What happened in the chat has no author.
+/// Notes about events in the chat have no author.
 bool is_note(const MessageEntry& message) { return traits_of(message.kind).is_note; }
 
 QDate day_of(std::int64_t time) { return QDateTime::fromMSecsSinceEpoch(time).date(); }
@@ -64,7 +64,7 @@ QString ChatItem::text() const {
 bool ChatItem::is_note() const { return velmo::is_note(*message); }
 
 QString ChatItem::note() const {
-    // It runs from left to right, also when a name from right to left begins it.
+    // Keeps the note left-to-right, even when it begins with a right-to-left name.
     constexpr QChar rightwards(0x200E);
     return rightwards + QString::fromStdString(message->text.value_or(""));
 }

@@ -16,7 +16,7 @@
 
 namespace velmo {
 
-/// One emoji under a message.
+/// An emoji under a message.
 struct ChatReaction {
     Q_GADGET
     Q_PROPERTY(QString emoji MEMBER emoji)
@@ -29,20 +29,20 @@ public:
     bool mine;
 };
 
-/// A message as the chat shows it: the message, and what follows from the one above it. Copies are cheap:
-/// they share the message, which never changes. So a menu can keep the item that it was opened on.
+/// A message as the chat shows it, including what depends on the message above it. Copies are cheap because
+/// they share the immutable message, so a menu can keep the item it was opened for.
 struct ChatItem {
     Q_GADGET
     Q_PROPERTY(QString id READ id)
-    /// What was written, or what stands for it.
+    /// The written text, or a description that replaces it.
     Q_PROPERTY(QString text READ text)
-    /// What it holds beside the text, and the file that came with it, if any.
+    /// What the message contains besides text, and its file, if any.
     Q_PROPERTY(Content::Kind content READ content)
     Q_PROPERTY(QVariant file READ file)
     Q_PROPERTY(QVariant poll READ poll)
-    /// Of an own message in a group.
+    /// For the user's own messages in a group.
     Q_PROPERTY(QVariant readers READ readers)
-    /// It only tells what happened in the chat.
+    /// Whether it only describes an event in the chat.
     Q_PROPERTY(bool isNote READ is_note)
     Q_PROPERTY(QString note READ note)
     Q_PROPERTY(QString noteSymbol READ note_symbol)
@@ -52,7 +52,7 @@ struct ChatItem {
     Q_PROPERTY(QColor authorColor READ author_colour)
     Q_PROPERTY(bool mine READ mine)
     Q_PROPERTY(bool startsGroup MEMBER starts_group)
-    /// Stands above the first message of a day.
+    /// Shown above the first message of a day.
     Q_PROPERTY(QString day MEMBER day)
 
     Q_PROPERTY(QString forwardedFrom READ forwarded_from)
@@ -62,27 +62,27 @@ struct ChatItem {
     Q_PROPERTY(QColor quotedColor READ quoted_colour)
 
     Q_PROPERTY(QString time READ time)
-    /// When it was edited, in words; empty when it never was.
+    /// When it was last edited, as text; empty if it never was.
     Q_PROPERTY(QString edited READ edited)
     Q_PROPERTY(bool disappears READ disappears)
     Q_PROPERTY(bool failed READ has_failed)
-    /// It failed, and what was to be sent is still here.
+    /// It failed, but everything needed to send it again is still here.
     Q_PROPERTY(bool canRetry READ can_retry)
-    /// Why it failed, in the server's or the messenger's word.
+    /// Why it failed, as given by the server or the messenger.
     Q_PROPERTY(QString error READ error)
-    /// The icon that says how far an own message got. A read one has a mark of its own.
+    /// The icon for how far one of the user's messages has got. Read messages have their own mark.
     Q_PROPERTY(QString progress READ progress)
     Q_PROPERTY(bool isRead READ is_read)
     Q_PROPERTY(QVariantList reactions READ reactions)
     Q_PROPERTY(bool canReply READ can_reply)
     Q_PROPERTY(bool canEdit READ can_edit)
     Q_PROPERTY(bool canCopy READ can_copy)
-    /// Unless the chat is secret.
+    /// False in secret chats.
     Q_PROPERTY(bool canForward READ can_forward)
 
 public:
     std::shared_ptr<const MessageEntry> message;
-    QString day;               ///< empty unless it is the first of its day
+    QString day;               ///< empty unless it is the first message of its day
     bool starts_group = false; ///< shown with its author
 
     QString id() const { return QString::fromStdString(message->id); }
@@ -128,12 +128,12 @@ public:
     bool can_forward() const;
 
     MessageCursor cursor() const { return {.ts = message->ts, .id = message->id}; }
-    /// By which messages are in order.
+    /// The order of messages.
     auto place() const { return std::tie(message->ts, message->id); }
     bool operator==(const ChatItem& other) const;
 };
 
-/// A message below another one, or below none.
+/// Creates the item for a message, given the one above it, if any.
 ChatItem item_below(const ChatItem* above, std::shared_ptr<const MessageEntry> message);
 std::vector<ChatItem> items_below(const ChatItem* above, std::vector<MessageEntry> messages);
 

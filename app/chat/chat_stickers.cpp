@@ -19,7 +19,7 @@ void ChatStickers::togglePanel() {
     Q_EMIT changed();
 }
 
-/// Its button may still be in the middle of a click.
+/// Deletes the card later, because its button may still be handling the click.
 bool ChatStickers::close() {
     if (!m_panel_open && !m_card)
         return false;

@@ -13,8 +13,8 @@ namespace velmo {
 class ChatView;
 class SetCard;
 
-/// Stickers and GIFs in the open chat: the panel that offers them, what is sent, and the sets of those that
-/// came.
+/// Stickers and GIFs in the open chat: the panel that offers them, sending them, and the sets of received
+/// ones.
 class ChatStickers : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -31,14 +31,14 @@ public:
     SetCard* card() const { return m_card.get(); }
 
     Q_INVOKABLE void togglePanel();
-    /// A sticker, or a GIF: without a set. Closes what offered it.
+    /// Sends a sticker, or a GIF if no set is given, and closes the panel it was chosen from.
     Q_INVOKABLE void send(const QString& set, const QString& sha);
-    /// Shows the set of a sticker, if it is of one.
+    /// Shows the set that a sticker belongs to, if any.
     Q_INVOKABLE void openSet(const velmo::ChatItem& item);
     Q_INVOKABLE bool isSaved(const velmo::ChatFile& gif) const;
-    /// Saves the GIF of a message to the user's, or removes it from them.
+    /// Adds the GIF of a message to the user's saved ones, or removes it.
     Q_INVOKABLE void toggleSaved(const velmo::ChatFile& gif);
-    /// Closes card and panel. False when neither is open.
+    /// Closes card and panel. Returns false if neither is open.
     Q_INVOKABLE bool close();
 
 Q_SIGNALS:

@@ -64,7 +64,7 @@ void ChatView::componentComplete() {
     });
     follow_files();
     connect(&app(), &AppModel::refreshed, this, &ChatView::reload_soon);
-    // Names stand beside the messages, and "Today" above them.
+    // The messages show names, and "Today" above them.
     connect(&app(), &AppModel::myNameChanged, this, &ChatView::reload_soon);
     connect(&app(), &AppModel::contactsChanged, this, &ChatView::reload_soon);
     connect(&app(), &AppModel::minutePassed, this, [this] {
@@ -82,7 +82,8 @@ void ChatView::componentComplete() {
     connect(m_group.get(), &Group::changed, this, [this] {
         if (!m_group->left())
             return;
-        // Nothing of that can be sent any more, and nobody would see that the microphone is on.
+        // After leaving the group, nothing of this can be sent any more, and nobody would notice that the
+        // microphone is on.
         m_voice_input->put_aside();
         m_attachments->close();
         closePollForm();
@@ -92,7 +93,7 @@ void ChatView::componentComplete() {
     open(m_home->chat());
 }
 
-/// What a file's events tell is seen in its own row alone. How far it is, the row follows by itself.
+/// Events about a file only affect its own row, which follows the progress by itself.
 void ChatView::follow_files() {
     const auto refresh = [this](const auto& event) {
         if (event.conversation == m_chat.toStdString())
@@ -127,7 +128,7 @@ void ChatView::follow_files() {
             [this] { show_error("Couldn't play that voice note."); });
 }
 
-/// Bindings ask for it before the view has its home.
+/// Bindings call this before the view has its `home`.
 const ChatEntry* ChatView::entry() const {
     return m_chat.isEmpty() ? nullptr : app().chat(m_chat.toStdString());
 }
@@ -162,7 +163,7 @@ void ChatView::open(const QString& chat) {
     mark_read();
 }
 
-/// Many changes may come at once: they are read together, before the next picture.
+/// Many changes may arrive at once, so they are read together before the next frame.
 void ChatView::reload_soon() {
     if (!std::exchange(m_reloading, true))
         QMetaObject::invokeMethod(this, &ChatView::reload, Qt::QueuedConnection);
@@ -184,8 +185,8 @@ void ChatView::reload() {
     mark_read();
 }
 
-/// Whoever has just sent something, perhaps from elsewhere, wants to see it. What velmo notes by itself moves
-/// nobody away.
+/// Whether the user has just sent something, perhaps from another device, and so wants to see it. Notes that
+/// velmo adds don't count, because they mustn't scroll the view.
 bool ChatView::has_new_own_message() {
     const auto before = std::exchange(m_newest, m_messages->newest());
     const auto place = [](const MessageEntry& message) { return std::tie(message.ts, message.id); };
@@ -193,7 +194,8 @@ bool ChatView::has_new_own_message() {
            (!before || place(*before) < place(*m_newest));
 }
 
-/// Pages are loaded before their place comes into view, but never while the list lays itself out.
+/// Loads more messages before they come into view. The calls are queued, because the list mustn't change
+/// during its layout.
 void ChatView::load_more() {
     constexpr int ahead = 15;
     const int last = m_messages->rowCount() - 1;
@@ -203,8 +205,8 @@ void ChatView::load_more() {
         QMetaObject::invokeMethod(m_messages.get(), &ChatHistory::load_newer, Qt::QueuedConnection);
 }
 
-/// One operation at a time. Whoever looks elsewhere hasn't read anything, be it another window or old
-/// messages.
+/// Runs one operation at a time. Messages only count as read while the user looks at the newest ones, not at
+/// another window or at old messages.
 void ChatView::mark_read() {
     const bool follows = m_home->watched() && m_home->visible_chat() == m_chat && m_messages->is_complete();
     app().set_followed_chat(follows ? m_chat : QString());
@@ -289,7 +291,7 @@ void ChatView::openPollForm() {
     Q_EMIT pollFormChanged();
 }
 
-/// Its button may still be in the middle of a click.
+/// Deletes the form later, because its button may still be handling the click.
 bool ChatView::closePollForm() {
     if (!m_poll_form)
         return false;

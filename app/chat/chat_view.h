@@ -37,21 +37,21 @@ class Selection;
 class VoiceInput;
 class VoicePlayer;
 
-/// The open chat, for as long as the home lives. Its parts have objects of their own, and this one brings
-/// them together: it opens a chat in all of them, follows what changes, and marks the chat as read.
+/// The open chat. This object lives as long as the home; its parts have objects of their own, which it
+/// coordinates: it opens a chat in all of them, follows changes, and marks the chat as read.
 class ChatView : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(Home* home MEMBER m_home NOTIFY homeChanged REQUIRED)
     Q_PROPERTY(MessageList* list MEMBER m_list REQUIRED)
-    /// Empty while no chat is open.
+    /// Empty if no chat is open.
     Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
-    /// After which messages disappear, in words; empty when they stay.
+    /// How long messages are kept, as text; empty if they don't disappear.
     Q_PROPERTY(QString lifetime READ lifetime NOTIFY entryChanged)
-    /// Without content while a chat of another kind is open.
+    /// Empty while a chat of another kind is open.
     Q_PROPERTY(Group* group READ group CONSTANT)
-    /// What is said here stays in velmo: it isn't forwarded, and files aren't taken out.
+    /// Nothing from this chat can be forwarded or saved outside of velmo.
     Q_PROPERTY(bool secret READ is_secret NOTIFY entryChanged)
     Q_PROPERTY(ChatHeading* heading READ heading CONSTANT)
     Q_PROPERTY(ChatHistory* messages READ messages CONSTANT)
@@ -59,20 +59,20 @@ class ChatView : public QObject, public QQmlParserStatus {
     Q_PROPERTY(ChatFind* find READ find CONSTANT)
     Q_PROPERTY(Selection* selection READ selection CONSTANT)
     Q_PROPERTY(MessageActions* actions READ actions CONSTANT)
-    /// The poll that the user is writing; null without one.
+    /// The poll that the user is writing; null if there is none.
     Q_PROPERTY(PollForm* pollForm READ poll_form NOTIFY pollFormChanged)
-    /// What is listed in full under messages, such as the voters of a poll: the names of the buttons for it.
+    /// The names of the buttons that unfolded something under a message, such as the voters of a poll.
     Q_PROPERTY(QStringList unfolded MEMBER m_unfolded NOTIFY unfoldedChanged)
     Q_PROPERTY(Attachments* attachments READ attachments CONSTANT)
-    /// What is done with the files of messages.
+    /// Actions on the files of messages.
     Q_PROPERTY(FileActions* files READ files CONSTANT)
     Q_PROPERTY(ChatStickers* stickers READ stickers CONSTANT)
     Q_PROPERTY(VoiceInput* voiceInput READ voice_input CONSTANT)
     /// Plays the voice notes of the chat.
     Q_PROPERTY(VoicePlayer* voice READ voice CONSTANT)
-    /// The message that somebody has just gone to; empty a moment later.
+    /// The message that the user has just jumped to; empty a moment later.
     Q_PROPERTY(QString sought READ sought NOTIFY soughtChanged)
-    /// One short line over the composer, which goes by itself. Empty without one.
+    /// A short line above the composer that disappears by itself; empty if there is none.
     Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
     Q_PROPERTY(bool noticeIsError READ notice_is_error NOTIFY noticeChanged)
 
@@ -85,7 +85,7 @@ public:
     Messenger& messenger() const { return app().messenger(); }
 
     const QString& chat() const { return m_chat; }
-    /// As the chat list has it; null without an open chat.
+    /// The chat's entry in the chat list; null if no chat is open.
     const ChatEntry* entry() const;
     QString lifetime() const;
     Group* group() const { return m_group.get(); }
@@ -104,49 +104,50 @@ public:
     const QString& sought() const { return m_sought; }
     PollForm* poll_form() const { return m_poll_form.get(); }
 
-    /// How somebody in the open chat is called; empty for those who aren't there any more.
+    /// The name of somebody in the open chat; empty for people who have left.
     Q_INVOKABLE QString nameOf(const QString& account) const;
-    /// The names that stand out in a message after an "@".
+    /// The names to highlight in a message after an "@".
     Q_INVOKABLE QStringList mentionedNames(const velmo::ChatItem& item) const;
-    /// Lists something in full, or no more.
+    /// Unfolds something, or folds it again.
     Q_INVOKABLE void unfold(const QString& button);
-    /// Begins a new poll.
+    /// Starts a new poll.
     Q_INVOKABLE void openPollForm();
-    /// False when none is open.
+    /// Returns false if none is open.
     Q_INVOKABLE bool closePollForm();
 
     const QString& notice() const { return m_notice; }
     bool notice_is_error() const { return m_notice_is_error; }
     void show_notice(const QString& text);
-    /// Red, and a little longer.
+    /// In red, and shown a little longer.
     void show_error(const QString& text);
-    /// Why a message wasn't sent, by the reason that the server or the messenger gave.
+    /// Explains why a message wasn't sent, given the reason from the server or the messenger.
     Q_INVOKABLE QString failureText(const QString& reason) const;
 
-    /// Brings a message of the open chat to the middle of the list. False when it isn't there any more.
+    /// Scrolls a message of the open chat to the middle of the list. Returns false if it no longer exists.
     bool scroll_to(const QString& message);
-    /// The same for somebody who asked for it: marks the message for a moment, or says that it is gone.
+    /// Does the same on the user's request: highlights the message for a moment, or says that it is gone.
     Q_INVOKABLE void goTo(const QString& message);
-    /// Where the next message will appear.
+    /// Scrolls to the place where the next message will appear.
     void scroll_to_end();
 
-    /// Where a pointer touches the newest message of the user, or of somebody else. None when it isn't in
-    /// view.
+    /// A point on the newest message by the user, or by somebody else, where a pointer can click it. Nothing
+    /// if it isn't visible.
     std::optional<QPointF> place_of_newest(bool mine) const;
 
-    /// Closes what was opened last over the chat or in the composer. False when there is nothing.
+    /// Closes whatever was opened last above the chat or in the composer. Returns false if there is nothing
+    /// to close.
     Q_INVOKABLE bool escape();
 
 Q_SIGNALS:
     void homeChanged();
     void chatChanged();
-    /// Another chat is open, or the chat list has something new about this one.
+    /// Another chat was opened, or the chat's entry in the chat list changed.
     void entryChanged();
     void noticeChanged();
     void soughtChanged();
     void pollFormChanged();
     void unfoldedChanged();
-    /// The caret belongs into the composer.
+    /// The composer should get the keyboard focus.
     void composerWanted();
 
 private:
@@ -191,7 +192,7 @@ private:
     bool m_reloading = false;
     QDate m_today = QDate::currentDate();
     bool m_marking_read = false;
-    bool m_read_again = false; ///< something came in meanwhile
+    bool m_read_again = false; ///< something arrived in the meantime
 };
 
 } // namespace velmo

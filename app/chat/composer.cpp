@@ -61,7 +61,7 @@ void Composer::keep_draft() {
 }
 
 void Composer::send() {
-    // What an input method still holds belongs to the text.
+    // Text that an input method still holds belongs to the message.
     finish_composing();
     if (is_blank())
         return;
@@ -69,7 +69,7 @@ void Composer::send() {
     const bool is_too_long = text.toUtf8().size() > static_cast<qsizetype>(longest_message);
     if (is_too_long && m_task == Editing)
         return m_view->show_error("That's more than a message holds.");
-    // What was said of an earlier try doesn't hold for this one.
+    // Clears the notice about an earlier attempt.
     m_view->show_notice({});
     if (m_task == Editing)
         return save_edit(text);
@@ -77,7 +77,7 @@ void Composer::send() {
         m_view->attachments()->send_as_file(text);
     else
         send_message(text);
-    // Empty before the message is on its way: a second Enter must not send it twice.
+    // Clears the text before the message is sent, so that a second Enter can't send it twice.
     replace_text({});
     keep_draft();
     m_told_typing.invalidate();
@@ -142,7 +142,7 @@ void Composer::save_edit(const QString& text) {
                   if (edited)
                       return;
                   m_view->show_error("Couldn't edit that message.");
-                  // As a plain text it would go out as a new message.
+                  // Continues the edit if possible, because as plain text it would be sent as a new message.
                   if (chat != m_chat || m_task == Editing)
                       return give_back(chat, text, picks);
                   start_edit(message, text);
@@ -212,7 +212,7 @@ void Composer::refresh() {
     set_task(Writing);
 }
 
-/// Going from one edit to another keeps what was written before the first.
+/// Switching from one edit to another keeps the text written before the first.
 void Composer::start_edit(const ChatItem& message, const QString& text) {
     if (m_task != Editing) {
         m_put_aside = m_text;
@@ -245,7 +245,7 @@ void Composer::set_task(Task task, const ChatItem& subject) {
     Q_EMIT taskChanged();
 }
 
-/// The notice holds for some seconds with the other person, so one in three seconds is enough.
+/// The other person sees the typing notice for several seconds, so sending it every three seconds is enough.
 void Composer::tell_typing() {
     constexpr qint64 pause = 3000;
     if (m_chat.isEmpty() || m_task == Editing || is_blank())

@@ -11,18 +11,18 @@ namespace velmo {
 
 class ChatView;
 
-/// What the user is writing in the open chat: a new message, an answer to one, or another text for one of
-/// their own. Each chat has a draft in the account. ComposerBar.qml draws it.
+/// What the user is writing in the open chat: a new message, a reply, or a new text for one of their
+/// messages. The account stores a draft for each chat. ComposerBar.qml shows it.
 class Composer : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has one")
     Q_PROPERTY(QString text READ text WRITE set_text NOTIFY textChanged)
-    /// There is nothing to send: white space alone doesn't count. A file goes on without the words that it
-    /// had.
+    /// There is nothing to send; white space alone doesn't count. When editing a file's caption, an empty
+    /// text is allowed.
     Q_PROPERTY(bool blank READ is_blank NOTIFY textChanged)
     Q_PROPERTY(Task task READ task NOTIFY taskChanged)
-    /// The message that is answered or edited, on one line.
+    /// The message being replied to or edited, on one line.
     Q_PROPERTY(QString subject READ subject NOTIFY taskChanged)
     Q_PROPERTY(Mentions* mentions READ mentions CONSTANT)
 
@@ -33,55 +33,56 @@ public:
     explicit Composer(ChatView& view);
 
     const QString& text() const { return m_text; }
-    /// What the user has written. The other person sees that they are typing.
+    /// Sets what the user has written, which tells the other person that they are typing.
     void set_text(const QString& text);
     bool is_blank() const;
     Task task() const { return m_task; }
     QString subject() const;
     Mentions* mentions() { return &m_mentions; }
 
-    /// Puts the text aside as the draft of the chat that was open, and takes up the draft of this one. Empty:
-    /// none is open any more.
+    /// Saves the text as the draft of the previous chat and loads that of this one. Empty: no chat is open
+    /// any more.
     void open(const QString& chat);
-    /// Keeps the text of this chat as its draft, and goes on with it.
+    /// Saves the text as the draft of this chat and continues with it.
     void put_aside();
-    /// The same without what an input method still holds. It also happens whenever typing pauses: velmo may
-    /// end without a word.
+    /// Does the same without text that an input method is still composing. This also happens whenever typing
+    /// pauses, because velmo may end without warning.
     void keep_draft();
 
-    /// Hands over what is written, to go on with it elsewhere. An edit stays, and so does the draft until it
-    /// is kept again.
+    /// Returns the text in order to continue with it elsewhere. An edit stays active, and the draft stays
+    /// until it is saved again.
     QString take_text();
     /// Puts a text in front of what is written in that chat, or into its draft.
     void give_back(const QString& chat, const QString& text, const Mentions::Picks& picks = {});
-    /// What goes with a new text.
+    /// What goes along with a new text.
     struct Addition {
         ChatItem answered{};
         Mentions::Picks picks{};
     };
-    /// Lets a draft answer what the user chose, and mention whom its text names. The next one does neither.
+    /// Makes a draft reply to the message that the user chose, and mention the people named in its text.
+    /// Resets both.
     Addition complete(Draft& draft);
-    /// The message that is to be answered; without a message when there is none. It is answered then.
+    /// The message being replied to, which is reset; an item without a message if there is none.
     ChatItem take_answered();
-    /// Takes that back, unless the user does something else by now.
+    /// Undoes that, unless the user is doing something else by now.
     void answer_again(const QString& chat, const ChatItem& answered);
 
     /// Sends the text, or saves the edit.
     Q_INVOKABLE void send();
-    /// The next message answers this one.
+    /// Makes the next message a reply to this one.
     Q_INVOKABLE void reply(const velmo::ChatItem& message);
-    /// Writes another text for an own message.
+    /// Starts editing one of the user's messages.
     Q_INVOKABLE void edit(const velmo::ChatItem& message);
-    /// Does so for the newest one. False when something is written already, or there is none.
+    /// Starts editing the newest one. Returns false if there already is some text, or no such message.
     Q_INVOKABLE bool editNewest();
-    /// Writes the name of somebody who is suggested: the current one, or the one at that place. False when
-    /// nobody is.
+    /// Inserts the name of a suggested person: the selected one, or the one at this position. Returns false
+    /// if there is none.
     Q_INVOKABLE bool pickMention(int place = -1);
-    /// Gives up the suggestions, the edit or the answer. False when there is none.
+    /// Closes the suggestions, or cancels the edit or reply. Returns false if there is none of these.
     bool escape();
-    /// The same without the suggestions.
+    /// Cancels only the edit or reply.
     Q_INVOKABLE bool cancel();
-    /// Lets go of a message that is gone: nothing stays here of what disappears.
+    /// Drops a message that no longer exists, so that nothing remains of messages that disappear.
     void refresh();
 
 Q_SIGNALS:
@@ -103,11 +104,11 @@ private:
     QString m_chat;
     QString m_text;
     Task m_task = Writing;
-    ChatItem m_subject;  ///< while answering or editing
-    QString m_put_aside; ///< what was written before the edit began
+    ChatItem m_subject;  ///< set while replying or editing
+    QString m_put_aside; ///< what was written before the edit started
     Mentions::Picks m_put_aside_picks;
     QElapsedTimer m_told_typing;
-    QTimer m_pause; ///< in typing
+    QTimer m_pause; ///< detects a pause in typing
 };
 
 } // namespace velmo

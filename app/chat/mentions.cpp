@@ -14,7 +14,7 @@ const QString everyone = "everyone";
 
 QString lower(const QString& text) { return QString::fromStdString(text::lower(text.toStdString())); }
 
-/// What stands after the last "@", when that begins a word and may still become a name.
+/// Returns the text after the last "@", if that begins a word and the text may still become a name.
 std::optional<QString> query_in(const QString& text) {
     constexpr qsizetype longest = 32;
     const auto at = text.lastIndexOf('@');
@@ -28,7 +28,7 @@ std::optional<QString> query_in(const QString& text) {
 
 QString fold(const QString& text) { return QString::fromStdString(text::fold(text.toStdString())); }
 
-/// How well a name fits what was typed of it: 0 is best. None when it doesn't.
+/// Rates how well a name matches the typed text: 0 is best, and nothing means no match.
 std::optional<int> rank_of(const QString& query, const QString& name) {
     const QString folded = fold(name);
     if (folded.startsWith(query))
@@ -42,7 +42,7 @@ std::optional<int> rank_of(const QString& query, const QString& name) {
 struct Candidate {
     int rank;
     bool is_everyone;
-    std::string key; ///< by which equals are in order
+    std::string key; ///< sorts candidates of equal rank
     MentionRow row;
 };
 
@@ -108,7 +108,7 @@ void Mentions::find() {
     std::ranges::sort(found, {}, [](const Candidate& one) {
         return std::tie(one.rank, one.is_everyone, one.key, one.row.account);
     });
-    // Everyone has a place among them, however many there are.
+    // The entry for everyone is always listed, however many people match.
     const auto all = std::ranges::find_if(found, &Candidate::is_everyone);
     const auto last = found.begin() + static_cast<std::ptrdiff_t>(std::min(found.size(), most)) - 1;
     if (found.size() > most && all != found.end())
@@ -148,7 +148,7 @@ std::optional<QString> Mentions::pick(std::optional<int> place) {
     const MentionRow row = m_rows.at(place.value_or(m_current));
     if (!row.account.isEmpty())
         m_picks.insert(row.account, row.written);
-    // That was who is meant, also where somebody else's name goes on like that.
+    // The choice is final, even if somebody else's name continues with the same text.
     m_dismissed = row.written + ' ';
     return m_text.first(m_text.lastIndexOf('@')) + "@" + row.written + " ";
 }

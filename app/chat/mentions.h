@@ -10,32 +10,34 @@
 
 namespace velmo {
 
-/// Somebody whom the user may mean: a member, or everyone.
+/// Somebody whom the user may want to mention: a member, or everyone.
 struct MentionRow {
     Q_GADGET
-    /// Empty for everyone.
+    /// Empty for "everyone".
     Q_PROPERTY(QString account MEMBER account)
     Q_PROPERTY(QString name MEMBER name)
-    /// The name that they gave themselves, where the user has another one for them.
+    /// Their own name, if the user has given them another one.
     Q_PROPERTY(QString givenName MEMBER given_name)
 
 public:
     QString account;
     QString name;
     QString given_name;
-    QString written; ///< after the "@"
+    QString written; ///< the text after the "@"
     bool operator==(const MentionRow&) const = default;
 };
 
-/// Whom a text mentions that the user writes in a group. Only who was picked counts, and only as long as
-/// their name stands in the text: a typed name alone could be anybody's. Everyone may be typed.
+/// The people mentioned in a text that the user writes in a group. Only people who were picked from the
+/// suggestions count, and only while their name is in the text: a typed name alone could be anybody's.
+/// "@everyone" can be typed.
 class Mentions : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the composer has them")
-    /// Of MentionRow, the best first; empty while the text doesn't end in an "@" and the beginning of a name.
+    /// Rows of MentionRow with the best match first; empty unless the text ends with an "@" and the beginning
+    /// of a name.
     Q_PROPERTY(QVariantList suggestions READ suggestions NOTIFY changed)
-    /// The place of the one that Enter picks.
+    /// The position of the suggestion that Enter picks.
     Q_PROPERTY(int current READ current NOTIFY changed)
 
 public:
@@ -44,24 +46,25 @@ public:
     QVariantList suggestions() const;
     int current() const { return m_current; }
 
-    /// Another chat is open.
+    /// Another chat was opened.
     void open();
-    /// The user has written something, or is composing it.
+    /// The user has written something, or is composing it with an input method.
     Q_INVOKABLE void follow(const QString& text);
-    /// Goes that many suggestions down. False when there are none.
+    /// Moves the selection down by this many suggestions. Returns false if there are none.
     Q_INVOKABLE bool step(int down);
-    /// Hides the suggestions until another name is begun. False when there are none.
+    /// Hides the suggestions until another name is started. Returns false if there are none.
     bool dismiss();
-    /// The text with the name of a suggestion in the place of what was typed of it; none without suggestions.
+    /// The text with the name of a suggestion instead of its typed beginning; nothing if there are no
+    /// suggestions.
     std::optional<QString> pick(std::optional<int> place = {});
 
-    using Picks = QMap<QString, QString>; ///< the written names by account
-    /// Adds to a draft whom its text mentions. The picks end with it, and are given back for another try.
+    using Picks = QMap<QString, QString>; ///< the inserted names by account
+    /// Adds the mentioned people to a draft. The picks are reset, and returned in case sending fails.
     Picks move_to(Draft& draft);
-    /// Goes on with another text, and gives what belongs to this one.
+    /// Switches to another text and returns the picks of this one.
     Picks put_aside() { return std::exchange(m_picks, {}); }
     void restore(const Picks& picks) { m_picks.insert(picks); }
-    /// Takes up whom a text mentions that was sent before.
+    /// Restores the mentions of a message that was already sent.
     void restore(const MessageEntry& message);
 
 Q_SIGNALS:
@@ -78,7 +81,7 @@ private:
     Picks m_picks;
 };
 
-/// The names by which a message may mention people, for those to stand out in it.
+/// The names to highlight in a message because it mentions these people.
 QStringList mentioned_names(const Group& group, const MessageEntry& message);
 
 } // namespace velmo

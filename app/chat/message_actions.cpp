@@ -74,7 +74,7 @@ void MessageActions::retry(const ChatItem& item) {
               });
 }
 
-/// What was to be sent is gone, but a text can become another message in its place.
+/// The original content is gone, but a text can be sent again as a new message.
 void MessageActions::send_anew(const ChatItem& item) {
     const MessageEntry& message = *item.message;
     if (message.kind != MessageKind::Text)

@@ -7,7 +7,7 @@ namespace velmo {
 
 class ChatView;
 
-/// What can be done with one message.
+/// Actions on a single message.
 class MessageActions : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -16,28 +16,28 @@ class MessageActions : public QObject {
 public:
     explicit MessageActions(ChatView& view) : m_view(&view) {}
 
-    /// Puts the emoji under the message, or takes it off when the user has put it there.
+    /// Adds the user's reaction to a message, or removes it if it is already there.
     Q_INVOKABLE void react(const velmo::ChatItem& item, const QString& emoji);
     Q_INVOKABLE void copy(const velmo::ChatItem& item);
     Q_INVOKABLE void copyText(const QString& text);
-    /// On this computer.
+    /// Only on this computer.
     Q_INVOKABLE void remove(const velmo::ChatItem& item);
     Q_INVOKABLE void removeForEveryone(const velmo::ChatItem& item);
-    /// Puts it on the chat's to-do list, and shows that.
+    /// Adds it to the chat's to-do list and shows that.
     Q_INVOKABLE void addAsTodo(const velmo::ChatItem& item);
-    /// Sends a message that failed once more.
+    /// Retries a failed message.
     Q_INVOKABLE void retry(const velmo::ChatItem& item);
-    /// Votes for that option of a poll, or takes the vote back.
+    /// Votes for this option of a poll, or withdraws the vote.
     Q_INVOKABLE void vote(const velmo::ChatItem& item, int option);
     Q_INVOKABLE void retractVote(const velmo::ChatItem& item);
     Q_INVOKABLE void endPoll(const velmo::ChatItem& item);
-    /// In the browser, or on the page that adds a contact.
+    /// Opens the browser, or the page that adds a contact.
     Q_INVOKABLE void openLink(const QString& link);
 
 Q_SIGNALS:
-    /// The user wants to end their poll, and is asked whether they really do.
+    /// The user wants to close their poll and should be asked for confirmation.
     void pollEndWanted(const velmo::ChatItem& item);
-    /// A message that failed is on its way again.
+    /// A failed message is being sent again.
     void resent(const QString& message);
 
 private:

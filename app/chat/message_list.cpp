@@ -16,12 +16,14 @@
 namespace velmo {
 namespace {
 
-/// Of the view's height, so that some lines stay for the eye to hold on to.
+/// The share of the view's height that one step scrolls at most, so that some lines stay visible for
+/// orientation.
 constexpr qreal most_at_once = 0.85;
-/// Between the newest row and the bottom edge.
+/// The space between the newest row and the bottom edge.
 constexpr qreal room_below = 8;
 
-/// Positioners and layouts settle when they are polished: now, children first, so that the height is true.
+/// Positioners and layouts only update when they are polished. This does it now, children first, so that the
+/// height is correct.
 void settle(QQuickItem* item) {
     for (QQuickItem* child : item->childItems())
         settle(child);
@@ -36,7 +38,7 @@ MessageList::MessageList(QQuickItem* parent) : QQuickItem(parent) {
     setAcceptHoverEvents(true);
     setAcceptedMouseButtons(Qt::LeftButton);
     setFiltersChildMouseEvents(true);
-    // Whoever stands below the last row may be at the end now.
+    // When the newest messages are loaded, a view that is scrolled to the last row may now be at the end.
     connect(this, &MessageList::completeChanged, this, &QQuickItem::polish);
     m_glide.setDuration(150);
     m_glide.setEasingCurve(QEasingCurve::OutQuad);
@@ -88,7 +90,7 @@ void MessageList::take_inserted(int first, int last) {
             shown.row += number;
     }
     for (int* row : {&m_anchor, &m_current}) {
-        // In an empty list they stood at no row.
+        // In an empty list, an index of 0 refers to no row, so the sum could exceed the last row.
         if (*row >= first)
             *row = std::min(*row + number, count() - 1);
     }
@@ -167,7 +169,7 @@ qreal MessageList::show(int row) {
         m_shown.push_back({row, item});
     }
     settle(item);
-    // Whole pixels, or the letters of some rows would be blurred.
+    // Rounded up to whole pixels, because fractions would blur the text of some rows.
     const qreal height = std::ceil(item->implicitHeight());
     item->setHeight(height);
     m_heights[row] = static_cast<float>(height);
@@ -197,7 +199,8 @@ void MessageList::updatePolish() {
     stand_at_anchor();
     qreal top = m_anchor_top;
     int first = find_first(m_anchor, top);
-    // The oldest row stops at the top edge, and the newest at the bottom edge: also when both are in view.
+    // The list can't scroll past the oldest row at the top or the newest at the bottom. If all rows fit, they
+    // stand at the bottom.
     if (first == 0)
         top = std::min(top, 0.0);
     qreal bottom = top;
@@ -210,7 +213,7 @@ void MessageList::updatePolish() {
     place(first, top);
 }
 
-/// Says where the anchor's top is to stand.
+/// Turns the requested place of the anchor into the position of its top.
 void MessageList::stand_at_anchor() {
     if (m_at_end && m_complete) {
         m_anchor = count() - 1;
@@ -219,14 +222,15 @@ void MessageList::stand_at_anchor() {
     if (m_wanted_place < 0)
         return;
     const qreal room = height() - room_below - show(m_anchor);
-    // Of a row that is higher than the view, the beginning is read first, except at the end.
+    // A row that is taller than the view shows its beginning first, except at the end of the chat.
     m_anchor_top = m_wanted_place == 1 ? room : std::round(std::max(0.0, room) * m_wanted_place);
     m_wanted_place = -1;
 }
 
-/// The row that the view's top edge cuts, seen from a row whose top is known; then its top is.
+/// Finds the row that the view's top edge cuts, starting from a row whose top is `top`. Sets `top` to the top
+/// of the row it finds.
 int MessageList::find_first(int row, qreal& top) {
-    // What comes into view may have been measured when it looked otherwise.
+    // Measures rows that come into view again, because they may have changed.
     while (row > 0 && top > 0)
         top -= show(--row);
     while (row < count() - 1 && top + height_of(row) <= 0)
@@ -240,7 +244,7 @@ void MessageList::place(int first, qreal top) {
     int row = first;
     qreal bottom = top;
     for (; row < count() && bottom < height(); ++row) {
-        // A row that the top edge cuts grows upwards: what is read lies below it.
+        // A row cut by the top edge grows upwards, so that the text being read below it doesn't move.
         if (m_anchor_top < 0 && bottom >= 0) {
             m_anchor = row;
             m_anchor_top = bottom;
@@ -284,7 +288,7 @@ void MessageList::find_current() {
         Q_EMIT currentChanged();
 }
 
-/// The rows may move while the pointer rests.
+/// Stores the position, because the rows may move while the pointer rests.
 void MessageList::point_at(std::optional<qreal> y) {
     m_pointer = y;
     QQuickItem* item = y ? itemAt(*y) : nullptr;
@@ -331,7 +335,7 @@ void MessageList::goTo(int row) {
     find_current();
 }
 
-/// Goes to the next row, once the current one has been read to its end.
+/// Goes to the next row, or scrolls if the current one isn't fully read yet.
 void MessageList::step(int direction) {
     const QQuickItem* item = item_of(m_current);
     const qreal unread = !item ? 0 : direction < 0 ? -item->y() : item->y() + item->height() - height();
@@ -356,8 +360,8 @@ void MessageList::itemChange(ItemChange change, const ItemChangeData& data) {
 
 void MessageList::follow_focus() {
     const QQuickItem* focused = window() ? window()->activeFocusItem() : nullptr;
-    // From a menu the keyboard comes back to the button that it left, which must still be there. On the way
-    // it is at no item of its own.
+    // A closing menu returns the focus to the button that opened it, which must still exist then. In between,
+    // no particular item has the focus.
     if (!focused || is_in_popup(focused) || focused->isAncestorOf(this))
         return;
     const bool visual_focus = m_by_keyboard && (focused == this || isAncestorOf(focused));
@@ -370,7 +374,7 @@ void MessageList::keyPressEvent(QKeyEvent* event) {
                               Qt::Key_PageDown, Qt::Key_Home, Qt::Key_End};
     if (std::ranges::find(keys, event->key()) == keys.end())
         return event->ignore();
-    // It may have been in a row that is left now.
+    // The focus may be inside the row that is being left.
     forceActiveFocus(Qt::TabFocusReason);
     m_by_keyboard = true;
     follow_focus();
@@ -396,10 +400,11 @@ void MessageList::load_newest() {
         Q_EMIT newestWanted();
 }
 
-/// Only the Tab key may move the rows: others look at them.
+/// Only the Tab key may scroll to the current row. With any other reason, the user is already looking at the
+/// rows.
 void MessageList::focusInEvent(QFocusEvent* event) {
     const auto reason = event->reason();
-    // A menu or another window gives the keyboard back as it was.
+    // When a menu closes or the window becomes active again, the focus returns as it was.
     if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason)
         m_by_keyboard = reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason;
     if (!m_current_item) {

@@ -10,27 +10,27 @@
 
 namespace velmo {
 
-/// A list that never moves under the reader's eyes, whatever is loaded above them, arrives, or changes its
-/// height. Being at the end is the reader's wish: only scrolling and jumps end it, and until then the list
-/// follows what is added there.
+/// A list that never moves while somebody is reading, even if rows above them are loaded, added or resized.
+/// If the reader is at the end, the list follows new rows there until they scroll or jump away.
 ///
-/// It makes only the rows in view, and knows no height of the whole: what is fixed is one row, the anchor,
-/// and where its top stands in the view. All others follow from it. The delegate is given the model's `item`.
+/// Only visible rows have items, and the total height is unknown: the list is positioned by one row, the
+/// anchor, and the position of its top edge in the view. All other positions follow from that. The delegate
+/// receives the model's `item`.
 class MessageList : public QQuickItem {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(QAbstractItemModel* model READ model WRITE set_model NOTIFY modelChanged)
     Q_PROPERTY(QQmlComponent* delegate READ delegate WRITE set_delegate NOTIFY delegateChanged)
-    /// Whether the last row is the newest there is. Otherwise rows that are added at the end aren't followed,
-    /// and who wants to see the end gives `newestWanted`.
+    /// Whether the last row is the newest message. Otherwise rows added at the end aren't followed, and
+    /// scrolling to the end emits `newestWanted`.
     Q_PROPERTY(bool complete MEMBER m_complete NOTIFY completeChanged)
-    /// For a ScrollBar, as shares of the whole. They are estimates: most rows were never measured.
+    /// For a ScrollBar, as fractions of the total. These are estimates, because most rows were never
+    /// measured.
     Q_PROPERTY(qreal position READ position NOTIFY moved)
     Q_PROPERTY(qreal pageSize READ page_size NOTIFY moved)
-    /// The item of the row where the keyboard is, or was; null when it isn't in view.
+    /// The item of the row that has, or last had, the keyboard focus; null if it isn't visible.
     Q_PROPERTY(QQuickItem* current MEMBER m_current_item NOTIFY currentChanged)
-    /// Whether somebody goes through the rows and what is in them by keyboard, and needs to see where they
-    /// are.
+    /// Whether somebody is moving through the rows by keyboard and needs a visible focus.
     Q_PROPERTY(bool visualFocus MEMBER m_visual_focus NOTIFY visualFocusChanged)
     /// The item of the row under the pointer, or null.
     Q_PROPERTY(QQuickItem* hovered MEMBER m_hovered_item NOTIFY hoveredChanged)
@@ -49,39 +49,39 @@ public:
     qreal position() const { return m_position; }
     qreal page_size() const { return m_page_size; }
 
-    /// Towards older rows when positive.
+    /// Positive distances scroll towards older rows.
     Q_INVOKABLE void scrollBy(qreal distance);
     Q_INVOKABLE void scrollToEnd();
-    /// To the newest message, also when it isn't loaded.
+    /// Scrolls to the newest message, even if it isn't loaded.
     Q_INVOKABLE void scrollToNewest();
-    /// Where: 0 at the top, 0.5 in the middle, 1 at the bottom.
+    /// `where` is 0 for the top of the view, 0.5 for the middle and 1 for the bottom.
     Q_INVOKABLE void scrollToRow(int row, qreal where);
-    /// From a ScrollBar.
+    /// Called by a ScrollBar.
     Q_INVOKABLE void scrollToPosition(qreal position);
 
-    /// The top edge went down by that, as when a line came in over the list. What somebody reads stays where
-    /// they look, unless it stands on the bottom edge.
+    /// The top edge moved down by this much, for example because a line appeared above the list. The rows
+    /// stay where they are on the screen, unless the last one is at the bottom edge.
     Q_INVOKABLE void stayUnder(qreal moved);
 
-    /// Takes the keyboard to a row, and brings it into view.
+    /// Moves the keyboard focus to a row and scrolls it into view.
     Q_INVOKABLE void goTo(int row);
     /// Scrolls by a page: -1 towards older rows, 1 towards newer ones.
     Q_INVOKABLE void turnPage(int direction);
 
-    /// The row's item, or null when it isn't in view.
+    /// The row's item, or null if it isn't visible.
     QQuickItem* item_of(int row) const;
-    /// The item at that height of the view, or null.
+    /// The item at this vertical position in the view, or null.
     Q_INVOKABLE QQuickItem* itemAt(qreal y) const;
 
 Q_SIGNALS:
     void modelChanged();
     void delegateChanged();
     void completeChanged();
-    /// The newest rows are to be loaded, at once.
+    /// The newest rows must be loaded immediately.
     void newestWanted();
-    /// The left mouse button went down somewhere in the list.
+    /// The left mouse button was pressed somewhere in the list.
     void pressed();
-    /// Other rows are in view, or the same ones elsewhere.
+    /// Different rows are visible, or the same ones at another position.
     void moved();
     void currentChanged();
     void visualFocusChanged();
@@ -105,7 +105,7 @@ private:
         int row;
         QQuickItem* item;
     };
-    /// How high the measured rows are, and the others on average.
+    /// The height of the measured rows, and the average for the others.
     struct Estimate {
         qreal average;
         qreal total;
@@ -117,13 +117,13 @@ private:
     void take_removed(int first, int last);
     void take_changed(int first, int last);
 
-    /// Gives the row an item, and measures it.
+    /// Creates the row's item and measures it.
     qreal show(int row);
     qreal height_of(int row) { return m_heights[row] >= 0 ? m_heights[row] : show(row); }
-    /// A row has grown or shrunk by itself.
+    /// The height of a row has changed by itself.
     void measure_again(const QQuickItem* item);
     QQuickItem* new_item(const QVariant& value);
-    /// These rows give their items back.
+    /// Releases the items of these rows.
     void hide(int first, int last);
 
     void stand_at_anchor();
@@ -140,13 +140,13 @@ private:
 
     QPointer<QAbstractItemModel> m_model;
     QPointer<QQmlComponent> m_delegate;
-    std::vector<float> m_heights; ///< of each row at this width; -1: never measured
+    std::vector<float> m_heights; ///< for each row at the current width; -1: never measured
     std::vector<Shown> m_shown;
     std::vector<QQuickItem*> m_spare;
 
     int m_anchor = 0;
     qreal m_anchor_top = 0;
-    qreal m_wanted_place = -1; ///< of the anchor, as for scrollToRow; -1: it stands where it stood
+    qreal m_wanted_place = -1; ///< the anchor's position as in scrollToRow(); -1: it stays where it is
     bool m_at_end = true;
     bool m_complete = true;
 
@@ -157,12 +157,12 @@ private:
 
     int m_current = -1;
     QQuickItem* m_current_item = nullptr;
-    bool m_by_keyboard = false; ///< how the focus came here last
+    bool m_by_keyboard = false; ///< whether the focus last arrived by keyboard
     bool m_visual_focus = false;
-    std::optional<qreal> m_pointer; ///< its height in the view
+    std::optional<qreal> m_pointer; ///< its vertical position in the view
     QQuickItem* m_hovered_item = nullptr;
 
-    QVariantAnimation m_glide; ///< a notch of the wheel, spread over some frames
+    QVariantAnimation m_glide; ///< animates a step of the mouse wheel
     qreal m_glided = 0;
 };
 

@@ -12,7 +12,7 @@ namespace {
 constexpr std::size_t fewest = PollSpec::fewest_options;
 constexpr std::size_t most = PollSpec::most_options;
 
-/// Counted in characters, and never cutting one in two.
+/// Clips a text to a number of characters, without splitting one.
 std::string beginning_of(const QString& text, std::size_t length) {
     return text::clip(text.trimmed().toStdString(), length);
 }
@@ -24,7 +24,7 @@ PollForm::PollForm(ChatView& view) : m_view(&view) {
     show({});
 }
 
-/// Makes room for one more answer, and says in each place what belongs there.
+/// Adds an empty row for one more option, and sets the placeholders.
 void PollForm::show(std::vector<PollFormRow> rows) {
     while (rows.size() < fewest || (rows.size() < most && !rows.back().text.isEmpty()))
         rows.push_back({.number = ++m_last_number, .text = {}, .placeholder = {}});

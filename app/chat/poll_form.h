@@ -7,7 +7,7 @@ namespace velmo {
 
 class ChatView;
 
-/// A place for one of the answers.
+/// A field for one of the options.
 struct PollFormRow {
     Q_GADGET
     Q_PROPERTY(QString text MEMBER text)
@@ -15,7 +15,7 @@ struct PollFormRow {
     Q_PROPERTY(bool canRemove MEMBER can_remove)
 
 public:
-    int number = 0; ///< stays the same as long as the place is there
+    int number = 0; ///< identifies the field as long as it exists
     QString text;
     QString placeholder;
     bool can_remove = false;
@@ -24,18 +24,18 @@ public:
     bool operator==(const PollFormRow&) const = default;
 };
 
-/// A poll that the user is writing. There is always an empty place for one more answer, up to twelve.
+/// A poll that the user is writing. There is always an empty field for another option, up to twelve.
 class PollForm : public Errand {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has it while it is open")
     Q_PROPERTY(QString question MEMBER m_question NOTIFY edited)
-    /// Of PollFormRow.
+    /// Rows of PollFormRow.
     Q_PROPERTY(QAbstractItemModel* options READ options CONSTANT)
-    /// One may choose several answers.
+    /// Whether several options can be chosen.
     Q_PROPERTY(bool several MEMBER m_several NOTIFY edited)
     Q_PROPERTY(bool canSend READ can_send NOTIFY edited)
-    /// What is missing, or how many answers there may be.
+    /// What is missing, or how many options there can be.
     Q_PROPERTY(QString advice READ advice NOTIFY edited)
 
 public:
@@ -44,12 +44,12 @@ public:
     QAbstractItemModel* options() { return &m_options; }
     bool can_send() const;
     QString advice() const;
-    /// As it would be sent now.
+    /// The poll as it would be sent now.
     PollDraft draft() const;
 
     Q_INVOKABLE void setOption(int place, const QString& text);
     Q_INVOKABLE void removeOption(int place);
-    /// Once it is on its way, the form is done. Otherwise it stays as it is.
+    /// Closes the form once the poll has been sent; otherwise it stays as it is.
     Q_INVOKABLE void send();
 
 Q_SIGNALS:

@@ -23,7 +23,7 @@ Selection::Selection(ChatView& view) : m_view(&view) {
             [this, messages](const QModelIndex& changed) { take_news(messages->items()[changed.row()]); });
 }
 
-/// Its file may have come meanwhile, and can be forwarded then.
+/// Updates a selected message, because its file may have arrived and can be forwarded now.
 void Selection::take_news(const ChatItem& item) {
     const auto picked = std::ranges::find_if(m_items, has_id(item.message->id));
     if (picked == m_items.end())

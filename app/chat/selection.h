@@ -7,16 +7,16 @@ namespace velmo {
 
 class ChatView;
 
-/// The messages that the user has picked out, to do something with all of them. While it is active, a click
-/// on a message picks it or leaves it.
+/// The messages that the user has selected in order to do something with all of them. While the selection is
+/// active, a click on a message selects or deselects it.
 class Selection : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has one")
-    /// Also when nothing is picked yet.
+    /// True even if nothing is selected yet.
     Q_PROPERTY(bool active READ is_active NOTIFY changed)
     Q_PROPERTY(QStringList messages READ messages NOTIFY changed)
-    /// Whether the others lose them too: all of them are the user's own.
+    /// Whether they can also be deleted for others, because all of them are the user's own.
     Q_PROPERTY(bool canDeleteForEveryone READ can_delete_for_everyone NOTIFY changed)
     Q_PROPERTY(bool canForward READ can_forward NOTIFY changed)
 
@@ -24,23 +24,23 @@ public:
     explicit Selection(ChatView& view);
 
     bool is_active() const { return m_active; }
-    /// Their ids.
+    /// The ids of the messages.
     QStringList messages() const;
     bool can_delete_for_everyone() const;
-    /// Whether one of them may leave the chat.
+    /// Whether at least one of them can be forwarded.
     bool can_forward() const { return !forwardable().isEmpty(); }
 
-    /// Begins with one message.
+    /// Starts with one message.
     Q_INVOKABLE void start(const velmo::ChatItem& item);
     Q_INVOKABLE void toggle(const velmo::ChatItem& item);
-    /// False when it isn't active.
+    /// Returns false if it wasn't active.
     Q_INVOKABLE bool stop();
     Q_INVOKABLE void remove();
     Q_INVOKABLE void removeForEveryone();
-    /// Asks for the chats. The selection stays until the messages are on their way.
+    /// Asks for the chats. The selection stays until the messages are being sent.
     Q_INVOKABLE void forward();
 
-    /// Leaves out what is gone, since messages of the chat have changed.
+    /// Removes messages that no longer exist.
     void refresh();
 
 Q_SIGNALS:
@@ -49,7 +49,7 @@ Q_SIGNALS:
 private:
     void take_news(const ChatItem& item);
     std::vector<std::string> take_all();
-    /// The ids of those that can be forwarded, the oldest first.
+    /// The ids of those that can be forwarded, with the oldest first.
     QStringList forwardable() const;
 
     ChatView* m_view;

@@ -35,7 +35,7 @@ void VoiceInput::switch_off(State state) {
     set_state(state);
 }
 
-/// Offers what was recorded in this chat before.
+/// Offers a voice note that was recorded earlier in this chat.
 void VoiceInput::take_up() {
     const auto recorded = recorded_in(m_chat);
     if (!recorded)
@@ -138,7 +138,7 @@ void VoiceInput::set_state(State state) {
     else
         m_ticker.stop();
     Q_EMIT changed();
-    // What had the keyboard has made way for something else.
+    // The focused control has been replaced, so the composer takes the focus.
     if (takes_turns && m_view->home().visible_chat() == m_chat)
         Q_EMIT m_view->composerWanted();
 }

@@ -9,26 +9,26 @@ namespace velmo {
 
 class ChatView;
 
-/// The voice note that the user records in the open chat, in the place of what they would write. It belongs
-/// to its chat, like a draft: elsewhere the microphone is off, and whoever comes back may still send what was
-/// recorded. RecordingStrip.qml draws it.
+/// The voice note that the user is recording in the open chat. It belongs to that chat, like a draft: in
+/// other chats the microphone is off, and on returning the recording can still be sent. RecordingStrip.qml
+/// shows it.
 class VoiceInput : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has one")
     Q_PROPERTY(State state READ state NOTIFY changed)
-    /// The microphone is being switched on. That may take some seconds.
+    /// The microphone is being switched on, which may take several seconds.
     Q_PROPERTY(bool starting READ is_starting NOTIFY changed)
-    /// How long the note is, such as "0:07".
+    /// The length of the recording, such as "0:07".
     Q_PROPERTY(QString time READ time NOTIFY changed)
-    /// How loud it was since the last change, from 0 to 1.
+    /// The loudness since the last change, from 0 to 1.
     Q_PROPERTY(double level READ level NOTIFY changed)
 
 public:
     enum State {
         Recording,
-        Stopped, ///< the microphone went off by itself, and the note can still be sent
-        Paused,  ///< the user was elsewhere meanwhile, and may send it now
+        Stopped, ///< the microphone stopped by itself, and the note can still be sent
+        Paused,  ///< the user was in another chat in the meantime, and can send it now
         Idle
     };
     Q_ENUM(State)
@@ -40,20 +40,21 @@ public:
     QString time() const;
     double level() const { return m_level; }
 
-    /// Another chat is open.
+    /// Another chat was opened.
     void open(const QString& chat);
-    /// Switches the microphone off: nobody sees that it is on.
+    /// Switches the microphone off because nobody can see that it is on.
     void put_aside();
-    /// That chat is gone, and its note with it.
+    /// This chat was deleted, and the recording with it.
     void forget(const QString& chat);
 
-    /// Records in the open chat, and throws away what was recorded before.
+    /// Starts recording in the open chat and discards any earlier recording.
     Q_INVOKABLE void start();
-    /// Sends the note to its chat. When the composer holds an answer, the note is the answer.
+    /// Sends the note to its chat, as a reply if the composer contains one.
     Q_INVOKABLE void send();
-    /// Throws the note away, also while the microphone is being switched on. False when there is nothing.
+    /// Discards the recording, even while the microphone is still being switched on. Returns false if there
+    /// is none.
     Q_INVOKABLE bool cancel();
-    /// Ends the recording as if the microphone had.
+    /// Ends the recording as if the microphone had stopped by itself.
     void stop();
 
 Q_SIGNALS:
@@ -72,10 +73,10 @@ private:
     QString m_chat;
     State m_state = Idle;
     bool m_starting = false;
-    int m_attempt = 0; ///< counts them: answers to earlier ones don't matter any more
+    int m_attempt = 0; ///< counts the attempts, so that answers to earlier ones are ignored
     double m_seconds = 0;
     double m_level = 0;
-    QTimer m_ticker; ///< while the microphone is on
+    QTimer m_ticker; ///< runs while the microphone is on
 };
 
 } // namespace velmo

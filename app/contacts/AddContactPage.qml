@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// The ways to new contacts: a code for whoever is here, the user's own link, and somebody else's.
+// The ways to add a contact: a code for somebody nearby, the user's own link, or the other person's link.
 Page {
     id: page
     objectName: "add-page"

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Gives somebody a name that only the user sees.
+// Edits a name for somebody that only the user sees.
 ColumnLayout {
     id: editor
 

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// A page on which the user chooses one of their contacts, or several.
+// A page for choosing one or several contacts.
 ListPage {
     id: picker
     objectName: "picker-page"
@@ -10,7 +10,7 @@ ListPage {
     required property AppModel app
 
     property bool several: false
-    // How many of them at most; -1: any number.
+    // The maximum number of contacts, or -1 for no limit.
     property int most: -1
     // Accounts that aren't offered.
     property var without: []

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Everybody whom the user knows, has asked or has blocked.
+// Lists the user's contacts, sent requests and blocked people.
 ListPage {
     id: page
     objectName: "contacts-page"
@@ -88,7 +88,7 @@ ListPage {
     Menu {
         id: menu
 
-        // What the row showed when the menu opened.
+        // The person as shown when the menu opened.
         property var person
 
         function open(person, button) {

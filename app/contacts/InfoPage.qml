@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// The person in the open chat, and what can be set for them and for the chat.
+// Information about the person in the open chat, and settings for them and for the chat.
 Page {
     id: page
     objectName: "info-page"
@@ -50,7 +50,7 @@ Page {
                 }
                 Label {
                     visible: info.account !== ""
-                    text: info.presenceLine || " " // as high while they are offline
+                    text: info.presenceLine || " " // keeps the line's height while they are offline
                     color: Theme.textSecondary
                     font.pixelSize: Theme.Compact
                     horizontalAlignment: Text.AlignHCenter

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Whom the user wants to write to.
+// Chooses a contact to chat with.
 ContactPicker {
     required property Home home
 

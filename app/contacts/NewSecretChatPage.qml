@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// With whom the user wants to write in secret.
+// Chooses a contact for a secret chat.
 ContactPicker {
     required property Home home
 

@@ -2,18 +2,18 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Somebody's name, what is to say about them, and the field for another name while the user writes one.
+// A person's name and details, and a text field while the user is changing the name.
 ColumnLayout {
     id: lines
 
     required property var item
     required property AliasEdit edit
     property int nameWeight: Font.Normal
-    // In a narrow window the lines wrap, or end in "…".
+    // Whether long lines wrap in a narrow window, instead of ending in "…".
     property bool wrap: false
     readonly property bool editing: edit.account === item.account
 
-    // The user has written a name, or given it up. The keyboard needs a new place.
+    // The user has saved or cancelled the new name, so the keyboard focus has to move elsewhere.
     signal edited()
 
     onEditingChanged: {

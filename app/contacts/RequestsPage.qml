@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Who waits for the user's answer, and for whose answer the user waits.
+// Lists the requests that wait for the user's answer, and those that the user has sent.
 ListPage {
     id: page
     objectName: "requests-page"
@@ -19,7 +19,7 @@ ListPage {
     delegate: CardRow {
         id: row
 
-        // Somebody waits for the user's answer.
+        // Whether the request waits for the user's answer.
         readonly property bool asks: item.request || item.invitation
 
         SectionRow {

@@ -1,12 +1,13 @@
 import QtQuick
 import velmo
 
-// After which time messages disappear. It shows what `seconds` says: on `chosen`, store the choice.
+// Sets after which time messages disappear. It always shows `seconds`, so the owner has to store the new value on
+// `chosen`.
 SettingRow {
     id: row
 
     required property int seconds
-    // Of the choices, with their numbers after it.
+    // The object name of the choices, which is followed by their index.
     required property string names
 
     readonly property var times: [0, 3600, 86400, 604800]

@@ -3,16 +3,16 @@
 
 namespace velmo {
 
-/// The user's own name for somebody, while they are writing it. A page has one: whoever begins another one
-/// gives up the first.
+/// Editing the name that the user gives somebody. Each page has one: starting to edit another name cancels
+/// the first.
 class AliasEdit : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(PeopleActions* actions MEMBER m_actions REQUIRED)
-    /// Whose name it is; empty while nobody's is being written.
+    /// The person being renamed; empty if there is none.
     Q_PROPERTY(QString account READ account NOTIFY accountChanged)
     Q_PROPERTY(QString text MEMBER m_text NOTIFY textChanged)
-    /// The name that they gave themselves.
+    /// Their own name.
     Q_PROPERTY(QString placeholder READ placeholder NOTIFY accountChanged)
     Q_PROPERTY(QString hint READ hint NOTIFY accountChanged)
 

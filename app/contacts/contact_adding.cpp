@@ -50,7 +50,7 @@ void ContactAdding::add() {
         return;
     when_done(operations::add_contact(m_app->messenger(), m_text.trimmed().toStdString()), this,
               [this, text = m_text](const Result<Person>& added) {
-                  if (added && m_text == text) { // or the next one stands there already
+                  if (added && m_text == text) { // the user may have entered the next one already
                       m_text.clear();
                       Q_EMIT textChanged();
                   }

@@ -3,17 +3,17 @@
 
 namespace velmo {
 
-/// How two people find each other by links: the user's own, and the one that they were given.
+/// Adding contacts by links: the user's own link, and one that they were given.
 class ContactAdding : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
     Q_PROPERTY(QString ownLink READ own_link NOTIFY ownLinkChanged)
-    /// What stands in the field for somebody else's link.
+    /// The text in the field for somebody else's link.
     Q_PROPERTY(QString text MEMBER m_text NOTIFY textChanged)
     Q_PROPERTY(bool isLink READ is_link NOTIFY textChanged)
     Q_PROPERTY(bool isBlank READ is_blank NOTIFY textChanged)
-    /// How the last thing that the user did here ended, in one line.
+    /// The result of the user's last action here, on one line.
     Q_PROPERTY(QString status MEMBER m_status NOTIFY statusChanged)
 
 public:
@@ -24,14 +24,14 @@ public:
     bool is_blank() const { return m_text.trimmed().isEmpty(); }
 
     Q_INVOKABLE void copyOwnLink();
-    /// Asks the owner of the link to become a contact, and empties the field when that has worked.
+    /// Sends a contact request to the owner of the link, and clears the field if that worked.
     Q_INVOKABLE void add();
 
 Q_SIGNALS:
     void ownLinkChanged();
     void textChanged();
     void statusChanged();
-    /// The status says what came of the user's last click here.
+    /// The status now describes the result of the user's last click here.
     void answered();
 
 private:

@@ -5,31 +5,31 @@
 
 namespace velmo {
 
-/// The open chat and the person in it, for the page about them.
+/// The open chat and the person in it, for their page.
 class ContactInfo : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(Home* home MEMBER m_home REQUIRED)
     Q_PROPERTY(QString chat READ chat NOTIFY changed)
-    /// As the list of chats shows it.
+    /// As shown in the chat list.
     Q_PROPERTY(QString title READ title NOTIFY changed)
     Q_PROPERTY(bool muted READ muted NOTIFY changed)
     Q_PROPERTY(bool secret READ secret NOTIFY changed)
-    /// Seconds until messages disappear, 0 for never.
+    /// Seconds until messages disappear; 0: never.
     Q_PROPERTY(int timer READ timer NOTIFY changed)
 
-    /// The other person; empty when nobody is known.
+    /// The other person; empty if unknown.
     Q_PROPERTY(QString account READ account NOTIFY changed)
-    /// The name that they gave themselves; may be empty.
+    /// Their own name; may be empty.
     Q_PROPERTY(QString theirName READ their_name NOTIFY changed)
     Q_PROPERTY(int presence READ presence NOTIFY changed)
     Q_PROPERTY(QString presenceLine READ presence_line NOTIFY changed)
     Q_PROPERTY(bool blocked READ blocked NOTIFY changed)
-    /// Whether their files are saved, and into which folder theirs goes.
+    /// Whether their files are saved, and in which folder.
     Q_PROPERTY(bool savesFiles READ saves_files NOTIFY changed)
     Q_PROPERTY(QString filesFolder READ files_folder NOTIFY changed)
-    /// Empty until it is asked for, and for somebody who is no contact.
+    /// Empty until requested, and for people who aren't contacts.
     Q_PROPERTY(QString safetyNumber READ safety_number NOTIFY changed)
 
 public:
@@ -49,12 +49,12 @@ public:
     QString files_folder() const;
     const QString& safety_number() const { return m_safety_number; }
 
-    /// The user's own name for them; empty without one.
+    /// The name that the user gave them; empty if there is none.
     Q_INVOKABLE QString alias() const;
-    /// Whether that would give them another one.
+    /// Whether this would change their name.
     Q_INVOKABLE bool isNewAlias(const QString& typed) const { return typed.trimmed() != alias(); }
     Q_INVOKABLE void showSafetyNumber();
-    /// For what both sides write from now on.
+    /// Applies to everything that both sides write from now on.
     Q_INVOKABLE void setTimer(int seconds);
 
 Q_SIGNALS:

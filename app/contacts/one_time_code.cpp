@@ -29,14 +29,14 @@ void OneTimeCode::check() {
     case OneTimeLink::Used:
         m_note = "The last code was used. This is a new one.";
         break;
-    case OneTimeLink::RanOut: // while the PC slept, say
+    case OneTimeLink::RanOut: // for example while the PC slept
         m_note = "The last code ran out. This is a new one.";
         break;
     }
     renew();
 }
 
-/// The old one stays on screen until the next is sure to work.
+/// Keeps the old code on screen until there is a new one.
 void OneTimeCode::renew() {
     if (std::exchange(m_renewing, true))
         return;

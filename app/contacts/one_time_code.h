@@ -6,8 +6,8 @@
 
 namespace velmo {
 
-/// A contact link for whoever stands beside the user: it makes one person a contact without a question, for
-/// ten minutes. While the page is open there is always a good one: a used or old one makes way for the next.
+/// A contact link for somebody next to the user: it makes one person a contact without a question, within ten
+/// minutes. While the page is open there is always a valid one; a used or expired link is replaced.
 class OneTimeCode : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
@@ -15,7 +15,7 @@ class OneTimeCode : public QObject, public QQmlParserStatus {
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
     /// Empty until there is one.
     Q_PROPERTY(QString link READ link NOTIFY changed)
-    /// What happened to the last one; empty as long as nothing did.
+    /// What happened to the previous link; empty if nothing did.
     Q_PROPERTY(QString note READ note NOTIFY changed)
 
 public:
@@ -26,7 +26,7 @@ public:
 
 Q_SIGNALS:
     void changed();
-    /// Somebody became a contact by it.
+    /// Somebody became a contact through the link.
     void used(const QString& name);
 
 private:

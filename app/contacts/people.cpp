@@ -71,7 +71,7 @@ PersonRow invitation_row(const GroupSummary& group) {
     return row;
 }
 
-/// Puts all rows on one card.
+/// Groups all rows on one card.
 std::vector<PersonRow> card(std::vector<PersonRow> rows, const QString& heading = {},
                             const QString& footnote = {}) {
     if (rows.empty())
@@ -95,7 +95,7 @@ void People::componentComplete() {
     read();
 }
 
-/// People who can't be read leave those on screen as they are.
+/// If the people can't be read, the list on screen stays as it is.
 void People::read() {
     if (m_who == Waiting)
         return show();
@@ -128,7 +128,7 @@ void People::read() {
 
 void People::show() { m_rows.show(m_who == Waiting ? rows_of_requests() : rows_of_contacts()); }
 
-/// As soon as the server is reached, this comes once for everybody who is there.
+/// Updates a single row, because after connecting this is called once for everybody who is online.
 void People::show_presence(const QString& account) {
     const auto person = std::ranges::find(m_people, account.toStdString(), &Person::account);
     if (person == m_people.end())

@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-/// Somebody in a list of people, or a group to which they invite the user.
+/// A person in a list, or a group to which they invite the user.
 struct PersonRow {
     Q_GADGET
     Q_PROPERTY(QString account MEMBER account)
@@ -25,17 +25,17 @@ struct PersonRow {
     Q_PROPERTY(bool endsCard MEMBER ends_card)
 
 public:
-    QString account;    ///< or the group's id
+    QString account;    ///< or the id of the group
     QString name;       ///< never empty
-    QStringList lines;  ///< what else is to say, each on a line of its own
+    QStringList lines;  ///< additional information, one line each
     bool named = false; ///< the user has given them a name
     bool blocked = false;
-    bool request = false; ///< they asked, and wait for the user's answer
+    bool request = false; ///< they sent a request and are waiting for the answer
     bool invitation = false;
-    QString inviter; ///< their account
+    QString inviter; ///< the account of the person who sent the invitation
     int presence = PresenceDot::None;
 
-    // Where the row stands in its card: see CardRow.qml.
+    // The row's position in its card: see CardRow.qml.
     QString heading;
     QString footnote;
     bool starts_card = false;
@@ -45,28 +45,28 @@ public:
     bool operator==(const PersonRow&) const = default;
 };
 
-/// The people of one page, always as they are now.
+/// The people on a page, always up to date.
 class People : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
     Q_PROPERTY(Who who MEMBER m_who REQUIRED)
-    /// Over and under contacts whom the user may choose.
+    /// Shown above and below the contacts that can be chosen.
     Q_PROPERTY(QString heading MEMBER m_heading)
     Q_PROPERTY(QString footnote MEMBER m_footnote)
-    /// Accounts that aren't listed.
+    /// Accounts that are left out.
     Q_PROPERTY(QStringList without MEMBER m_without)
-    /// There are people who aren't listed for that.
+    /// Whether anybody was left out for that reason.
     Q_PROPERTY(bool leavesOut MEMBER m_leaves_out NOTIFY leavesOutChanged)
-    /// Of PersonRow.
+    /// Rows of PersonRow.
     Q_PROPERTY(QAbstractItemModel* rows READ rows CONSTANT)
 
 public:
     enum Who {
-        Everybody, ///< contacts, whom the user has asked, and whom they have blocked
-        Contacts,  ///< with nothing but their presence
-        Waiting,   ///< for the user's answer, or the user for theirs
+        Everybody, ///< contacts, people to whom the user sent a request, and blocked ones
+        Contacts,  ///< showing only their presence
+        Waiting,   ///< people waiting for the user's answer, or the user for theirs
     };
     Q_ENUM(Who)
 
@@ -74,7 +74,7 @@ public:
 
 Q_SIGNALS:
     void leavesOutChanged();
-    /// Somebody isn't in the list any more.
+    /// Somebody was removed from the list.
     void gone(const QString& account);
 
 private:

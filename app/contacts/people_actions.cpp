@@ -9,7 +9,7 @@
 namespace velmo {
 namespace {
 
-/// Also when the page that asked for it is gone by then.
+/// Works even if the page that asked for it has closed by then.
 void decline_invitation(Home& home, const QString& group) {
     when_done(operations::decline_invite(home.app()->messenger(), group.toStdString()), &home,
               [&home](const Result<>& declined) {
@@ -79,7 +79,7 @@ void PeopleActions::showFolder(const QString& account) {
 }
 
 void PeopleActions::run(Operation<> operation, const QString& failure, std::function<void()> next) {
-    // A page that has closed lives on for a moment.
+    // A closed page continues to exist for a moment, so this also checks that it is still the open one.
     const auto is_there = [home = m_home, page = m_home->page(), self = QPointer(this)] {
         return self && home->page() == page;
     };

@@ -5,11 +5,11 @@
 
 namespace velmo {
 
-/// The people whom the user picks out of a list, in the order in which they do.
+/// The people whom the user selects from a list, in the order they were selected.
 class Picks : public QObject {
     Q_OBJECT
     QML_ELEMENT
-    /// How many there may be; -1: any number.
+    /// The maximum number; -1: unlimited.
     Q_PROPERTY(int most MEMBER m_most NOTIFY changed)
     Q_PROPERTY(QStringList accounts READ accounts NOTIFY changed)
     Q_PROPERTY(bool full READ is_full NOTIFY changed)
@@ -20,9 +20,9 @@ public:
     const QStringList& accounts() const { return m_accounts; }
     bool is_full() const { return m_most >= 0 && m_accounts.size() >= m_most; }
 
-    /// Picks somebody, unless there are enough, or lets them go.
+    /// Selects somebody, unless the maximum is reached, or deselects them.
     Q_INVOKABLE void toggle(const QString& account);
-    /// For somebody who can't be picked any more.
+    /// Deselects somebody who is no longer available.
     Q_INVOKABLE void drop(const QString& account);
 
 Q_SIGNALS:

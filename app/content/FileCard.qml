@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A file of any kind: what it is called, how far it is, and what can be done with it now.
+// A file of any type, with its name, its progress and the actions that are possible now.
 Clickable {
     id: card
 
@@ -12,7 +12,7 @@ Clickable {
     readonly property FileActions actions: row.view.files
     readonly property bool canBeTaken: file.here && !row.view.secret
     readonly property bool clickDoesSomething: canBeTaken || file.fetchable
-    // Without room for every button: a click on the card shows the file in its folder, too.
+    // Too narrow for every button. Clicking the card also shows the file in its folder.
     readonly property bool narrow: width < 240
 
     objectName: "file-" + file.id
@@ -65,8 +65,8 @@ Clickable {
                 font.pixelSize: Theme.Small
             }
         }
-        // As high in every state: the list must not move when the file comes. In a secret chat nothing can be done with it
-        // once it is here, and a click on the card fetches it.
+        // Has the same height in every state, so that the list doesn't move when the file arrives. It is missing in
+        // secret chats: there, a click on the card downloads the file, and nothing can be done with it afterwards.
         Item {
             visible: !card.row.view.secret
             width: parent.width

@@ -1,12 +1,12 @@
 import QtQuick
 import velmo
 
-// What has to be asked before something is done with a file.
+// The dialogs that confirm opening a program and ask where to save a file.
 Item {
     id: dialogs
 
     required property FileActions actions
-    // The dialogs of this window, which a script can use, instead of the desktop's.
+    // Whether to use this window's own dialogs, which scripts can operate, instead of the desktop's.
     required property bool inWindow
 
     Connections {

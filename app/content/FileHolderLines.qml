@@ -1,13 +1,13 @@
 import QtQuick
 import velmo
 
-// Under a file that the user sent: who has it. Of several people only the number, until somebody asks for more.
+// Shows under a file that the user sent who has it. For several people, it shows only their number until expanded.
 Column {
     id: lines
 
     // A MessageRow.
     required property Item row
-    // As wide as it may be.
+    // The available width.
     required property real room
 
     readonly property string file: row.item.file.id
@@ -30,7 +30,7 @@ Column {
         focusPolicy: lines.row.buttonFocus
         onClicked: lines.row.view.unfold(objectName)
     }
-    // Beside each other: below each other, the people of a large group would be taller than the window.
+    // Side by side, since a column with everybody in a large group would be taller than the window.
     Flow {
         visible: people.count > 0
         width: lines.areMany ? lines.room : implicitWidth

@@ -1,16 +1,17 @@
 import QtQuick
 import velmo
 
-// What a message holds: its text, and over it the piece of its kind, such as a file. This is the one place that chooses
-// the piece. Each has its final height from the start, whatever it shows later: the list must not move.
+// The content of a message: its text and, above it, the part for its kind, such as a file. This is the only place that
+// chooses the part. Each part has its final height from the start, so that the list doesn't move.
 Column {
     id: content
 
-    // A MessageRow. It shows another message as soon as it leaves the view, and so must the pieces.
+    // A MessageRow. It is reused for another message as soon as it scrolls out of view, so the parts must follow its
+    // changes.
     required property Item row
 
     readonly property var item: row.item
-    // What the find bar has found in it.
+    // The find bar's text, if it matches this message.
     readonly property string query: row.view.find.query !== "" && row.view.find.finds(item) ? row.view.find.query : ""
 
     spacing: 4
@@ -35,14 +36,14 @@ Column {
     }
 
     Loader {
-        // Empty, it keeps the height that it had.
+        // An empty Loader would keep its previous height.
         visible: content.piece !== null
         sourceComponent: content.piece
     }
     MessageText {
         objectName: "text-" + content.item.id
         visible: content.item.content !== Content.Unknown && content.item.content !== Content.Poll && text !== ""
-        // What has no width gets no line, as a text without anything to see.
+        // Text without visible characters has no width, and at width 0 it would get no line.
         width: Math.max(1, Math.min(implicitWidth, parent.width))
         text: content.item.text
         query: content.query

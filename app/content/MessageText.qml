@@ -1,16 +1,17 @@
 import QtQuick
 import velmo
 
-// What somebody wrote, with its links. The mouse selects parts of it, and the keyboard stays where somebody writes.
+// The text of a message with its links. Selecting text with the mouse doesn't take the keyboard focus from the field
+// where the user is writing.
 Item {
     id: view
 
     required property string text
     property string query
-    // The names that stand out after an "@".
+    // Names to highlight after an "@".
     property var mentions: []
     property alias weight: editor.font.weight
-    // How the keyboard gets to the links.
+    // The focus policy of the links.
     property int linkFocus: Qt.TabFocus
 
     readonly property string selectedText: writer.written(editor.selectionStart, editor.selectionEnd)

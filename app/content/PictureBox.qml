@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A picture, in a box that has its final size before the picture is there. What is too wide or too high is cut off.
+// A picture, in a box that has its final size before the picture is loaded. Whatever doesn't fit is cropped.
 Clickable {
     id: box
 

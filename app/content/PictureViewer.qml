@@ -2,13 +2,13 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// One picture of a chat over the whole window.
+// Shows one picture of a chat across the whole window.
 Rectangle {
     id: viewer
     objectName: "lightbox"
 
     required property Home home
-    // The message with the picture, and whether it is in a secret chat: then it stays there.
+    // The message with the picture, and whether its chat is secret. Pictures can't be taken out of secret chats.
     required property var item
     required property bool secret
 

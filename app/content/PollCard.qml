@@ -2,19 +2,19 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// A question to everybody in the chat: how they answered shows once the user has.
+// A poll. The results show once the user has voted.
 Rectangle {
     id: card
 
     // A MessageRow.
     required property Item row
-    // Marked in the question.
+    // Highlighted in the question.
     required property string query
 
     readonly property var item: row.item
     readonly property var poll: item.poll
     readonly property var options: poll.options
-    // Whoever has left the group can't vote.
+    // A user who has left the group can't vote.
     readonly property bool open: !poll.closed && !row.view.group.left
     readonly property bool unfolded: poll.showsVotes && row.view.unfolded.includes(votes.objectName)
 
@@ -63,14 +63,14 @@ Rectangle {
         }
         ColumnLayout {
             spacing: 0
-            // What they show is in line with the question, and their faces reach further.
+            // Aligns the answers' text with the question. Their backgrounds extend further.
             Layout.leftMargin: -6
             Layout.rightMargin: -6
             Layout.topMargin: -4
             Layout.bottomMargin: -4
 
             Repeater {
-                // By their number: the keyboard stays where it is when votes come in, and so does a pressed button.
+                // The model is only a number, so that new votes don't reset the keyboard focus or a pressed button.
                 model: card.options.length
                 delegate: PollOption {
                     required property int index

@@ -2,8 +2,8 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// An answer to choose, and how many have chosen it. That has its room before it may be seen: whoever clicks one answer
-// finds the next where it was.
+// An answer of a poll and its number of votes. The number has its space before it may be shown, so that clicking one
+// answer doesn't move the next.
 Clickable {
     id: option
 

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Who has chosen an answer.
+// Lists the people who chose an answer.
 ColumnLayout {
     id: voters
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A sticker. It has its place before its picture is there.
+// A sticker. It takes up its space before its picture is loaded.
 Clickable {
     id: box
 

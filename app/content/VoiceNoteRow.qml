@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A voice note: its button, and how far it is.
+// A voice note with its button and progress.
 Rectangle {
     id: note
 
@@ -50,7 +50,7 @@ Rectangle {
             size: 18
             color: Theme.textSecondary
         }
-        // As wide and high in every state.
+        // Has the same size in every state.
         Item {
             anchors.verticalCenter: parent.verticalCenter
             width: content.width - x

@@ -14,7 +14,7 @@ ChatFile::Place ChatFile::place() const {
         return Place::Underway;
     case FileState::Remote:
     case FileState::Failed:
-        // An own file fails only while it is read in: then nobody else has it either.
+        // The user's own file can only fail while it is being read in, so nobody else has it either.
         return message->mine ? Place::Nowhere : Place::WithOthers;
     case FileState::Deleted:
         return Place::Nowhere;

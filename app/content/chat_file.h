@@ -11,41 +11,41 @@
 
 namespace velmo {
 
-/// The file that came with a message: `item.file` in QML. How far it is on its way says a Transfer.
+/// The file of a message: `item.file` in QML. Its progress is provided by Transfer.
 struct ChatFile {
     Q_GADGET
     Q_PROPERTY(QString id READ id)
-    /// As it may be shown: see shown_file_name().
+    /// Safe to display: see shown_file_name().
     Q_PROPERTY(QString name READ name)
     Q_PROPERTY(QString mime READ mime)
-    /// The words of core/kinds.h, such as "image" and "remote".
+    /// The words from core/kinds.h, such as "image" and "remote".
     Q_PROPERTY(QString kind READ kind)
     Q_PROPERTY(QString state READ state)
     Q_PROPERTY(QString icon READ icon)
-    /// Its content lies on this PC.
+    /// The content is on this PC.
     Q_PROPERTY(bool here READ is_here)
     /// It is being sent or received.
     Q_PROPERTY(bool underway READ is_underway)
     Q_PROPERTY(bool failed READ has_failed)
-    /// It isn't here, and others may have it.
+    /// The content isn't here, but others may have it.
     Q_PROPERTY(bool fetchable READ can_be_fetched)
-    /// It is worth telling who has it: the user sent it, and it takes a while.
+    /// Whether to show who has it: the user sent it, and it takes a while.
     Q_PROPERTY(bool tellsHolders READ tells_holders)
     /// In bytes.
     Q_PROPERTY(double size READ size)
-    /// The one that came with the message; null without one.
+    /// The small picture in the message; null if there is none.
     Q_PROPERTY(QImage smallPicture READ small_picture)
-    /// How high its picture is for its width.
+    /// The height of its picture divided by the width.
     Q_PROPERTY(double pictureShape READ picture_shape)
-    /// Of a sticker; each may be empty.
+    /// For a sticker; either may be empty.
     Q_PROPERTY(QString stickerSet READ sticker_set)
     Q_PROPERTY(QString stickerTitle READ sticker_title)
     Q_PROPERTY(QString stickerEmoji READ sticker_emoji)
-    /// Of a voice note, in seconds; 0 when it isn't known.
+    /// For a voice note, in seconds; 0 if unknown.
     Q_PROPERTY(double duration READ duration)
 
 public:
-    std::shared_ptr<const MessageEntry> message; ///< one with a file
+    std::shared_ptr<const MessageEntry> message; ///< a message with a file
 
     const FileView& view() const { return *message->file; }
     QString id() const { return QString::fromStdString(view().id); }
@@ -61,7 +61,7 @@ public:
     QString icon() const { return icon_of_file(name(), mime()); }
 
     QImage small_picture() const;
-    /// That of the small picture.
+    /// The size of the small picture.
     std::optional<QSize> picture_size() const;
     double picture_shape() const;
 
@@ -72,7 +72,7 @@ public:
     bool can_be_fetched() const { return place() == Place::WithOthers; }
     bool has_failed() const { return view().state == FileState::Failed; }
     bool tells_holders() const;
-    /// Why it couldn't be saved here, as a word; empty when that isn't why it failed.
+    /// Why it couldn't be saved here, as a code; empty if it failed for another reason.
     QString save_failure() const { return QString::fromStdString(view().error.value_or("")); }
 
 private:

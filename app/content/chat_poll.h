@@ -9,17 +9,17 @@
 
 namespace velmo {
 
-/// One of the answers to choose from.
+/// One of the options.
 struct ChatPollOption {
     Q_GADGET
     Q_PROPERTY(QString text MEMBER text)
     Q_PROPERTY(bool chosen MEMBER chosen)
     /// The user chose it, or it has won.
     Q_PROPERTY(bool standsOut MEMBER stands_out)
-    /// Of the people who have voted, from 0 to 1.
+    /// The share of the voters, from 0 to 1.
     Q_PROPERTY(double share MEMBER share)
     Q_PROPERTY(int percent MEMBER percent)
-    /// Their accounts, the earliest first.
+    /// Their accounts, in the order they voted.
     Q_PROPERTY(QStringList voters MEMBER voters)
 
 public:
@@ -32,24 +32,24 @@ public:
     bool operator==(const ChatPollOption&) const = default;
 };
 
-/// The question that a message asks: `item.poll` in QML.
+/// The poll in a message: `item.poll` in QML.
 struct ChatPoll {
     Q_GADGET
     Q_PROPERTY(QString question READ question)
     Q_PROPERTY(bool closed READ closed)
     Q_PROPERTY(bool several READ several)
-    /// The user has answered, and may take that back.
+    /// The user has voted and can withdraw the vote.
     Q_PROPERTY(bool canRetract READ can_retract)
-    /// The user asks, and may end it.
+    /// The user created the poll and can close it.
     Q_PROPERTY(bool canEnd READ can_end)
-    /// Whether the user may see how others voted.
+    /// Whether the user can see how others voted.
     Q_PROPERTY(bool showsVotes READ shows_votes)
     Q_PROPERTY(int voters READ voters)
-    /// Each a ChatPollOption.
+    /// Objects of ChatPollOption.
     Q_PROPERTY(QVariantList options READ options)
 
 public:
-    std::shared_ptr<const MessageEntry> message; ///< one with a poll
+    std::shared_ptr<const MessageEntry> message; ///< a message with a poll
 
     const PollView& view() const { return *message->poll; }
     QString question() const { return QString::fromStdString(view().question); }
@@ -60,12 +60,12 @@ public:
     bool shows_votes() const { return view().shows_votes(); }
     int voters() const { return static_cast<int>(view().voters); }
     QVariantList options() const;
-    /// The question and the answers, each on a line.
+    /// The question and the options, one per line.
     QString as_text() const;
 };
 
-/// What the user votes for after a click on one of the options: the clicked one joins or replaces the others,
-/// and a second click takes it back.
+/// The user's vote after a click on an option: the option is added or replaces the others, and a second click
+/// removes it.
 std::vector<std::int64_t> choices_after_click(const PollView& poll, std::int64_t option);
 
 } // namespace velmo

@@ -9,7 +9,7 @@
 
 namespace velmo {
 
-/// Somebody who has got a message.
+/// Somebody who has received a message.
 struct ChatReader {
     Q_GADGET
     Q_PROPERTY(QString account MEMBER account)
@@ -22,12 +22,12 @@ public:
     bool has_read;
 };
 
-/// Those who are equally far with a message.
+/// People for whom a message has the same state.
 struct ChatReaderGroup {
     Q_GADGET
-    /// Such as "Read".
+    /// For example "Read".
     Q_PROPERTY(QString label MEMBER label)
-    /// Such as "Ben, Cleo".
+    /// For example "Ben, Cleo".
     Q_PROPERTY(QString names MEMBER names)
 
 public:
@@ -35,18 +35,19 @@ public:
     QString names;
 };
 
-/// Who in a group has read one of the user's messages, who has got it, and who hasn't: `item.readers` in QML.
+/// Who in a group has read one of the user's messages, who has received it, and who hasn't: `item.readers` in
+/// QML.
 struct ChatReaders {
     Q_GADGET
-    /// The first of those who have got it, each a ChatReader; who has read it comes first.
+    /// The first people who have received it, as ChatReader; those who have read it come first.
     Q_PROPERTY(QVariantList faces READ faces)
-    /// How many more have got it.
+    /// How many others have received it.
     Q_PROPERTY(int more READ more)
-    /// Everybody, each a ChatReaderGroup.
+    /// Everybody, as ChatReaderGroup.
     Q_PROPERTY(QVariantList groups READ groups)
 
 public:
-    std::shared_ptr<const MessageEntry> message; ///< one with receipts
+    std::shared_ptr<const MessageEntry> message; ///< a message with receipts
 
     const MessageReceipts& receipts() const { return *message->receipts; }
     QVariantList faces() const;

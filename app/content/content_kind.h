@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-/// What a message holds beside its text. MessageContent.qml has a component for each kind.
+/// What a message contains besides its text. MessageContent.qml has a component for each kind.
 class Content : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -20,7 +20,7 @@ public:
         Picture,
         Voice,
         Sticker,
-        Unknown, ///< this version can't show it
+        Unknown, ///< this version can't display it
     };
     Q_ENUM(Kind)
 

@@ -20,7 +20,7 @@ namespace {
 
 QString text_of_path(const fs::path& path) { return QString::fromStdString(path.native()); }
 
-/// The file's own bytes, and the picture for programs that don't know its format.
+/// Holds the original file, and the decoded picture for programs that don't know its format.
 std::unique_ptr<QMimeData> mime_data_of(const QImage& picture, const Bytes& content) {
     auto data = std::make_unique<QMimeData>();
     data->setImageData(picture);
@@ -53,8 +53,8 @@ void FileActions::show_in_folder(const std::string& file) {
     when_on_disk(file, [](const fs::path& path) { velmo::show_in_folder(path); });
 }
 
-/// In the place where it was saved, or else in a new one. Looking there may take long on a drive in the
-/// network.
+/// Passes on the path where the file was saved, or else that of a new copy. The check runs off the window
+/// thread, since a network drive may be slow.
 void FileActions::when_on_disk(const std::string& id, Then then) {
     const auto details = views::file(m_app->messenger(), id);
     if (!details)
@@ -89,7 +89,7 @@ void FileActions::ask_for_place(const std::string& id, const std::string& name, 
     const auto folder = views::downloads_folder(m_app->messenger());
     const auto suggestion = folder / numbered_name(sanitize_file_name(shown_file_name(name)));
     off_window_thread([self = QPointer(this), id, folder, suggestion] {
-        // A dialog shows another one in the place of one that is missing.
+        // If the folder is missing, the dialog opens in another one.
         std::error_code error;
         fs::create_directories(folder, error);
         if (error)

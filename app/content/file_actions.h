@@ -10,7 +10,7 @@
 
 namespace velmo {
 
-/// What can be done with the file of a message. FileDialogs.qml asks the questions.
+/// Actions on the file of a message. FileDialogs.qml asks the questions.
 class FileActions : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -20,9 +20,9 @@ public:
     AppModel* app() const { return m_app; }
     void set_app(AppModel* app) { m_app = app; }
 
-    /// Gets it from whoever has it.
+    /// Fetches it from anybody who has it.
     Q_INVOKABLE void fetch(const velmo::ChatFile& file);
-    /// In the user's program for it. One that would run something needs a second word.
+    /// Opens it in the user's program for it. A file that would be executed requires confirmation.
     Q_INVOKABLE void open(const velmo::ChatFile& file) { open(file.view().id); }
     void open(const std::string& file);
     Q_INVOKABLE void openProgram() { open_path(m_program); }
@@ -31,16 +31,16 @@ public:
     /// Asks for a place first.
     Q_INVOKABLE void saveAs(const velmo::ChatFile& file);
     Q_INVOKABLE void saveTo(const QUrl& place);
-    /// Of the file that lies there now; empty without one.
+    /// The name of the file at this place; empty if there is none.
     Q_INVOKABLE QString nameOf(const QUrl& place) const;
-    /// Puts the picture in it on the clipboard.
+    /// Copies the picture to the clipboard.
     Q_INVOKABLE void copyPicture(const velmo::ChatFile& file);
 
 Q_SIGNALS:
-    /// Opening the file of that name would run it.
+    /// Opening the file of this name would run a program.
     void programFound(const QString& name);
     void placeWanted(const QUrl& suggestion);
-    /// How it ended.
+    /// Whether it was saved.
     void saved(bool well);
     void copied();
     void notOpened();
@@ -50,17 +50,17 @@ private:
 
     using Then = std::function<void(const Path&)>;
 
-    /// Goes on once the file lies on the disk, in plain. That of a secret account gets there only if the user
-    /// says where to.
+    /// Continues once the file is on disk, unencrypted. Files of a secret account are only put there if the
+    /// user says where.
     void when_on_disk(const std::string& id, Then then);
     void ask_for_place(const std::string& id, const std::string& name, Then then);
     void open_path(const Path& path);
 
     AppModel* m_app = nullptr;
-    Path m_program;                       ///< that waits for the second word
-    std::string m_kept;                   ///< the file that waits for its place
-    Then m_then;                          ///< what it is wanted for there, if not just to be kept
-    std::map<std::string, Path> m_places; ///< that the user has chosen
+    Path m_program;                       ///< waiting for confirmation
+    std::string m_kept;                   ///< the file that is waiting for a place
+    Then m_then;                          ///< what to do with it there, unless it should just be saved
+    std::map<std::string, Path> m_places; ///< chosen by the user
 };
 
 } // namespace velmo

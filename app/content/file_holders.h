@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-/// Somebody for whom a file was sent, and whether they have it.
+/// A recipient of a file, and whether they have it.
 struct FileHolder {
     Q_GADGET
     Q_PROPERTY(QString name MEMBER name)
@@ -20,17 +20,17 @@ public:
     bool has_it = false;
 };
 
-/// Who has a file that the user sent. It follows the file while a view shows it.
+/// Who has a file that the user sent. Follows the file while it is shown.
 class FileHolders : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
-    /// Its id.
+    /// The id of the file.
     Q_PROPERTY(QString file READ file WRITE set_file NOTIFY changed REQUIRED)
-    /// Of FileHolder: those who are receiving it come first.
+    /// Objects of FileHolder; people who are receiving it come first.
     Q_PROPERTY(QVariantList people READ people NOTIFY changed)
-    /// How many of them have it, in words.
+    /// How many of them have it, as text.
     Q_PROPERTY(QString summary READ summary NOTIFY changed)
 
 public:
@@ -52,7 +52,7 @@ private:
     AppModel* m_app = nullptr;
     QString m_file;
     std::vector<FileRecipient> m_people;
-    QTimer m_pause; ///< by whose end somebody who receives it may have stopped
+    QTimer m_pause; ///< when it expires, somebody who was receiving it may have stopped
 };
 
 } // namespace velmo

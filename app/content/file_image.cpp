@@ -7,7 +7,7 @@ void FileImage::set_file(const QVariant& file) {
     if (!before.message || !m_file.message || before.id() != m_file.id())
         replace(m_file.message ? m_file.small_picture() : QImage());
     else if (!is_read())
-        forget(); // now that it has changed, it may be readable
+        forget(); // the changed file may be readable
     Q_EMIT fileChanged();
     load();
 }

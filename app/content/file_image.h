@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-/// The picture that a file holds: the small one that came with the message until the file's own is read.
+/// The picture in a file. Shows the small one from the message until the file itself has been read.
 class FileImage : public StoredImage {
     Q_OBJECT
     QML_ELEMENT

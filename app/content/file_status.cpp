@@ -11,7 +11,7 @@ namespace {
 
 QString percentage(double fraction) { return QString::number(std::lround(100 * fraction)) + "%"; }
 
-/// How much of how much.
+/// The amount transferred so far and the total.
 QString amounts(const FileView& file, double fraction) {
     const auto done = static_cast<std::int64_t>(static_cast<double>(file.size) * fraction);
     return format_size(done) + " of " + format_size(file.size);
@@ -76,7 +76,7 @@ void FileStatus::componentComplete() {
     });
 }
 
-/// The next event may be far away: a paused transfer has none.
+/// Reads the current progress, since the next event may be far away: a paused transfer sends none.
 void FileStatus::recall_progress() {
     if (!m_app || !m_file.message || m_file.is_here())
         return;

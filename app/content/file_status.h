@@ -6,20 +6,20 @@
 
 namespace velmo {
 
-/// What beside the file itself decides how it is spoken of.
+/// Circumstances other than the file itself that affect how it is described.
 struct FileSituation {
     bool in_group = false;
     bool sender_is_online = false;
     bool drive_is_full = false;
-    double fraction = 0; ///< of it that was sent or fetched, as far as that is known
+    double fraction = 0; ///< the fraction that was sent or fetched, if known
 };
 
-/// The line under a file's name: how far it is, and its size.
+/// The line below a file's name: its progress and its size.
 QString status_line(const ChatFile& file, const FileSituation& situation);
-/// What there is to do about a file that isn't here. Empty when there is nothing.
+/// What the user can do about a file that isn't here; empty if there is nothing.
 QString fetch_hint(const ChatFile& file, const FileSituation& situation);
 
-/// How the file of a message stands, in words that change with it. A view has one:
+/// The state of a message's file as text that updates itself:
 ///
 ///     FileStatus { app: home.app; file: item.file }
 class FileStatus : public QObject, public QQmlParserStatus {

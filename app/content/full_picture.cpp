@@ -12,7 +12,7 @@ namespace {
 constexpr qreal largest_zoom = 8;
 constexpr qreal key_step = 1.25;
 
-/// What the buttons and the line at the bottom take from its room.
+/// Space around the picture for the buttons and the line at the bottom.
 constexpr QSizeF margins(48, 140);
 constexpr qreal below_middle = 20;
 
@@ -30,7 +30,7 @@ void FullPicture::set_file(const QVariant& file) {
     m_file = file.value<ChatFile>();
     if (!m_file.message)
         return;
-    // Until its size is known, it is taken for a large picture of the same shape.
+    // Until the size is known, assume a large picture of the same shape.
     m_full_size = 100 * QSizeF(m_file.picture_size().value_or(QSize(40, 30)));
     show(m_file.small_picture());
 }
@@ -46,7 +46,7 @@ void FullPicture::geometryChange(const QRectF& now, const QRectF& before) {
     update();
 }
 
-/// One that is only looked at needs no more pixels than the window has. Zoomed in, it needs its own.
+/// Loads only as many pixels as the window has, and more once the user zooms in.
 void FullPicture::load() {
     constexpr QSize most(4096, 4096);
     if (!isComponentComplete() || !window() || size().isEmpty())
@@ -131,7 +131,7 @@ bool FullPicture::pressKey(int key, int modifiers) {
         set_zoom(m_zoom / key_step);
         return true;
     case Qt::Key_0:
-        // With Ctrl, each of its pixels is one.
+        // Ctrl+0 shows the picture at its actual size.
         set_zoom(modifiers & Qt::ControlModifier ? 1 / fit() : 1);
         return true;
     case Qt::Key_9:
@@ -162,7 +162,7 @@ void FullPicture::mouseDoubleClickEvent(QMouseEvent*) {
 }
 
 void FullPicture::wheelEvent(QWheelEvent* event) {
-    // A notch is three lines of 16 pixels.
+    // A notch of the wheel counts as three lines of 16 pixels.
     const QPointF way =
         event->pixelDelta().isNull() ? QPointF(event->angleDelta()) * 48 / 120 : event->pixelDelta();
     if (m_zoom > 1 && !(event->modifiers() & Qt::ControlModifier)) {

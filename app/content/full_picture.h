@@ -12,17 +12,17 @@
 
 namespace velmo {
 
-/// A picture as large as there is room for it, or larger: it zooms by wheel, keys and double click, and is
-/// moved by the pointer then. A click on it, or beside it, ends the look at it.
+/// A picture that fills the available space or is zoomed in, by wheel, keys or double click; it can then be
+/// moved with the pointer. A click closes it.
 class FullPicture : public QQuickItem {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(FilePictures* pictures MEMBER m_pictures REQUIRED)
     /// A ChatFile.
     Q_PROPERTY(QVariant file READ file WRITE set_file NOTIFY changed REQUIRED)
-    /// From 1, where all of it can be seen, to 8.
+    /// From 1, which shows the whole picture, to 8.
     Q_PROPERTY(qreal zoom READ zoom WRITE set_zoom NOTIFY changed)
-    /// There is something to see already, and it is the picture itself.
+    /// The picture itself is visible, not just a preview.
     Q_PROPERTY(bool visibleYet READ is_visible_yet NOTIFY changed)
     Q_PROPERTY(bool loaded READ is_loaded NOTIFY changed)
 
@@ -35,10 +35,10 @@ public:
     void set_zoom(qreal zoom);
     bool is_visible_yet() const { return !m_image.isNull(); }
     bool is_loaded() const { return m_is_loaded; }
-    /// Where it is drawn.
+    /// The area where it is drawn.
     QRectF place() const;
 
-    /// A key of the view that it is in. False when it means nothing here.
+    /// Handles a key; returns false if it has no function here.
     Q_INVOKABLE bool pressKey(int key, int modifiers);
 
 Q_SIGNALS:
@@ -55,7 +55,7 @@ protected:
 
 private:
     void componentComplete() override;
-    /// How much smaller it is drawn to be seen as a whole.
+    /// The scale at which the whole picture fits.
     qreal fit() const;
     void load();
     void take(const FilePicture& picture);
@@ -67,14 +67,14 @@ private:
     bool m_has_new_image = false;
     bool m_is_loaded = false;
     QSizeF m_full_size;
-    QSize m_asked; ///< for which the picture was read, or is being read
+    QSize m_asked; ///< the size for which the picture was, or is being, read
     std::unique_ptr<MovingPicture> m_movement;
 
     qreal m_zoom = 1;
-    QPointF m_moved;      ///< from the middle
-    QPointF m_drag_start; ///< of the pointer
+    QPointF m_moved;      ///< offset from the centre
+    QPointF m_drag_start; ///< position of the pointer
     QPointF m_moved_then;
-    QTimer m_click; ///< runs while it may still become a double click
+    QTimer m_click; ///< runs while a click may still become a double click
 };
 
 } // namespace velmo

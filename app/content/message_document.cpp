@@ -30,7 +30,7 @@ QTextCharFormat mention_format() {
     return format;
 }
 
-/// What a search has found.
+/// The format of search matches.
 QTextCharFormat match_format() {
     QTextCharFormat format;
     format.setForeground(Qt::black);
@@ -78,7 +78,7 @@ void MessageDocument::write() {
     place_links();
 }
 
-/// The document makes one line break of such a pair, and the places after it would be wrong.
+/// The document turns CR LF into a single line break, which would shift all later positions.
 QString MessageDocument::text_of_document() const { return QString(m_text).replace("\r\n", "\n"); }
 
 QString MessageDocument::written(int start, int end) const {
@@ -99,7 +99,7 @@ void MessageDocument::place_links() {
         Q_EMIT linksChanged();
 }
 
-/// A link may go on in the next line.
+/// Adds one area for each line that the link covers.
 void MessageDocument::place_link(const TextPart& link) {
     const QTextBlock block = m_document->textDocument()->findBlock(static_cast<int>(link.start));
     const QTextLayout& layout = *block.layout();
@@ -111,7 +111,7 @@ void MessageDocument::place_link(const TextPart& link) {
         const int to = std::min(end, line.textStart() + line.textLength());
         if (from >= to)
             continue;
-        // Among letters that run the other way, its ends may lie within it.
+        // In text with mixed directions, the ends of the link may lie inside its area.
         qreal left = layout.boundingRect().right(), right = 0;
         for (const QGlyphRun& run : line.glyphRuns(from, to - from)) {
             left = std::min(left, run.boundingRect().left());

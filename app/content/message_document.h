@@ -9,7 +9,7 @@
 
 namespace velmo {
 
-/// A link, or the piece of it that stands in one line.
+/// A link, or the part of it on one line.
 struct ShownLink {
     Q_GADGET
     Q_PROPERTY(QString address MEMBER address)
@@ -21,26 +21,25 @@ public:
     bool operator==(const ShownLink&) const = default;
 };
 
-/// Writes a message into a TextEdit that only shows it: plain text, in which links and what a search found
-/// stand out.
+/// Displays a message in a read-only TextEdit: plain text in which links and search results are highlighted.
 class MessageDocument : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(QQuickTextDocument* document MEMBER m_document NOTIFY changed REQUIRED)
     Q_PROPERTY(QString text MEMBER m_text NOTIFY changed REQUIRED)
-    /// Marked wherever it stands in the text.
+    /// Highlighted wherever it occurs in the text.
     Q_PROPERTY(QString query MEMBER m_query NOTIFY changed)
-    /// The names that stand out after an "@".
+    /// The names to highlight after an "@".
     Q_PROPERTY(QStringList mentions MEMBER m_mentions NOTIFY changed)
-    /// A ShownLink for each line of each link, to be underlined and clicked there. Qt's own underlines go
-    /// astray in long texts.
+    /// A ShownLink for each line of each link, where it is underlined and can be clicked. Qt's own underlines
+    /// are misplaced in long texts.
     Q_PROPERTY(QVariantList links READ links NOTIFY linksChanged)
 
 public:
     MessageDocument();
 
     QVariantList links() const;
-    /// What was written between two places of the document.
+    /// The original text between two positions of the document.
     Q_INVOKABLE QString written(int start, int end) const;
 
 Q_SIGNALS:

@@ -1,10 +1,10 @@
 #pragma once
 #include <QTextBlockFormat>
 
-/// How texts of people are set, whether they are read or being written.
+/// The formatting of texts written by people, whether displayed or being edited.
 namespace velmo {
 
-/// Lines with emoji are no higher than the others, and each paragraph runs in its own direction.
+/// Lines with emoji have the same height as others, and each paragraph has its own text direction.
 QTextBlockFormat paragraph_format(const QString& paragraph, int line_height);
 
 } // namespace velmo

@@ -10,10 +10,10 @@ namespace velmo {
 namespace {
 
 constexpr std::array<QStringView, 3> beginnings{u"https://", u"http://", u"www."};
-/// Shorter ones are only a beginning.
+/// Anything shorter is only the beginning of a link.
 constexpr int shortest = 9;
 
-/// A letter or mark of Chinese, Japanese or Korean, which often stand right beside a link.
+/// Whether this is a Chinese, Japanese or Korean letter or mark. They often stand right next to a link.
 bool is_east_asian(QChar character) {
     return (character >= u'\u2E80' && character <= u'\u9FFF') ||
            (character >= u'\uAC00' && character <= u'\uD7A3') ||
@@ -24,7 +24,7 @@ bool may_stand_before(QChar character) {
     return character.isSpace() || is_east_asian(character) || QStringView(u"([{<\"'").contains(character);
 }
 
-/// Behind a mark that turns the direction of writing, an address reads like another one.
+/// Whether this mark changes the text direction, which can make an address look like a different one.
 bool turns_text(QChar character) {
     return QStringView(u"\u061C\u200E\u200F").contains(character) ||
            (character >= u'\u202A' && character <= u'\u202E') ||
@@ -36,11 +36,12 @@ bool ends_link(QChar character) {
            (is_east_asian(character) && !character.isLetterOrNumber() && !character.isMark());
 }
 
-/// Where a link ends whose site is named from a place on.
+/// Returns the end of a link whose host name begins at `at`.
 qsizetype end_of_link(QStringView text, qsizetype at) {
     for (bool in_name = true; at < text.size() && !ends_link(text[at]); ++at) {
         in_name = in_name && !QStringView(u"/?#").contains(text[at]);
-        // No name goes on like that behind Latin letters: the sentence does.
+        // A host name doesn't switch from Latin to East Asian letters, so this is where the sentence
+        // continues.
         const QChar before = text[at - 1];
         if (in_name && is_east_asian(text[at]) && before.unicode() < 0x80 && before.isLetterOrNumber())
             break;
@@ -48,7 +49,7 @@ qsizetype end_of_link(QStringView text, qsizetype at) {
     return at;
 }
 
-/// What ends a sentence or closes a bracket isn't part of the address.
+/// Removes trailing punctuation and closing brackets, which aren't part of the address.
 QStringView without_closing_marks(QStringView candidate) {
     while (!candidate.isEmpty() && QStringView(u".,;:!?)]}>'\"").contains(candidate.back()))
         candidate.chop(1);
@@ -81,7 +82,7 @@ std::vector<TextPart> find_mentions(const QString& text, const QStringList& name
         const auto is_around = [at](const TextPart& link) {
             return link.start <= at && at < link.start + link.length;
         };
-        // Somebody's whole name rather than their first.
+        // Take the longest match, so that a full name wins over a first name.
         qsizetype longest = 0;
         for (const QString& name : names) {
             if (name.size() > longest &&
@@ -103,7 +104,7 @@ std::vector<TextPart> find_matches(const QString& text, const QString& query) {
     const auto units_in = [&](std::size_t from, std::size_t to) {
         return static_cast<qsizetype>(text::byte_to_utf16_offset(whole.substr(from, to - from), to - from));
     };
-    // Counted on from match to match: somebody may have written thousands of them.
+    // Count from the previous match, since a text may have thousands of them.
     std::size_t counted = 0;
     qsizetype end = 0;
     for (const search::Range& range : search::match_ranges(bytes, query.toStdString())) {

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-/// What stands out in a message that somebody wrote.
+/// The parts to highlight in a message.
 namespace velmo {
 
 struct TextPart {
@@ -13,12 +13,12 @@ struct TextPart {
     bool operator==(const TextPart&) const = default;
 };
 
-/// The web addresses, those that begin with "www." included.
+/// Web addresses, including those that begin with "www.".
 std::vector<TextPart> find_links(QStringView text);
-/// Those of these names that stand right after an "@", with it. None within a link.
+/// Those of the given names that directly follow an "@", including it. Links are skipped.
 std::vector<TextPart> find_mentions(const QString& text, const QStringList& names,
                                     const std::vector<TextPart>& links);
-/// Where the text fits what somebody searches for.
+/// The parts that match a search.
 std::vector<TextPart> find_matches(const QString& text, const QString& query);
 
 } // namespace velmo

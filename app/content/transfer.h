@@ -5,8 +5,7 @@
 
 namespace velmo {
 
-/// How far a file is on its way. A view has its own and follows it, and the message is read anew only when it
-/// has changed:
+/// The progress of a file. Each view has its own, so that progress doesn't require reading the message again:
 ///
 ///     Transfer { id: transfer; app: home.app; file: item.file.id }
 class Transfer : public QObject, public QQmlParserStatus {
@@ -15,7 +14,7 @@ class Transfer : public QObject, public QQmlParserStatus {
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
     Q_PROPERTY(QString file READ file WRITE set_file NOTIFY changed REQUIRED)
-    /// From 0 to 1; 0 also as long as nothing is known.
+    /// From 0 to 1; 0 while nothing is known.
     Q_PROPERTY(double fraction READ fraction NOTIFY changed)
 
 public:
@@ -24,10 +23,10 @@ public:
     const QString& file() const { return m_file; }
     void set_file(const QString& file);
     double fraction() const { return m_fraction; }
-    /// What is known from before, such as how far it got until it was interrupted.
+    /// Sets what is known beforehand, such as the progress before an interruption.
     void set_fraction(double fraction);
 
-    /// For those that aren't made in QML.
+    /// For objects that aren't created in QML.
     void follow(AppModel& app);
 
 Q_SIGNALS:

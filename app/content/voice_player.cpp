@@ -18,7 +18,7 @@ VoicePlayer::VoicePlayer() {
 
 void VoicePlayer::set_app(AppModel& app) {
     m_app = &app;
-    // Nobody could stop it any more.
+    // Once the account is closed, nobody could stop the playback.
     connect(&app, &AppModel::leaving, this, [this] {
         forget_wanted();
         stop();
@@ -40,7 +40,7 @@ void VoicePlayer::toggle(const ChatFile& file) {
         look();
         if (file.id() == m_playing)
             stop();
-        else if (file.id() != wanted) // A second click takes back the first.
+        else if (file.id() != wanted) // A second click cancels the first.
             open(file.id());
     }
 }
@@ -105,7 +105,7 @@ std::optional<double> VoiceProgress::position() const {
     return m_player && m_file.message ? m_player->position_of(m_file.id()) : std::nullopt;
 }
 
-/// As the sender says, or else as it was found.
+/// The length that the sender gave, or else the one found when the note was opened.
 double VoiceProgress::length() const {
     if (!m_file.message)
         return 0;
@@ -118,7 +118,7 @@ bool VoiceProgress::is_playing() const {
 
 QString VoiceProgress::time() const {
     const auto where = position();
-    // What the sender says may be wrong.
+    // The length that the sender gave may be wrong.
     const QString all = format_length(std::max(length(), where.value_or(0)));
     return where ? format_length(*where) + " / " + all : all;
 }

@@ -10,8 +10,8 @@
 
 namespace velmo {
 
-/// Plays the voice notes of the chats, one at a time. A note that was stopped goes on from there. Rows show
-/// how far it is by a VoiceProgress.
+/// Plays the voice notes of chats, one at a time. A stopped note continues from where it was. Messages show
+/// their position through a VoiceProgress.
 class VoicePlayer : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -20,26 +20,26 @@ class VoicePlayer : public QObject {
 public:
     VoicePlayer();
 
-    /// To be called before anything else.
+    /// Call this before anything else.
     void set_app(AppModel& app);
 
-    /// Plays a note, or stops it while it plays. One that isn't here is fetched.
+    /// Plays a note, or stops it if it is playing. If it isn't here, it is fetched first.
     Q_INVOKABLE void toggle(const velmo::ChatFile& file);
-    /// Forgets a note that is about to play.
+    /// Cancels a note that is about to play.
     void forget_wanted() { m_wanted.clear(); }
 
-    /// The file that plays; empty while none does.
+    /// The file that is playing; empty if there is none.
     const QString& playing() const { return m_playing; }
-    /// Where a note is, or was stopped, in seconds.
+    /// The position at which a note is, or was stopped, in seconds.
     std::optional<double> position_of(const QString& file) const;
-    /// How long a note is that was played, in seconds; else 0.
+    /// The length in seconds of a note that was played before; otherwise 0.
     double length_of(const QString& file) const { return m_lengths.value(file); }
 
 Q_SIGNALS:
     void changed();
     /// A note couldn't be played.
     void failed();
-    /// A note is about to play, which is so many seconds long.
+    /// A note of this length is about to play.
     void opened(const QString& file, double seconds);
 
 private:
@@ -52,12 +52,12 @@ private:
     QString m_wanted; ///< the note that is being opened
     QString m_playing;
     double m_position = 0;
-    QHash<QString, double> m_stopped; ///< where
+    QHash<QString, double> m_stopped; ///< positions of stopped notes
     QHash<QString, double> m_lengths;
-    QTimer m_ticker; ///< while something plays
+    QTimer m_ticker; ///< runs while something is playing
 };
 
-/// How far a voice note is. Each row has its own:
+/// The position of a voice note. Each message has its own:
 ///
 ///     VoiceProgress { player: view.voice; file: item.file }
 class VoiceProgress : public QObject {
@@ -66,9 +66,9 @@ class VoiceProgress : public QObject {
     Q_PROPERTY(VoicePlayer* player READ player WRITE set_player NOTIFY changed REQUIRED)
     Q_PROPERTY(QVariant file READ file WRITE set_file NOTIFY changed REQUIRED)
     Q_PROPERTY(bool playing READ is_playing NOTIFY changed)
-    /// "1:15", or "0:13 / 1:15" once it was played.
+    /// "1:15", or "0:13 / 1:15" once it has been played.
     Q_PROPERTY(QString time READ time NOTIFY changed)
-    /// From 0 to 1; negative for a note that is at its beginning.
+    /// From 0 to 1; negative for a note at its beginning.
     Q_PROPERTY(double fraction READ fraction NOTIFY changed)
 
 public:

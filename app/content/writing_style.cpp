@@ -33,8 +33,8 @@ void WritingStyle::highlightBlock(const QString& paragraph) {
         setFormat(emoji.start, emoji.length, emoji.format);
 }
 
-/// The formats belong to the change that made them necessary: all is undone together. In a text that has just
-/// been put in, there is nothing to undo.
+/// Joins the formatting to the edit that caused it, so that both are undone together. Text that has just been
+/// set has nothing to undo.
 void WritingStyle::set_paragraphs() {
     const auto changed = m_change.take(*document());
     if (!changed)

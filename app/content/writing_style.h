@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-/// Sets a text while somebody writes it, as it will be read.
+/// Formats a text while it is being written in the same way as when it is read.
 class WritingStyle : public QSyntaxHighlighter {
     Q_OBJECT
     QML_ELEMENT

@@ -2,10 +2,9 @@ import QtQuick
 import QtQuick.Dialogs
 import velmo
 
-// The dialog for files that this window draws. See FilePicker.qml.
-//
-// Qt's dialog keeps a row, not a file: when another file comes into the folder, that row may name one which the user has
-// never chosen. Then nothing is picked.
+// The file dialog that velmo draws in its own window. See FilePicker.qml.
+// Qt's dialog remembers a row, not a file. When a new file appears in the folder, that row may hold a file that the
+// user never chose. In that case nothing is picked.
 FileDialog {
     id: dialog
 
@@ -26,7 +25,8 @@ FileDialog {
         const path = file.toString();
         return path.slice(0, path.lastIndexOf("/")) === currentFolder.toString();
     }
-    // By a click on a file, say. One on the button that ends the choice chooses nothing more.
+    // Runs after user input, such as a click on a file. After a click on the accept button the dialog is already
+    // hidden, and the choice stays as it is.
     function choose() {
         if (visible)
             chosen = currentFile;
@@ -38,7 +38,7 @@ FileDialog {
         if (input.userActs())
             Qt.callLater(choose);
         else if (!isHere(chosen))
-            chosen = currentFile; // the first one, when a folder opens
+            chosen = currentFile; // the first file, when a folder opens
     }
     onAccepted: {
         if (saves || !isHere(chosen) || selectedFile == chosen)

@@ -1,17 +1,17 @@
 import QtQuick
 import velmo
 
-// Asks for files, a folder or the place of a new file: by the desktop's own dialog, or by one that this window draws where
+// Asks for files, a folder or the place for a new file. It uses the desktop's dialog, or one drawn in this window if
 // the desktop has none.
 Item {
     id: picker
 
-    // The dialog of this window, which a script can use.
+    // Whether to use this window's own dialog, which scripts can operate.
     required property bool inWindow
     property int kind: DesktopFileDialog.Files
     property string acceptLabel
 
-    // Only the desktop's dialog has asked before a file is replaced.
+    // Only the desktop's dialog has already asked before replacing a file.
     signal picked(var files, bool inWindow)
 
     function open(suggestion = "") {

@@ -1,6 +1,6 @@
 import QtQuick.Dialogs
 
-// The dialog for folders that this window draws. See FilePicker.qml.
+// The folder dialog that velmo draws in its own window. See FilePicker.qml.
 FolderDialog {
     signal picked(var files)
 

@@ -2,16 +2,16 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// The files that wait to be sent, over the chat.
+// Shows the files that are about to be sent, on top of the chat.
 FocusScope {
     id: overlay
 
     required property SendBox box
-    // Its dialog is this window's own, which a script can use.
+    // Whether to use this window's own file dialog, which scripts can operate.
     required property bool inWindow
-    // What is sent there can't be taken out.
+    // Whether the chat is secret. Files sent there can't be taken out of it.
     required property bool secret
-    // Takes the files that somebody pastes, too.
+    // Also handles files that the user pastes.
     required property var paster
 
     signal filesPicked(var files)
@@ -28,7 +28,7 @@ FocusScope {
             }
             onWheel: {}
         }
-        // In some desktops' dialogs one click chooses a file: the second one of a double click lands here.
+        // In some desktops' dialogs a single click chooses a file, so the second click of a double click lands here.
         Timer {
             id: arriving
             running: true
@@ -70,7 +70,7 @@ FocusScope {
                     anchors.centerIn: parent
                     width: overlay.box.pictureSize.width * scaling
                     height: overlay.box.pictureSize.height * scaling
-                    // Beside a bar its corners are square.
+                    // The corners are square when there are bars beside the picture.
                     radius: width >= parent.width && height >= parent.height ? 12 : 0
                     image: overlay.box.picture
 

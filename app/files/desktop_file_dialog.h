@@ -5,7 +5,7 @@
 
 namespace velmo {
 
-/// The desktop's own dialog, for FilePicker.qml.
+/// Lets FilePicker.qml use the desktop's own file dialog.
 class DesktopFileDialog : public FileChooser {
     Q_OBJECT
     QML_ELEMENT

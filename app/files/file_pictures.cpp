@@ -3,7 +3,7 @@
 namespace velmo {
 namespace {
 
-/// Larger files are no pictures that somebody would look at in a chat.
+/// Larger files aren't pictures that anybody would view in a chat.
 constexpr std::int64_t largest_file = 64 << 20;
 
 } // namespace

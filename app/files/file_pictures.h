@@ -15,7 +15,7 @@ class FilePictures : public StoredPictures {
 public:
     explicit FilePictures(const Messenger& messenger);
 
-    /// For a file that is here. See StoredPictures::show().
+    /// For a complete file. See StoredPictures::show().
     void show(QObject* viewer, const FileView& file, QSize most, Take take);
 
 private:

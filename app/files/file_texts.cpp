@@ -5,9 +5,9 @@
 namespace velmo {
 namespace {
 
-// Extensions, each between two blanks.
+// File extensions, each between two spaces.
 constexpr auto pictures = " png jpg jpeg gif webp bmp heic ";
-/// What runs on other systems counts too: the file may be handed on.
+/// Includes programs for other systems, since the user may pass the file on.
 constexpr auto programs =
     " exe com scr pif cpl msi msp mst msix msixbundle appx appxbundle appinstaller application appref-ms bat "
     "cmd ps1 psm1 psd1 ps1xml psc1 vbs vbe js jse wsf wsh wsc hta lnk url website reg inf scf msc chm jar "
@@ -15,7 +15,7 @@ constexpr auto programs =
     "mpkg terminal workflow scpt applescript desktop appimage run bin deb rpm flatpakref flatpakrepo snap sh "
     "bash zsh fish csh ksh py pl rb lua ";
 
-/// In lower case. A name that begins with its only dot has none.
+/// Returns the extension in lower case. A name whose only dot is its first character has none.
 QString extension_of(const QString& name) {
     const auto dot = name.lastIndexOf('.');
     return dot > 0 ? name.mid(dot + 1).toLower() : QString();

@@ -15,12 +15,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// 1 January 1980: when the user changed a file is nobody's business.
+/// 1 January 1980, the date of every entry: the archive doesn't reveal when the user changed a file.
 constexpr zip_uint16_t first_day = 0x0021;
-/// For the programs that know only the old form of the format.
+/// Files of this size need a newer form of the format, which some programs can't read.
 constexpr std::uintmax_t too_large = 0xFFFFFFFF;
 
-/// The format takes nothing but UTF-8.
+/// Converts the name to UTF-8, since the format takes nothing else.
 std::string text_of_name(const fs::path& path) {
     return QString::fromStdString(path.filename().native()).toStdString();
 }
@@ -40,7 +40,7 @@ public:
             zip_discard(m_zip);
     }
 
-    /// The folders are still to be read, the files only when everything is written.
+    /// Reads the folders now, but the files only in `write()`.
     void add_tree(const fs::path& root, const std::string& name) {
         std::vector<Folder> waiting{{root, name}};
         while (!waiting.empty() && m_failure.empty()) {
@@ -94,7 +94,7 @@ private:
         std::error_code error;
         if (fs::file_size(path, error) >= too_large && !error)
             return fail("pack", path, "it is too large");
-        // Opened only when its turn comes: a large folder doesn't run out of descriptors.
+        // Opened only when it is written, so that a large folder doesn't use up the file descriptors.
         auto* source = zip_source_file(m_zip, path.c_str(), 0, -1);
         const auto entry = source ? zip_file_add(m_zip, name.c_str(), source, ZIP_FL_ENC_UTF_8) : -1;
         if (entry < 0)
@@ -110,7 +110,7 @@ private:
             m_failure = zip_strerror(m_zip);
     }
 
-    /// Names that differ only in what isn't text would be the same here.
+    /// Finds a name that isn't taken. Names that differ only in invalid UTF-8 become the same here.
     std::string free_name(const std::string& name, const char* end = "") const {
         const auto extension = fs::path(name).extension().native();
         const auto stem = name.substr(0, name.size() - extension.size());

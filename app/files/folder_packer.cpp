@@ -22,7 +22,7 @@ constexpr auto component = "velmo::files";
 
 fs::path place_in(const fs::path& account_folder) { return account_folder / "archives"; }
 
-/// A folder that nobody knew before, so that two archives may have the same name.
+/// Makes a folder with a unique name, so that two archives may have the same name.
 std::optional<fs::path> make_folder_in(const fs::path& place) {
     if (const auto made = files::create_private_folder(place); !made) {
         log::warn(component, "{}", made.error().text());
@@ -43,7 +43,7 @@ std::optional<fs::path> pack_into(const fs::path& place, const fs::path& folder,
     auto name = (folder.has_filename() ? folder.filename() : folder.parent_path().filename()).native();
     if (name.empty())
         name = "Folder";
-    // While it is written, its name gets longer: it must be a short one.
+    // Writing appends to the file's name for a while, so it must be short.
     const auto unfinished = *free / "new";
     if (const auto packed = pack_folder(folder, name, unfinished, end); !packed) {
         log::warn(component, "can't pack a folder: {}", packed.error());

@@ -14,12 +14,13 @@ namespace velmo {
 class FolderPacker {
 public:
     explicit FolderPacker(const std::filesystem::path& account_folder);
-    /// Gives up what isn't finished.
+    /// Cancels unfinished work.
     ~FolderPacker();
     FolderPacker(const FolderPacker&) = delete;
     FolderPacker& operator=(const FolderPacker&) = delete;
 
-    /// The archives, each named after its folder. Those that couldn't be made are missing; the log says why.
+    /// The archives, each named after its folder. Those that couldn't be created are missing; the log says
+    /// why.
     QFuture<std::vector<std::filesystem::path>> pack(std::vector<std::filesystem::path> folders);
 
     /// Removes all that was packed for an account that isn't open.
@@ -28,7 +29,7 @@ public:
 private:
     std::filesystem::path m_place;
     std::stop_source m_end;
-    QThreadPool m_worker; ///< of one thread: one after the other
+    QThreadPool m_worker; ///< with a single thread, so that archives are made one after the other
 };
 
 } // namespace velmo

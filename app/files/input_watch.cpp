@@ -19,7 +19,8 @@ bool InputWatch::eventFilter(QObject* receiver, QEvent* event) {
     case QEvent::MouseButtonDblClick:
     case QEvent::TouchEnd:
     case QEvent::KeyPress:
-        // What follows from it happens at once. This comes next, before anything that waits already.
+        // Reactions to the input happen at once. This event comes right after them, before everything that is
+        // already queued.
         if (receiver->isWindowType() && !std::exchange(m_user_acts, true))
             QCoreApplication::postEvent(this, new QEvent(input_is_over), Qt::HighEventPriority);
         return false;

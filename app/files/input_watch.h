@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// Knows whether what happens right now is the user's own doing.
+/// Determines whether the current event was caused by the user.
 class InputWatch : public QObject {
     Q_OBJECT
     QML_ELEMENT

@@ -42,7 +42,7 @@ void MovingPicture::take(Frame frame) {
         show_next();
 }
 
-/// When it isn't read yet, it is shown as soon as it is.
+/// Shows the next frame, or waits until it has been read.
 void MovingPicture::show_next() {
     if (const auto frame = std::exchange(m_next, {})) {
         m_turn.start(frame->time);

@@ -9,13 +9,13 @@
 
 namespace velmo {
 
-/// Plays a picture that moves, while somebody looks at it. Each frame is read on another thread while the one
-/// before it is shown.
+/// Plays an animated picture while somebody can see it. The next frame is decoded on another thread while the
+/// current one is shown.
 class MovingPicture : public QObject {
     Q_OBJECT
 
 public:
-    /// Frames are no larger than that, in pixels.
+    /// Frames are scaled down if they exceed this size in pixels.
     MovingPicture(std::shared_ptr<const Bytes> picture, QSize most);
 
     void set_playing(bool playing);
@@ -34,7 +34,7 @@ private:
     std::optional<Frame> m_next;
     bool m_reading = false;
     bool m_playing = false;
-    QTimer m_turn; ///< runs while a frame has its time
+    QTimer m_turn; ///< runs for the duration of a frame
 };
 
 } // namespace velmo

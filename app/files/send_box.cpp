@@ -13,7 +13,7 @@
 namespace velmo {
 namespace {
 
-/// Reading a larger one takes too long for a look at it.
+/// Reading a larger picture takes too long for a preview.
 constexpr std::int64_t largest_picture = 40 << 20;
 
 QImage read_picture(const PendingFile& file, QSize room) {
@@ -61,7 +61,8 @@ void SendBox::send() {
         Q_EMIT sent(files, m_caption);
 }
 
-/// One at a time, each as large as it is shown. The one that stays alone is shown larger than before.
+/// Reads the previews one at a time, each at the size at which it is shown. The last remaining file is shown
+/// larger, so its preview is read again.
 void SendBox::read_next_picture() {
     constexpr QSize in_list(48, 48);
     const QSize room = (m_files.size() == 1 ? picture_room : 2 * in_list) * qGuiApp->devicePixelRatio();

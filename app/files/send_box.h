@@ -9,17 +9,17 @@
 
 namespace velmo {
 
-/// One of the files in the send box.
+/// A file in the send box.
 struct PendingRow {
     Q_GADGET
     Q_PROPERTY(QString name MEMBER name)
     Q_PROPERTY(QString size MEMBER size)
     Q_PROPERTY(QString icon MEMBER icon)
-    /// A small one; null until it is read, and for files without.
+    /// A small picture; null until it has been read, and for files without one.
     Q_PROPERTY(QImage picture MEMBER picture)
 
 public:
-    int number; ///< its own, as long as it is in the box
+    int number; ///< identifies the file as long as it is in the box
     QString name;
     QString size;
     QString icon;
@@ -29,26 +29,26 @@ public:
     bool operator==(const PendingRow&) const = default;
 };
 
-/// Files that wait until the user has written a caption, or thinks again. SendBox.qml shows them.
+/// Files that wait until the user has written a caption or changes their mind. SendBox.qml shows them.
 class SendBox : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the chat opens it")
     Q_PROPERTY(QString title READ title NOTIFY changed)
     Q_PROPERTY(QAbstractItemModel* files READ files CONSTANT)
-    /// There is one file, and it is a picture: then it is shown large.
+    /// Whether the only file is a picture, which is then shown large.
     Q_PROPERTY(bool showsPicture READ shows_picture NOTIFY changed)
     Q_PROPERTY(QImage picture READ picture NOTIFY changed)
-    /// Whole and as large as there is room for it.
+    /// The whole picture, as large as it fits.
     Q_PROPERTY(QSizeF pictureSize READ picture_size NOTIFY changed)
     Q_PROPERTY(QString caption MEMBER m_caption NOTIFY captionChanged)
-    /// Some aren't pictures.
+    /// Some of the files aren't pictures.
     Q_PROPERTY(bool holdsDocuments READ holds_documents NOTIFY changed)
-    /// Some of what was given can't be sent.
+    /// Some of the given files can't be sent.
     Q_PROPERTY(bool lacksFiles READ lacks_files NOTIFY changed)
 
 public:
-    /// The largest room for a picture, in logical pixels.
+    /// The maximum size of a picture in logical pixels.
     static constexpr QSize picture_room{400, 280};
 
     explicit SendBox(const QString& caption) : m_caption(caption) {}
@@ -71,7 +71,7 @@ Q_SIGNALS:
     void changed();
     void captionChanged();
     void sent(const std::vector<velmo::PendingFile>& files, const QString& caption);
-    /// Also when its last file was taken out.
+    /// Also emitted when the last file was removed.
     void cancelled();
 
 private:
@@ -79,7 +79,7 @@ private:
         PendingFile file;
         int number;
         QImage picture{};
-        QSize picture_room{};   ///< for which it was read; empty: not yet
+        QSize picture_room{};   ///< the size for which it was read; empty if it hasn't been
         bool is_picture = true; ///< as far as is known
     };
 

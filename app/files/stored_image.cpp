@@ -54,7 +54,7 @@ void StoredImage::load() {
     ask(wanted, [this](const FilePicture& picture) { show(picture); });
 }
 
-/// As large as the part of it that can be seen needs.
+/// The size that the visible part needs to look sharp.
 QSize StoredImage::wanted_size() const {
     constexpr QSize most(1600, 1600);
     if (!is_whole() && full_size().isEmpty())

@@ -7,12 +7,12 @@
 
 namespace velmo {
 
-/// A picture out of the account's store. It is read as soon as somebody can see the item; one that moves does
-/// so while they can.
+/// A picture from the account's store. It is read when the item becomes visible; animated pictures play only
+/// while visible.
 class StoredImage : public Picture {
     Q_OBJECT
     QML_ANONYMOUS
-    /// The stored picture is shown, and nothing in its place.
+    /// The stored picture itself is shown, not a placeholder.
     Q_PROPERTY(bool loaded MEMBER m_is_read NOTIFY changed)
 
 public:
@@ -21,16 +21,16 @@ public:
 protected:
     explicit StoredImage(QQuickItem* parent = nullptr);
 
-    /// Shows another picture; until it is read, this one.
+    /// Switches to another picture and shows this one until it has been read.
     void replace(const QImage& meanwhile);
-    /// Asks for the picture, if it can be seen and isn't on its way.
+    /// Requests the picture if it is visible and hasn't been requested.
     void load();
-    /// Gives up waiting for it.
+    /// Cancels the request.
     void forget();
 
-    /// Null as long as there is nothing to read.
+    /// Returns null while there is nothing to read.
     virtual StoredPictures* source() const = 0;
-    /// In full; empty when it isn't known.
+    /// The full size; empty if unknown.
     virtual QSize full_size() const = 0;
     virtual void ask(QSize wanted, StoredPictures::Take take) = 0;
 
@@ -45,8 +45,8 @@ private:
     void show(const FilePicture& picture);
     void play_or_rest();
 
-    QSize m_asked;                    ///< empty: nothing is asked for
-    QPointer<StoredPictures> m_where; ///< it was asked
+    QSize m_asked;                    ///< empty: nothing has been requested
+    QPointer<StoredPictures> m_where; ///< where it was requested
     bool m_is_read = false;
     std::unique_ptr<MovingPicture> m_movement;
     QMetaObject::Connection m_activity;

@@ -9,8 +9,9 @@
 namespace velmo {
 namespace {
 
-/// What can be played of a picture. Nothing plays a PNG that moves: it becomes a GIF. One that is large
-/// or long stands still: others wait meanwhile, and so does the end of the program.
+/// Returns the animation of a picture in a form that can be played. Animated PNGs can't be, so they become
+/// GIFs. Large or long ones stay still, since converting them would delay other pictures and the end of the
+/// program.
 std::shared_ptr<const Bytes> movement_of(const std::shared_ptr<const Bytes>& file, QSize size, QSize most) {
     constexpr int longest_side = 1024;
     constexpr std::int64_t most_pixels = 100'000'000;
@@ -58,12 +59,12 @@ void StoredPictures::forget(const QObject* viewer) {
             wish->viewer.clear();
 }
 
-/// False when it must be read first.
+/// Returns false if the picture must be read first.
 bool StoredPictures::answer(const Wish& wish) {
     const FilePicture* known = m_known.object(wish.key);
     if (!known && !m_unreadable.contains(wish.source.name + ' ' + wish.source.state))
         return false;
-    // A copy: whoever takes it may want the next one right away.
+    // A copy, since `take` may ask for the next picture right away.
     const FilePicture picture = known ? *known : FilePicture();
     if (wish.viewer)
         wish.take(picture);
@@ -83,7 +84,7 @@ void StoredPictures::read_next() {
     }
 }
 
-/// The program's own threads do it: nobody waits for them when the account closes.
+/// Runs on the program's own threads, so that closing the account doesn't wait for it.
 void StoredPictures::read(const std::shared_ptr<Wish>& wish, std::shared_ptr<const Bytes> content) {
     off_window_thread([self = QPointer(this), wish, content = std::move(content), most = wish->most,
                        still = wish->source.stands_still] {

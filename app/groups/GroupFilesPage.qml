@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// The files and pictures that were sent in a group, and what has become of them.
+// Lists the files and pictures sent in a group, with their current state.
 ListPage {
     id: page
     objectName: "group-files-page"

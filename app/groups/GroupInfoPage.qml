@@ -2,15 +2,15 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// The group in the open chat: who is in it, and what can be set for it.
+// Shows the members and settings of the group in the open chat.
 FocusScope {
     id: info
     objectName: "group-info"
 
     required property Home home
-    // The page that lies over this one, if any.
+    // The page on top of this one, if any.
     property Component over: null
-    // What had the keyboard before.
+    // The item that had the keyboard focus before that page opened.
     property Item covered: null
 
     function cover(component) {
@@ -89,7 +89,7 @@ FocusScope {
                 contentItem: TextField {
                     id: nameField
 
-                    // Somebody else may rename the group, and "Done" must not undo that.
+                    // Follows renames by other people, so that "Done" doesn't undo them.
                     readonly property string title: group.title
                     property string titleBefore
 
@@ -276,7 +276,7 @@ FocusScope {
         id: change
         group: info.group
     }
-    // Of the dialogs, which say themselves why something didn't work.
+    // For the dialogs, which show their errors themselves.
     readonly property GroupChange decision: GroupChange {
         id: decision
         group: info.group

@@ -2,8 +2,8 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Who is in a group, and what can be done with each of them. The Tab key stops at the members once, and the arrow keys go
-// through them.
+// Lists the members of a group and what the user can do with each of them. Tab stops at the list once, and the arrow
+// keys move within it.
 Section {
     id: section
 
@@ -12,7 +12,7 @@ Section {
     signal adminWanted(string account, bool admin)
     signal removalWanted(string account, string name)
 
-    // Over those about whom there is nothing to decide.
+    // Skips members without a menu.
     function goTo(row, step) {
         for (let next = row + step; next >= 0 && next < members.count; next += step) {
             if (members.itemAtIndex(next).hasMenu)
@@ -50,7 +50,7 @@ Section {
     RowsView {
         id: members
 
-        // Where the Tab key stops: at the first with a menu, until somebody has gone elsewhere.
+        // The row where Tab stops: the current one, or the first with a menu until the user has moved.
         readonly property int stop: {
             let first = -1;
             for (let row = count - 1; row >= 0; --row) {
@@ -164,7 +164,7 @@ Section {
     Menu {
         id: menu
 
-        // What the row showed when the menu opened.
+        // The member as shown when the menu opened.
         property var member
 
         MenuItem {

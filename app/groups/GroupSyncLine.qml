@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Says in the chat how far the user has got with what was said without them.
+// Shows in the chat how much has been fetched of what was said while the user was away.
 Rectangle {
     id: line
 

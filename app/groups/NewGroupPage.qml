@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Makes a group: its name, who is in it, and what people see who come later.
+// Creates a group: its name, its members, and what people who join later can see.
 ListPage {
     id: page
     objectName: "new-group-page"
@@ -10,7 +10,7 @@ ListPage {
     required property Home home
     readonly property string rule: "Up to 50 people. You own the group: you, and admins you choose, add and remove people."
 
-    // Qt's order has what stands under a list before what stands over it, and the rows last.
+    // Qt's focus order has the items below a list before those above it, and the rows last.
     function leaveForward() {
         let next = list.footerItem.lastStop;
         for (let around = list; around; ) {
@@ -52,7 +52,7 @@ ListPage {
                     onTextEdited: group.title = text
                     onAccepted: group.create()
                     KeyNavigation.backtab: create.enabled ? create : cancel
-                    // After the list, which takes the keyboard to its first row.
+                    // Delayed, because the list first moves the keyboard focus to its first row.
                     Component.onCompleted: Qt.callLater(forceActiveFocus)
                 }
             }

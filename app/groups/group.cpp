@@ -32,7 +32,8 @@ void Group::set_chat(const QString& chat) {
     Q_EMIT chatChanged();
 }
 
-/// As soon as the server is reached, everybody in it comes online one by one.
+/// Combines several changes into one read: after connecting to the server, the members come online one by
+/// one.
 void Group::read_soon() {
     if (!m_summary && !m_chat.startsWith("g:"))
         return;

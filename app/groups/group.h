@@ -6,31 +6,30 @@
 
 namespace velmo {
 
-/// One group, always as it is now: what is set for it, and who is in it. All of it is empty for a chat of
-/// another kind.
+/// A group, always up to date: its settings and its members. Empty for a chat of another kind.
 class Group : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(AppModel* app READ app WRITE set_app NOTIFY appChanged REQUIRED)
     Q_PROPERTY(QString chat READ chat WRITE set_chat NOTIFY chatChanged REQUIRED)
     Q_PROPERTY(QString title READ title NOTIFY changed)
-    /// The user left, or was removed.
+    /// The user left or was removed.
     Q_PROPERTY(bool left READ left NOTIFY changed)
-    /// The user may change it.
+    /// The user is allowed to change it.
     Q_PROPERTY(bool canManage READ can_manage NOTIFY changed)
     /// Whether new members see earlier messages.
     Q_PROPERTY(bool history READ history NOTIFY changed)
-    /// Seconds until messages disappear, 0 for never.
+    /// Seconds until messages disappear; 0: never.
     Q_PROPERTY(int timer READ timer NOTIFY changed)
-    /// The user's own, in words; empty without one.
+    /// The user's own role, as text; empty if they have none.
     Q_PROPERTY(QString myRole READ my_role NOTIFY changed)
     Q_PROPERTY(bool isMine READ is_mine NOTIFY changed)
-    /// Their accounts, the user's own included.
+    /// The members' accounts, including the user's.
     Q_PROPERTY(QStringList accounts READ accounts NOTIFY changed)
     Q_PROPERTY(int count READ count NOTIFY changed)
-    /// How many more people it takes.
+    /// How many more people can be added.
     Q_PROPERTY(int room READ room NOTIFY changed)
-    /// With the user.
+    /// Including the user.
     Q_PROPERTY(int onlineCount READ online_count NOTIFY changed)
 
 public:
@@ -41,7 +40,7 @@ public:
     const QString& chat() const { return m_chat; }
     void set_chat(const QString& chat);
 
-    /// The chat is a group.
+    /// Whether the chat is a group.
     bool exists() const { return m_summary.has_value(); }
     const std::optional<GroupSummary>& summary() const { return m_summary; }
     const std::vector<GroupMember>& members() const { return m_members; }

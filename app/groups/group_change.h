@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// What the user changes in a group, and why that didn't work.
+/// Changes that the user makes to a group, with their errors.
 class GroupChange : public Errand {
     Q_OBJECT
     QML_ELEMENT
@@ -13,7 +13,7 @@ class GroupChange : public Errand {
 public:
     using Errand::Errand;
 
-    /// Does nothing when the name stays the same, is blank, or isn't the user's to change.
+    /// Does nothing if the name is unchanged or blank, or the user isn't allowed to change it.
     Q_INVOKABLE void rename(const QString& typed);
     Q_INVOKABLE void add(const QStringList& accounts);
     Q_INVOKABLE void remove(const QString& account);

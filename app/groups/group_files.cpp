@@ -41,7 +41,7 @@ void GroupFiles::follow(Group* group) {
     app.follow(this, [refresh](const events::FileDone& event) { refresh(event); });
     app.follow(this, [refresh](const events::FileFailed& event) { refresh(event); });
     app.follow(this, [refresh](const events::FileSaved& event) { refresh(event); });
-    // How far it is, its row follows by itself.
+    // Rows follow the progress themselves. Only a transfer that begins needs a refresh.
     app.follow(this, [this, refresh](const events::FileProgress& event) {
         if (!is_underway(event.file))
             refresh(event);
@@ -50,7 +50,7 @@ void GroupFiles::follow(Group* group) {
     read();
 }
 
-/// While somebody catches up, many messages come one after the other.
+/// Combines several changes into one read, since many messages arrive while the user catches up.
 void GroupFiles::read_soon() {
     if (!m_pause.isActive())
         m_pause.start();

@@ -7,12 +7,12 @@
 
 namespace velmo {
 
-/// A file that was sent in a group, as a CardRow shows it.
+/// A file that was sent in a group, as shown by a CardRow.
 struct GroupFileRow {
     Q_GADGET
     /// A ChatFile.
     Q_PROPERTY(QVariant file READ file)
-    /// Who sent it, when, and its size.
+    /// The sender, the time and the size.
     Q_PROPERTY(QString line READ line)
     Q_PROPERTY(QString heading MEMBER heading)
     Q_PROPERTY(QString footnote MEMBER footnote)
@@ -20,9 +20,9 @@ struct GroupFileRow {
     Q_PROPERTY(bool endsCard READ ends_card)
 
 public:
-    std::shared_ptr<const MessageEntry> message; ///< the one that brought it
-    QString heading{};                           ///< over the first one
-    QString footnote{};                          ///< under the last one
+    std::shared_ptr<const MessageEntry> message; ///< the message with the file
+    QString heading{};                           ///< above the first one
+    QString footnote{};                          ///< below the last one
 
     QVariant file() const { return QVariant::fromValue(ChatFile{message}); }
     QString line() const;
@@ -35,12 +35,12 @@ public:
     }
 };
 
-/// The newest files of a group, the newest first. They change with what becomes of them.
+/// The newest files of a group, with the newest first, always up to date.
 class GroupFiles : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(Group* group READ group WRITE follow NOTIFY followed REQUIRED)
-    /// Of GroupFileRow.
+    /// Rows of GroupFileRow.
     Q_PROPERTY(QAbstractItemModel* rows READ rows CONSTANT)
 
 public:

@@ -35,7 +35,7 @@ void GroupMembers::follow(Group* group) {
         connect(group, &Group::appChanged, this, &GroupMembers::follow_statuses);
 }
 
-/// The user's own too.
+/// Includes the user's own status.
 void GroupMembers::follow_statuses() {
     connect(m_group->app(), &AppModel::presenceChanged, this, [this](const QString& account) {
         if (m_group->member(account.toStdString()))
@@ -66,7 +66,7 @@ GroupMemberRow GroupMembers::row_of(const GroupMember& member) const {
     row.presence = member.is_me ? app.my_presence() : app.presence_of(member.account);
     if (member.is_me)
         return row;
-    // A mere "Online" is said by the dot.
+    // The dot already shows a plain "Online".
     if (const QString line = app.presenceLine(row.account); line.contains(" · "))
         row.line = line;
     if (m_group->can_manage()) {

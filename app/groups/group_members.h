@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// Somebody in a group, and what the user may do with them there.
+/// A member of a group, and what the user may do with them there.
 struct GroupMemberRow {
     Q_GADGET
     Q_PROPERTY(QString account MEMBER account)
@@ -21,9 +21,9 @@ struct GroupMemberRow {
 public:
     QString account;
     QString name;
-    QString shown_name; ///< the same, or that it is the user
-    QString line;       ///< their status when they have written one
-    QString role;       ///< on the badge; empty for those who are just members
+    QString shown_name; ///< their name, with a note if it is the user
+    QString line;       ///< their status, if they have written one
+    QString role;       ///< shown on the badge; empty for plain members
     bool is_owner = false;
     bool is_admin = false;
     int presence = PresenceDot::None;
@@ -34,12 +34,12 @@ public:
     bool operator==(const GroupMemberRow&) const = default;
 };
 
-/// Everybody in a group, for its page: the user comes first.
+/// The members of a group for its page; the user comes first.
 class GroupMembers : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(Group* group READ group WRITE follow NOTIFY followed REQUIRED)
-    /// Of GroupMemberRow.
+    /// Rows of GroupMemberRow.
     Q_PROPERTY(QAbstractItemModel* rows READ rows CONSTANT)
 
 public:

@@ -5,17 +5,17 @@
 
 namespace velmo {
 
-/// How far the user has got with what was said in a group without them.
+/// The progress of fetching what was said in a group while the user was away.
 class GroupSync : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(Group* group READ group WRITE follow NOTIFY changed REQUIRED)
-    /// For the chat: empty while there is nothing to say.
+    /// For the chat; empty if there is nothing to say.
     Q_PROPERTY(QString line READ line NOTIFY changed)
     Q_PROPERTY(QString symbol READ symbol NOTIFY changed)
-    /// For the page about the group: it always says something.
+    /// For the group's page; never empty.
     Q_PROPERTY(QString status READ status NOTIFY changed)
-    /// Somebody is there to be asked, and nobody is being asked.
+    /// Somebody is online who can be asked, and nobody is being asked yet.
     Q_PROPERTY(bool canCatchUp READ can_catch_up NOTIFY changed)
 
 public:

@@ -5,15 +5,15 @@
 
 namespace velmo {
 
-/// A group that the user is about to make.
+/// A group that the user is about to create.
 class NewGroup : public Errand {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(Home* home MEMBER m_home REQUIRED)
     Q_PROPERTY(QString title MEMBER m_title NOTIFY edited)
-    /// Who is to be in it beside the user.
+    /// The members apart from the user.
     Q_PROPERTY(Picks* members READ members CONSTANT)
-    /// Whether people who are added later see what was said before.
+    /// Whether people who are added later can see earlier messages.
     Q_PROPERTY(bool history MEMBER m_history NOTIFY edited)
     Q_PROPERTY(bool canCreate READ can_create NOTIFY edited)
 
@@ -22,7 +22,7 @@ public:
 
     Picks* members() { return &m_members; }
     bool can_create() const;
-    /// Makes the group, and opens its chat: unless the user has left the page meanwhile.
+    /// Creates the group and opens its chat, unless the user has left the page.
     Q_INVOKABLE void create();
 
 Q_SIGNALS:

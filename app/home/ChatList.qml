@@ -1,13 +1,13 @@
 import QtQuick
 import velmo
 
-// The chats, and over them the way to the contact requests.
+// Lists the chats, below a row that leads to the contact requests.
 RowsView {
     id: list
     objectName: "chats"
 
     required property Home home
-    // The page about a chat belongs to it.
+    // A chat stays selected while its info page is open.
     readonly property string selectedChat: home.page === Home.Info ? home.chat : home.visibleChat
 
     Accessible.name: "Chats"
@@ -16,7 +16,7 @@ RowsView {
     delegate: SidebarRow {
         required property int index
 
-        // While it waits for another chat, nobody may find it.
+        // While a row waits to be reused, nothing may find it.
         ListView.onPooled: visible = false
         ListView.onReused: visible = true
         width: list.width
@@ -47,7 +47,7 @@ RowsView {
     Menu {
         id: menu
 
-        // What the row showed when the menu opened.
+        // The chat as shown when the menu opened.
         property var chat
 
         function open(chat, button, place) {

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Asks before a chat is deleted. `done` comes once it is gone.
+// Asks before deleting a chat. `done` is emitted once it is deleted.
 ConfirmDialog {
     id: dialog
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Asks before a contact is deleted. `done` comes once they are gone.
+// Asks before deleting a contact. `done` is emitted once they are deleted.
 ConfirmDialog {
     id: dialog
 

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Into which chats messages are sent on, and what the user says about them.
+// Asks which chats to forward messages to, and for a comment.
 Rectangle {
     id: page
     objectName: "forward-page"
@@ -18,7 +18,8 @@ Rectangle {
         home: page.home
         messages: page.home.pageText.split(" ")
     }
-    // It scrolls with the list. In the list itself, a row that is found would take the keyboard from who is searching.
+    // Scrolls with the list but isn't part of it, since a row that is found would take the keyboard focus from the
+    // search field.
     Column {
         id: question
         z: 1

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// One of the messages that are forwarded.
+// Shows one of the messages to forward.
 SectionRow {
     id: row
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// What the window shows of an open account: the sidebar, and beside it a page or the open chat.
+// The window's content for an open account: the sidebar and, next to it, a page or the open chat.
 FocusScope {
     id: view
 
@@ -12,7 +12,7 @@ FocusScope {
         event.accepted = (calls.showsCall && home.calls.call.stage.restore()) || home.page !== Home.NoPage;
         home.closePage();
     }
-    // What has the focus comes first: an Enter that was meant for it answers nobody. A text field passes it on all the same.
+    // Enter answers a ringing call only if the focused item doesn't use it. Text fields pass Enter on even if they do.
     function answer(event) {
         event.accepted = home.watched && !(Window.activeFocusItem instanceof TextInput) && home.calls.answerRinging();
     }
@@ -34,7 +34,7 @@ FocusScope {
         Sidebar {
             id: sidebar
             home: view.home
-            // In a small window the chat keeps its room.
+            // In a small window the sidebar shrinks, so that the chat keeps its width.
             width: Math.min(view.home.sidebarWidth, Math.max(230, view.width - 420 - notes.room))
             height: parent.height
         }
@@ -70,11 +70,11 @@ FocusScope {
             }
             Loader {
                 id: notes
-                // What covers the chat covers them as well, and they stay as they are.
+                // Whatever covers the chat also hides this panel, which stays open and keeps its state.
                 readonly property bool open: view.home.notes.shown && view.home.chat !== ""
                 readonly property bool inView: open && view.home.visibleChat !== "" && !calls.fillsRoom
                 readonly property real room: inView ? width : 0
-                // The keyboard was there when a page opened.
+                // Whether the panel had the keyboard focus when a page opened.
                 property bool goesOn: false
 
                 visible: inView
@@ -160,7 +160,8 @@ FocusScope {
         enabled: !view.home.cropper.shown
         onTriggered: view.home.togglePage(Home.Todos)
     }
-    // Search and pictures lie over everything for a while. Then the keyboard goes back to where it was.
+    // The quick switcher and the picture viewer borrow the keyboard focus. Afterwards it returns to the item that had
+    // it.
     property Item lender: null
     function lend(place) {
         lender = Window.activeFocusItem;
@@ -173,7 +174,7 @@ FocusScope {
         if (lender?.visible)
             lender.forceActiveFocus(Qt.PopupFocusReason);
     }
-    // What the user turns to gets the keyboard. Whoever comes back to the chat goes on writing.
+    // Moves the keyboard focus to what the user has opened. Back in a chat, they can go on writing.
     function turn() {
         takeFocus();
         if (pane.activeFocus)
@@ -197,7 +198,7 @@ FocusScope {
         target: view.home.cropper
         function onShownChanged() { view.takeFocus(); }
     }
-    // Nobody writes in a chat that can't be seen.
+    // Keeps the keyboard focus out of a chat that is hidden by a call.
     function followCall() {
         if (!calls.hasFocus())
             takeFocus();

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// The first run: who is this?
+// Asks on the first run who the user is.
 Rectangle {
     id: view
 

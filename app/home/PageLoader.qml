@@ -1,8 +1,8 @@
 import QtQuick
 import velmo
 
-// The page that lies over the chat. It is made when it opens, and goes when it closes. The keyboard goes to what has
-// `focus: true` in it.
+// Loads the page that covers the chat when it opens, and unloads it when it closes. The item with `focus: true` gets
+// the keyboard focus.
 Loader {
     id: loader
 
@@ -14,7 +14,7 @@ Loader {
             setSource(home.pageFile, { home: home });
     }
 
-    // In a page without such, the first Tab leads to what comes first in it.
+    // If no item has `focus: true`, the first Tab leads to the first item of the page.
     Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)
     Component.onCompleted: show()
     Connections {

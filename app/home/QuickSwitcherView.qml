@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// A search card over the window. Typing finds, the arrow keys select, Enter opens.
+// A search card on top of the window. Typing searches, the arrow keys select, and Enter opens.
 Rectangle {
     id: view
     objectName: "quick-switcher"
@@ -14,7 +14,7 @@ Rectangle {
     color: Qt.rgba(0, 0, 0, 0.2)
     Keys.onEscapePressed: dismissed()
 
-    // Nothing beneath gets the pointer: the press that closes this would reach it, if this went at once.
+    // Keeps the pointer away from what is beneath. Closing is delayed, or the same press would get there.
     MouseArea {
         anchors.fill: parent
         acceptedButtons: Qt.AllButtons
@@ -63,7 +63,7 @@ Rectangle {
                     onAccepted: view.switcher.chooseSelected()
                     Keys.onUpPressed: view.switcher.move(-1)
                     Keys.onDownPressed: view.switcher.move(1)
-                    // They would lead to what lies beneath.
+                    // Tab would lead to the items beneath.
                     Keys.onTabPressed: {}
                     Keys.onBacktabPressed: {}
                     Layout.fillWidth: true
@@ -98,7 +98,7 @@ Rectangle {
                 currentIndex: view.switcher.selected
                 onCurrentIndexChanged: positionViewAtIndex(currentIndex, ListView.Contain)
                 delegate: SwitcherEntry {
-                    // The scroll bar has its place beside the rows.
+                    // Leaves room for the scroll bar.
                     width: list.width - (list.visibleArea.heightRatio < 1 ? 10 : 0)
                     query: view.switcher.query
                     selected: index === view.switcher.selected

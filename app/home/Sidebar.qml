@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// The column at the left: who the user is, and everybody they chat with.
+// The left column, with the user and their chats.
 Rectangle {
     id: sidebar
 
@@ -12,7 +12,7 @@ Rectangle {
 
     color: Theme.sidebar
 
-    // A moment without the server is no reason to move the chats.
+    // Ignores short disconnections, since showing them moves the chats.
     Timer {
         id: patience
         interval: 1000

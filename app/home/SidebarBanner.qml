@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// One line about how the program is doing.
+// A one-line message about the state of the program.
 RowLayout {
     id: banner
 

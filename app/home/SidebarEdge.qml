@@ -1,16 +1,16 @@
 import QtQuick
 import velmo
 
-// The sidebar's right edge: dragged with the mouse, or moved with the arrow keys.
+// The sidebar's right edge, which can be dragged or moved with the arrow keys.
 Rectangle {
     id: edge
     objectName: "sidebar-edge"
 
     required property Home home
-    // Of the window, which limits the sidebar's.
+    // The width of the window, which limits that of the sidebar.
     required property real room
 
-    // Where the sidebar ends now: in a small window, before the width that it would have.
+    // Where the sidebar currently ends. In a small window it is narrower than the user has set it.
     readonly property real end: x + width / 2
 
     function move(distance) {

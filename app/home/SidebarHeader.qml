@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// The user themselves, and the way to new chats.
+// Shows the user and the button for new chats.
 Item {
     id: header
 

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// A chat in the sidebar, or the way to the contact requests.
+// A chat in the sidebar, or the row that leads to the contact requests.
 FocusScope {
     id: entry
 
@@ -87,7 +87,8 @@ FocusScope {
                         Layout.fillWidth: true
                         Layout.maximumWidth: Math.ceil(implicitWidth)
                     }
-                    // What comes and goes is in a Row: a layout that gets its size meanwhile would never place it.
+                    // These items come and go, so they are in a Row. A layout that is resized meanwhile would never
+                    // position them.
                     Row {
                         spacing: 4
 
@@ -135,13 +136,14 @@ FocusScope {
                         text: entry.item.time
                         color: entry.softInk
                         font.pixelSize: Theme.Tiny
-                        // A layout that is given its size between two changes keeps the width of the first.
+                        // Not elided, since a layout that is resized between two changes keeps the width of the first
+                        // text.
                         elide: Text.ElideNone
                     }
                 }
                 RowLayout {
                     spacing: 6
-                    // As high with a badge as without.
+                    // Has the same height with and without a badge.
                     Layout.minimumHeight: 20
 
                     Label {

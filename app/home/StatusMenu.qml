@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// How the user shows themselves to others.
+// The menu for the user's own status.
 Menu {
     id: menu
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// For how long the user wants to be in a state.
+// The menu for how long a status lasts.
 Menu {
     id: menu
 

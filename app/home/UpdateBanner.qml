@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Tells of a newer velmo, until the user closes it.
+// Announces a newer velmo until the user closes the banner.
 Rectangle {
     id: banner
 

@@ -11,10 +11,10 @@ namespace velmo {
 namespace {
 
 const QString requests = "requests";
-/// Begins the tags of saved files. Chats have no such names.
+/// Prefix for the tags of saved files. No chat ID begins like this.
 const QString saved = "saved";
 
-/// A file's name, and the folders in which it lies, the last ones.
+/// The file's name and the last folders of its path.
 QString place_of(const std::filesystem::path& path) {
     constexpr std::ptrdiff_t shown_folders = 3;
     const auto folder = path.parent_path().relative_path();
@@ -31,7 +31,7 @@ bool opens_as_program(const Messenger& messenger, const QString& file) {
     return details && is_program(QString::fromStdString(details->file.name));
 }
 
-/// What stands behind the name of its sender doesn't take over the direction of that.
+/// Isolates the sender's name, so that it doesn't change the direction of the text after it.
 QString body_of(const events::MessageArrived& message) {
     const QString body = QString::fromStdString(message.body);
     const QString sender = QString::fromStdString(message.sender_name);
@@ -99,12 +99,13 @@ bool Alerts::is_here(const std::string& message) const {
     return views::message(m_home->app()->messenger(), message).has_value();
 }
 
-/// The user looks at that chat.
+/// Whether the user is looking at the chat.
 bool Alerts::is_seen(const QString& chat) const {
     return m_home->watched() && m_home->visible_chat() == chat;
 }
 
-/// A reaction, say, makes nothing unread: its alert stands until the user has looked at the chat.
+/// Some alerts, such as those for reactions, leave nothing unread. They last until the user has looked at the
+/// chat.
 bool Alerts::is_done(Alert& alert) const {
     if (alert.place == requests)
         return m_home->app()->requests().empty() && m_home->app()->invites().empty();
@@ -129,14 +130,14 @@ void Alerts::take_back_what_is_done() {
     }
 }
 
-/// Also one that isn't known any more: the user may click while it is being taken back.
+/// Also handles alerts that are no longer known, since the user may click one while it is being removed.
 void Alerts::follow(const QString& tag, const QString& action, const QByteArray& activation_token) {
     if (m_calls.follow(tag, action, activation_token))
         return;
     const bool is_file = tag.startsWith(saved + '|');
     const QString place = tag.section('|', is_file, is_file);
     const QString file = is_file ? tag.section('|', 2) : QString();
-    // The question before a program stands in the window.
+    // The window asks before it opens a program, so it must be in front.
     if (action.isEmpty() || (action == "open" && opens_as_program(m_home->app()->messenger(), file)))
         go_to(place, activation_token);
     if (!action.isEmpty())
@@ -154,8 +155,7 @@ void Alerts::go_to(const QString& place, const QByteArray& activation_token) {
     Q_EMIT followed(activation_token);
 }
 
-/// This desktop shows no notifications. What stands in the open chat needs none here, and the line would
-/// cover it.
+/// Used if the desktop shows no notifications. The open chat needs no notice, which would only cover it.
 void Alerts::show_in_window(const QString& tag) {
     auto alert = m_alerts.extract(tag);
     if (!alert || alert.mapped().place == m_home->visible_chat())

@@ -5,8 +5,8 @@
 
 namespace velmo {
 
-/// Tells the user of what arrives while they look elsewhere, by the desktop's notifications, and takes those
-/// about messages back once they have seen them in velmo.
+/// Notifies the user through the desktop about what arrives while they look elsewhere, and removes
+/// notifications about messages they have seen in velmo.
 class Alerts : public QObject {
     Q_OBJECT
 
@@ -16,18 +16,17 @@ public:
 Q_SIGNALS:
     /// A notification of a message for a chat, or for "requests".
     void shown(const QString& place, const QString& title, const QString& body);
-    /// One of a file that was saved.
+    /// A notification of a saved file.
     void saved_file_shown(const QString& chat, const QString& title, const QString& body);
-    /// A click on one has led somewhere: the window should come forward. With the token by which the desktop
-    /// allows that.
+    /// A notification was clicked, so the window should come to the front, using the desktop's token.
     void followed(const QByteArray& activation_token);
 
 private:
     struct Alert {
-        QString place; ///< the chat that a click opens, or "requests"
+        QString place; ///< the chat to open on a click, or "requests"
         QString line;
-        bool unread;         ///< something unread has been in the chat since
-        std::string message; ///< while it stands in the chat; empty for what isn't a message
+        bool unread;         ///< there has been something unread in the chat since
+        std::string message; ///< as long as it is in the chat; empty if it isn't about a message
     };
     void take(const events::MessageArrived& message);
     void take(const events::FileSaved& file);
@@ -42,8 +41,8 @@ private:
     Home* m_home;
     Notifications* m_desktop;
     CallAlerts m_calls;
-    std::map<QString, Alert> m_alerts; ///< those that stand on the desktop, by their tags
-    Alert m_in_window;                 ///< the latest that was shown there
+    std::map<QString, Alert> m_alerts; ///< the ones on the desktop, by tag
+    Alert m_in_window;                 ///< the latest one shown in the window
 };
 
 } // namespace velmo

@@ -9,13 +9,13 @@
 namespace velmo {
 namespace {
 
-/// They begin the tags. Chats have no such names.
+/// Prefixes for the tags. No chat ID begins like this.
 const QString ringing = "call|";
 const QString missed = "missed|";
 
 QString tag_of(const QString& kind, const std::string& id) { return kind + QString::fromStdString(id); }
 
-/// Who calls, and what kind of call it is, as far as notifications may tell.
+/// Describes the caller and the kind of call, as far as the settings for notifications allow.
 Notification describe(const Messenger& messenger, const std::string& caller, const char* what, bool video) {
     if (views::notify_preview(messenger) == NotifyPreview::None)
         return {.tag = {}, .title = "velmo", .body = QString(what) + " call"};
@@ -32,10 +32,10 @@ CallAlerts::CallAlerts(Home& home, Notifications& desktop) : m_home(&home), m_de
     home.app()->follow(this, [this](const events::MissedCall& call) { take(call); });
     home.app()->follow(
         this, [this](const events::CallEnded& call) { m_desktop->remove(tag_of(ringing, call.call)); });
-    // Answered in the window, say.
+    // The call was answered, for example in the window.
     connect(home.calls(), &Calls::answered, this,
             [this](const QString& call) { m_desktop->remove(ringing + call); });
-    // Joined from the group's chat.
+    // The call was joined from the group's chat.
     connect(home.calls(), &Calls::callChanged, this, [this] {
         if (const RunningCall* call = m_home->calls()->call())
             m_desktop->remove(tag_of(ringing, call->call().id));
@@ -43,7 +43,7 @@ CallAlerts::CallAlerts(Home& home, Notifications& desktop) : m_home(&home), m_de
 }
 
 void CallAlerts::take(const events::CallOffered& call) {
-    // A picture over the whole window hides the call's bar.
+    // A picture across the whole window hides the call's bar.
     const bool seen = m_home->watched() && !m_home->picture().isValid() && !m_home->cropper()->is_shown();
     if (seen && !m_home->scripted())
         return;

@@ -4,18 +4,18 @@
 
 namespace velmo {
 
-/// Tells the user of calls while they look elsewhere, and takes their answer from there.
+/// Notifies the user about calls while they look elsewhere, and lets them answer from there.
 class CallAlerts : public QObject {
     Q_OBJECT
 
 public:
     CallAlerts(Home& home, Notifications& desktop);
 
-    /// Does what a click on a notification asks for. False when it isn't one of a call.
+    /// Handles a click on a notification. Returns false if it isn't about a call.
     bool follow(const QString& tag, const QString& action, const QByteArray& activation_token);
 
 Q_SIGNALS:
-    /// A click has led into the window: it should come forward.
+    /// A click has led into the window, which should come to the front.
     void followed(const QByteArray& activation_token);
 
 private:

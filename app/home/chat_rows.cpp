@@ -12,7 +12,7 @@ namespace {
 
 bool is_secret(const ChatEntry& chat) { return chat.kind == ChatKind::Secret; }
 
-/// The people who wait for an answer, or how many the user waits for.
+/// Names the people waiting for the user's answer, or says how many the user is waiting for.
 QString summary_of(const std::vector<Person>& requests, const std::vector<GroupSummary>& invites,
                    std::size_t pending) {
     if (requests.empty() && invites.empty())
@@ -29,7 +29,7 @@ QString summary_of(const std::vector<Person>& requests, const std::vector<GroupS
     return names.join(", ");
 }
 
-/// Who is typing in a chat; empty while nobody is.
+/// Says who is typing in a chat. Empty if nobody is.
 QString typing_line(const Messenger& messenger, const ChatEntry& chat) {
     const auto accounts = views::typing_in(messenger, chat.id);
     if (accounts.empty() || chat.kind != ChatKind::Group)
@@ -72,8 +72,8 @@ ChatRows::ChatRows(AppModel& app) : m_app(&app) {
     read_all();
 }
 
-/// A change shows at once, and what follows within a moment together: when thousands of messages come in,
-/// setting the lines of the chats would keep the window busy all the time.
+/// Shows the first change at once and combines those that follow within a moment. When thousands of messages
+/// arrive, updating the rows for each one would keep the window busy.
 void ChatRows::read_chats() {
     if (m_pause.isActive()) {
         m_outdated = true;

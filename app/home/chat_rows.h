@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-/// A row of the sidebar's list: a chat, or the way to the contact requests.
+/// A row in the sidebar: a chat, or the link to the contact requests.
 struct ChatRow {
     Q_GADGET
     Q_PROPERTY(QString chat MEMBER chat)
@@ -25,18 +25,18 @@ struct ChatRow {
     Q_PROPERTY(bool secret MEMBER secret)
 
 public:
-    QString chat;    ///< the conversation's id; empty: the requests
-    QString heading; ///< stands over the row, if anything does
+    QString chat;    ///< the conversation's id; empty for the requests
+    QString heading; ///< shown above the row, if there is one
     QString title;
-    QString line; ///< who is typing, or how the latest message begins
+    QString line; ///< who is typing, or the beginning of the latest message
     QString time;
-    QString emoji;    ///< of the other person's status
-    QString identity; ///< of the avatar
-    QString contact;  ///< the other person, in a chat that goes when they are deleted
+    QString emoji;    ///< from the other person's status
+    QString identity; ///< determines the avatar's colours
+    QString contact;  ///< the other person, if deleting them also deletes this chat
     int presence = PresenceDot::None;
     int unread = 0;
     int mentions = 0;
-    int talking = 0; ///< how many are in the group's voice channel
+    int talking = 0; ///< the number of people in the group's voice channel
     bool muted = false;
     bool secret = false;
 
@@ -44,7 +44,7 @@ public:
     bool operator==(const ChatRow&) const = default;
 };
 
-/// What the sidebar lists: the requests when there are any, the chats, and then the secret ones.
+/// The rows of the sidebar: the requests, if any, followed by the chats and the secret chats.
 class ChatRows : public RowList<ChatRow> {
 public:
     explicit ChatRows(AppModel& app);

@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// Deletes a chat or a contact, and tells the dialog that asked for it how that went.
+/// Deletes a chat or a contact, and reports the result to the dialog.
 class Deletion : public Errand {
     Q_OBJECT
     QML_ELEMENT
@@ -14,7 +14,7 @@ public:
     using Errand::Errand;
 
     Q_INVOKABLE void deleteChat(const QString& chat);
-    /// With the chats that the two share alone.
+    /// Includes the chats that only the two of them share.
     Q_INVOKABLE void deleteContact(const QString& account);
 
 private:

@@ -9,13 +9,13 @@
 
 namespace velmo {
 
-/// A message that is forwarded, on two lines.
+/// A message to be forwarded, on two lines.
 struct ForwardedMessage {
     Q_GADGET
     Q_PROPERTY(QString author MEMBER author)
     Q_PROPERTY(QString text MEMBER text)
     Q_PROPERTY(QString icon MEMBER icon)
-    /// Null without one.
+    /// Null if there is none.
     Q_PROPERTY(QImage picture MEMBER picture)
 
 public:
@@ -25,7 +25,7 @@ public:
     QImage picture;
 };
 
-/// A chat that can receive it.
+/// A chat to which messages can be forwarded.
 struct ForwardTarget {
     Q_GADGET
     Q_PROPERTY(QString chat MEMBER chat)
@@ -41,11 +41,11 @@ struct ForwardTarget {
 public:
     QString chat;
     QString title;
-    QString identity; ///< of the avatar
+    QString identity; ///< determines the avatar's colours
     bool group = false;
     bool chosen = false;
 
-    // Where the row stands in its card: see CardRow.qml.
+    // The row's position in its card: see CardRow.qml.
     QString heading{};
     QString footnote{};
     bool starts_card = false;
@@ -55,30 +55,30 @@ public:
     bool operator==(const ForwardTarget&) const = default;
 };
 
-/// Sends messages on into other chats. ForwardPage.qml asks into which.
+/// Forwards messages to other chats. ForwardPage.qml asks which ones.
 class Forwarding : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(Home* home MEMBER m_home REQUIRED)
-    /// Their ids.
+    /// The ids of the messages.
     Q_PROPERTY(QStringList messages MEMBER m_messages REQUIRED)
-    /// The first of them, of ForwardedMessage.
+    /// The first of them, as ForwardedMessage.
     Q_PROPERTY(QVariantList previews MEMBER m_previews NOTIFY previewsChanged)
     Q_PROPERTY(int others MEMBER m_others NOTIFY previewsChanged)
-    /// Of ForwardTarget: those that fit what is searched for.
+    /// Rows of ForwardTarget that match the search.
     Q_PROPERTY(QAbstractItemModel* targets READ targets CONSTANT)
     Q_PROPERTY(QString query MEMBER m_query WRITE set_query NOTIFY changed)
     Q_PROPERTY(int targetCount READ target_count NOTIFY changed)
     Q_PROPERTY(int chosenCount READ chosen_count NOTIFY changed)
-    /// What the user says about them.
+    /// The user's comment on them.
     Q_PROPERTY(QString comment MEMBER m_comment)
-    /// What the button says that sends.
+    /// The label of the send button.
     Q_PROPERTY(QString sendText READ send_text NOTIFY changed)
 
 public:
     QAbstractItemModel* targets() { return &m_rows; }
-    /// Whether or not they fit what is searched for.
+    /// Includes chats that don't match the search.
     const std::vector<ForwardTarget>& all_targets() const { return m_targets; }
     bool is_chosen(const QString& chat) const { return m_chosen.contains(chat); }
     void set_query(const QString& query);
@@ -87,7 +87,7 @@ public:
     QString send_text() const;
 
     Q_INVOKABLE void toggle(const QString& chat);
-    /// Does nothing as long as no chat is chosen.
+    /// Does nothing unless a chat is chosen.
     Q_INVOKABLE void send();
 
 Q_SIGNALS:
@@ -101,7 +101,7 @@ private:
     void read_previews();
     void read_targets();
     void show();
-    /// Of the chosen chats, in the order in which they were chosen.
+    /// The titles of the chosen chats, in the order they were chosen.
     QStringList titles() const;
 
     Home* m_home = nullptr;

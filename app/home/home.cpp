@@ -24,7 +24,7 @@ namespace {
 
 constexpr double narrowest_sidebar = 230;
 constexpr double widest_sidebar = 520;
-/// What a wider sidebar leaves to the chat.
+/// The chat's minimum width when the sidebar is widened.
 constexpr double narrowest_chat = 420;
 
 } // namespace
@@ -59,7 +59,7 @@ Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroun
         if (!m_app->chat(m_chat.toStdString()))
             leave_chat();
     });
-    // Somebody may invite the user again to a group that they have left.
+    // The user may be invited again to a group that they have left.
     connect(&app, &AppModel::chatsChanged, this, [this] {
         if (m_app->is_invitation(m_chat.toStdString()))
             leave_chat();
@@ -236,7 +236,7 @@ void Home::set_chat(const QString& chat) {
     Q_EMIT visibleChatChanged();
 }
 
-/// It is gone, and so is what there was to say about it.
+/// Closes a chat that no longer exists, along with its info page.
 void Home::leave_chat() {
     if (m_page == Info)
         closePage();

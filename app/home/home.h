@@ -41,8 +41,8 @@ struct Surroundings {
     Updates& updates;
 };
 
-/// What the window shows of an account: which chat is open, which page lies over it, and the short notice at
-/// the bottom. Views ask it to go somewhere; it decides.
+/// What the window shows of an account: the open chat, the page on top of it, and the short notice at the
+/// bottom. Views request navigation; this class decides.
 class Home : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -51,43 +51,44 @@ class Home : public QObject {
     Q_PROPERTY(Lock* lock READ lock CONSTANT)
     Q_PROPERTY(ThisPc* pc READ pc CONSTANT)
     Q_PROPERTY(Updates* updates READ updates CONSTANT)
-    /// Null unless the account is new: then nothing else is shown.
+    /// Null unless the account is new; then nothing else is shown.
     Q_PROPERTY(Onboarding* onboarding READ onboarding NOTIFY onboardingChanged)
     Q_PROPERTY(Page page READ page NOTIFY pageChanged)
-    /// The file that shows it; empty without a page.
+    /// The QML file of the open page; empty if there is none.
     Q_PROPERTY(QString pageFile READ page_file NOTIFY pageChanged)
-    /// What the page was opened with, such as a contact link for AddContact, or a call's for CallLink.
+    /// The argument of the page, such as a contact link for AddContact or a call's link for CallLink.
     Q_PROPERTY(QString pageText READ page_text NOTIFY pageChanged)
-    /// The open chat, also while a page covers it. Empty without one.
+    /// The open chat, even while a page covers it; empty if there is none.
     Q_PROPERTY(QString chat READ chat NOTIFY chatChanged)
-    /// The chat that can be seen.
+    /// The chat that is visible.
     Q_PROPERTY(QString visibleChat READ visible_chat NOTIFY visibleChatChanged)
-    /// Whether somebody looks at the window: it is in front, or a script works it.
+    /// Whether somebody is looking at the window: it is in front, or a script operates it.
     Q_PROPERTY(bool watched READ watched WRITE set_watched NOTIFY watchedChanged)
-    /// A script works the window: it can use what lies inside alone.
+    /// A script operates the window, so only what is inside the window can be used.
     Q_PROPERTY(bool scripted READ scripted CONSTANT)
     Q_PROPERTY(FilePictures* pictures READ pictures CONSTANT)
     Q_PROPERTY(StickerCollection* stickers READ stickers CONSTANT)
-    /// The message whose picture fills the whole window; undefined without one.
+    /// The message whose picture fills the window; undefined if there is none.
     Q_PROPERTY(QVariant picture READ picture NOTIFY pictureChanged)
-    /// The sidebar's list, of ChatRow.
+    /// Rows of ChatRow for the sidebar.
     Q_PROPERTY(QAbstractItemModel* chatRows READ chat_rows CONSTANT)
-    /// In pixels, as the user has drawn it.
+    /// In pixels, as set by the user.
     Q_PROPERTY(qreal sidebarWidth READ sidebar_width NOTIFY sidebarWidthChanged)
     Q_PROPERTY(NotesPanel* notes READ notes CONSTANT)
     Q_PROPERTY(PhotoCropper* cropper READ cropper CONSTANT)
     Q_PROPERTY(Calls* calls READ calls CONSTANT)
-    /// That of the other account in this window, whose calls go on while this one is shown. Null without one.
+    /// The home of the other account in this window, whose calls continue while this one is shown. Null if
+    /// there is none.
     Q_PROPERTY(Home* other READ other NOTIFY otherChanged)
     /// Null while it is closed.
     Q_PROPERTY(QuickSwitcher* switcher READ switcher NOTIFY switcherChanged)
-    /// The window's title, with the number of unread messages.
+    /// The window's title with the number of unread messages.
     Q_PROPERTY(QString title READ title NOTIFY titleChanged)
     Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
 
 public:
-    /// Each page is the file of its name, with "Page" after it: Requests is RequestsPage.qml. Info about a
-    /// group is GroupInfoPage.qml.
+    /// The name of a page is that of its file without "Page.qml": Requests is RequestsPage.qml. For a group,
+    /// Info is GroupInfoPage.qml.
     enum Page {
         NoPage,
         AddContact,
@@ -122,11 +123,11 @@ public:
     QString visible_chat() const { return m_page == NoPage ? m_chat : QString(); }
     bool watched() const;
     void set_watched(bool watched);
-    /// Whether the window shows this account, and not the other one.
+    /// Sets whether the window shows this account rather than the other one.
     void set_shown(bool shown);
     Home* other() const { return m_other; }
     void set_other(Home* other);
-    /// Puts this account on show, if it is the other one.
+    /// Switches the window to this account.
     Q_INVOKABLE void show() { Q_EMIT wanted(); }
     bool scripted() const;
     FilePictures* pictures() const { return m_pictures.get(); }
@@ -142,31 +143,31 @@ public:
     QString title() const;
     const QString& notice() const { return m_notice; }
 
-    /// Opens a page over the chat, and a fresh one when it is open already.
+    /// Opens a page over the chat. If it is already open, a new one replaces it.
     Q_INVOKABLE void openPage(Page page, const QString& text = {});
-    /// Closes the page when it is the open one, else opens it.
+    /// Opens the page, or closes it if it is open.
     Q_INVOKABLE void togglePage(Page page);
-    /// Goes back to the chat that was open before.
+    /// Returns to the chat that was open before.
     Q_INVOKABLE void closePage();
-    /// Opens a chat, and closes the page over it. With a message, the chat is shown there.
+    /// Opens a chat and closes the page on top of it. If a message is given, the chat scrolls to it.
     Q_INVOKABLE void openChat(const QString& chat, const QString& message = {});
-    /// Where a chat stands in the sidebar's list; -1 when it doesn't.
+    /// The chat's position in the sidebar; -1 if it isn't listed.
     Q_INVOKABLE int rowOfChat(const QString& chat) const;
-    /// Opens the chat with a contact, which is made when there is none yet.
+    /// Opens the chat with a contact, creating it if necessary.
     Q_INVOKABLE void openChatWith(const QString& account);
-    /// Opens a new secret chat with a contact, beside all others with them.
+    /// Opens a new secret chat with a contact, in addition to any others with them.
     Q_INVOKABLE void startSecretChat(const QString& account);
-    /// Opens the quick switcher, or closes it.
+    /// Opens or closes the quick switcher.
     Q_INVOKABLE void toggleSwitcher();
-    /// Shows the picture of a message of the open chat.
+    /// Shows the picture of a message in the open chat.
     Q_INVOKABLE void openPicture(const QVariant& message);
-    /// False when there is none.
+    /// Returns false if there is none.
     Q_INVOKABLE bool closePicture();
-    /// Makes the sidebar as wide as that, within what a window of that width allows.
+    /// Sets the width of the sidebar, within the limits for a window of this width.
     Q_INVOKABLE void resizeSidebar(qreal width, qreal window_width);
-    /// Keeps the width for the next start.
+    /// Saves the width for the next start.
     Q_INVOKABLE void keepSidebarWidth();
-    /// Shows one short line for three seconds.
+    /// Shows a short line for three seconds.
     Q_INVOKABLE void showNotice(const QString& text);
 
 Q_SIGNALS:
@@ -174,19 +175,19 @@ Q_SIGNALS:
     /// The window should show this account.
     void wanted();
     void onboardingChanged();
-    /// Also when the open page makes way for a fresh one of its kind.
+    /// Also emitted when the open page is replaced by a new one of its kind.
     void pageChanged();
     void chatChanged();
     void visibleChatChanged();
-    /// The user goes to the open chat, whether or not it was open before.
+    /// The user opened a chat, even if it was already open.
     void chatOpened();
-    /// The chat pane goes to this message of the open chat.
+    /// The chat pane should scroll to this message of the open chat.
     void messageWanted(const QString& message);
-    /// The user wants to open the file of a message, or to see it in its folder.
+    /// The user wants to open the file of a message, or show it in its folder.
     void fileWanted(const QString& file, bool in_folder);
-    /// The messages that the user wanted to forward are on their way.
+    /// The messages are being forwarded.
     void forwarding();
-    /// One short line for the open chat.
+    /// A short line for the open chat.
     void toldInChat(const QString& text, bool is_error);
     void watchedChanged();
     void pictureChanged();

@@ -5,16 +5,16 @@ namespace velmo {
 
 class Home;
 
-/// What stands beside the open chat: nothing, the chat's shared note, or the user's to-dos.
+/// What is shown next to the open chat: nothing, the chat's shared note, or the user's to-dos.
 class NotesPanel : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the home has it")
     Q_PROPERTY(bool shown READ shown NOTIFY changed)
     Q_PROPERTY(bool onTodos READ on_todos NOTIFY changed)
-    /// Whether the open chat has a note: secret ones and groups that the user left have none.
+    /// Whether the open chat has a note; secret chats and groups that the user left don't.
     Q_PROPERTY(bool hasNote READ has_note NOTIFY changed)
-    /// The chat whose note is shown; empty without one.
+    /// The chat whose note is shown; empty if there is none.
     Q_PROPERTY(QString noteChat READ note_chat NOTIFY changed)
 
 public:
@@ -25,7 +25,7 @@ public:
     bool has_note() const { return m_has_note; }
     QString note_chat() const;
 
-    /// Shows the panel, or hides it.
+    /// Shows or hides the panel.
     Q_INVOKABLE void toggle();
     Q_INVOKABLE void showNote();
     Q_INVOKABLE void showTodos();

@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// A new account asks for the user's name, and connects once it has one.
+/// Asks the user of a new account for their name, and connects once there is one.
 class Onboarding : public Errand {
     Q_OBJECT
     QML_ELEMENT
@@ -13,7 +13,7 @@ class Onboarding : public Errand {
 public:
     explicit Onboarding(AppModel& app, QObject* parent = nullptr);
 
-    /// Saves the name. A blank one doesn't count.
+    /// Saves the name, unless it is blank.
     Q_INVOKABLE void submit(const QString& name);
 
 private:

@@ -18,7 +18,7 @@ constexpr std::size_t most_recent = 8;
 constexpr std::size_t most_names = 40;
 constexpr std::size_t most_messages = 20;
 
-/// How somebody calls themselves, where the chat or contact goes by another name.
+/// The person's own name, if the chat or contact is shown under a different one.
 std::string other_name_of(const Person& person, std::string_view title) {
     return person.name == title ? std::string() : person.name;
 }
@@ -67,7 +67,7 @@ void QuickSwitcher::add_chats(const std::vector<Person>& contacts) {
     }
 }
 
-/// Those with whom the user has no chat of two yet.
+/// Adds the contacts with whom the user has no direct chat yet.
 void QuickSwitcher::add_contacts(const std::vector<Person>& contacts) {
     std::set<AccountId> known;
     for (const ChatEntry& chat : m_app->chats()) {
@@ -142,7 +142,7 @@ std::vector<SwitcherRow> QuickSwitcher::recent_chats() const {
 
 std::vector<SwitcherRow> QuickSwitcher::matching_names() const {
     const search::Query query(m_query.toStdString());
-    std::vector<std::pair<int, std::size_t>> found; // of equally good ones the first
+    std::vector<std::pair<int, std::size_t>> found; // equal ranks keep their order
     for (std::size_t place = 0; place < m_candidates.size(); ++place) {
         if (const auto rank = query.rank(m_candidates[place].title, m_candidates[place].other_name))
             found.emplace_back(*rank, place);
@@ -173,7 +173,7 @@ std::vector<SwitcherRow> QuickSwitcher::message_rows() const {
     return rows;
 }
 
-/// One search at a time: whoever types on gets the next one when it is done.
+/// Runs one search at a time. If the user types on, the next search starts when this one is done.
 void QuickSwitcher::search_messages() {
     if (m_searching || m_query.isEmpty() || m_searched == m_query)
         return;

@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-/// A place that the quick switcher leads to: a chat, a contact, or a message.
+/// A destination of the quick switcher: a chat, a contact or a message.
 struct SwitcherRow {
     Q_GADGET
     Q_PROPERTY(QString heading MEMBER heading)
@@ -21,14 +21,14 @@ struct SwitcherRow {
     Q_PROPERTY(bool secret MEMBER secret)
 
 public:
-    QString heading; ///< stands over the row, if anything does
+    QString heading; ///< shown above the row, if there is one
     QString title;
     QString detail;   ///< the second line
-    QString time;     ///< of a message
-    QString identity; ///< of the avatar
-    QString chat;     ///< none: a contact without one
+    QString time;     ///< for a message
+    QString identity; ///< determines the avatar's colours
+    QString chat;     ///< empty for a contact without a chat
     QString account;  ///< the other person, except in groups
-    QString message;  ///< the one to show in the chat
+    QString message;  ///< the message to show in the chat
     int presence = PresenceDot::None;
     int unread = 0;
     bool secret = false;
@@ -37,18 +37,18 @@ public:
     bool operator==(const SwitcherRow&) const = default;
 };
 
-/// Finds chats and people by name, and messages by their text. It knows the chats and contacts of the moment
-/// in which it opened.
+/// Finds chats and people by name, and messages by text. Uses the chats and contacts as they were when it
+/// opened.
 class QuickSwitcher : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the home opens it")
     Q_PROPERTY(QString query READ query WRITE set_query NOTIFY queryChanged)
-    /// Of SwitcherRow.
+    /// Rows of SwitcherRow.
     Q_PROPERTY(QAbstractItemModel* rows READ rows CONSTANT)
     /// The row that Enter opens.
     Q_PROPERTY(int selected READ selected NOTIFY selectedChanged)
-    /// What stands in the place of the rows when there are none. Empty while messages are being searched.
+    /// Shown instead of the rows if there are none; empty while messages are being searched.
     Q_PROPERTY(QString emptyText READ empty_text NOTIFY rowsChanged)
 
 public:
@@ -60,7 +60,7 @@ public:
     int selected() const { return m_selected; }
     QString empty_text() const;
 
-    /// Moves the selection; past the end it begins anew.
+    /// Moves the selection, wrapping around at the ends.
     Q_INVOKABLE void move(int step);
     Q_INVOKABLE void chooseSelected() { choose(m_selected); }
     Q_INVOKABLE void choose(int row);
@@ -75,7 +75,7 @@ private:
     struct Candidate {
         SwitcherRow row{};
         std::string title;
-        std::string other_name{}; ///< what the person calls themselves, where the title isn't that
+        std::string other_name{}; ///< the person's own name, if it differs from the title
     };
     void add_chats(const std::vector<Person>& contacts);
     void add_contacts(const std::vector<Person>& contacts);
@@ -88,10 +88,10 @@ private:
 
     AppModel* m_app;
     std::vector<Candidate> m_candidates;
-    QString m_query; ///< without blanks around it
+    QString m_query; ///< trimmed
     RowList<SwitcherRow> m_rows;
     int m_selected = 0;
-    std::vector<MessageEntry> m_hits; ///< of the query in m_searched
+    std::vector<MessageEntry> m_hits; ///< the results for m_searched
     std::optional<QString> m_searched;
     bool m_searching = false;
 };

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour;
 
-/// What each style is made of; the locale decides on their order and form.
+/// The parts of each style. The locale decides on their order and form.
 constexpr std::array<const char16_t*, 5> skeletons{u"", u"MMMd", u"EEEEMMMMd", u"yMMMMd", u"yMMMd"};
 
 QString fixed_form(const QDateTime& local, DateStyle style) {
@@ -22,9 +22,9 @@ QString fixed_form(const QDateTime& local, DateStyle style) {
     return QLocale::c().toString(local, forms[static_cast<std::size_t>(style)]);
 }
 
-/// The locale behind a name of the system, if there is anything to know about it.
+/// Returns the locale for a name that the system uses, if its language is known.
 std::optional<icu::Locale> find_locale(std::string name) {
-    // Some languages have two scripts, and the system names the second one in its own way.
+    // Some languages have two scripts, and the system marks the Latin one in its own way.
     if (const auto latin = name.find("@latin"); latin != std::string::npos)
         name = name.substr(0, name.find('_')) + "_Latn" + name.substr(name.find('_'), 3);
     const auto locale = icu::Locale::createCanonical(name.c_str());
@@ -39,7 +39,7 @@ std::optional<icu::Locale> find_locale(std::string name) {
 
 QDateTime local_time(std::int64_t time) {
     auto local = QDateTime::fromMSecsSinceEpoch(time);
-    // What others send may be no date at all.
+    // A time that somebody else sent may not be a valid date.
     constexpr int last_year = 262'142;
     return std::abs(local.date().year()) <= last_year && local.isValid() ? local
                                                                          : QDateTime::currentDateTime();
@@ -86,7 +86,8 @@ DateFormatter::~DateFormatter() = default;
 QString DateFormatter::format(const QDateTime& local, DateStyle style) const {
     if (!m_patterns)
         return fixed_form(local, style);
-    // The patterns know no time zone but Greenwich: Qt notices when the PC moves to another one.
+    // The patterns always use UTC. The offset comes from Qt, which notices when the PC moves to another time
+    // zone.
     const auto clock = local.toMSecsSinceEpoch() + local.offsetFromUtc() * std::int64_t{1000};
     icu::UnicodeString text;
     m_patterns->by_style[static_cast<std::size_t>(style)]->format(static_cast<UDate>(clock), text);

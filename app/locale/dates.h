@@ -7,8 +7,8 @@
 #include <memory>
 #include <string>
 
-/// How the window writes dates and times. A time is given in milliseconds since 1970, as messages have it,
-/// and shown in the time zone of this PC. All of this belongs to the window's thread.
+/// How the window writes dates and times. Times are given in milliseconds since 1970 and shown in this PC's
+/// time zone. Only for the window's thread.
 namespace velmo::locale {
 
 enum class DateStyle {
@@ -19,8 +19,8 @@ enum class DateStyle {
     DayMonthYearShort, ///< 4 Mar 2025
 };
 
-/// Writes dates with the words, the order and the calendar of one locale, such as "de_DE.UTF-8". For a name
-/// that nobody knows, and for "C", it writes them as in the examples above.
+/// Formats dates in the language, order and calendar of a locale, such as "de_DE.UTF-8". For unknown locales
+/// and "C", uses the formats shown above.
 class DateFormatter {
 public:
     explicit DateFormatter(const std::string& locale_name);
@@ -30,10 +30,10 @@ public:
 
 private:
     struct Patterns;
-    std::unique_ptr<Patterns> m_patterns; ///< none: the fixed forms
+    std::unique_ptr<Patterns> m_patterns; ///< null: uses the fixed formats
 };
 
-/// The locale that the user has chosen for dates: VELMO_LOCALE, or what the system's own variables say.
+/// The user's locale for dates: VELMO_LOCALE, or the system's own variables.
 std::string date_locale();
 
 std::int64_t current_time();
@@ -42,11 +42,11 @@ std::int64_t current_time();
 QString format_date(std::int64_t time, DateStyle style);
 QString format_time(std::int64_t time);
 
-/// The short form for lists: the time of today's, "Yesterday", or the day. Empty when there is no time.
+/// The short form for lists: the time for today, "Yesterday", or the date. Empty if there is no time.
 QString time_label(std::int64_t time, std::int64_t now = current_time());
-/// How long ago, in words: "5 minutes ago".
+/// How long ago it was: "5 minutes ago".
 QString relative_time(std::int64_t time, std::int64_t now = current_time());
-/// How many midnights lie between the two.
+/// The number of midnights between the two.
 std::int64_t days_ago(std::int64_t time, std::int64_t now = current_time());
 
 } // namespace velmo::locale

@@ -35,7 +35,7 @@ QString in_ascii_digits(QString text) {
 }
 
 QString in_its_own_direction(const QString& name) {
-    // Marks that begin or end a direction would reach beyond the name.
+    // Direction marks in the name would affect the text around it.
     QString kept = name;
     kept.removeIf(
         [](QChar c) { return (c >= u'\u202A' && c <= u'\u202E') || (c >= u'\u2066' && c <= u'\u2069'); });

@@ -1,13 +1,13 @@
 import QtQuick
 import velmo
 
-// All that a locked velmo shows: six dots, a line that says what is the matter, and the keys for a PIN.
+// The lock screen: six dots, a line for messages, and the keys for the PIN.
 Rectangle {
     id: view
 
     required property LockScreen screen
 
-    // A low window makes everything smaller.
+    // Shrinks everything in a low window.
     readonly property real unit: Math.min(1, (height - 20) / 530)
 
     objectName: "lock"

@@ -1,8 +1,8 @@
 import QtQuick
 import velmo
 
-// A field for a PIN, with its label over it. It isn't a TextField: Qt hands the text of those to screen readers, and can
-// bring back what was deleted.
+// A PIN field with its label above it. It isn't a TextField, because Qt gives the text of those to screen readers and
+// can restore deleted text.
 Column {
     id: field
 
@@ -44,7 +44,7 @@ Column {
         onActiveFocusChanged: selected = false
         Accessible.role: Accessible.EditableText
         Accessible.name: field.label
-        // The desktop tells screen readers no name of a field for passwords.
+        // The desktop doesn't tell screen readers the name of a password field, so the description repeats it.
         Accessible.description: `${field.label}, ${field.pin.length} digits`
         Accessible.focusable: true
         Accessible.passwordEdit: true

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The form that takes the place of the settings while the user changes the lock.
+// The form for changing the lock, shown in place of the settings.
 Page {
     id: view
 
@@ -14,7 +14,7 @@ Page {
     }
     readonly property bool ready: !form.busy && form.isReady(current.pin, pin.pin, repeated.pin)
 
-    // With what there is to say about it, if anything.
+    // `said` is a message for the user, or empty.
     signal closed(string said)
 
     function save() {

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A round key of the lock screen: a digit, or an icon without a face.
+// A round key of the lock screen: a digit, or an icon without a background.
 Clickable {
     id: control
 

@@ -6,7 +6,7 @@
 namespace velmo {
 namespace {
 
-/// This clock goes on while the PC sleeps.
+/// Uses a clock that keeps running while the PC sleeps.
 std::chrono::nanoseconds since_start() {
     std::timespec now{};
     ::clock_gettime(CLOCK_BOOTTIME, &now);

@@ -37,7 +37,7 @@ void Lock::turnOffQuickUnlock() {
 }
 
 void Lock::lookForFingerprint() {
-    if (m_scripted) // a script asks nothing of the rest of the desktop
+    if (m_scripted) // scripts don't use the rest of the desktop
         return;
     find_fingerprint(this, [this](bool there) {
         if (std::exchange(m_knows_fingerprint, there) != there)

@@ -4,22 +4,21 @@
 
 namespace velmo {
 
-/// The lock of velmo as its pages see it, and what lies behind it: the account that everybody sees, and
-/// perhaps a secret one, which has a PIN of its own. There is one for the window, and it stays while accounts
-/// are locked.
+/// The lock of velmo as used by its pages, and the accounts behind it: the ordinary one, and perhaps a secret
+/// one with its own PIN. The window has one of these, which remains while accounts are locked.
 class Lock : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the shell has it")
     Q_PROPERTY(bool hasPin READ has_pin NOTIFY changed)
-    /// A fingerprint opens the main account in the place of its PIN.
+    /// A fingerprint can open the main account instead of its PIN.
     Q_PROPERTY(bool hasQuickUnlock READ has_quick_unlock NOTIFY changed)
-    /// This PC has a reader that knows the user.
+    /// This PC has a reader with an enrolled finger of the user.
     Q_PROPERTY(bool knowsFingerprint READ knows_fingerprint NOTIFY changed)
     /// A LockTiming.
     Q_PROPERTY(int timing READ timing NOTIFY changed)
     Q_PROPERTY(bool secretOpen READ secret_open NOTIFY changed)
-    /// Of the two accounts, the window shows the secret one.
+    /// The window shows the secret account rather than the main one.
     Q_PROPERTY(bool secretShown READ secret_shown NOTIFY changed)
 
 public:
@@ -34,16 +33,16 @@ public:
     bool secret_open() const { return m_secret_open; }
     bool secret_shown() const { return m_secret_shown; }
 
-    /// What is open now. The main account has the choices that count for both.
+    /// Sets which accounts are open. The main account's settings apply to both.
     void set_accounts(AppModel* main, bool secret_open, bool secret_shown);
 
     Q_INVOKABLE void lockNow() { Q_EMIT wanted(); }
     Q_INVOKABLE void showAccount(bool secret) { Q_EMIT accountWanted(secret); }
-    /// All that are open, on the server and here.
+    /// Deletes all open accounts, on the server and here.
     Q_INVOKABLE void deleteAccounts() { Q_EMIT deletionWanted(); }
     Q_INVOKABLE void setTiming(int timing);
     Q_INVOKABLE void turnOffQuickUnlock();
-    /// Looks whether the user has set one up by now.
+    /// Checks whether the user has enrolled a finger by now.
     Q_INVOKABLE void lookForFingerprint();
 
 Q_SIGNALS:
@@ -51,7 +50,7 @@ Q_SIGNALS:
     void wanted();
     void accountWanted(bool secret);
     void deletionWanted();
-    /// Why something isn't done, in words for the user.
+    /// Why something wasn't done, as text for the user.
     void noticed(const QString& text);
 
 private:

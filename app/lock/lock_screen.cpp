@@ -38,7 +38,7 @@ LockScreen::LockScreen(Locksmith& locksmith, bool watched, bool scripted)
             m_countdown.stop();
         Q_EMIT changed();
     });
-    // No restart and no other lock shortens the wait.
+    // Restarting or locking again doesn't shorten the wait after wrong PINs.
     wait_for(Vault::wait_after(locksmith.vault().fails()));
     if (!locksmith.vault().has_quick_unlock())
         return;
@@ -66,7 +66,7 @@ void LockScreen::set_watched(bool watched) {
 
 void LockScreen::set_away(bool away) {
     const bool was_there = is_somebody_there();
-    // What came before, often the end of a message, is no beginning of the PIN.
+    // Discard earlier input, which is often the end of a message rather than the start of a PIN.
     if (std::exchange(m_away, away) && !away)
         clear_digits();
     take_presence(was_there);
@@ -76,7 +76,7 @@ void LockScreen::set_away(bool away) {
 void LockScreen::take_presence(bool was_there) {
     if (is_somebody_there() == was_there)
         return;
-    // The desktop's own lock screen needs the reader.
+    // Release the fingerprint reader, since the desktop's own lock screen needs it.
     m_fingerprint.reset();
     if (!was_there) {
         m_somebody_came = true;
@@ -91,14 +91,14 @@ void LockScreen::type(const QString& text) {
             continue;
         m_pin.writable()[m_digits++] = std::uint8_t(character.unicode());
         m_message.clear();
-        // First the last dot is drawn.
+        // Leave time to draw the last dot.
         if (m_digits == pin_length)
             QTimer::singleShot(100ms, this, &LockScreen::submit);
     }
     Q_EMIT changed();
 }
 
-/// What was typed doesn't stay in memory.
+/// Also removes the typed digits from memory.
 void LockScreen::clear_digits() {
     m_pin = {};
     m_digits = 0;
@@ -168,7 +168,7 @@ void LockScreen::askForFingerprint() {
 }
 
 void LockScreen::take(Outcome outcome) {
-    // This comes from the check itself.
+    // Deleted later, since the check itself is calling this.
     m_fingerprint.release()->deleteLater();
     if (outcome == Outcome::Confirmed && !m_opening)
         use_quick_key();

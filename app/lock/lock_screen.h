@@ -12,24 +12,24 @@
 
 namespace velmo {
 
-/// What the window shows while velmo is locked: it takes a PIN digit by digit, or a fingerprint, and hands
-/// over the keys that they open. LockView.qml draws it.
+/// What the window shows while velmo is locked: accepts a PIN digit by digit, or a fingerprint, and provides
+/// the keys they open. LockView.qml shows it.
 class LockScreen : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the shell makes it when it locks")
-    /// How many have been typed.
+    /// The number of typed digits.
     Q_PROPERTY(int digits READ digits NOTIFY changed)
-    /// What the user should know, in one line; may be empty.
+    /// Information for the user, on one line; may be empty.
     Q_PROPERTY(QString status READ status NOTIFY changed)
-    /// Digits are taken.
+    /// Whether digits are accepted.
     Q_PROPERTY(bool ready READ is_ready NOTIFY changed)
     Q_PROPERTY(bool hasFingerprint READ has_fingerprint NOTIFY changed)
-    /// The window is in front.
+    /// Whether the window is in front.
     Q_PROPERTY(bool watched READ watched WRITE set_watched NOTIFY changed)
 
 public:
-    /// A script stands for the user: it is asked for no fingerprint.
+    /// A script takes the user's place, and isn't asked for a fingerprint.
     LockScreen(Locksmith& locksmith, bool watched, bool scripted);
 
     int digits() const { return m_digits; }
@@ -38,25 +38,25 @@ public:
     bool has_fingerprint() const { return m_has_fingerprint; }
     bool watched() const { return m_watched; }
     void set_watched(bool watched);
-    /// The desktop's own lock screen is before this one, or the PC sleeps.
+    /// The desktop's own lock screen is active, or the PC is asleep.
     void set_away(bool away);
 
-    /// Takes the digits in a text, one after the other. The sixth begins the check.
+    /// Accepts the digits in a text one by one. The sixth starts the check.
     Q_INVOKABLE void type(const QString& text);
     Q_INVOKABLE void deleteDigit();
-    /// Begins the check, when six are there.
+    /// Starts the check once there are six digits.
     Q_INVOKABLE void submit();
-    /// Asks for a fingerprint. Without the user's wish, that is done whenever they come to a locked velmo.
+    /// Asks for a fingerprint. This also happens automatically whenever the user returns to a locked velmo.
     Q_INVOKABLE void askForFingerprint();
 
-    /// The keys were right, but the account doesn't open, for this reason.
+    /// The keys were right, but the account couldn't be opened for this reason.
     void show_open_failure(const QString& reason);
 
 Q_SIGNALS:
     void changed();
-    /// From now on it waits for the account to open.
+    /// The lock screen now waits until the account has been opened.
     void unlocked(const velmo::UnlockedKeys& keys);
-    /// There is no lock any more: the PIN was being turned off when velmo locked.
+    /// There is no lock any more: velmo was locked while the PIN was being removed.
     void unneeded();
 
 private:
@@ -80,12 +80,12 @@ private:
     bool m_somebody_came = false; ///< since it locked
     bool m_opening = false;
     static constexpr int pin_length = 6;
-    Secret<pin_length> m_pin; ///< as far as it has been typed
+    Secret<pin_length> m_pin; ///< the digits typed so far
     int m_digits = 0;
     QString m_message;
     Clock::time_point m_locked_until{};
     QTimer m_countdown;
-    std::unique_ptr<FingerprintCheck> m_fingerprint; ///< while it is asked for
+    std::unique_ptr<FingerprintCheck> m_fingerprint; ///< exists while a fingerprint is requested
 };
 
 } // namespace velmo

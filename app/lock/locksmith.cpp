@@ -19,8 +19,8 @@ struct Locksmith::Bench {
     std::mutex lock;
     std::condition_variable closed;
     std::deque<Job> jobs;
-    bool working = false; ///< a thread is there
-    int to_end = 0;       ///< jobs that the program's end waits for
+    bool working = false; ///< a thread is running
+    int to_end = 0;       ///< jobs to finish before the program ends
 };
 
 void Locksmith::Bench::work() {
@@ -30,7 +30,7 @@ void Locksmith::Bench::work() {
         jobs.pop_front();
         hold.unlock();
         job(vault);
-        job = {}; // with all that it holds
+        job = {}; // frees everything that the job holds
         hold.lock();
     }
     working = false;
@@ -40,7 +40,7 @@ Locksmith::Locksmith(std::filesystem::path folder, std::shared_ptr<KeyWrapper> k
     : m_bench(std::make_shared<Bench>(std::move(folder), std::move(keys))) {}
 
 Locksmith::~Locksmith() {
-    // An account may take some 10 seconds to close, and what it still does mustn't outlive the program's
+    // Closing an account may take some 10 seconds, and its remaining work mustn't outlive the program's
     // libraries.
     std::unique_lock hold(m_bench->lock);
     m_bench->closed.wait_for(hold, std::chrono::seconds(20), [this] { return m_bench->to_end == 0; });

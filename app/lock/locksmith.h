@@ -7,22 +7,23 @@
 
 namespace velmo {
 
-/// Does everything that opens and closes accounts, one job after the other, on a thread of its own: the vault
-/// takes one call at a time, and an account's files may only be touched when nobody has them open any more. A
-/// job may take as long as the user needs to unlock their keyring.
+/// Opens and closes accounts, one job after the other on its own thread: the vault handles one call at a
+/// time, and an account's files can only be touched once nobody has them open. A job may take as long as the
+/// user needs to unlock their keyring.
 class Locksmith {
 public:
     using Job = std::move_only_function<void(Vault&)>;
 
     Locksmith(std::filesystem::path folder, std::shared_ptr<KeyWrapper> keys);
-    /// Waits some seconds for accounts that are to be closed. Nobody waits for a keyring that asks its user.
+    /// Waits several seconds for accounts that are being closed, but not for a keyring that is asking the
+    /// user.
     ~Locksmith();
 
     void run(Job job);
-    /// For jobs that should be done before the program ends.
+    /// For jobs that should finish before the program ends.
     void run_to_the_end(Job job);
-    /// Hands what a job gives to a part of the window: on the window's thread, and only while that part
-    /// lives.
+    /// Passes the result of a job to a part of the window: on the window's thread, and only if that part
+    /// still exists.
     ///
     ///     locksmith.run(this, [](Vault& vault) { return vault.fails(); }, [this](unsigned fails) { ... });
     template <class Work, class Then> void run(QObject* receiver, Work work, Then then) {
@@ -36,7 +37,7 @@ public:
         });
     }
 
-    /// What of the vault may be asked on the window's thread: see store/vault.h.
+    /// The functions of the vault that are fast enough for the window's thread: see store/vault.h.
     const Vault& vault() const;
 
 private:

@@ -15,7 +15,7 @@ namespace {
 using Problem = PinError::Problem;
 using Confirmation = FingerprintCheck::Outcome;
 
-/// White space around it doesn't count.
+/// Ignores white space around the PIN.
 std::string pin_in(const QString& typed) { return in_ascii_digits(typed).trimmed().toStdString(); }
 
 QString text_of(Confirmation confirmation) {
@@ -69,7 +69,7 @@ void PinForm::save(const QString& current, const QString& pin) {
 QString PinForm::clipboard() const { return QGuiApplication::clipboard()->text(); }
 
 void PinForm::run(std::move_only_function<PinResult<void>(Vault&)> change) {
-    // The lock has changed also when nobody waits for that any more.
+    // Report the change even if the form has been closed meanwhile.
     m_lock->locksmith().run(m_lock, std::move(change),
                             [lock = m_lock, form = QPointer(this)](const PinResult<void>& result) {
                                 Q_EMIT lock->changed();
@@ -78,7 +78,7 @@ void PinForm::run(std::move_only_function<PinResult<void>(Vault&)> change) {
                             });
 }
 
-/// First the PIN, so that nobody else's finger turns this on.
+/// Checks the PIN first, so that nobody else can turn this on with their own finger.
 void PinForm::ask_for_fingerprint(const std::string& pin) {
     const auto turn_on = [this, pin] {
         run([pin](Vault& vault) { return vault.turn_on_quick_unlock(pin); });
@@ -88,7 +88,7 @@ void PinForm::ask_for_fingerprint(const std::string& pin) {
         [this, turn_on](bool right) {
             if (!right)
                 return finish({true, "Current PIN is wrong"});
-            if (m_lock->scripted()) // which has no finger
+            if (m_lock->scripted()) // scripts have no finger
                 return turn_on();
             m_fingerprint = std::make_unique<FingerprintCheck>();
             connect(m_fingerprint.get(), &FingerprintCheck::finished, this,

@@ -4,14 +4,14 @@
 
 namespace velmo {
 
-/// One change to the lock, which the user confirms by their PIN. PinFormView.qml has the fields.
+/// A change to the lock, which the user confirms with their PIN. PinFormView.qml has the fields.
 class PinForm : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(Lock* lock MEMBER m_lock REQUIRED)
     Q_PROPERTY(Mode mode MEMBER m_mode REQUIRED)
     Q_PROPERTY(bool busy READ busy NOTIFY changed)
-    /// What the user should know, in one line; may be empty.
+    /// Information for the user, on one line; may be empty.
     Q_PROPERTY(QString message READ message NOTIFY changed)
 
 public:
@@ -19,8 +19,8 @@ public:
         Set,
         Change,
         TurnOff,
-        Fingerprint, ///< a fingerprint opens the main account in the place of its PIN
-        Secret,      ///< a new secret account, with a PIN of its own
+        Fingerprint, ///< lets a fingerprint open the main account instead of its PIN
+        Secret,      ///< creates a new secret account with its own PIN
     };
     Q_ENUM(Mode)
 
@@ -29,18 +29,18 @@ public:
     bool busy() const { return m_busy; }
     const QString& message() const { return m_message; }
 
-    /// Whether the fields that this change needs are filled.
+    /// Whether all fields required for this change are filled in.
     Q_INVOKABLE bool isReady(const QString& current, const QString& pin, const QString& repeated) const;
-    /// Makes the change, which goes on when the form closes meanwhile.
+    /// Makes the change, which continues even if the form is closed.
     Q_INVOKABLE void save(const QString& current, const QString& pin);
-    /// The user writes on: the last failure doesn't matter any more.
+    /// The user is typing again, so the last error no longer matters.
     Q_INVOKABLE void forgetMessage() { say({}); }
-    /// What a field takes when somebody pastes.
+    /// The text that a field receives when the user pastes.
     Q_INVOKABLE QString clipboard() const;
 
 Q_SIGNALS:
     void changed();
-    /// With what there is to say about it.
+    /// With a text that describes the result.
     void done(const QString& said);
 
 private:

@@ -12,17 +12,17 @@
 namespace velmo {
 namespace {
 
-/// More changed chats than these are read together.
+/// If more chats than this have changed, the whole list is read at once.
 constexpr std::size_t few_chats = 16;
 
-/// Of events. The window does other things in between, however fast they come.
+/// The most events handled in one go, so that the window stays responsive however fast they come.
 constexpr int most_at_once = 200;
 
 bool comes_before(const ChatEntry& one, const ChatEntry& other) {
     return one.last_ts != other.last_ts ? one.last_ts > other.last_ts : one.id < other.id;
 }
 
-/// Emoji and text of a status, each only when there is one.
+/// Joins the emoji and text of a status, leaving out what is missing.
 QString status_line(const std::optional<std::string>& emoji, const std::optional<std::string>& text) {
     QStringList parts;
     for (const auto* part : {&emoji, &text}) {
@@ -72,7 +72,7 @@ AppModel::AppModel(OpenedAccount account, std::filesystem::path folder, Close cl
         if (failure.reason == "disk_full")
             m_storage.find_full();
     });
-    // First the events, then the lists: what changes in between is read again.
+    // Subscribe before reading the lists, so that changes in between are read again.
     m_events = m_messenger->subscribe(
         [this] { QMetaObject::invokeMethod(this, &AppModel::take_events, Qt::QueuedConnection); });
     read_everything();
@@ -232,7 +232,8 @@ void AppModel::take(const events::ConversationRemoved& event) {
     m_invites_changed |= is_invitation(event.conversation);
     m_syncs.erase(event.conversation);
     Q_EMIT chatRemoved(QString::fromStdString(event.conversation));
-    set_draft(QString::fromStdString(event.conversation), {}); // after whoever had it open has put it back
+    set_draft(QString::fromStdString(event.conversation),
+              {}); // after the view that had the chat open has put its draft back
 }
 
 void AppModel::take(const events::MessagesChanged& event) {
@@ -291,7 +292,7 @@ void AppModel::read_everything() {
     read_invites();
 }
 
-/// A list that can't be read leaves the one on screen as it is.
+/// If the list can't be read, the one on screen stays.
 void AppModel::read_chats() {
     if (auto chats = views::chat_list(*m_messenger))
         m_chats = std::move(*chats);

@@ -20,61 +20,60 @@
 
 namespace velmo {
 
-/// What opening an account gives.
+/// The result of opening an account.
 struct OpenedAccount {
     std::unique_ptr<Messenger> messenger;
     Drafts drafts{};
 };
 
-/// An open account as the window sees it. There is one for each account that is open, and it belongs to the
-/// window's thread.
+/// An open account as the window sees it. There is one for each open account, used on the window's thread.
 ///
-/// It follows the messenger's events, keeps the lists that several views show, and passes on what changed.
-/// Its signals come after the event is stored: a view that gets one reads anew what it shows.
+/// Follows the messenger's events, maintains the lists that several views show, and reports changes. Signals
+/// are emitted after the change has been stored, so a view that receives one should read its data again.
 class AppModel : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the shell makes it when the account is open")
-    /// The user's own.
+    /// The user's own account.
     Q_PROPERTY(QString account READ account CONSTANT)
-    /// It hides behind a PIN of its own: it never notifies, and saves no files by itself.
+    /// It is hidden behind its own PIN, so it never shows notifications or saves files by itself.
     Q_PROPERTY(bool secret READ is_secret CONSTANT)
     Q_PROPERTY(QString myName READ my_name NOTIFY myNameChanged)
     /// How the user's own avatar shows them: offline while the server can't be reached.
     Q_PROPERTY(int myPresence READ my_presence NOTIFY myStatusChanged)
     /// The state that the user has chosen.
     Q_PROPERTY(int myState READ my_state NOTIFY myStatusChanged)
-    /// Emoji and text of the user's status; empty without any.
+    /// Emoji and text of the user's status; empty if there is none.
     Q_PROPERTY(QString myStatusLine READ my_status_line NOTIFY myStatusChanged)
     Q_PROPERTY(int link READ link NOTIFY linkChanged)
     Q_PROPERTY(bool diskFull READ disk_full NOTIFY diskFullChanged)
 
 public:
-    /// Of the link to the server.
+    /// The state of the link to the server.
     enum Link { Unreachable, Connecting, Connected };
     Q_ENUM(Link)
 
-    /// Gets an account that the window has done with, together with the drafts in it.
+    /// Receives an account that the window has finished with, together with its drafts.
     using Close = std::move_only_function<void(std::unique_ptr<Messenger>, Drafts)>;
 
-    /// The folder holds the account's data.
+    /// `folder` contains the account's data.
     AppModel(OpenedAccount account, std::filesystem::path folder, Close close);
     ~AppModel() override;
 
     const std::filesystem::path& folder() const { return m_folder; }
-    /// Received files go there until the program ends, whatever the account says.
+    /// Received files are saved there until the program ends, overriding the account's setting.
     void fix_downloads(const std::filesystem::path& folder);
     bool downloads_fixed() const { return m_downloads_fixed; }
-    /// Follows when the account has chosen another folder for received files.
+    /// Follows the account's folder for received files.
     void watch_downloads();
 
-    /// What the user does: see when_done() in app/model/window_thread.h for what follows.
+    /// For the user's actions: see when_done() in app/model/window_thread.h for handling their results.
     Messenger& messenger() { return *m_messenger; }
 
     QString account() const;
     bool is_secret() const { return m_messenger->profile() == Messenger::Profile::Secret; }
     const QString& my_name() const { return m_my_name; }
-    /// As it is in force now.
+    /// The status in effect now.
     MyStatus my_status() const;
     PresenceDot::Presence my_presence() const;
     PresenceDot::Presence my_state() const;
@@ -83,47 +82,47 @@ public:
     bool disk_full() const { return m_storage.full(); }
 
     bool in_call() const;
-    /// Messages that nobody has read, without those of muted and secret chats.
+    /// The number of unread messages, without muted and secret chats.
     int unread() const;
     /// Those of one chat.
     int unread_in(const ChatEntry& chat) const;
-    /// The chat in which the user reads what comes at once; empty without one. Nothing in it counts as
-    /// unread, though it takes a moment until that is kept.
+    /// Sets the chat in which the user immediately reads what arrives; empty if there is none. Nothing in it
+    /// counts as unread, although storing that takes a moment.
     void set_followed_chat(const QString& chat) { m_followed_chat = chat.toStdString(); }
 
-    /// Every chat but the invitations, the latest first.
+    /// All chats except invitations, with the latest first.
     const std::vector<ChatEntry>& chats() const { return m_chats; }
     /// One of them, or null.
     const ChatEntry* chat(std::string_view id) const;
-    /// Who asked to become a contact, the newest first.
+    /// People who sent a contact request, with the newest first.
     const std::vector<Person>& requests() const { return m_requests; }
-    /// Whom the user asked, the oldest first.
+    /// People to whom the user sent a request, with the oldest first.
     const std::vector<Person>& pending() const { return m_pending; }
     /// The groups to which the user was invited, the newest first.
     const std::vector<GroupSummary>& invites() const { return m_invites; }
     bool is_invitation(std::string_view chat) const;
-    /// How far a group has got with what was said without the user; null when nothing was heard of that.
+    /// The progress of fetching a group's history; null if nothing is known about it.
     const events::SyncProgressChanged* sync_of(const std::string& group) const;
 
-    /// What the user has written in a chat and not sent; empty without anything. A blank text isn't kept.
+    /// The unsent text in a chat; empty if there is none. Blank texts aren't kept.
     QString draft(const QString& chat) const;
     void set_draft(const QString& chat, const QString& text);
-    /// Lets the views put here what they hold: they go away.
+    /// Lets the views store what they hold here, because they are about to be destroyed.
     void put_away() { Q_EMIT leaving(); }
 
-    /// How somebody's avatar shows them.
+    /// How somebody's avatar shows their presence.
     PresenceDot::Presence presence_of(const AccountId& account) const;
-    /// The emoji of somebody's status; empty without one, and while they are offline.
+    /// The emoji of somebody's status; empty if there is none or they are offline.
     QString emoji_of(const AccountId& account) const;
-    /// Somebody's state and status in words; empty while they are offline or don't want to be seen.
+    /// Somebody's state and status as text; empty while they are offline or don't want to be seen.
     Q_INVOKABLE QString presenceLine(const QString& account) const;
 
-    /// Shows others the user in that state: for some minutes, or until they change it.
+    /// Shows the user in this state to others, for some minutes or until they change it.
     Q_INVOKABLE void setState(int state, int minutes = 0);
     Q_INVOKABLE void setMuted(const QString& chat, bool muted);
 
-    /// Calls back for each event of one kind, after what it says is in the lists here, and while the receiver
-    /// lives:
+    /// Calls back for each event of one type, after the lists here have been updated, as long as the receiver
+    /// exists:
     ///
     ///     app.follow(this, [this](const events::FileProgress& progress) { ... });
     template <class Event, class Receiver, class Result>
@@ -145,24 +144,24 @@ Q_SIGNALS:
     void myStatusChanged();
     void linkChanged();
     void diskFullChanged();
-    /// Some chat came, went, or changed its place or what its row shows.
+    /// A chat was added or removed, or its position or displayed content changed.
     void chatsChanged();
     void chatRemoved(const QString& chat);
     /// Somebody's contact or request changed.
     void contactsChanged(const QString& account);
-    /// Somebody came or went, or has another status.
+    /// Somebody's presence or status changed.
     void presenceChanged(const QString& account);
     void typingChanged(const QString& chat);
     void syncChanged(const QString& group);
-    /// Messages of a chat came, went or changed.
+    /// Messages of a chat were added, removed or changed.
     void messagesChanged(const QString& chat);
-    /// Events were lost: everything shown must be read anew.
+    /// Events were lost, so everything on display must be read again.
     void refreshed();
-    /// Somebody became a contact by a one-time link of the user's.
+    /// Somebody became a contact through one of the user's one-time links.
     void passRedeemed(const QString& account);
     /// Something worth a notification.
     void messageArrived(const velmo::events::MessageArrived& message);
-    /// A minute has passed, by which times and statuses on screen may have run out.
+    /// A minute has passed, so displayed times and statuses may be outdated.
     void minutePassed();
 
 private:
@@ -205,8 +204,8 @@ private:
     std::vector<GroupSummary> m_invites;
     std::map<std::string, events::SyncProgressChanged> m_syncs; ///< by group
 
-    /// What the events of one pass touched: each is read once, after the last of them. Notifications wait for
-    /// that.
+    /// What the current batch of events affected: each item is read once, after the last event. Notifications
+    /// wait for that.
     std::set<std::string> m_changed_chats;
     std::set<AccountId> m_changed_people;
     bool m_chats_changed = false;
@@ -217,7 +216,8 @@ private:
 
     StorageWatch m_storage;
     QTimer m_minute;
-    std::unique_ptr<Subscription> m_events; ///< the first to go: its bell calls this object
+    std::unique_ptr<Subscription>
+        m_events; ///< declared last, so that it is destroyed first: its bell calls this object
 };
 
 } // namespace velmo

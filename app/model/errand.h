@@ -8,8 +8,8 @@
 
 namespace velmo {
 
-/// What a button started: whether it still runs, why it failed, and that it is done. A class with the errands
-/// of some buttons derives from it:
+/// An action started by a button: whether it is still running, why it failed, and when it is done. Derive
+/// from this class for the actions of some buttons:
 ///
 ///     void Deletion::deleteChat(const QString& chat) {
 ///         run(operations::delete_chat(m_app->messenger(), chat.toStdString()), "The chat couldn't be
@@ -20,7 +20,7 @@ class Errand : public QObject {
     QML_ELEMENT
     QML_UNCREATABLE("it belongs to what is done")
     Q_PROPERTY(bool busy READ busy NOTIFY changed)
-    /// In one short line; empty as long as nothing went wrong.
+    /// A short line; empty unless something went wrong.
     Q_PROPERTY(QString failure READ failure NOTIFY changed)
 
 public:
@@ -34,11 +34,11 @@ Q_SIGNALS:
     void done();
 
 protected:
-    /// One at a time: a view offers nothing while it is busy.
+    /// One at a time: views offer no other action while this is busy.
     template <class T> void run(Operation<T> operation, const QString& failure) {
         run(std::move(operation), [failure](const MessengerError&) { return failure; });
     }
-    /// The same where the failure says why.
+    /// Like run(), but the error determines the text.
     template <class T>
     void run(Operation<T> operation, std::function<QString(const MessengerError&)> failure) {
         set(true, {});
@@ -48,7 +48,7 @@ protected:
                 Q_EMIT done();
         });
     }
-    /// The same where something is done with the result.
+    /// Like run(), but also uses the result.
     template <class T>
     void run(Operation<T> operation, const QString& failure,
              std::type_identity_t<std::function<void(const T&)>> next) {

@@ -3,8 +3,8 @@
 
 namespace velmo {
 
-/// Tells whoever reads this program's output something, as one line. While a script works the window, velmo
-/// says there what it would do to the rest of the desktop, and leaves that alone.
+/// Prints a line for whoever reads this program's output. While a script operates the window, velmo reports
+/// what it would do to the rest of the desktop instead of doing it.
 void report(const json::Object& line);
 
 } // namespace velmo

@@ -7,11 +7,10 @@
 
 namespace velmo {
 
-/// A list for a view, with rows that are told apart by their key. When its content changes, the rows that
-/// stay are moved and updated and never made anew: the place in the list, the selection and the keyboard
-/// stay.
+/// A list model whose rows are identified by their keys. When its content changes, remaining rows are moved
+/// and updated, never recreated, so scroll position, selection and keyboard focus are preserved.
 ///
-/// A Row is a Q_GADGET with `key() const` and `operator==`. QML gets the whole row as `item`:
+/// A Row is a Q_GADGET with `key() const` and `operator==`. QML receives the whole row as `item`:
 ///
 ///     ListView { model: home.people; delegate: ListRow { required property var item; text: item.name } }
 template <class Row> class RowList : public QAbstractListModel {
@@ -20,7 +19,7 @@ public:
 
     const std::vector<Row>& rows() const { return m_rows; }
 
-    /// Shows these rows, in this order. No two may have the same key.
+    /// Shows these rows in this order. Their keys must be unique.
     void show(std::vector<Row> rows) {
         remove_missing(rows);
         const auto known = keys_of(m_rows);
@@ -36,7 +35,7 @@ public:
         }
     }
 
-    /// Shows something else in one row.
+    /// Changes the content of one row.
     void set(std::size_t place, Row row) {
         if (m_rows[place] == row)
             return;
@@ -83,7 +82,7 @@ private:
         }
     }
 
-    /// Inserts the run of new rows that begins there, and gives the place after it.
+    /// Inserts consecutive new rows from this position on, and returns the position after them.
     std::size_t insert_new(const std::vector<Row>& rows, std::size_t begin,
                            const std::unordered_set<Key>& known) {
         std::size_t end = begin + 1;
@@ -95,7 +94,7 @@ private:
         return end;
     }
 
-    /// Moves the wanted row to its place. When it comes next anyway, the row before it is the one that moved.
+    /// Moves a row to its position. If it is next anyway, the row before it is moved instead.
     void bring(const std::vector<Row>& rows, std::size_t place) {
         const auto has_key = [](const Row& wanted) {
             return [&wanted](const Row& row) { return row.key() == wanted.key(); };
@@ -111,7 +110,7 @@ private:
     }
 
     void move(std::size_t from, std::size_t to) {
-        // Qt names the row before which it lands, counted with the row still in its old place.
+        // Qt expects the row before which it is inserted, counted while the row is still at its old position.
         beginMoveRows({}, static_cast<int>(from), static_cast<int>(from), {},
                       static_cast<int>(to > from ? to + 1 : to));
         const auto begin = m_rows.begin();

@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 
 constexpr std::uint64_t too_little = 32 << 20;
 
-/// False when the end came first.
+/// Returns false if stopped before the time is up.
 bool pause(std::stop_token end, std::chrono::seconds time) {
     std::mutex mutex;
     std::unique_lock lock(mutex);
@@ -27,7 +27,7 @@ bool pause(std::stop_token end, std::chrono::seconds time) {
 
 } // namespace
 
-/// Nobody waits for the thread: a drive in the network may keep it.
+/// The thread is detached, since a network drive may block it.
 StorageWatch::StorageWatch(const std::filesystem::path& account) {
     m_watched->account = account;
     std::thread([watch = QPointer(this), watched = m_watched, end = m_end.get_token()] {
@@ -50,7 +50,7 @@ bool StorageWatch::is_full(Watched& watched) {
     std::unique_lock lock(watched.mutex);
     const auto folders = {watched.account, watched.downloads};
     lock.unlock();
-    // A drive that doesn't tell has room.
+    // If a drive doesn't report its free space, assume that it has enough.
     auto left = std::numeric_limits<std::uint64_t>::max();
     for (const std::filesystem::path& folder : folders) {
         if (!folder.empty())

@@ -9,7 +9,7 @@
 
 namespace velmo {
 
-/// Looks every few seconds whether there is still room on the drives to which velmo writes.
+/// Regularly checks whether there is still space on the drives that velmo writes to.
 class StorageWatch : public QObject {
     Q_OBJECT
 
@@ -20,7 +20,7 @@ public:
     bool full() const { return m_watched->full; }
     /// The folder for received files may lie on another drive.
     void set_downloads(const std::filesystem::path& folder);
-    /// Something couldn't be written for want of room. The next look may find some.
+    /// Something couldn't be written because the drive is full. The next check may find space again.
     void find_full() { set_full(true); }
 
 Q_SIGNALS:
@@ -31,7 +31,8 @@ private:
         std::mutex mutex;
         std::filesystem::path account;
         std::filesystem::path downloads;
-        std::atomic<bool> full = false; ///< as the window knows it, which is woken for news only
+        std::atomic<bool> full =
+            false; ///< as last reported to the window, which is only woken up for changes
     };
     static bool is_full(Watched& watched);
     void set_full(bool full);

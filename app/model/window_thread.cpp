@@ -9,8 +9,8 @@
 namespace velmo {
 namespace {
 
-/// Takes the jobs. It outlives the application object, since a thread may still hand one over when the
-/// program ends; that job isn't run any more.
+/// The object that receives jobs for the window's thread. It outlives the application object, since a thread
+/// may still post a job when the program ends. That job is no longer run.
 QObject& desk() {
     static QObject& desk = [] -> QObject& {
         auto* made = new QObject;
@@ -20,7 +20,7 @@ QObject& desk() {
     return desk;
 }
 
-/// A program that ends waits for their jobs.
+/// The program waits for these threads' jobs before it ends.
 QThreadPool& other_threads() {
     static QThreadPool* const threads = [] {
         qAddPostRoutine([] { other_threads().waitForDone(); });
@@ -32,7 +32,7 @@ QThreadPool& other_threads() {
 } // namespace
 
 void on_window_thread(std::move_only_function<void()> job) {
-    // Qt copies what it keeps.
+    // Qt needs a function that can be copied.
     auto shared = std::make_shared<std::move_only_function<void()>>(std::move(job));
     QMetaObject::invokeMethod(&desk(), [shared] { (*shared)(); }, Qt::QueuedConnection);
 }

@@ -9,15 +9,16 @@
 
 namespace velmo {
 
-/// Runs a job on the window's thread as soon as it has time, never at once. From any thread.
+/// Runs a job on the window's thread as soon as possible, but never immediately. Can be called from any
+/// thread.
 void on_window_thread(std::move_only_function<void()> job);
 
-/// Runs a job on another thread, for what takes long. Never use Qt's own threads for that: they help to draw
-/// the window, which would wait behind the job.
+/// Runs a slow job on another thread. Never use Qt's own thread pool for this: it helps to draw the window,
+/// which would have to wait.
 void off_window_thread(std::function<void()> job);
 
-/// Tells a part of the window how an operation ended: on the window's thread, and only while that part still
-/// lives. The operation itself runs to its end in any case.
+/// Reports the result of an operation to a part of the window: on the window's thread, and only if that part
+/// still exists. The operation itself always runs to its end.
 ///
 ///     when_done(operations::set_name(messenger, "Ann"), this, [this](Result<> saved) { ... });
 template <class T, class Callback>

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// A line of the to-dos of all chats: see ChatTodoRow.
+// A row in the list of all chats' to-dos: see ChatTodoRow.
 Loader {
     id: row
 
@@ -12,7 +12,7 @@ Loader {
 
     signal menuAsked(Item place, real x, real y)
 
-    // With its to-dos beside it.
+    // Opens the chat with its to-dos next to it.
     function openChat() {
         home.openChat(line.chat);
         home.notes.showTodos();

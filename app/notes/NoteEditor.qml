@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// The shared note of a chat, while everybody writes in it.
+// The editor for a chat's shared note, which several people can edit at once.
 Item {
     id: editor
 
@@ -24,7 +24,7 @@ Item {
 
         Row {
             visible: !editor.note.connected && editor.note.notice === ""
-            padding: 2 // as high as somebody's name
+            padding: 2 // matches the height of a person's name
             spacing: 5
 
             Icon {
@@ -84,7 +84,7 @@ Item {
                 selectedTextColor: "white"
                 leftPadding: 6
                 rightPadding: 6
-                // Others' names stand over their carets.
+                // Leaves room for other people's names above their carets.
                 topPadding: 16
                 bottomPadding: 4
                 Accessible.name: "Shared note"
@@ -147,7 +147,7 @@ Item {
     Hint {
         id: footnote
         objectName: "note-footnote"
-        // Under a call in a small window the text comes first.
+        // In a small window under a call, the text gets the space.
         visible: editor.note.notice !== "" || editor.height > 200
         x: 12
         width: parent.width - 24

@@ -1,21 +1,21 @@
 import QtQuick
 import velmo
 
-// Where somebody else is in the note: what they have selected, their caret, and their name over it.
+// Shows another person's position in the note: their selection, caret, and name above it.
 Item {
     id: mark
 
     required property var writer
     required property var field
 
-    // Asked anew whenever the text is laid out anew.
+    // Reading the field's size makes bindings update whenever the text is laid out again.
     function place(position) {
         field.width;
         field.contentHeight;
         field.contentWidth;
         return field.positionToRectangle(Math.min(position, field.length));
     }
-    // The line from there on, or up to there. It may be read from right to left.
+    // The part of the line after the position, or before it. The text may run from right to left.
     function part(place, position, fromThere) {
         const left = field.leftPadding;
         const right = field.width - field.rightPadding;

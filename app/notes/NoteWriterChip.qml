@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Somebody else who has the note open.
+// Another person who has the note open.
 Rectangle {
     id: chip
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Beside the open chat: its shared note, or the user's to-dos.
+// The panel next to the open chat, with its shared note or the user's to-dos.
 Rectangle {
     id: panel
 
@@ -52,7 +52,7 @@ Rectangle {
             anchors.bottom: parent.bottom
         }
     }
-    // Another chat has another note, and a fresh field.
+    // Creates a new editor for each chat's note.
     Loader {
         readonly property string chat: panel.notes.noteChat
 

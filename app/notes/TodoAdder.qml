@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The line for the next to-do. Enter adds it, and the caret stays for the one after.
+// The field for adding a to-do. Enter adds it, and the caret stays for the next one.
 Item {
     id: adder
 
@@ -34,7 +34,7 @@ Item {
         target: adder.lists
         function onRefused(list, text) {
             if (list === adder.list)
-                field.text = (text + " " + field.text).trim(); // perhaps the next one is begun already
+                field.text = (text + " " + field.text).trim(); // the user may have begun the next one
         }
     }
 }

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Over the messages: the next to-do of the chat.
+// Shows the chat's next to-do above the messages.
 Rectangle {
     id: bar
 

@@ -1,8 +1,8 @@
 import QtQuick
 import velmo
 
-// Takes the place of a list's title or a to-do's text while the user changes it. Enter keeps what stands there, and so
-// does leaving the field.
+// Replaces a list's title or a to-do's text while the user edits it. Enter saves the text, and so does leaving the
+// field.
 Loader {
     id: edit
 
@@ -11,10 +11,10 @@ Loader {
     required property string value
     required property string hint
 
-    // By Enter or Escape: whoever works by keyboard goes on from there.
+    // Emitted after Enter or Escape, so that keyboard users can continue from there.
     signal ended()
 
-    // Here, since the field goes with the edit.
+    // Outside the field, which is destroyed when the edit ends.
     function finish() {
         lists.finishEdit();
         ended();
@@ -33,7 +33,7 @@ Loader {
         placeholderText: edit.hint
         textSize: 13
         onTextEdited: edit.lists.write(text)
-        // Also said when the focus goes, and when another edit has taken over.
+        // Also emitted when the field loses focus or another edit has begun.
         onEditingFinished: {
             if (edit.lists.editing === edit.edited)
                 activeFocus ? edit.finish() : edit.lists.finishEdit();

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// One to-do of a list that can be changed.
+// A to-do in a list that can be edited.
 Item {
     id: row
 
@@ -42,7 +42,7 @@ Item {
             cursorShape: Qt.IBeamCursor
             enabled: !row.todo.done
             Layout.fillWidth: true
-            Layout.leftMargin: -padding // in line with what is written under it
+            Layout.leftMargin: -padding // aligned with the text below it
             onClicked: row.lists.edit(row.todo.id)
 
             contentItem: Label {

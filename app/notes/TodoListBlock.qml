@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// One list: its title, its to-dos, and a line for the next one.
+// A to-do list: its title, its to-dos, and a field for adding one.
 Column {
     id: block
 

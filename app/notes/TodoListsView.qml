@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// To-do lists with all that can be done to them.
+// Shows to-do lists for editing.
 Column {
     id: view
 
@@ -36,9 +36,9 @@ Column {
         id: blocks
         model: view.lists.lists
         onItemAdded: (index, item) => {
-            // Until then it lies over the button above, whose tooltip would come again.
+            // Position the new list now. Until then it covers the button above, whose tooltip would appear again.
             view.forceLayout();
-            // The first to-do makes the first list.
+            // Adding the first to-do creates the first list.
             if (first.hasKeyboard)
                 item.takeKeyboard();
         }

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// What can be done to a to-do. All share one: a menu for each would make a long list slow to open.
+// The menu for a to-do. All to-dos share one, since a menu for each would make a long list slow to open.
 Menu {
     id: menu
 

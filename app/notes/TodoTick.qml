@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Says whether a to-do is done, and changes it.
+// Shows whether a to-do is done, and toggles it.
 IconButton {
     required property bool done
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Every to-do list: the user's own, and those of each chat.
+// Shows all to-do lists: the user's own and those of each chat.
 Page {
     id: page
 
@@ -50,7 +50,7 @@ Page {
 
         Repeater {
             model: page.todos.rows
-            // The keyboard goes on with the next one.
+            // Moves the keyboard focus to the next row.
             onItemRemoved: (index, item) => {
                 if (item.activeFocus)
                     itemAt(Math.min(index, count - 1))?.nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason);

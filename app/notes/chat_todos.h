@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-/// A line of the to-dos of all chats: a chat, a list's title, or a to-do.
+/// A line in the overview of all to-dos: a chat, the title of a list, or a to-do.
 struct ChatTodoRow {
     Q_GADGET
     Q_PROPERTY(int kind MEMBER kind)
@@ -18,11 +18,11 @@ struct ChatTodoRow {
     Q_PROPERTY(bool done MEMBER done)
 
 public:
-    int kind = 0; ///< of ChatTodos::Kind
+    int kind = 0; ///< a value of ChatTodos::Kind
     QString id;
     QString chat;
     QString text{};
-    QString identity{}; ///< of a chat's avatar
+    QString identity{}; ///< determines the colours of a chat's avatar
     bool secret = false;
     bool done = false;
 
@@ -30,13 +30,13 @@ public:
     bool operator==(const ChatTodoRow&) const = default;
 };
 
-/// The to-dos of every chat that has lists, in the order of the chat list, secret chats last.
+/// The to-dos of all chats that have lists, in the order of the chat list, with secret chats last.
 class ChatTodos : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
-    /// Of ChatTodoRow.
+    /// Rows of ChatTodoRow.
     Q_PROPERTY(QAbstractItemModel* rows READ rows CONSTANT)
     Q_PROPERTY(bool empty READ empty NOTIFY changed)
 

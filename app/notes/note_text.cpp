@@ -11,8 +11,8 @@ namespace {
 
 constexpr int pause_between_steps = 2000; // milliseconds
 
-/// The editor takes CR LF for one line break and some characters for others. So that all positions stay the
-/// same, each of these becomes one character that it leaves alone.
+/// The editor would turn CR LF into a single line break and replace some other characters. Each of them
+/// becomes a space here, so that all positions stay the same.
 QString for_editor(std::u16string_view text) {
     QString shown(reinterpret_cast<const QChar*>(text.data()), qsizetype(text.size()));
     for (QChar& c : shown)
@@ -21,7 +21,7 @@ QString for_editor(std::u16string_view text) {
     return shown;
 }
 
-/// toPlainText() would turn no-break spaces into spaces.
+/// Doesn't use toPlainText(), which would turn no-break spaces into normal ones.
 std::u16string text_of(QTextDocument& document, int start, int end) {
     QTextCursor piece(&document);
     piece.setPosition(start);
@@ -31,7 +31,7 @@ std::u16string text_of(QTextDocument& document, int start, int end) {
     return text;
 }
 
-/// What takes the edit back.
+/// Returns the edit that undoes `op`.
 TextOp inverse(const TextOp& op, std::u16string_view before) {
     TextOp back;
     std::size_t at = 0;
@@ -50,7 +50,7 @@ TextOp inverse(const TextOp& op, std::u16string_view before) {
     return back;
 }
 
-/// Where what stood before a place ends after an edit. What comes in exactly there stands behind it.
+/// Returns where a position ends up after an edit. Text inserted exactly there comes after it.
 std::size_t end_after(const TextOp& op, std::size_t place) {
     std::size_t before = 0, after = 0;
     for (const auto& part : op.parts()) {
@@ -69,14 +69,14 @@ std::size_t end_after(const TextOp& op, std::size_t place) {
     return after;
 }
 
-/// Behind the last thing that an edit changes.
+/// The position after the last change of an edit.
 std::size_t end_of(const TextOp& op) {
     const auto* rest = op.parts().empty() ? nullptr : std::get_if<Retain>(&op.parts().back());
     return op.target_len() - (rest ? rest->count : 0);
 }
 
-/// What an input method composes at the caret isn't in the text yet. Where the text changes around it, Qt
-/// would leave it behind: this takes it out, and puts it back to the caret in the end.
+/// Text that an input method is composing at the caret isn't part of the document yet, and Qt would leave it
+/// behind when the text around it changes. This takes it out first and puts it back at the caret afterwards.
 class Composition {
 public:
     explicit Composition(QTextCursor& caret) : m_caret(caret) {
@@ -114,14 +114,14 @@ private:
 NoteText::NoteText(LongTextArea& field, Typed typed)
     : m_field(&field), m_document(field.textDocument()->textDocument()), m_caret(field.caret()),
       m_typed(std::move(typed)) {
-    m_document->setUndoRedoEnabled(false); // It would take back what others wrote.
+    m_document->setUndoRedoEnabled(false); // It would also undo what others wrote.
     connect(m_document, &QTextDocument::contentsChange, this,
             [this](int place, int removed, int added) { m_change.add(place, removed, added); });
     connect(m_document, &QTextDocument::contentsChanged, this, &NoteText::changed);
 }
 
 void NoteText::load(std::u16string_view text) {
-    // As an edit, so that the caret stays where it was.
+    // Loaded as an edit, so that the caret stays where it was.
     take_in(textop::diff(m_text, text));
 }
 
@@ -132,7 +132,7 @@ void NoteText::take_in(const TextOp& theirs) {
             if (auto moved = step->transform(op))
                 std::tie(*step, op) = std::move(*moved);
     }
-    // Where two begin to write at one place, each writes a word of their own.
+    // If two people start writing at the same place, each of them gets a separate word.
     std::optional<std::size_t> caret;
     if (m_typing) {
         const bool at_caret = !m_caret.hasSelection() && m_caret.position() == int(m_typing->place);
@@ -141,7 +141,7 @@ void NoteText::take_in(const TextOp& theirs) {
             caret = m_typing->place;
     }
     if (m_text.empty())
-        caret = 0; // a text is read from its beginning
+        caret = 0; // start reading at the top
     m_field->keep_view([&] { edit(theirs, caret); });
 }
 
@@ -229,7 +229,7 @@ bool NoteText::goes_on(const TextOp& op) {
     }
     ++part;
     if (part != parts.end() && !std::holds_alternative<Retain>(*part))
-        return false; // something was replaced
+        return false; // a replacement is a step of its own
     now.since.start();
     m_typing = now;
     return before && before->place == begin && before->deletes == now.deletes && !new_word &&
@@ -243,7 +243,7 @@ bool NoteText::take_back(std::vector<TextOp>& from, std::vector<TextOp>& to) {
     while (!from.empty()) {
         auto op = std::move(from.back());
         from.pop_back();
-        if (op.is_noop()) // Others have deleted it.
+        if (op.is_noop()) // Others have deleted the text.
             continue;
         auto back = inverse(op, m_text);
         if (!m_typed(op))

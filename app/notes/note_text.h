@@ -14,11 +14,12 @@
 
 namespace velmo {
 
-/// Keeps a text field and a shared note the same, while the user and others edit it. Others' edits go in at
-/// their place: caret and selection stay with their text, and undoing takes back only what the user did.
+/// Keeps a text field and a shared note in sync while the user and others edit it. Others' edits are applied
+/// in place, so caret and selection stay with their text, and undo only affects the user's own changes.
 class NoteText : public QObject {
 public:
-    /// Gets each edit of the user. False when the note doesn't take it: then the field takes it back.
+    /// Receives each edit by the user. Returns false if the note doesn't accept it; the field then reverts
+    /// it.
     using Typed = std::function<bool(const TextOp&)>;
 
     NoteText(LongTextArea& field, Typed typed);
@@ -32,16 +33,16 @@ public:
 
 private:
     void changed();
-    /// What the user did since `m_text` was read.
+    /// What the user has changed since `m_text` was read.
     TextOp read_edit();
-    /// Whether an edit goes on with what the user was typing or deleting.
+    /// Whether an edit continues what the user was typing or deleting.
     bool goes_on(const TextOp& op);
     bool is_typing() const;
-    /// Others may have deleted all that the steps would change.
+    /// Whether any step still has an effect. Others may have deleted everything that the steps would change.
     static bool does_something(const std::vector<TextOp>& steps) {
         return !std::ranges::all_of(steps, &TextOp::is_noop);
     }
-    /// Leaves the caret at that place, if one is given, and otherwise with its text.
+    /// Puts the caret at this position if one is given; otherwise it stays with its text.
     void edit(const TextOp& op, std::optional<std::size_t> caret);
     bool take_back(std::vector<TextOp>& from, std::vector<TextOp>& to);
 
@@ -49,9 +50,9 @@ private:
     QTextDocument* m_document;
     QTextCursor& m_caret;
     Typed m_typed;
-    std::u16string m_text; ///< as the field shows it, and as long as the note
-    TextChange m_change;   ///< since it was read
-    /// The last one applies to m_text, the one before to what that leaves.
+    std::u16string m_text; ///< as shown in the field, with the same length as the note
+    TextChange m_change;   ///< since m_text was read
+    /// The last step applies to `m_text`, and each earlier one to the result of the step after it.
     std::vector<TextOp> m_undo;
     std::vector<TextOp> m_redo;
     /// Where the user is typing, until something else happens or they pause.

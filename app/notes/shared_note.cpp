@@ -26,7 +26,7 @@ void SharedNote::componentComplete() {
         take_in_edits();
         read_people();
     });
-    // The account is about to be closed.
+    // Closes the note before the account is closed.
     connect(&app, &AppModel::leaving, this, &SharedNote::leave);
 }
 
@@ -64,7 +64,7 @@ bool SharedNote::take(const TextOp& typed) {
         Q_EMIT peopleChanged();
     if (!taken && !refused)
         log::warn("velmo::notes", "shared note edit: {}", taken.error().message());
-    read_people(); // The others stand where their text stands.
+    read_people(); // Other people's carets stay with their text.
     return taken.has_value();
 }
 

@@ -9,7 +9,7 @@
 
 namespace velmo {
 
-/// Somebody else who has the note open.
+/// Another person who has the note open.
 struct NoteWriter {
     Q_GADGET
     Q_PROPERTY(QString name MEMBER name)
@@ -22,7 +22,7 @@ public:
     QString id;
     QString name; ///< never empty
     QColor color;
-    bool present = false; ///< in the text; what they have selected there, or where their caret is, is:
+    bool present = false; ///< whether they have a selection or caret, at these positions in the text:
     int from = 0;
     int to = 0;
 
@@ -30,7 +30,7 @@ public:
     bool operator==(const NoteWriter&) const = default;
 };
 
-/// The shared note of a chat in a text field: for as long as this lives, the user has it open.
+/// Connects a text field to the shared note of a chat. The note is open for as long as this object exists.
 class SharedNote : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
@@ -38,13 +38,13 @@ class SharedNote : public QObject, public QQmlParserStatus {
     Q_PROPERTY(Home* home MEMBER m_home REQUIRED)
     Q_PROPERTY(QString chat MEMBER m_chat REQUIRED)
     Q_PROPERTY(velmo::LongTextArea* field MEMBER m_field REQUIRED)
-    /// Whether others see now what the user writes.
+    /// Whether others can currently see what the user writes.
     Q_PROPERTY(bool connected READ connected NOTIFY peopleChanged)
-    /// The others, of NoteWriter.
+    /// The other people, as rows of NoteWriter.
     Q_PROPERTY(QAbstractItemModel* writers READ writers CONSTANT)
-    /// One short line; empty without one.
+    /// A short message about a problem; empty if there is none.
     Q_PROPERTY(QString notice READ notice NOTIFY peopleChanged)
-    /// Ask when a menu opens: nothing tells of changes.
+    /// Read this when opening a menu; changes aren't signalled.
     Q_PROPERTY(bool canUndo READ can_undo)
     Q_PROPERTY(bool canRedo READ can_redo)
 
@@ -55,7 +55,7 @@ public:
     bool can_undo() const { return m_note && m_text->can_undo(); }
     bool can_redo() const { return m_note && m_text->can_redo(); }
 
-    /// Takes back what the user did last, and nothing of what others did.
+    /// Undoes the user's last change, but nothing that others did.
     Q_INVOKABLE void undo();
     Q_INVOKABLE void redo();
     Q_INVOKABLE void select(int from, int to);
@@ -79,8 +79,8 @@ private:
     std::unique_ptr<NoteText> m_text;
     RowList<NoteWriter> m_writers;
     bool m_connected = false;
-    bool m_refused = false;  ///< what the user typed last
-    bool m_too_long = false; ///< for the server
+    bool m_refused = false;  ///< the note didn't accept what the user typed last
+    bool m_too_long = false; ///< the text is too long for the server
 };
 
 } // namespace velmo

@@ -19,7 +19,7 @@ struct TodoRow {
 public:
     QString id;
     QString text;
-    QString message; ///< that it was made from; empty without one
+    QString message; ///< the message that it was made from; empty if there is none
     bool done = false;
 
     const QString& key() const { return id; }
@@ -35,25 +35,25 @@ struct TodoListRow {
 public:
     QString id;
     QString title;                       ///< may be empty
-    QAbstractItemModel* todos = nullptr; ///< of TodoRow
+    QAbstractItemModel* todos = nullptr; ///< rows of TodoRow
 
     const QString& key() const { return id; }
     bool operator==(const TodoListRow&) const = default;
 };
 
-/// The to-do lists of a chat, or the user's own for an empty chat, and all that is done with them.
+/// The to-do lists of a chat, or the user's own for an empty chat, and all actions on them.
 class TodoLists : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
     Q_PROPERTY(QString chat READ chat WRITE set_chat NOTIFY chatChanged REQUIRED)
-    /// Of TodoListRow, the oldest first.
+    /// Rows of TodoListRow, with the oldest first.
     Q_PROPERTY(QAbstractItemModel* lists READ lists CONSTANT)
-    /// The first to-do that isn't done, and how many more there are.
+    /// The first open to-do, and how many others there are.
     Q_PROPERTY(velmo::TodoRow next READ next NOTIFY nextChanged)
     Q_PROPERTY(int more READ more NOTIFY nextChanged)
-    /// The list or to-do whose text is being edited; empty while none is.
+    /// The list or to-do whose text is being edited; empty if there is none.
     Q_PROPERTY(QString editing READ editing NOTIFY editingChanged)
 
 public:
@@ -66,15 +66,16 @@ public:
     int more() const { return m_more; }
     const QString& editing() const { return m_editing; }
 
-    /// A new list without a title, which the user gives it then.
+    /// Adds a list without a title, which the user can then enter.
     Q_INVOKABLE void addList();
     Q_INVOKABLE void deleteList(const QString& list);
     Q_INVOKABLE void deleteDone(const QString& list);
-    /// Without a list it goes into the first one, which is made if there is none. False for a blank text.
+    /// Without a list, adds to the first one, which is created if necessary. Returns false if the text is
+    /// blank.
     Q_INVOKABLE bool add(const QString& list, const QString& text);
     Q_INVOKABLE void setDone(const QString& todo, bool done);
     Q_INVOKABLE void remove(const QString& todo);
-    /// Begins to edit a title or a to-do. What was written in the place of another one is kept.
+    /// Starts editing a title or a to-do. An edit in progress elsewhere is saved.
     Q_INVOKABLE void edit(const QString& id);
     Q_INVOKABLE void write(const QString& text) { m_written = text; }
     Q_INVOKABLE void finishEdit() { edit({}); }
@@ -83,7 +84,7 @@ public:
 Q_SIGNALS:
     void chatChanged();
     void nextChanged();
-    /// What the user added to that list couldn't be stored: it belongs back where they wrote it.
+    /// A new to-do couldn't be stored. Its text should be put back where the user wrote it.
     void refused(const QString& list, const QString& text);
     void editingChanged();
 
@@ -98,13 +99,13 @@ private:
 
     AppModel* m_app = nullptr;
     QString m_chat;
-    /// Each list keeps its model, so that the rows in it stay as they are.
+    /// Each list keeps its model, so that its rows aren't recreated.
     std::map<std::string, std::unique_ptr<RowList<TodoRow>>> m_todos;
     RowList<TodoListRow> m_lists;
     TodoRow m_next;
     int m_more = 0;
     QString m_editing;
-    std::optional<QString> m_written; ///< none: nothing was changed
+    std::optional<QString> m_written; ///< the edited text; no value if it is unchanged
 };
 
 } // namespace velmo

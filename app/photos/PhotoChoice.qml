@@ -1,12 +1,12 @@
 import QtQuick
 import velmo
 
-// The photo of the user or of a group, which they can change.
+// The photo of the user or of a group, with a button to change it.
 Column {
     id: choice
 
     required property Home home
-    // The user's account, or the group.
+    // The ID of the user's account or of the group.
     required property string identity
     property alias name: avatar.name
     property alias size: avatar.size
@@ -22,7 +22,7 @@ Column {
         enabled: choice.editable
         text: "Set new photo"
         radius: width / 2
-        // Solid, for the ring of the keyboard to lie around the photo.
+        // Opaque, so that the focus ring appears around the photo.
         color: Theme.card
         hoverColor: color
         onClicked: dialog.open()

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Over the whole window: the picture that becomes a photo, in a round frame.
+// Shows the picture for a new photo in a round frame, across the whole window.
 Rectangle {
     id: view
     objectName: "crop"
@@ -39,7 +39,7 @@ Rectangle {
         required property string symbol
     }
 
-    // Nothing beneath gets the pointer.
+    // Keeps the pointer away from what is beneath.
     MouseArea {
         anchors.fill: parent
         hoverEnabled: true
@@ -93,7 +93,7 @@ Rectangle {
                     view.cropper.moveBy(event.x - last.x, event.y - last.y);
                     last = Qt.point(event.x, event.y);
                 }
-                // A notch is three lines of 16 pixels.
+                // A notch of the wheel counts as three lines of 16 pixels.
                 onWheel: event => {
                     const way = event.pixelDelta.y !== 0 ? event.pixelDelta.y : event.angleDelta.y * 48 / 120;
                     view.cropper.zoom *= 1 + 0.004 * way;

@@ -5,7 +5,7 @@
 
 namespace velmo {
 
-/// The picture in the frame of a PhotoCropper.
+/// Shows the picture in the frame of a PhotoCropper.
 class CropFrame : public QQuickItem {
     Q_OBJECT
     QML_ELEMENT
@@ -23,7 +23,7 @@ protected:
 
 private:
     PhotoCropper* m_cropper = nullptr;
-    qint64 m_drawn = 0; ///< the picture in the node
+    qint64 m_drawn = 0; ///< identifies the picture in the node
 };
 
 } // namespace velmo

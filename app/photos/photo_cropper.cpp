@@ -88,7 +88,7 @@ void PhotoCropper::set_zoom(qreal zoom) {
     moveBy(0, 0);
 }
 
-/// The picture always fills the frame.
+/// Moves the picture only as far as it still fills the frame.
 void PhotoCropper::moveBy(qreal x, qreal y) {
     if (!is_shown())
         return;

@@ -7,7 +7,8 @@
 
 namespace velmo {
 
-/// Makes a photo of a picture: the user moves and zooms it in a square frame, and what is inside is taken.
+/// Makes a photo from a picture: the user moves and zooms it in a square frame, whose content becomes the
+/// photo.
 class PhotoCropper : public Errand {
     Q_OBJECT
     QML_ELEMENT
@@ -15,11 +16,11 @@ class PhotoCropper : public Errand {
     Q_PROPERTY(bool shown READ is_shown NOTIFY shownChanged)
     /// From 1, where the shorter side fills the frame, to 5.
     Q_PROPERTY(qreal zoom READ zoom WRITE set_zoom NOTIFY moved)
-    /// Why there is no photo yet, in one line.
+    /// Why there is no photo yet, on one line.
     Q_PROPERTY(QString problem READ problem NOTIFY changed)
 
 public:
-    static constexpr qreal frame = 300; ///< its side, in logical pixels
+    static constexpr qreal frame = 300; ///< the length of its sides, in logical pixels
 
     explicit PhotoCropper(AppModel& app);
 
@@ -30,12 +31,13 @@ public:
     QString problem() const {
         return m_is_too_large ? "Couldn't make a small enough photo of that." : failure();
     }
-    /// Where the picture lies in the frame.
+    /// The position of the picture relative to the frame.
     QRectF place() const;
 
-    /// Opens the file, and shows it once it is read. For a group, or else for the user.
+    /// Opens a file and shows it once it has been read. The photo is for the given group, otherwise for the
+    /// user.
     Q_INVOKABLE void openFile(const QUrl& file, const QString& group = {});
-    /// From where it is now.
+    /// Relative to its current position.
     Q_INVOKABLE void moveBy(qreal x, qreal y);
     Q_INVOKABLE void setPhoto();
     Q_INVOKABLE void close();
@@ -44,7 +46,7 @@ public:
 Q_SIGNALS:
     void shownChanged();
     void moved();
-    /// What went wrong while it isn't shown, in one line.
+    /// An error that occurred while this isn't visible, on one line.
     void refused(const QString& why);
 
 private:
@@ -55,11 +57,11 @@ private:
     QImage m_picture;
     QString m_group;
     qreal m_zoom = 1;
-    QPointF m_offset; ///< of the picture's middle from the frame's
+    QPointF m_offset; ///< the offset of the picture's centre from that of the frame
     bool m_is_too_large = false;
 };
 
-/// The part of a picture in a square as a JPEG of at most 24,000 bytes. Empty when there is none.
+/// The given square of a picture as a JPEG of at most 24,000 bytes; empty if that isn't possible.
 Bytes photo_of(const QImage& picture, QRect square);
 
 } // namespace velmo

@@ -7,7 +7,7 @@
 namespace velmo {
 namespace {
 
-/// The largest avatar, on a screen with twice the pixels.
+/// The size of the largest avatar on a screen with twice the resolution.
 constexpr QSize largest(144, 144);
 constexpr int most_kept = 100;
 

@@ -7,8 +7,8 @@
 
 namespace velmo {
 
-/// The photos of people and groups, for the avatars in view. They are read on another thread, one after the
-/// other so that a start has the processor for itself, and kept small.
+/// The photos of people and groups for visible avatars. They are read one at a time on another thread, so
+/// that they don't slow down the start, and kept at a small size.
 class Photos : public PhotoSource {
     Q_OBJECT
 
@@ -23,10 +23,10 @@ private:
     void forget(const QString& identity);
 
     AppModel* m_app;
-    QCache<QString, QImage> m_kept;   ///< null for those without one
-    std::map<QString, int> m_awaited; ///< the last wish for it: others may be for an older photo
+    QCache<QString, QImage> m_kept;   ///< null for people without a photo
+    std::map<QString, int> m_awaited; ///< the latest request for each; earlier ones may be for an older photo
     int m_wishes = 0;
-    QThreadPool m_reader; ///< of one thread
+    QThreadPool m_reader; ///< with a single thread
 };
 
 } // namespace velmo

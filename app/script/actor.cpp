@@ -7,13 +7,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Of one look to the next, while something is on its way.
+/// The time between two checks while waiting for something.
 constexpr auto glance = 20ms;
-constexpr int patience = 100; ///< glances
+constexpr int patience = 100; ///< the number of checks before giving up
 
 QRectF place_of(const QQuickItem& item) { return item.mapRectToScene(item.boundingRect()); }
 
-/// How far the content of the views around an item must move for its middle to come into sight.
+/// How far a view around an item must scroll to show the item's middle.
 struct Distance {
     const QQuickItem* view;
     qreal pixels;
@@ -39,7 +39,7 @@ bool has_popup(const QQuickWindow& window) {
     return false;
 }
 
-/// How a user comes to a page from anywhere.
+/// The buttons that lead to a page from anywhere.
 QStringList way_to(Home::Page page) {
     switch (page) {
     case Home::AddContact:
@@ -85,7 +85,7 @@ Routine<bool> Actor::reveal(QString element) {
         const auto distance = item ? distance_to(*item) : std::nullopt;
         if (distance)
             m_hand.scroll(middle_of(*distance->view), -distance->pixels);
-        // What has just been made may still be on its way to its place.
+        // A new item may still be moving to its place.
         const auto now = item && !distance ? std::optional(middle_of(*item)) : std::nullopt;
         if (now && now == before)
             co_return true;
@@ -151,11 +151,11 @@ Routine<> Actor::clear_the_way() {
 
 Routine<bool> Actor::open_page(Home::Page page) {
     co_await clear_the_way();
-    // Some of the buttons close the page that they have opened.
+    // Some buttons close their page if it is already open.
     co_await close_page();
     const bool nobody_waits = app().requests().empty() && app().invites().empty() && app().pending().empty();
     if (page == Home::Requests && nobody_waits)
-        home().openPage(page); // as a click on a notification does
+        home().openPage(page); // like a click on a notification
     else if (page != Home::Requests || co_await reveal_row("chats", "requests-row"))
         co_await click_through(way_to(page));
     co_return home().page() == page;

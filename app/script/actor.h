@@ -7,8 +7,8 @@
 
 namespace velmo {
 
-/// Does what the steps of a script say, as somebody in front of the main window would: finds what can be seen
-/// there, and uses it by pointer and keys. It only looks into the account to know what to look for.
+/// Performs the steps of a script like somebody in front of the main window: finds visible elements and uses
+/// them by pointer and keyboard. It only reads the account to know what to look for.
 class Actor : public QObject {
 public:
     explicit Actor(MainWindow& window)
@@ -19,32 +19,32 @@ public:
     QQuickWindow& window() const { return *m_window; }
     Shell& shell() const { return *m_shell; }
     Hand& hand() { return m_hand; }
-    /// Only while an account is open.
+    /// Only available while an account is open.
     Home& home() const { return *m_shell->home(); }
     AppModel& app() const { return *home().app(); }
-    /// Null while no chat can be seen.
+    /// Null while no chat is visible.
     ChatView* chat() const;
 
-    /// Lets the window go on.
+    /// Lets the window continue for a while.
     Pause pause(std::chrono::milliseconds time) { return {time, this}; }
-    /// The same until an operation has ended.
+    /// Does so until an operation has finished.
     template <class T> Routine<Result<T>> outcome_of(Operation<T> operation);
 
-    /// Waits a moment for an element, and scrolls to it where it lies out of sight. False when it doesn't
-    /// come.
+    /// Waits a moment for an element and scrolls to it if necessary. Returns false if it doesn't appear.
     Routine<bool> reveal(QString element);
-    /// The same for a row of a long list, which has elements only for the rows near those in view.
+    /// Does the same for a row of a long list, which only has elements for rows near the visible ones.
     Routine<bool> reveal_row(QString list, QString row);
 
-    /// False, and nothing is done, when the element doesn't come.
+    /// Returns false without doing anything if the element doesn't appear.
     Routine<bool> click(QString element, Qt::MouseButton button = Qt::LeftButton);
-    /// Clicks an element, and then what that brought: a button, say, and an entry of its menu.
+    /// Clicks an element, then one that appears because of that: for example a button and an entry in its
+    /// menu.
     Routine<bool> click_through(QStringList elements);
-    /// Writes in a text field, in the place of what stands there.
+    /// Replaces the content of a text field.
     Routine<bool> write(QString field, QString text);
-    /// Closes menus, dialogs and the quick switcher, which would take the next click.
+    /// Closes menus, dialogs and the quick switcher, which would otherwise receive the next click.
     Routine<> clear_the_way();
-    /// Goes to a page, and to a fresh one when it is open already. False when there is no way now.
+    /// Opens a page, replacing it if it is already open. Returns false if that isn't possible now.
     Routine<bool> open_page(Home::Page page);
     Routine<> close_page();
 

@@ -4,13 +4,13 @@
 
 #include <cmath>
 
-/// What is done in a call: cameras, screens, sound, its chat, and how all that is shown.
+/// Steps for a running call: cameras, screens, sound, its chat, and how all of that is shown.
 namespace velmo {
 namespace {
 
 using CallStep = StepResult (*)(Actor& actor, RunningCall& call, const std::string& argument);
 
-/// A step that needs a running call.
+/// Runs a step that needs a call.
 template <CallStep step> Routine<StepResult> in_call(Actor& actor, std::string argument) {
     RunningCall* call = actor.home().calls()->call();
     if (!call)
@@ -18,7 +18,7 @@ template <CallStep step> Routine<StepResult> in_call(Actor& actor, std::string a
     co_return step(actor, *call, argument);
 }
 
-/// By the whole name, in this case.
+/// Finds a participant by their full name.
 std::optional<QString> peer_called(const RunningCall& call, std::string_view name) {
     const auto& members = call.call().members;
     const auto found = std::ranges::find(members, name, &CallMember::name);
@@ -105,14 +105,14 @@ Routine<StepResult> screen_zoom(Actor& actor, std::string argument) {
     co_return {};
 }
 
-/// Lets the controls go, as after a while without the pointer.
+/// Hides the controls, as happens when the pointer hasn't moved for a while.
 Routine<StepResult> call_rest(Actor& actor, std::string) {
     if (QQuickItem* screen = find_element(actor.window(), "running-call"))
         QMetaObject::invokeMethod(screen, "rest");
     co_return {};
 }
 
-/// Shares the first screen or window that there is.
+/// Shares the first screen or window available.
 Routine<StepResult> share_first(Actor& actor, std::optional<ScreenQuality> quality) {
     const auto sources = co_await actor.outcome_of(views::screen_sources(actor.app().messenger(), false));
     RunningCall* call = actor.home().calls()->call();
@@ -159,7 +159,7 @@ StepResult share_sound(Actor&, RunningCall& call, const std::string& argument) {
     return {};
 }
 
-/// "NAME|VALUE": whose volume, and how loud.
+/// "NAME|VALUE": the person and their new volume.
 Routine<StepResult> set_volume(Actor& actor, std::string argument, bool sound) {
     const auto parts = split(argument, '|');
     if (!parts)
@@ -216,7 +216,7 @@ Routine<StepResult> call_file_save(Actor& actor, std::string name) {
     co_return std::unexpected("no such file");
 }
 
-/// As if the server or a device had reported it.
+/// Shows a warning as if the server or a device had reported it.
 StepResult call_warning(Actor& actor, RunningCall& call, const std::string& code) {
     Q_EMIT actor.app().happened(events::CallNotice{.call = call.call().id, .code = code, .number = {}});
     return {};
@@ -245,7 +245,7 @@ StepResult print_people(Actor&, RunningCall& call, const std::string&) {
     return {};
 }
 
-/// Those that the window shows.
+/// Prints the videos that the window shows.
 Routine<StepResult> print_video(Actor& actor, std::string) {
     std::vector<std::string> lines;
     if (RunningCall* call = actor.home().calls()->call()) {

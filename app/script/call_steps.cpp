@@ -4,7 +4,7 @@
 #include "core/json.h"
 #include "core/print.h"
 
-/// Beginning, taking and ending calls, and voice channels.
+/// Steps that start, answer and end calls, and those for voice channels.
 namespace velmo {
 namespace {
 
@@ -54,7 +54,7 @@ Routine<StepResult> group_join(Actor& actor, std::string) {
     co_return std::unexpected("no call going on there");
 }
 
-/// The call page, with this written in its field.
+/// Opens the call page, enters the link, and clicks the button.
 Routine<StepResult> on_link_page(Actor& actor, QString button, QString link = {}) {
     if (!co_await actor.open_page(Home::CallLink))
         co_return std::unexpected("no Call screen");
@@ -78,7 +78,7 @@ Routine<StepResult> call_link_group(Actor& actor, std::string) {
     co_return co_await on_link_page(actor, "start-group-call");
 }
 
-/// Why the user can't do what only a host can.
+/// Returns an error if the user isn't a host of the call.
 StepResult check_host(const RunningCall* call) {
     if (!call)
         return std::unexpected(MessengerError(MessengerError::NoCall).message());
@@ -118,7 +118,7 @@ Routine<StepResult> call_remove(Actor& actor, std::string name) {
     co_return allowed;
 }
 
-/// The secret in the link is what the script asked for.
+/// Prints the link with its secret, since that is what the script asked for.
 Routine<StepResult> print_call(Actor& actor, std::string) {
     const RunningCall* call = calls_of(actor).call();
     if (!call)

@@ -12,7 +12,7 @@
 namespace velmo {
 namespace {
 
-/// "mine", or anything else for those of others.
+/// "mine" stands for the user's messages, anything else for those of other people.
 Condition whose(const std::string& argument) { return argument == "mine" ? is_mine : is_theirs; }
 
 Routine<bool> open_poll_form(Actor& actor) {
@@ -29,7 +29,7 @@ Routine<StepResult> type(Actor& actor, std::string text) {
 Routine<StepResult> send(Actor& actor, std::string) {
     if (!co_await go_to_chat(actor))
         co_return std::unexpected("no chat");
-    // As long as nothing is written there is no such button.
+    // An empty message field has a record button instead of the send button.
     if (!find_element(actor.window(), "record"))
         co_await actor.click("send");
     co_return {};
@@ -42,7 +42,7 @@ Routine<StepResult> press_enter(Actor& actor, std::string) {
     co_return {};
 }
 
-/// Writes another text for the newest own message, and doesn't send it yet.
+/// Changes the text of the user's newest message, but doesn't send it yet.
 Routine<StepResult> edit(Actor& actor, std::string text) {
     const auto message = co_await find_newest(actor, is_mine);
     if (!message)
@@ -68,7 +68,7 @@ Routine<StepResult> react_to(Actor& actor, Condition fits, QString emoji) {
     const QStringList quick{"👍", "❤️", "😂", "👀", "😢", "✅"};
     if (quick.contains(emoji))
         co_await choose(actor, *message, QString("me-%1").arg(quick.indexOf(emoji)));
-    else // Other people's programs may offer more, and so may this one some day.
+    else // Other people's programs may offer more emoji, and so may a later version of this one.
         actor.chat()->actions()->react(*message, emoji);
     co_return {};
 }
@@ -106,7 +106,7 @@ Routine<StepResult> scroll_to_top(Actor& actor, std::string) {
     co_return {};
 }
 
-/// Prints that a message is on its way again, once it is.
+/// Prints a line once the message is being sent again.
 void report_resent(Actor& actor, const QString& message) {
     auto* watch = new QObject(&actor);
     QObject::connect(actor.chat()->actions(), &MessageActions::resent, watch,
@@ -129,7 +129,7 @@ Routine<StepResult> retry(Actor& actor, std::string) {
     co_return {};
 }
 
-/// Fills in a new poll and sends it: "Lunch?|Pizza|Soup", and "|multi" when one may choose several answers.
+/// Creates a poll and sends it: "Lunch?|Pizza|Soup", with "|multi" at the end to allow several answers.
 Routine<StepResult> ask(Actor& actor, std::string argument) {
     QStringList options = QString::fromStdString(argument).split('|');
     const QString question = options.takeFirst();
@@ -149,7 +149,7 @@ Routine<StepResult> ask(Actor& actor, std::string argument) {
 
 bool is_poll(const ChatItem& item) { return item.message->poll.has_value(); }
 
-/// Clicks a button of the newest poll, if that has it.
+/// Clicks a button of the newest poll, if the poll has it.
 Routine<StepResult> click_in_poll(Actor& actor, QString button) {
     const auto poll = co_await find_newest(actor, is_poll);
     if (!poll)
@@ -167,7 +167,7 @@ Routine<StepResult> vote(Actor& actor, std::string argument) {
     const auto place = read_integer(argument);
     if (!place || *place < 0 || *place >= std::ssize(options))
         co_return std::unexpected("vote:N");
-    // Another click would take it back.
+    // Clicking the same answer again would take back the vote.
     if (!poll->message->poll->multi && options[*place].mine)
         co_return {};
     co_await reveal(actor, *poll);
@@ -184,7 +184,7 @@ Routine<StepResult> end_poll(Actor& actor, std::string) {
     co_return clicked;
 }
 
-/// Lists who has read the newest message of which that is known.
+/// Shows who has read the newest message that has read receipts.
 Routine<StepResult> show_readers(Actor& actor, std::string) {
     const auto message =
         co_await find_newest(actor, [](const ChatItem& item) { return item.message->receipts.has_value(); });
@@ -194,7 +194,7 @@ Routine<StepResult> show_readers(Actor& actor, std::string) {
     co_return {};
 }
 
-/// Clicks the message that the newest reply answers.
+/// Clicks the quote in the newest reply, which leads to the original message.
 Routine<StepResult> jump_to_answered(Actor& actor, std::string) {
     const auto message =
         co_await find_newest(actor, [](const ChatItem& item) { return !item.quoted().isEmpty(); });
@@ -203,7 +203,7 @@ Routine<StepResult> jump_to_answered(Actor& actor, std::string) {
     co_return {};
 }
 
-/// Picks out the newest messages.
+/// Selects the newest messages.
 Routine<StepResult> select_newest(Actor& actor, std::string argument) {
     const auto count = read_count(argument);
     if (!count)
@@ -224,7 +224,7 @@ Routine<StepResult> select_newest(Actor& actor, std::string argument) {
     co_return {};
 }
 
-/// Drags over the text of a message.
+/// Selects text in a message by dragging over it.
 Routine<StepResult> drag_over_text(Actor& actor, std::string argument) {
     const auto message = co_await find_newest(actor, whose(argument));
     if (!message || !co_await reveal(actor, *message))

@@ -48,7 +48,7 @@ Routine<StepResult> click_in_box(Actor& actor, QString button) {
 Routine<StepResult> send_box(Actor& actor, std::string) { return click_in_box(actor, "box-send"); }
 Routine<StepResult> cancel_box(Actor& actor, std::string) { return click_in_box(actor, "box-cancel"); }
 
-/// Pastes a picture, without the clipboard that somebody else may be using.
+/// Pastes a picture without using the clipboard, which somebody else may need.
 Routine<StepResult> paste_image(Actor& actor, std::string path) {
     const auto content = files::read(path);
     if (!content || !*content)
@@ -65,7 +65,7 @@ Routine<StepResult> paste_image(Actor& actor, std::string path) {
     co_return {};
 }
 
-/// One that isn't here yet shows its preview.
+/// A picture that hasn't arrived yet opens with its preview.
 Routine<StepResult> open_picture(Actor& actor, std::string) {
     const auto message = co_await find_newest(actor, is_picture);
     if (!message)
@@ -88,7 +88,7 @@ Routine<StepResult> zoom(Actor& actor, std::string argument) {
     co_return {};
 }
 
-/// Asks again for the newest file of somebody else, wherever it stands.
+/// Requests the newest file from somebody else again. It needn't be in view.
 Routine<StepResult> fetch(Actor& actor, std::string) {
     const auto message = co_await find_newest(actor, is_their_file);
     if (!message)
@@ -114,12 +114,12 @@ Routine<StepResult> save_file(Actor& actor, std::string path) {
     co_return {};
 }
 
-/// Lists who has the newest own file.
+/// Shows who has the newest file that the user sent.
 Routine<StepResult> show_holders(Actor& actor, std::string) {
     const auto message = co_await find_newest(actor, is_own_file);
     if (!message)
         co_return std::unexpected("no file of ours");
-    // Of a single person it is told anyway.
+    // With a single recipient, this is always shown.
     co_await unfold(actor, *message, "deliv-" + QString::fromStdString(message->message->file->id));
     co_return {};
 }
@@ -150,7 +150,7 @@ Routine<StepResult> print_files(Actor& actor, std::string) {
     co_return {};
 }
 
-/// The switch on the page about the person.
+/// Does the same as the switch on the person's info page.
 Routine<StepResult> save_their_files(Actor& actor, std::string argument) {
     const ChatEntry* chat = actor.app().chat(actor.home().chat().toStdString());
     if (actor.home().chat().isEmpty())

@@ -20,7 +20,7 @@ Forwarding* forwarding(const Actor& actor) {
     return find_element(actor.window(), "forward-page")->property("forwarding").value<Forwarding*>();
 }
 
-/// Among few chats there is nothing to write in.
+/// With only a few chats there is no search field, so the query is set directly.
 Routine<StepResult> search(Actor& actor, std::string text) {
     if (is_asking(actor) && !find_element(actor.window(), "fw-search")) {
         forwarding(actor)->set_query(QString::fromStdString(text));
@@ -32,7 +32,7 @@ Routine<StepResult> comment(Actor& actor, std::string text) {
     return write_in(actor, "fw-comment", std::move(text));
 }
 
-/// A chat that is picked already stays so.
+/// Chooses a chat. One that is already chosen stays chosen.
 Routine<StepResult> pick(Actor& actor, std::string title) {
     if (!is_asking(actor))
         co_return std::unexpected("no forward picker");
@@ -47,7 +47,7 @@ Routine<StepResult> pick(Actor& actor, std::string title) {
         co_return {};
     if (co_await actor.reveal_row("forward-list", "fw-" + chat))
         co_await actor.click("fw-" + chat);
-    else // It doesn't fit what is searched for.
+    else // The search hides this chat.
         picker->toggle(chat);
     co_return {};
 }

@@ -7,7 +7,7 @@
 namespace velmo {
 namespace {
 
-/// Makes a group, with everybody whose name begins so: "Club:Ben,Cleo".
+/// Creates a group with the contacts whose names begin like this: "Club:Ben,Cleo".
 Routine<StepResult> make_group(Actor& actor, std::string argument) {
     const auto [title, names] = split(argument, ':').value_or(std::pair(argument, std::string()));
     if (!co_await actor.open_page(Home::NewGroup) ||
@@ -28,7 +28,7 @@ Routine<StepResult> make_group(Actor& actor, std::string argument) {
     co_return {};
 }
 
-/// On the page about the chat where that offers this time, or else without it.
+/// Uses the chat's info page if that offers the time, or else sets the timer directly.
 Routine<StepResult> set_timer(Actor& actor, std::string argument) {
     const ChatEntry* chat = actor.app().chat(actor.home().chat().toStdString());
     if (!chat)

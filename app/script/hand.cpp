@@ -19,7 +19,8 @@ namespace velmo {
 
 namespace {
 
-/// Every event has a time of its own: else clicks would count as double clicks, and keys as held ones.
+/// Gives every event its own timestamp. With equal ones, clicks would count as double clicks and keys as held
+/// down.
 void send(QQuickWindow* window, QInputEvent& event) {
     using namespace std::chrono;
     if (!window)
@@ -67,7 +68,8 @@ void Hand::release(Qt::MouseButton button) {
     send_mouse(QEvent::MouseButtonRelease, button);
 }
 
-/// It comes from elsewhere: a pointer at rest may mean what was there before.
+/// Moves the pointer in from nearby first: without a movement, the click may go to the item that was there
+/// before.
 void Hand::click(QPointF place, Qt::MouseButton button) {
     move_to(place + QPointF(0, 20));
     move_to(place);
@@ -110,7 +112,8 @@ void Hand::drop(QPointF place, const QList<QUrl>& files) {
             QCoreApplication::sendEvent(m_window, event);
 }
 
-/// The keys may really go to another window: a script works beside its user.
+/// Makes Qt treat the window as focused. The real keyboard focus may be in another window, because the user
+/// can keep working while a script runs.
 void Hand::take_keyboard() {
     if (!m_window || m_window->activeFocusItem())
         return;

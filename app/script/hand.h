@@ -7,8 +7,8 @@
 
 namespace velmo {
 
-/// Works a window with pointer and keys, as somebody in front of it would: the window gets the events that
-/// the desktop would send. Places are in the window's own pixels.
+/// Operates a window by pointer and keyboard like a person: the window receives the same events as from the
+/// desktop. Positions are in the window's own pixels.
 class Hand {
 public:
     explicit Hand(QQuickWindow& window) : m_window(&window) {}
@@ -18,18 +18,18 @@ public:
     void release(Qt::MouseButton button = Qt::LeftButton);
     void click(QPointF place, Qt::MouseButton button = Qt::LeftButton);
     void drag(QPointF from, QPointF to);
-    /// Turns the wheel: 120 is one notch, away from the user.
+    /// Turns the mouse wheel: 120 is one step away from the user.
     void turn_wheel(QPointF place, int angle);
-    /// Scrolls as on a touchpad, which moves the content by that many pixels: up when negative.
+    /// Scrolls like a touchpad, moving the content by this many pixels; negative: up.
     void scroll(QPointF place, qreal pixels);
-    /// Brings files from another program, and drops them.
+    /// Drags files from another program and drops them.
     void drop(QPointF place, const QList<QUrl>& files);
 
-    /// One key, with the text that it writes.
+    /// Presses a key that produces this text.
     void press_key(Qt::Key key, Qt::KeyboardModifiers modifiers = {}, const QString& text = {});
-    /// A new line in the text is one that doesn't send it: Shift and Enter.
+    /// Types a line break as Shift+Enter, which doesn't send the text.
     void type(const QString& text);
-    /// The whole text at once, as an input method gives it: a window may take its time for each key.
+    /// Enters the whole text at once like an input method, because a window may need time for each key.
     void commit(const QString& text);
 
 private:
@@ -42,10 +42,9 @@ private:
     Qt::MouseButtons m_held;
 };
 
-/// The element of that name (its objectName) that can be seen in the window, or none. Of several, the
-/// topmost.
+/// The visible element with this name (its objectName), if any. If there are several, the topmost.
 QQuickItem* find_element(const QQuickWindow& window, const QString& name);
-/// The middle of it, or of the part that a list or a field shows of it, in the window's pixels.
+/// The centre of its visible part, in the window's pixels.
 QPointF middle_of(const QQuickItem& element);
 
 } // namespace velmo

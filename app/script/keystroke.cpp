@@ -68,7 +68,7 @@ std::optional<Keystroke> plain_keystroke(std::string_view name) {
 Keystroke keystroke_of(char32_t character) {
     if (character == '\n')
         return {Qt::Key_Return, Qt::ShiftModifier, "\r"};
-    // Qt names the keys by what stands on them.
+    // Qt's key codes are the uppercase characters.
     return {Qt::Key(QChar::toUpper(character)), {}, QString::fromUcs4(&character, 1)};
 }
 

@@ -7,17 +7,17 @@
 
 namespace velmo {
 
-/// One press of a key.
+/// A press of a key.
 struct Keystroke {
     Qt::Key key;
     Qt::KeyboardModifiers modifiers;
-    QString text; ///< what it writes
+    QString text; ///< the text it produces
 };
 
-/// The press that writes a character, as on a keyboard that has it.
+/// The keystroke for a character, as if the keyboard had a key for it.
 Keystroke keystroke_of(char32_t character);
 
-/// Reads a press such as "ctrl-k", "shift-tab" or "a": modifiers, and then a key or a character.
+/// Parses a keystroke such as "ctrl-k", "shift-tab" or "a": modifiers followed by a key or a character.
 std::expected<Keystroke, std::string> parse_keystroke(std::string_view text);
 
 } // namespace velmo

@@ -18,7 +18,7 @@ double milliseconds_since(Clock::time_point start) {
     return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
 }
 
-/// With one decimal place, or none, as JSON.
+/// Rounds to one decimal place or none, and writes the number as JSON.
 std::string rounded(double value, int places) {
     const double scale = places == 0 ? 1 : 10;
     std::string text;
@@ -26,16 +26,16 @@ std::string rounded(double value, int places) {
     return text;
 }
 
-/// The messages that the open chat has loaded.
+/// The number of messages that the open chat has loaded.
 int loaded_rows(const Actor& actor) { return actor.chat() ? actor.chat()->messages()->rowCount() : 0; }
 
-/// A record of one measurement, with what it counted.
+/// Prints one measurement together with something it counted.
 void print_measured(std::string_view what, double milliseconds, std::string_view counted, int count) {
     print_line(fmt::format(R"({{"perf":{{"what":"{}","ms":{},"{}":{}}}}})", what, rounded(milliseconds, 1),
                            counted, count));
 }
 
-/// Some samples: "N|DISTANCE|side", each with a default.
+/// How often and how far to scroll, read from "N|DISTANCE|side". Every part is optional.
 struct Samples {
     std::uint64_t count = 30;
     double distance = 600;
@@ -57,7 +57,7 @@ double percentile(const std::vector<double>& sorted, double share) {
     return sorted[static_cast<std::size_t>(std::round(share * static_cast<double>(sorted.size() - 1)))];
 }
 
-/// Takes the time of something, again and again, and prints how it is spread.
+/// Times an action repeatedly and prints the median, 95th percentile and maximum.
 StepResult measure(const Actor& actor, std::string_view what, std::uint64_t count,
                    const std::function<void()>& action) {
     std::vector<double> samples;
@@ -77,7 +77,7 @@ StepResult measure(const Actor& actor, std::string_view what, std::uint64_t coun
     return {};
 }
 
-/// Turns the wheel over the open chat, or over the list of chats.
+/// Scrolls the open chat or the chat list.
 Routine<StepResult> scroll(Actor& actor, std::string argument) {
     const Samples samples = read_samples(argument);
     const QSizeF window = actor.window().size();
@@ -88,7 +88,7 @@ Routine<StepResult> scroll(Actor& actor, std::string argument) {
                       [&] { actor.hand().scroll(place, samples.distance); });
 }
 
-/// What the measuring itself costs.
+/// Measures the overhead of measuring.
 Routine<StepResult> do_nothing(Actor& actor, std::string argument) {
     co_return measure(actor, "perf-frames", read_samples(argument).count, [] {});
 }
@@ -108,7 +108,7 @@ Routine<StepResult> open_chat(Actor& actor, std::string title) {
     co_return {};
 }
 
-/// Types in the find bar, and says how many messages were found by then.
+/// Types in the find bar, and prints how long that took and how many messages were found by then.
 Routine<StepResult> find(Actor& actor, std::string text) {
     co_await actor.clear_the_way();
     co_await actor.close_page();
@@ -125,7 +125,7 @@ Routine<StepResult> find(Actor& actor, std::string text) {
     co_return {};
 }
 
-/// Reads the open chat anew, as after events that were lost.
+/// Reloads the open chat, as happens after lost events.
 Routine<StepResult> reload(Actor& actor, std::string) {
     const auto start = Clock::now();
     if (actor.chat())

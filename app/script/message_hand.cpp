@@ -12,7 +12,7 @@ namespace {
 
 QString element_of(const ChatItem& item) { return "msg-" + item.id(); }
 
-/// Where a pointer touches a message that is in view, and how far the list must move otherwise.
+/// Where to point at a message. If it is out of view, `distance` says how far to scroll first.
 struct Touch {
     QPointF place;
     qreal distance = 0;

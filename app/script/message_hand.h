@@ -5,26 +5,26 @@
 #include <functional>
 #include <optional>
 
-/// How steps get at the messages of the open chat.
+/// How steps reach the messages of the open chat.
 namespace velmo {
 
 using Condition = std::function<bool(const ChatItem&)>;
 
-/// Nobody answers or picks what the chat itself says.
+/// The chat's own lines can't be replied to or selected.
 inline bool is_message(const ChatItem& item) { return !item.is_note(); }
 inline bool is_mine(const ChatItem& item) { return is_message(item) && item.mine(); }
 inline bool is_theirs(const ChatItem& item) { return is_message(item) && !item.mine(); }
 
-/// Closes what lies over the open chat, and lets go of picked messages: they have no menus, and nothing can
-/// be written meanwhile. False when no chat is open.
+/// Closes whatever covers the open chat and ends any selection, during which messages have no menus and
+/// nothing can be written. Returns false if no chat is open.
 Routine<bool> go_to_chat(Actor& actor);
-/// The newest loaded message of that kind.
+/// The newest loaded message that fits.
 Routine<std::optional<ChatItem>> find_newest(Actor& actor, Condition fits);
-/// Scrolls to a message and gives the place where a pointer touches it.
+/// Scrolls to a message and returns a point where it can be clicked.
 Routine<std::optional<QPointF>> reveal(Actor& actor, ChatItem message);
-/// Opens the menu of a message, and takes one of its entries. False when it has no such entry.
+/// Opens the menu of a message and chooses an entry. Returns false if there is no such entry.
 Routine<bool> choose(Actor& actor, ChatItem message, QString entry);
-/// Opens what a button under a message lists, if it has that button. It stays open.
+/// Unfolds something under a message, if it has that button.
 Routine<> unfold(Actor& actor, ChatItem message, QString button);
 
 } // namespace velmo

@@ -45,7 +45,7 @@ Routine<StepResult> add_todo(Actor& actor, std::string text) {
     co_return {};
 }
 
-/// Of what others wrote, or else of what the user did.
+/// Prefers the newest message from others, and takes the user's own only if there is none.
 Routine<StepResult> add_newest_message(Actor& actor, std::string) {
     auto* chat = actor.chat();
     if (!chat)

@@ -42,14 +42,14 @@ Routine<StepResult> open_chat(Actor& actor, std::string title) {
     co_return {};
 }
 
-/// The user's own, or else somebody's.
+/// Forwards the user's newest message, or somebody else's if there is none.
 Routine<StepResult> forward_newest(Actor& actor) {
     auto message = co_await find_newest(actor, is_mine);
     if (!message)
         message = co_await find_newest(actor, is_theirs);
     if (!message)
         co_return std::unexpected("no message");
-    // One that can't be forwarded yet has no such entry.
+    // The menu has no such entry for a message that can't be forwarded yet.
     if (!message->can_forward() || !co_await choose(actor, *message, "menu-forward"))
         actor.home().openPage(Home::Forward, message->id());
     co_return {};
@@ -77,7 +77,7 @@ Routine<StepResult> open(Actor& actor, std::string target) {
     co_return {};
 }
 
-/// Closes what lies over the chat, if anything does: the full picture before the page.
+/// Closes the full-size picture if one is open, otherwise the page over the chat.
 Routine<StepResult> close(Actor& actor, std::string) {
     const bool had_picture = actor.home().picture().isValid();
     co_await actor.clear_the_way();
@@ -95,8 +95,7 @@ Routine<StepResult> add(Actor& actor, std::string link) {
     co_return {};
 }
 
-/// Chooses somebody on the page for a new chat or for more people in a group. Nobody by that name: nothing
-/// happens.
+/// Picks a person on the page for a new chat or for adding group members. An unknown name picks nobody.
 Routine<StepResult> pick(Actor& actor, std::string name) {
     const QQuickItem* picker = find_element(actor.window(), "picker-page");
     if (!picker)
@@ -130,7 +129,7 @@ Routine<StepResult> move_in_switcher(Actor& actor, std::string argument) {
     auto* switcher = actor.home().switcher();
     if (!switcher)
         co_return std::unexpected("no switcher");
-    // Past the end the selection begins anew.
+    // The selection wraps around at the end.
     const auto rows = std::max(switcher->rows()->rowCount(), 1);
     const auto steps = read_integer(argument).value_or(1) % rows;
     for (auto step = std::abs(steps); step > 0; --step)
@@ -145,7 +144,7 @@ Routine<StepResult> open_in_switcher(Actor& actor, std::string) {
     co_return {};
 }
 
-/// On the page about a group: what was sent there.
+/// Opens the list of files sent to the group, from its Info page.
 Routine<StepResult> show_group_files(Actor& actor, std::string) {
     if (!find_element(actor.window(), "group-info"))
         co_return std::unexpected("no group Info");

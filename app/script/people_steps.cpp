@@ -38,7 +38,7 @@ Routine<StepResult> join(Actor& actor, std::string) {
     co_return {};
 }
 
-/// Through the menu of the open chat's row.
+/// Mutes or unmutes the open chat through its menu in the chat list.
 Routine<StepResult> mute(Actor& actor, std::string argument) {
     const auto chat = actor.home().chat();
     const ChatEntry* entry = actor.app().chat(chat.toStdString());
@@ -65,7 +65,8 @@ Routine<StepResult> choose_status(Actor& actor, std::string state) {
     co_return {};
 }
 
-/// Through the chat that goes with them, or through the list of contacts when there is none.
+/// Deletes through the menu of the direct chat with the contact, or through the contact list if there is no
+/// such chat.
 Routine<StepResult> delete_contact(Actor& actor, std::string name) {
     const auto person = contact_called(actor, name);
     if (!person)
@@ -89,7 +90,7 @@ Routine<StepResult> delete_contact(Actor& actor, std::string name) {
     co_return {};
 }
 
-/// Writes another name for a contact, and doesn't save it yet.
+/// Types a new name for a contact without saving it.
 Routine<StepResult> rename(Actor& actor, std::string argument) {
     const auto parts = split(argument, '|');
     if (!parts)
@@ -118,7 +119,8 @@ Routine<StepResult> save_name(Actor& actor, std::string) {
     co_return {};
 }
 
-/// The link and name by which others find the user. Only plain names give valid JSON.
+/// Prints the user's account, contact link and name. The name isn't escaped, so only plain names give valid
+/// JSON.
 Routine<StepResult> print_link(Actor& actor, std::string) {
     const Messenger& messenger = actor.app().messenger();
     auto name = views::my_name(messenger);
@@ -128,7 +130,7 @@ Routine<StepResult> print_link(Actor& actor, std::string) {
     co_return {};
 }
 
-/// The link in the code on the page for new contacts.
+/// Prints the link in the QR code on the Add Contact page.
 Routine<StepResult> print_pass(Actor& actor, std::string) {
     const auto* code = find_element(actor.window(), "qr-code");
     if (!code)

@@ -15,7 +15,7 @@ std::expected<QPointF, std::string> read_point(std::string_view text, std::strin
     return QPointF(*x, *y);
 }
 
-/// As "ctrl-k"; "secondary" is another name for the same key.
+/// Takes a keystroke such as "ctrl-k". "secondary-" means the same as "ctrl-".
 Routine<StepResult> press_key(Actor& actor, std::string argument) {
     constexpr std::string_view other_name = "secondary-";
     for (auto place = argument.find(other_name); place != argument.npos; place = argument.find(other_name))
@@ -47,7 +47,7 @@ Routine<StepResult> drop(Actor& actor, std::string argument) {
     co_return {};
 }
 
-/// On the newest message of the user, for "mine", or of somebody else.
+/// Where the user's newest message is, for "mine", otherwise the newest one from somebody else.
 std::optional<QPointF> place_of_newest(const Actor& actor, std::string_view side) {
     return actor.chat() ? actor.chat()->place_of_newest(side == "mine") : std::nullopt;
 }

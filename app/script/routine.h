@@ -10,8 +10,8 @@
 
 namespace velmo {
 
-/// Work on the window's thread that leaves the window time to go on in between. A coroutine that returns one
-/// begins when it is awaited, and ends early when the routine is destroyed:
+/// Work on the window's thread that lets the window continue in between. The coroutine starts when it is
+/// awaited, and ends early if the routine is destroyed:
 ///
 ///     Routine<bool> press_twice(Hand& hand) {
 ///         hand.press_key(Qt::Key_Down);
@@ -52,7 +52,7 @@ public:
             m_work.destroy();
     }
 
-    /// Begins work that nobody awaits.
+    /// Starts work that nobody awaits.
     void start() { m_work.resume(); }
     bool is_done() const { return m_work.done(); }
 
@@ -69,7 +69,8 @@ private:
     std::coroutine_handle<promise_type> m_work;
 };
 
-/// Goes on after that time, but only while the context lives: it must end together with the routine.
+/// Continues after this time, but only if the context still exists, which must be destroyed together with the
+/// routine.
 struct Pause {
     std::chrono::milliseconds time;
     QObject* context;

@@ -25,14 +25,14 @@ const Step* step_called(std::string_view name) {
     return nullptr;
 }
 
-/// Writes "\n" as a new line.
+/// Replaces each backslash followed by "n" with a line break.
 std::string with_new_lines(std::string text) {
     for (auto place = text.find("\\n"); place != text.npos; place = text.find("\\n", place + 1))
         text.replace(place, 2, "\n");
     return text;
 }
 
-/// The subject is the name under which the line tells what it is about.
+/// `subject` is the JSON key for the place that the notification is about.
 auto print_notifications_of(const char* subject) {
     return [subject](const QString& place, const QString& title, const QString& body) {
         print_line(json::write(json::Object{{"notify", json::Object{{subject, place.toStdString()},
@@ -45,7 +45,7 @@ void print_failure_of_file(const std::string& reason) {
     print_line(json::write(json::Object{{"file-failed", reason}}));
 }
 
-/// As a text in JSON, but for one thing: a quote in it becomes a single one.
+/// Prints a sound as JSON, with double quotes replaced by single ones.
 void print_sound(std::string what) {
     std::ranges::replace(what, '"', '\'');
     print_line(json::write(json::Object{{"sound", std::move(what)}}));

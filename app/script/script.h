@@ -6,15 +6,15 @@
 
 namespace velmo {
 
-/// Runs a list of steps in the main window, one after the other, and says on standard error which of them
-/// failed. README.md in this folder lists them. It ends with the window.
+/// Runs a list of steps in the main window one after the other, and prints to standard error which of them
+/// failed. README.md in this folder lists them. Ends with the window.
 class Script {
 public:
-    /// Rests for that long after most steps.
+    /// Pauses for `rest` after most steps.
     Script(MainWindow& window, std::vector<std::string> steps,
            std::chrono::milliseconds rest = std::chrono::milliseconds(350));
 
-    /// Once the account is open or locked.
+    /// Call this once the account is open or locked.
     void start() { m_run.start(); }
     bool is_done() const { return m_run.is_done(); }
 

@@ -18,7 +18,7 @@ PinForm::Mode form_called(std::string_view name) {
     return form == std::end(forms) ? PinForm::Set : form->second;
 }
 
-/// Also those that the settings don't offer now.
+/// Also opens forms that the settings don't currently offer.
 Routine<StepResult> open_form(Actor& actor, std::string form) {
     if (!co_await actor.open_page(Home::Settings))
         co_return std::unexpected("no Settings");
@@ -31,7 +31,8 @@ std::string missing_form(const Actor& actor) {
     return actor.home().page() == Home::Settings ? "no PIN form" : "no Settings";
 }
 
-/// The first field gets what stands before the comma, the others what stands after it.
+/// The text before the comma goes into the field for the current PIN, the text after it into both fields for
+/// the new one.
 Routine<StepResult> fill_form(Actor& actor, std::string argument) {
     if (!find_element(actor.window(), "pin-page"))
         co_return std::unexpected(missing_form(actor));
@@ -69,7 +70,7 @@ Routine<StepResult> show_account(Actor& actor, std::string account) {
     co_return {};
 }
 
-/// What the user does with velmo's icon in the tray, and what becomes of the PC.
+/// Simulates choices in the tray menu, the PC being locked and unlocked, and time passing.
 Routine<StepResult> use_tray(Actor& actor, std::string what) {
     auto& window = actor.main_window();
     auto& attendance = window.attendance();
@@ -90,7 +91,7 @@ Routine<StepResult> use_tray(Actor& actor, std::string what) {
     co_return {};
 }
 
-/// Does what the close button does, but for ending the program.
+/// Acts like the close button, except that it only reports when velmo would quit.
 Routine<StepResult> close_window(Actor& actor, std::string) {
     const bool quits = actor.main_window().life().close();
     report({{"window-close", quits ? "quits" : "hides"}});
@@ -102,7 +103,7 @@ Routine<StepResult> keep_running(Actor& actor, std::string choice) {
     co_return {};
 }
 
-/// As the switches and buttons of the settings do.
+/// Does what the switches and buttons under "This PC" in the settings do.
 Routine<StepResult> change_pc(Actor& actor, std::string change) {
     if (actor.home().page() != Home::Settings)
         co_return std::unexpected("no Settings");
@@ -116,7 +117,7 @@ Routine<StepResult> change_pc(Actor& actor, std::string change) {
     co_return {};
 }
 
-/// Also in the secret account: without a question first.
+/// Deletes without asking for confirmation, also when the secret account is open.
 Routine<StepResult> delete_accounts(Actor& actor, std::string) {
     if (!co_await actor.open_page(Home::Settings))
         co_return std::unexpected("no Settings");
@@ -146,7 +147,7 @@ Routine<StepResult> choose_server(Actor& actor, std::string host) {
     co_return {};
 }
 
-/// To a paragraph, counted from 0.
+/// Scrolls to a paragraph, counted from 0.
 Routine<StepResult> scroll_licences(Actor& actor, std::string argument) {
     auto* list = find_element(actor.window(), "licenses");
     if (!list)
@@ -161,7 +162,7 @@ Routine<StepResult> scroll_licences(Actor& actor, std::string argument) {
     co_return {};
 }
 
-/// Opens a picture as the next photo: the user's own, or that of the open group.
+/// Opens a picture in the cropper, as the user's new photo.
 Routine<StepResult> open_own_photo(Actor& actor, std::string path) {
     actor.home().cropper()->openFile(QUrl::fromLocalFile(QString::fromStdString(path)));
     co_return {};
@@ -191,7 +192,7 @@ Routine<StepResult> set_photo(Actor& actor, std::string) {
     co_return {};
 }
 
-/// EMOJI|TEXT, or a text alone.
+/// Takes "EMOJI|TEXT" or just a text.
 Routine<StepResult> write_status(Actor& actor, std::string argument) {
     const auto parts = split(argument, '|').value_or(std::pair(std::string(), argument));
     if (!co_await actor.open_page(Home::CustomStatus) ||

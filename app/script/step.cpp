@@ -10,7 +10,7 @@
 namespace velmo {
 namespace {
 
-/// The whole text must be the number.
+/// Reads a number. Fails if anything follows it.
 template <class Number> std::optional<Number> read_all(std::string_view text) {
     if (text.starts_with('+') && !text.starts_with("+-"))
         text.remove_prefix(1);

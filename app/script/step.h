@@ -11,23 +11,23 @@
 
 namespace velmo {
 
-/// Success, or why not, in a few words. A step that fails has changed nothing.
+/// Success, or a short reason for the failure. A step that fails has changed nothing.
 using StepResult = std::expected<void, std::string>;
 
-/// One thing that a script can do, by the name that stands before its argument: "chat:Ann".
+/// An action in a script, identified by the name before its argument: "chat:Ann".
 struct Step {
     std::string_view name;
     /// The actor outlives the routine.
     Routine<StepResult> (*run)(Actor& actor, std::string argument);
     /// Whether the window gets some time before the next step.
     bool rests = true;
-    /// It needs no open account.
+    /// Works without an open account.
     bool while_locked = false;
-    /// Its argument is a PIN, which nobody writes down.
+    /// Its argument is a PIN, which must not be logged.
     bool secret = false;
 };
 
-// The steps, by what they are about.
+// The steps, grouped by topic.
 std::span<const Step> pointer_steps();
 std::span<const Step> window_steps();
 std::span<const Step> settings_steps();
@@ -44,29 +44,29 @@ std::span<const Step> sticker_steps();
 std::span<const Step> call_steps();
 std::span<const Step> call_screen_steps();
 
-/// Numbers in arguments, whatever the locale: a count, an integer, and any finite number.
+/// Parse numbers in arguments, independent of the locale: a count, an integer, and any finite number.
 std::optional<std::uint64_t> read_count(std::string_view text);
 std::optional<std::int64_t> read_integer(std::string_view text);
 std::optional<double> read_number(std::string_view text);
-/// The texts before and after the first separator; none when there isn't one.
+/// The texts before and after the first separator; nothing if there isn't one.
 std::optional<std::pair<std::string, std::string>> split(std::string_view text, char separator);
-/// A path from where velmo was started. An empty one stays so.
+/// Resolves a path relative to where velmo was started. An empty one stays empty.
 std::filesystem::path full_path(const std::string& path);
-/// Files whose paths stand between commas.
+/// Parses file paths separated by commas.
 QList<QUrl> files_of(const std::string& paths);
-/// Whether a name begins with what was typed, in any case.
+/// Whether a name starts with what was typed, ignoring case.
 bool begins_with(std::string_view name, std::string_view typed);
 
-/// The first chat whose title begins with what was typed, or null.
+/// The first chat whose title starts with this text, or null.
 const ChatEntry* chat_called(const Actor& actor, std::string_view title);
-/// The first contact whose name begins with what was typed.
+/// The first contact whose name starts with this text.
 std::optional<Person> contact_called(const Actor& actor, std::string_view name);
 
-/// Prints how long the next search of the whole open chat takes, and how much it finds.
+/// Prints the duration and the number of results of the next search in the whole open chat.
 void print_next_search(Actor& actor);
-/// Says on standard error when something that goes on beside the script fails.
+/// Prints an error if something fails that runs in parallel with the script.
 void report_failure(Actor& actor, std::string step, Operation<> operation);
-/// Writes a line on standard output, whole and at once.
+/// Prints a line to standard output, completely and immediately.
 void print_line(std::string line);
 
 } // namespace velmo

@@ -26,13 +26,13 @@ Routine<StepResult> show_tab(Actor& actor, std::string tab) {
     co_return {};
 }
 
-/// Sends to the open chat, as a click in the panel does.
+/// Sends a sticker or GIF to the open chat, as a click in the panel does.
 void send(const Actor& actor, const std::string& set, const std::string& sha) {
     if (actor.chat())
         actor.chat()->stickers()->send(QString::fromStdString(set), QString::fromStdString(sha));
 }
 
-/// One of the first set, by its place there.
+/// Sends a sticker of the first set, chosen by its position there.
 Routine<StepResult> send_sticker(Actor& actor, std::string argument) {
     const Messenger& messenger = actor.app().messenger();
     const auto sets = views::sticker_sets(messenger).value_or(std::vector<StickerSet>());
@@ -70,7 +70,7 @@ Routine<StepResult> add_gif(Actor& actor, std::string path) {
     co_return {};
 }
 
-/// The stickers' page, as it is when it is open already.
+/// Opens the Stickers page, or leaves it as it is when it's already open.
 Routine<bool> go_to_stickers(Actor& actor) {
     if (actor.home().page() == Home::Stickers && find_element(actor.window(), "stickers-page"))
         co_return true;
@@ -86,12 +86,12 @@ Routine<StepResult> write_links(Actor& actor, std::string text) {
 Routine<StepResult> get_sets(Actor& actor, std::string) {
     if (!co_await go_to_stickers(actor) || !co_await actor.click("set-links"))
         co_return std::unexpected("no Stickers screen");
-    // The button may have appeared a moment ago, and takes no press then.
+    // Not a click on the button: it ignores clicks just after it has appeared.
     actor.hand().press_key(Qt::Key_Return);
     co_return {};
 }
 
-/// Without the dialog that asks for them.
+/// Makes a set from the given files, without the file dialog.
 Routine<StepResult> make_set(Actor& actor, std::string paths) {
     if (!co_await go_to_stickers(actor))
         co_return std::unexpected("no Stickers screen");
@@ -110,7 +110,7 @@ Routine<StepResult> open_set(Actor& actor, std::string) {
 Routine<StepResult> add_set(Actor& actor, std::string) {
     if (!find_element(actor.window(), "set-card"))
         co_return std::unexpected("no set open");
-    // One that isn't here yet, or is the user's, has no such button.
+    // The button is missing while the set hasn't arrived yet, and for the user's own sets.
     if (find_element(actor.window(), "card-add"))
         co_await actor.click("card-add");
     co_return {};

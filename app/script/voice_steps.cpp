@@ -13,7 +13,7 @@ bool is_voice_note(const ChatItem& item) {
     return item.message->file && item.message->file->kind == FileKind::Voice;
 }
 
-/// Prints what becomes of the recording, from now on.
+/// Prints what happens to the recording from now on.
 void follow(Actor& actor, VoiceInput& input) {
     QObject::disconnect(&input, &VoiceInput::told, &actor, nullptr);
     QObject::connect(&input, &VoiceInput::told, &actor, [](const QString& what) {
@@ -22,7 +22,8 @@ void follow(Actor& actor, VoiceInput& input) {
 }
 
 Routine<StepResult> record(Actor& actor, std::string argument) {
-    // Nothing is closed before this: that would be done by a key which ends the recording.
+    // Calls `go_to_chat()` only if no chat is open: it closes things with Escape, which would end a
+    // recording.
     if (!actor.chat() && !co_await go_to_chat(actor))
         co_return std::unexpected("no chat");
     auto& input = *actor.chat()->voice_input();
@@ -33,7 +34,7 @@ Routine<StepResult> record(Actor& actor, std::string argument) {
         if (input.state() != VoiceInput::Idle)
             co_await actor.click(argument == "send" ? "send-voice" : "recording-cancel");
     } else if (!find_element(actor.window(), "record") || !co_await actor.click("record")) {
-        input.start(); // also when something is written, or another note is being recorded
+        input.start(); // there is no button while there's text or another recording
     }
     co_return {};
 }

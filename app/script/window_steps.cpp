@@ -7,7 +7,7 @@
 namespace velmo {
 namespace {
 
-/// The text stands there as it is, so only plain words give valid JSON.
+/// The text isn't escaped, so only plain words give valid JSON.
 Routine<StepResult> mark(Actor&, std::string text) {
     print_line(fmt::format(R"({{"mark":"{}"}})", text));
     co_return {};
@@ -30,7 +30,7 @@ Routine<StepResult> resize_window(Actor& actor, std::string argument) {
     co_return {};
 }
 
-/// Drags the edge between the chats and the open one.
+/// Drags the edge between the chat list and the open chat.
 Routine<StepResult> resize_sidebar(Actor& actor, std::string argument) {
     const auto width = read_number(argument);
     if (!width)
@@ -49,7 +49,7 @@ Routine<StepResult> take_picture(Actor& actor, std::string path) {
     co_return {};
 }
 
-/// Gives a new account its name.
+/// Names a new account on the first-run page.
 Routine<StepResult> onboard(Actor& actor, std::string name) {
     if (!actor.home().onboarding() || !co_await actor.write("name", QString::fromStdString(name)))
         co_return std::unexpected("not on the first run");

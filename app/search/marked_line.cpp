@@ -15,7 +15,7 @@ namespace {
 
 QFont line_font() { return theme().font(Theme::Small); }
 
-/// Where the query is found, in the format of the marks.
+/// Finds the parts of the text that match the query, and gives them the format.
 QList<QTextLayout::FormatRange> marks_in(const QString& text, const QString& query,
                                          const QTextCharFormat& format) {
     const std::string bytes = text.toStdString();

@@ -5,7 +5,7 @@
 
 namespace velmo {
 
-/// One line of text in which the places that match a search stand out.
+/// A single line of text in which search results are highlighted.
 class MarkedLine : public Drawing {
     Q_OBJECT
     QML_ELEMENT

@@ -12,20 +12,21 @@ namespace velmo::search {
 
 namespace {
 
-/// A folded text, and where in the original each of its characters began.
+/// Text folded for comparison, with the original position of each character.
 struct FoldedText {
     explicit FoldedText(std::string_view original) : length(original.size()) {
         for (std::size_t at = 0; at < original.size();) {
             const Start start{folded.size(), at};
             const auto character = utf8::take(original, at);
             text::append_folded(folded, character);
-            // A vowel belongs to its letter.
+            // A vowel sign belongs to the letter before it.
             if (!text::is_vowel_sign(character))
                 starts.push_back(start);
         }
     }
 
-    /// Where a place in the folded text lies in the original. Inside a character's folded form: behind it.
+    /// Maps a position in the folded text to the original. A position inside a character's folded form maps
+    /// to the end of that character.
     std::size_t original_of(std::size_t place) const {
         const auto next = std::ranges::upper_bound(starts, place, {}, &Start::folded);
         if (next != starts.begin() && std::prev(next)->folded == place)

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// The lines of a report, each as long as it is. The arrow keys go through them.
+// Shows the lines of a report without wrapping them. The arrow keys scroll.
 Rectangle {
     id: box
 
@@ -15,7 +15,7 @@ Rectangle {
         return line.startsWith("FAIL") ? Theme.red : Theme.text;
     }
 
-    // What failed comes into view.
+    // Scrolls to the first failure.
     function showFailure() {
         const line = lines.findIndex(text => text.startsWith("FAIL"));
         if (line < 0)

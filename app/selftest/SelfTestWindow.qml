@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// What the self-test finds, while it runs and afterwards.
+// Shows the results of the self-test, while it runs and afterwards.
 Window {
     id: window
 

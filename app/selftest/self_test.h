@@ -11,30 +11,30 @@
 
 namespace velmo {
 
-/// One run of the self-test, as its window shows it.
+/// A run of the self-test, as shown by its window.
 class SelfTest : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the program makes it")
     Q_PROPERTY(bool done READ is_done NOTIFY changed)
     Q_PROPERTY(bool failed READ has_failed NOTIFY changed)
-    /// How it stands, in one line.
+    /// The current state, on one line.
     Q_PROPERTY(QString status READ status NOTIFY statusChanged)
-    /// The lines of the report; the first of them while there is none.
+    /// The lines of the report, or the first ones while it isn't complete.
     Q_PROPERTY(QStringList report READ report NOTIFY changed)
     Q_PROPERTY(bool saved READ is_saved NOTIFY changed)
-    /// Where the report is, or why not. Empty until it is there.
+    /// Where the report was saved, or why it couldn't be; empty until then.
     Q_PROPERTY(QString savingNote READ saving_note NOTIFY changed)
     /// The report was copied a moment ago.
     Q_PROPERTY(bool copied READ was_copied NOTIFY copiedChanged)
 
 public:
-    /// What the program ends with.
+    /// The exit code of the program.
     enum Status : std::uint8_t { AllWell = 0, SomethingFailed = 1, NotFinished = 2 };
 
     SelfTest();
 
-    /// Runs the checks beside the window, for the server at that address. The report goes into the folder.
+    /// Runs the checks in the background for the server at this address. The report is saved in the folder.
     void start(const std::string& server, const std::filesystem::path& data_folder);
     void take(selftest::SelfTestSummary summary);
 
@@ -50,7 +50,7 @@ public:
     bool was_copied() const { return m_copied.isActive(); }
 
     Q_INVOKABLE void copy();
-    /// In the file manager.
+    /// Shows it in the file manager.
     Q_INVOKABLE void showFile() const;
     Q_INVOKABLE void close() { Q_EMIT closed(); }
 
@@ -58,7 +58,7 @@ Q_SIGNALS:
     void changed();
     void statusChanged();
     void copiedChanged();
-    /// The user has done with it.
+    /// The user has closed the window.
     void closed();
 
 private:

@@ -23,15 +23,15 @@
 namespace velmo {
 namespace {
 
-/// Without waiting for checks that hang.
+/// Exits at once, without waiting for checks that hang.
 [[noreturn]] void end(SelfTest::Status status) {
     selftest::clean_up();
     std::fflush(stdout);
     std::_Exit(status);
 }
 
-/// Qt hands a copied report on to the desktop's clipboard when it is taken down in order. Before the report
-/// is there, the checks may still need Qt.
+/// Quits normally once the test is done, because Qt hands a copied report to the desktop's clipboard only
+/// then. Before that the checks may still be using Qt, so the process exits at once.
 void close(const SelfTest& test) {
     if (!test.is_done())
         end(test.exit_status());
@@ -61,7 +61,7 @@ std::unique_ptr<QQuickWindow> open(QQmlEngine& engine, SelfTest& test, bool scri
     return std::move(*window);
 }
 
-/// Until the window is closed.
+/// Returns when the window is closed.
 SelfTest::Status show_self_test(int argc, char** argv, const StartOptions& options) {
     const QGuiApplication application(argc, argv);
     prepare_windows();
@@ -88,7 +88,7 @@ SelfTest::Status show_self_test(int argc, char** argv, const StartOptions& optio
 
 int run_self_test(int argc, char** argv, const StartOptions& options) {
     start_log_on_terminal();
-    report_crashes("/dev/null"); // and on standard error
+    report_crashes("/dev/null"); // reports still go to standard error
     never_start_a_session_bus();
     end(show_self_test(argc, argv, options));
 }

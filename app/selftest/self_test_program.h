@@ -3,9 +3,9 @@
 
 namespace velmo {
 
-/// What velmo is with --selftest: one window that tries out this PC. It leaves the account alone, and the
-/// data folder but for its report, so that it may run beside an open velmo. Doesn't return: a check that
-/// hangs would hold up the program's end.
+/// What velmo does with --selftest: shows a window that tests this PC. It touches neither the account nor the
+/// data folder, except for its report, so it can run next to an open velmo. Doesn't return, because a check
+/// that hangs would prevent the program from ending.
 [[noreturn]] int run_self_test(int argc, char** argv, const StartOptions& options);
 
 } // namespace velmo

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Which velmo this is, and where it connects to.
+// Shows velmo's version, updates and server.
 Section {
     id: section
 

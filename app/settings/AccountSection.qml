@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// What the server grants the user, and the name by which it knows them.
+// Shows the account's limits and its ID.
 Section {
     id: section
 

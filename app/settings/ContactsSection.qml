@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The way to the contacts, and the link by which they come.
+// Opens the contacts page, and makes new contact links.
 Section {
     id: section
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The emoji and the text that others see beside the user's name.
+// Edits the emoji and the text that others see beside the user's name.
 Page {
     id: page
     objectName: "status-page"

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// The notices of all that velmo is built from.
+// The license notices of everything velmo is built from.
 Rectangle {
     id: page
     objectName: "licenses-page"
@@ -25,11 +25,12 @@ Rectangle {
     ListView {
         id: list
 
-        // The heights of what isn't in view are a guess, so the end moves when somebody comes to it.
+        // The list only estimates the heights of paragraphs that are out of view, so its end moves when they load.
+        // While this is set, the list stays at the end.
         property bool showsEnd: false
         onContentHeightChanged: if (showsEnd) positionViewAtEnd()
 
-        // Keeps within the text.
+        // Stops at both ends of the text.
         function scrollBy(distance) { wheel.scrollTo(contentY + distance); }
 
         objectName: "licenses"

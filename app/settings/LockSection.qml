@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The ways out: for a while, and for ever.
+// Locks velmo or deletes the account.
 Section {
     id: section
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// How much of what arrives can be read over the user's shoulder.
+// How much notifications reveal about messages and calls.
 Section {
     id: section
 

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Who the user is to others.
+// The user's photo and name, as others see them.
 Section {
     id: section
 

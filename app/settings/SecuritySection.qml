@@ -1,14 +1,14 @@
 import QtQuick
 import velmo
 
-// The PIN, when velmo asks for it, and the account behind a PIN of its own.
+// The PIN, when velmo asks for it, and the secret account with its own PIN.
 Section {
     id: section
 
     required property Lock lock
     required property ThisPc pc
 
-    // A PinForm.Mode.
+    // `mode` is a `PinForm.Mode`.
     signal formWanted(int mode)
 
     readonly property var timings: ["When the screen locks", "1 minute after the screen locks", "On restart"]

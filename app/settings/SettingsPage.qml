@@ -1,13 +1,13 @@
 import QtQuick
 import velmo
 
-// The settings, or the one form that takes their place.
+// The settings, or a PIN form in their place.
 FocusScope {
     id: page
     objectName: "settings-forms"
 
     required property Home home
-    // What had the keyboard before the form.
+    // The item that had the keyboard focus before the form opened, and gets it back afterwards.
     property Item opener
 
     SettingsSections {
@@ -34,7 +34,8 @@ FocusScope {
         }
     }
 
-    // For a change to the lock: a PinForm.Mode. Two of them erase the secret account, so not while it is open.
+    // Opens the form for a change to the lock; `mode` is a `PinForm.Mode`. Two of the modes erase the secret account,
+    // so they are refused while it is open.
     function openForm(mode) {
         if (home.lock.secretOpen && (mode === PinForm.TurnOff || mode === PinForm.Secret)) {
             sections.say("Open velmo with your main PIN to " + (mode === PinForm.Secret ? "replace it" : "turn it off"));

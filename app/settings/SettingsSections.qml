@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The settings themselves, from the user's own photo to the end of their account.
+// The list of settings, from the user's photo to deleting the account.
 Page {
     id: page
     objectName: "settings-page"
@@ -9,7 +9,7 @@ Page {
     required property Home home
     readonly property AppModel app: home.app
 
-    // A PinForm.Mode.
+    // `mode` is a `PinForm.Mode`.
     signal formWanted(int mode)
 
     function say(text) { notice.text = text; }

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// How others see that the user is there.
+// The online status that others see.
 Section {
     id: section
 
@@ -22,7 +22,7 @@ Section {
                 { text: "Invisible", dot: PresenceDot.Offline }
             ]
             current: section.app.myState
-            choosesAgain: true // which ends a limit of time
+            choosesAgain: true // choosing the same status again removes its time limit
             onChosen: index => section.app.setState(index)
         }
     }

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The way to the user's stickers and GIFs.
+// Shows how many sticker sets the user has, and opens the Stickers page.
 Section {
     id: section
 

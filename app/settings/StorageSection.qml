@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Whether received files are saved into a folder, and into which.
+// Whether received files are saved automatically, and where.
 Section {
     id: section
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// What velmo has to do with the rest of this PC.
+// How velmo fits into this PC: the app menu, opening at login, and what the close button does.
 Section {
     id: section
 

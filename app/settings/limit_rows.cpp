@@ -7,7 +7,8 @@
 namespace velmo {
 namespace {
 
-/// Of an account whose messages to people who are offline are counted, and not its traffic.
+/// Free accounts have limits on messages to people who are offline; other accounts have their traffic
+/// counted.
 bool counts_messages(const AccountLimits& limits) { return limits.tier == "free"; }
 
 QString traffic(const AccountLimits& limits) {

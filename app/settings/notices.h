@@ -5,7 +5,7 @@
 
 namespace velmo {
 
-/// The notices of the software that velmo is built from, as they were collected when it was.
+/// The licence notices of the software that velmo is built from, as collected during the build.
 class Notices : public QObject {
     Q_OBJECT
     QML_ELEMENT

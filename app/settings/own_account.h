@@ -3,12 +3,12 @@
 
 namespace velmo {
 
-/// What the settings page does with the user's own account.
+/// Actions of the settings page on the user's own account.
 class OwnAccount : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(AppModel* app READ app WRITE set_app REQUIRED)
-    /// How the last thing ended, in one line; empty without one.
+    /// The result of the last action, on one line; empty if there is none.
     Q_PROPERTY(QString notice READ notice NOTIFY noticeChanged)
     /// A NotifyPreview.
     Q_PROPERTY(int notifyPreview READ notify_preview NOTIFY notifyPreviewChanged)
@@ -24,12 +24,12 @@ public:
     const QString& notice() const { return m_notice; }
     int notify_preview() const;
 
-    /// A blank name, and the one that the user has, change nothing.
+    /// Does nothing for a blank or unchanged name.
     Q_INVOKABLE void saveName(const QString& typed);
     /// The old link and all codes stop working.
     Q_INVOKABLE void makeNewLink();
     Q_INVOKABLE void copyId();
-    /// How much of a message its notification shows.
+    /// Sets how much of a message its notification shows.
     Q_INVOKABLE void setNotifyPreview(int preview);
 
 Q_SIGNALS:

@@ -59,7 +59,7 @@ json::Object object_of(const Prefs& prefs) {
     return object;
 }
 
-/// One member a line, for people who look into the file.
+/// Writes one member per line, so that people can read the file.
 std::string indented(const json::Object& object, const std::string& indent = {}) {
     std::string text = "{";
     for (const auto& [key, value] : object.members()) {

@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-/// Where the main window was, in logical pixels. Not the maximised size, but the one it goes back to.
+/// The main window's position and size in logical pixels. For a maximised window, those that it returns to.
 struct SavedWindow {
     double x = 0;
     double y = 0;
@@ -19,26 +19,27 @@ struct SavedWindow {
     bool operator==(const SavedWindow&) const = default;
 };
 
-/// What this PC remembers outside the encrypted account: desktop.json in the data folder. None of it may be a
-/// secret.
+/// Settings of this PC that are stored outside the encrypted account, in desktop.json in the data folder.
+/// Must not contain secrets.
 struct Prefs {
-    std::optional<std::string> downloads{}; ///< until the account takes it over; only read
+    std::optional<std::string>
+        downloads{}; ///< from older versions, until moved into the account; never written
     std::optional<SavedWindow> window{};
     std::optional<std::string> last_chat{};
     std::optional<std::string> dismissed_update{};
-    std::optional<std::string> last_call_link{}; ///< until the account takes it over
-    std::optional<double> sidebar{};             ///< its width
+    std::optional<std::string> last_call_link{}; ///< from older versions, until moved into the account
+    std::optional<double> sidebar{};             ///< width in logical pixels
     std::optional<std::string> server_host{};    ///< as the user typed it
     bool quit_on_close = false;
-    std::optional<std::string> auto_lock{}; ///< until the account takes it over
-    bool off_this_pc = false;               ///< taken out of the list of programs
+    std::optional<std::string> auto_lock{}; ///< from older versions, until moved into the account
+    bool off_this_pc = false;               ///< the user removed velmo from the app menu
 
     bool operator==(const Prefs&) const = default;
 };
 
 namespace prefs {
 
-/// A file that is missing or can't be read in full counts as one without settings.
+/// Returns default settings if the file is missing or can't be read completely.
 Prefs load(const std::filesystem::path& folder);
 
 /// Blocks until the file is safely on disk.

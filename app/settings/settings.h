@@ -9,7 +9,7 @@
 
 namespace velmo {
 
-/// The settings of this PC while the program runs. It belongs to the window's thread; the file is written on
+/// The settings of this PC while the program runs. Use it on the window's thread; the file is written on
 /// another one.
 class Settings {
 public:
@@ -19,8 +19,8 @@ public:
 
     const Prefs& prefs() const { return m_prefs; }
 
-    /// Changes the settings at once and keeps them. Wait for the result where somebody must know that they
-    /// are kept; failures are logged in any case:
+    /// Changes the settings at once and saves them in the background. Failures are logged; wait for the
+    /// result only where somebody must know that the change is saved:
     ///
     ///     settings.change([&](Prefs& prefs) { prefs.server_host = typed; })
     ///         .then(this, [this](const FileResult<void>& kept) { ... });
@@ -29,8 +29,8 @@ public:
 private:
     std::filesystem::path m_folder;
     Prefs m_prefs;
-    std::atomic<bool> m_kept = true; ///< what stands here is also in the file, or on its way
-    QThreadPool m_writer;            ///< of one thread, so that the last change wins
+    std::atomic<bool> m_kept = true; ///< `m_prefs` is saved or being saved
+    QThreadPool m_writer;            ///< a single thread, so that the last change wins
 };
 
 } // namespace velmo

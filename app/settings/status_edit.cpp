@@ -11,7 +11,7 @@ namespace {
 
 std::optional<std::int64_t> midnight(const QDateTime& now, int days) {
     QDateTime start = now.date().addDays(days).startOfDay(now.timeZone());
-    // When clocks go back at that hour, the day begins with the first of both.
+    // If clocks go back at midnight, it happens twice, and the day begins with the first one.
     if (const QDateTime earlier = start.addSecs(-3600); earlier.date() == start.date())
         start = earlier;
     if (!start.isValid() || start.time() != QTime(0, 0))

@@ -13,22 +13,22 @@ class StatusEdit : public Errand {
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
 
 public:
-    /// When the text goes away by itself.
+    /// When the status is cleared automatically.
     enum ClearAfter { DontClear, ThirtyMinutes, OneHour, FourHours, Today, ThisWeek };
     Q_ENUM(ClearAfter)
 
     using Errand::Errand;
 
-    /// In milliseconds since 1970. Days end at midnight where the user is; without such a midnight, on the
-    /// day that clocks jump over it, there is no end.
+    /// When the status ends, in milliseconds since 1970. Days end at local midnight. On a day when clocks
+    /// skip midnight, the status has no end.
     static std::optional<std::int64_t> end_of(ClearAfter choice, const QDateTime& now);
 
-    /// What is there now.
+    /// The current status.
     Q_INVOKABLE QString emoji() const;
     Q_INVOKABLE QString text() const;
     Q_INVOKABLE bool ends() const;
 
-    /// The last emoji of what somebody wrote, with all that belongs to it.
+    /// Returns the last emoji of the input, with all its modifiers.
     Q_INVOKABLE static QString lastEmoji(const QString& written);
     /// Does nothing when both are blank.
     Q_INVOKABLE void save(const QString& emoji, const QString& text, ClearAfter choice);

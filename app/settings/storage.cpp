@@ -14,7 +14,7 @@ void Storage::read() {
     Q_EMIT changed();
 }
 
-/// By their parts: a separator at the end makes no difference.
+/// Compares normalised paths, so that a trailing separator makes no difference.
 bool Storage::is_usual_folder() const {
     return (m_folder / "").lexically_normal() == (user_downloads_folder() / "").lexically_normal();
 }

@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-/// Where received files go, and whether they do: the account's choice.
+/// The account's choice whether received files are saved, and in which folder.
 class Storage : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
@@ -14,9 +14,9 @@ class Storage : public QObject, public QQmlParserStatus {
     Q_PROPERTY(AppModel* app MEMBER m_app REQUIRED)
     Q_PROPERTY(bool savesFiles MEMBER m_saves_files NOTIFY changed)
     Q_PROPERTY(QString folder READ folder NOTIFY changed)
-    /// It is the user's folder for downloads.
+    /// The folder is the user's downloads folder.
     Q_PROPERTY(bool isUsualFolder READ is_usual_folder NOTIFY changed)
-    /// The program was started with another folder, which nobody changes until it ends.
+    /// The folder was set when the program started, and can't be changed during this run.
     Q_PROPERTY(bool isFixed READ is_fixed NOTIFY changed)
 
 public:
@@ -32,7 +32,7 @@ public:
 
 Q_SIGNALS:
     void changed();
-    /// The account's data can't take it.
+    /// The account couldn't save the change.
     void failed();
 
 private:

@@ -4,8 +4,8 @@
 
 namespace velmo::prefs {
 
-/// Moves into the encrypted account what older versions kept in the file beside it. False when the account
-/// didn't take it: then it has to stay in the file until the next start.
+/// Moves settings that older versions kept in the prefs file into the encrypted account. Returns false if the
+/// account couldn't save them; they must then stay in the file until the next start.
 bool move_into_account(const Prefs& prefs, Store& store);
 
 } // namespace velmo::prefs

@@ -154,7 +154,6 @@ void ThisPc::runSelfTest() {
                                                    : "The self-test couldn't start.");
 }
 
-/// Nobody waits for it.
 bool ThisPc::start_self_test() const {
     QProcess process;
     process.setProgram(QString::fromStdString(m_entries.program().native()));

@@ -8,8 +8,8 @@
 
 namespace velmo {
 
-/// velmo as a part of this PC: its place in the app menu and among what opens when the user signs in, and
-/// what its close button does. While a script works the window, changes to the desktop are only reported.
+/// velmo's integration with this PC: its entries in the app menu and the login items, and what the close
+/// button does. In script runs, changes to the desktop are only reported, not made.
 class ThisPc : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -19,20 +19,19 @@ class ThisPc : public QObject {
     /// Closing the window leaves velmo running in the tray.
     Q_PROPERTY(bool keepsRunning READ keeps_running NOTIFY changed)
     Q_PROPERTY(bool hasTray READ has_tray NOTIFY changed)
-    /// That of the next start.
+    /// The server host that the next start will use.
     Q_PROPERTY(QString serverHost READ server_host NOTIFY changed)
     Q_PROPERTY(QString usualServerHost READ usual_server_host CONSTANT)
-    /// What became of another host, in words for the user. Empty without one.
+    /// The result of changing the server host, as text for the user. Empty if there was no change.
     Q_PROPERTY(QString serverNote READ server_note NOTIFY changed)
-    /// That of this run.
+    /// The server host of this run.
     Q_PROPERTY(QString server READ server CONSTANT)
     Q_PROPERTY(QString website READ website CONSTANT)
-    /// What became of the self-test's start, in words for the user. Empty without one.
+    /// Whether the self-test could start, as text for the user. Empty if nobody has started it.
     Q_PROPERTY(QString selfTestNote READ self_test_note NOTIFY changed)
 
 public:
-    /// The settings and their folder are those of the main account. The server is the address that velmo uses
-    /// now.
+    /// `settings` and `folder` are those of the main account. `server` is the address currently in use.
     ThisPc(Settings& settings, std::filesystem::path folder, std::string server, ProgramEntries entries,
            bool scripted);
 
@@ -48,26 +47,26 @@ public:
     QString website() const;
     const QString& self_test_note() const { return m_self_test_note; }
 
-    /// Brings the app menu up to date, unless the user wants velmo out of it.
+    /// Updates velmo's entry in the app menu, unless the user has removed it.
     void refresh_menu();
 
     Q_INVOKABLE void addToMenu();
-    /// Also from what opens at login.
+    /// Also removes velmo from the login items.
     Q_INVOKABLE void removeFromMenu();
     Q_INVOKABLE void setOpensAtLogin(bool on);
     Q_INVOKABLE void setKeepsRunning(bool on);
     Q_INVOKABLE void setServerHost(const QString& typed);
     Q_INVOKABLE void openWebsite() const;
     Q_INVOKABLE void forgetServerNote() { note_server({}); }
-    /// Starts a second velmo, which does nothing else and has a window of its own.
+    /// Starts the self-test as a separate velmo process with its own window.
     Q_INVOKABLE void runSelfTest();
     Q_INVOKABLE void forgetSelfTestNote() { note_self_test({}); }
-    /// The user may have changed that in the desktop's own settings.
+    /// Checks whether velmo still opens at login: the user may have changed that in the desktop's settings.
     Q_INVOKABLE void lookForLoginItem();
 
 Q_SIGNALS:
     void changed();
-    /// How something went, in words for the user.
+    /// Carries the result of a change, as text for the user.
     void noticed(const QString& text);
 
 private:
@@ -90,7 +89,7 @@ private:
     QString m_server;
     QString m_server_note;
     QString m_self_test_note;
-    QThreadPool m_worker; ///< of one thread: the files are written in the order of the user's wishes
+    QThreadPool m_worker; ///< a single thread, so that files are written in the order of the user's changes
 };
 
 } // namespace velmo

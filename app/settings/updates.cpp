@@ -20,7 +20,7 @@ Updates::Updates(Settings& settings, std::optional<std::string> address, bool sc
     connect(&m_next, &QTimer::timeout, this, &Updates::look);
 }
 
-/// Nobody waits for this thread: the site may take its time, and velmo can end meanwhile.
+/// Uses a detached thread: the site may be slow, and velmo must be able to quit meanwhile.
 void Updates::find(std::function<void(const Finding&)> then) {
     std::thread([updates = QPointer(this), address = *m_address, then = std::move(then)] {
         on_window_thread([updates, then, finding = NewVersion::find(address)] {

@@ -8,28 +8,29 @@
 
 namespace velmo {
 
-/// Looks whether there is a newer velmo, and says so. It never loads or runs anything: "Download" opens the
-/// browser.
+/// Checks for newer versions of velmo and tells the user about them. It never downloads or runs anything:
+/// "Download" opens the browser.
 class Updates : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the program has it")
-    /// The newer version. Empty without one.
+    /// The newer version, or empty if there is none.
     Q_PROPERTY(QString version READ version NOTIFY changed)
-    /// The user hasn't been told of it, or hasn't closed that.
+    /// The user hasn't dismissed the notice about this version.
     Q_PROPERTY(bool isNews READ is_news NOTIFY changed)
-    /// What became of the last check that the user asked for, in one line; may be empty.
+    /// The result of the last check that the user asked for, in one line. May be empty.
     Q_PROPERTY(QString status READ status NOTIFY changed)
 
 public:
-    /// Without an address of the document that names the newest version, this copy doesn't look.
+    /// `address` is where the document that names the newest version is. Without it, velmo never checks for
+    /// updates.
     Updates(Settings& settings, std::optional<std::string> address, bool scripted);
 
     QString version() const { return m_found ? QString::fromStdString(m_found->version) : QString(); }
     bool is_news() const { return m_found && m_settings->prefs().dismissed_update != m_found->version; }
     const QString& status() const { return m_status; }
 
-    /// Looks now, and twice a day from then on.
+    /// Checks now, and then twice a day.
     void look_regularly();
 
     Q_INVOKABLE void check();

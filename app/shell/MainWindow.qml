@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// Of all windows only this kind gives the keyboard back when a menu or dialog closes.
+// A plain `Window` doesn't give the keyboard focus back when a menu or dialog closes.
 T.ApplicationWindow {
     id: window
 
@@ -15,7 +15,7 @@ T.ApplicationWindow {
     minimumHeight: 460
     visible: true
     color: Theme.background
-    // Of the dialogs for files that Qt draws where the desktop has none.
+    // Colours for the file dialogs that Qt draws itself on desktops without their own.
     palette {
         window: Theme.background
         base: Theme.background
@@ -37,7 +37,7 @@ T.ApplicationWindow {
         focus: true
 
         function show(shell) {
-            // Menus and dialogs go with the view that has them, but not at once.
+            // Menus and dialogs are destroyed with their view, but not at once, so hide them first.
             const popups = T.Overlay.overlay?.children ?? [];
             for (let place = 0; place < popups.length; ++place)
                 popups[place].visible = false;
@@ -46,7 +46,7 @@ T.ApplicationWindow {
                 setSource("LockView.qml", { screen: shell.lockScreen });
             else if (shell.home)
                 setSource("HomeView.qml", { home: shell.home });
-            // A menu or dialog may have had the keyboard.
+            // A menu or dialog may have had the keyboard focus.
             forceActiveFocus();
         }
         Component.onCompleted: show(window.shell)

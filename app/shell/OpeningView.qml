@@ -1,8 +1,8 @@
 import QtQuick
 import velmo
 
-// What the window shows while the account takes long to open. Mostly its key lies in a keyring that asks for a password
-// first, and some desktops ask behind this window.
+// Shown when the account takes long to open. Usually its key is in a keyring that asks for a password first, and some
+// desktops show that question behind this window.
 Item {
     id: view
 
@@ -10,7 +10,7 @@ Item {
 
     EmptyState {
         objectName: "opening"
-        // Desktops ask in the middle.
+        // Leaves the middle free, where desktops ask for the password.
         anchors.horizontalCenter: parent.horizontalCenter
         y: 0.08 * parent.height
         width: Math.min(parent.width - 40, 380)

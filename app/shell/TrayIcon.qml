@@ -2,7 +2,7 @@ import QtQml
 import Qt.labs.platform as Desktop
 import velmo
 
-// Made only while the desktop has a tray: Qt asks once, and remembers a "no" for as long as the program runs.
+// Create this only while the desktop has a tray: Qt checks once, and remembers a "no" until the program ends.
 Desktop.SystemTrayIcon {
     id: icon
 

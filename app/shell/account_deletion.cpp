@@ -31,7 +31,7 @@ void AccountDeletion::go_on() {
         Q_EMIT done();
         return;
     }
-    if (!*next) // locked meanwhile
+    if (!*next) // velmo was locked meanwhile
         return fail();
     when_done(operations::delete_account((*next)->messenger()), this, [this](const Result<>& deleted) {
         if (deleted)

@@ -7,18 +7,18 @@
 
 namespace velmo {
 
-/// Deletes the open accounts on the server, one after the other. Only when none is left there may their data
-/// go from this PC: otherwise nobody could delete the others any more.
+/// Deletes the open accounts on the server, one after the other. Their data may be removed from this PC only
+/// when all are deleted there; otherwise nobody could delete the remaining ones any more.
 class AccountDeletion : public QObject {
     Q_OBJECT
 
 public:
-    /// Nothing happens while it runs.
+    /// Does nothing while a deletion is running.
     void begin(const std::vector<AppModel*>& accounts);
 
 Q_SIGNALS:
     void done();
-    /// Why it isn't, in words for the user.
+    /// `reason` explains to the user why the deletion failed.
     void failed(const QString& reason);
 
 private:

@@ -41,12 +41,12 @@ Attendance::Attendance(Shell& shell, bool scripted) : m_shell(&shell), m_scripte
 void Attendance::follow_desktop() {
     m_away.emplace();
     connect(&*m_away, &AwayWatch::changed, this, &Attendance::take_away);
-    // Somebody may set a PIN, or an account may open, just when the user goes.
+    // The user may go away just when a PIN is set or an account opens.
     connect(&m_shell->locks(), &Lock::changed, this, [this] {
         m_shell->set_away(m_away->away());
         look_again();
     });
-    // The others may hang up when the user has gone already.
+    // A call keeps velmo from locking, and may end after the user has gone away.
     connect(m_shell, &Shell::callChanged, this, &Attendance::look_again, Qt::QueuedConnection);
     m_idle.emplace(idle_after);
     connect(&*m_idle, &IdleWatch::changed, this, &Attendance::tell_idle);
@@ -92,7 +92,7 @@ void Attendance::take(AutoLock::Event event) {
         Q_EMIT greeting();
 }
 
-/// The secret account says nothing about its user that the main one doesn't choose to.
+/// Tells only the main account's contacts. The secret account reveals nothing about its user by itself.
 void Attendance::tell_idle() {
     if (auto* home = m_shell->main_home())
         operations::set_idle(home->app()->messenger(), m_idle->idle());

@@ -6,8 +6,9 @@
 
 namespace velmo {
 
-/// Follows whether the user is there: locks velmo as they have chosen, before the PC falls asleep, and tells
-/// their contacts when they have been idle for long. A script says itself when its user goes and comes.
+/// Watches whether the user is at the PC. Locks velmo as chosen in the settings, in time before the PC
+/// sleeps, and tells contacts when the user has been idle for long. In a script run, the script says when the
+/// user goes and comes back.
 class Attendance : public QObject {
     Q_OBJECT
 
@@ -15,11 +16,11 @@ public:
     Attendance(Shell& shell, bool scripted);
 
     void take(AutoLock::Event event);
-    /// For scripts: what was a moment ago is so much longer ago.
+    /// For scripts: acts as if this much time had passed.
     void let_time_pass(std::chrono::seconds time) { m_rules.let_time_pass(time); }
 
 Q_SIGNALS:
-    /// The user is back, and should find the lock screen.
+    /// The user is back, and the window should come forward with the lock screen.
     void greeting();
 
 private:

@@ -17,7 +17,7 @@ MainWindow::MainWindow(QQuickWindow& window, Shell& shell, Settings& settings, b
     connect(&shell, &Shell::stateChanged, this, &MainWindow::show_in_tray);
     connect(&shell, &Shell::ringingChanged, this, &MainWindow::take_ringing);
     connect(&shell, &Shell::viewChanged, this, &MainWindow::take_ringing);
-    // It can't be taken back, so it is asked for again and again.
+    // An alert can't be withdrawn, so a short one is repeated as long as needed.
     m_calling_for_attention.setInterval(attention);
     connect(&m_calling_for_attention, &QTimer::timeout, this,
             [this] { m_window->alert(static_cast<int>(attention.count())); });
@@ -34,13 +34,13 @@ MainWindow::MainWindow(QQuickWindow& window, Shell& shell, Settings& settings, b
 }
 
 void MainWindow::come_forward(const QByteArray& activation_token) {
-    // Otherwise the lock screen sees by itself that somebody is there.
+    // Without a script, the lock screen notices by itself that the user is there.
     if (m_scripted && m_shell->lock_screen())
         m_shell->lock_screen()->askForFingerprint();
     m_life.come_forward(activation_token);
 }
 
-/// Whoever looks elsewhere sees that somebody calls.
+/// Makes a user who is looking elsewhere notice an incoming call.
 void MainWindow::take_ringing() {
     if (!m_shell->rings()) {
         m_calling_for_attention.stop();

@@ -8,16 +8,15 @@
 
 namespace velmo {
 
-/// The main window together with what is around it: velmo's icon in the tray, and the user who comes and
-/// goes.
+/// The main window together with its tray icon and the watch over whether the user is there.
 class MainWindow : public QObject {
     Q_OBJECT
 
 public:
     MainWindow(QQuickWindow& window, Shell& shell, Settings& settings, bool scripted);
 
-    /// For somebody who wants to use velmo. The token lets the window come forward where the desktop asks for
-    /// one.
+    /// Shows the window to a user who wants to use velmo. Some desktops allow that only with an activation
+    /// token.
     void come_forward(const QByteArray& activation_token);
 
     QQuickWindow& window() const { return *m_window; }

@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-/// The desktop as the messenger needs it. To be made on the window's thread.
+/// Provides what the messenger needs from the desktop. Create it on the window's thread.
 class MessengerDesktop : public Desktop {
 public:
     MessengerDesktop();
@@ -18,7 +18,7 @@ public:
     void stay_awake(bool on) override;
 
 private:
-    std::shared_ptr<SleepBlock> m_sleep; ///< of the window's thread, and used there only
+    std::shared_ptr<SleepBlock> m_sleep; ///< lives on the window's thread, and is used only there
 };
 
 } // namespace velmo

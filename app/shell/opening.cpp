@@ -28,7 +28,8 @@ Opening open_store(std::expected<std::unique_ptr<Store>, StoreError> store, cons
     return Opened{{std::move(*messenger), std::move(drafts).value_or(Drafts())}, has_old_settings};
 }
 
-/// Opening a database that isn't there would make an empty one, and hide that the account is lost.
+/// Fails if the database doesn't exist: opening it would create an empty one, and hide that the account is
+/// lost.
 std::expected<std::unique_ptr<Store>, StoreError> open_existing(const std::filesystem::path& database,
                                                                 const Secret<32>& key) {
     if (!TRY(files::exists(database)))

@@ -7,42 +7,42 @@
 
 #include <optional>
 
-/// How accounts are opened and closed. All of this takes its time, and none of it is for the window's thread:
-/// it runs as jobs of the locksmith.
+/// Opens and closes accounts. All of this is slow, so it runs as jobs of the locksmith and never on the
+/// window's thread.
 namespace velmo::opening {
 
-/// What an account's data is opened with.
+/// What is needed to open an account.
 struct Place {
     std::filesystem::path folder;
     std::string server;                               ///< the full WebSocket address
-    std::optional<std::filesystem::path> downloads{}; ///< for the main account's; none: as it says itself
+    std::optional<std::filesystem::path> downloads{}; ///< replaces the main account's own choice, if set
     std::shared_ptr<Desktop> desktop{};
 };
 
-/// Without an error of the store, the account's data is damaged. The log says more.
+/// The store's error, or empty if the account's data is damaged. The log says more.
 using Failure = std::optional<StoreError>;
 struct Opened {
     OpenedAccount account;
-    bool has_old_settings = false; ///< it took over what older versions kept in the settings
+    bool has_old_settings = false; ///< settings of older versions were moved into the account
 };
 using Opening = std::expected<Opened, Failure>;
 
 struct Accounts {
     Opening main;
     std::optional<OpenedAccount> secret{};
-    std::shared_ptr<log::Silence> silence{}; ///< for as long as the secret account is open
+    std::shared_ptr<log::Silence> silence{}; ///< keeps the log silent while the secret account is open
 };
 
-/// The account of a folder without a PIN, and a new one in an empty folder.
+/// Opens the account of a folder without a PIN, or creates one in an empty folder.
 Accounts open(Vault& vault, const Place& place, const Prefs& prefs);
-/// What a PIN has opened. A secret account that doesn't open leaves its user in the main one, as if there
-/// were none.
+/// Opens the accounts that a PIN has unlocked. If the secret account fails to open, the user gets the main
+/// one, as if there were no secret account.
 Accounts open(const UnlockedKeys& keys, const Place& place, const Prefs& prefs);
 
-/// Where the secret account has its data.
+/// The folder with the secret account's data.
 std::filesystem::path secret_folder(const Place& place);
 
-/// Returns once the account's files are free.
+/// Saves the drafts and closes the account. Its files are free when this returns.
 void close(std::unique_ptr<Messenger> messenger, Drafts drafts);
 
 } // namespace velmo::opening

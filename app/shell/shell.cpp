@@ -13,7 +13,7 @@
 namespace velmo {
 namespace {
 
-/// What QML still shows until it has time to clear up.
+/// Deletes the object later, because QML may still be showing it.
 void delete_soon(std::unique_ptr<QObject> object) {
     if (object)
         object.release()->deleteLater();
@@ -52,7 +52,7 @@ Shell::~Shell() = default;
 
 void Shell::open() {
     if (m_lock.has_pin()) {
-        // Whoever asks for this gets the signals later in either case.
+        // Queued, so that callers always get the signals after `open()` has returned.
         QMetaObject::invokeMethod(this, [this] { show_lock_screen(false); }, Qt::QueuedConnection);
         return;
     }
@@ -69,7 +69,7 @@ void Shell::show_lock_screen(bool watched) {
     m_lock_screen->set_away(m_away);
     connect(m_lock_screen.get(), &LockScreen::unlocked, this, &Shell::unlock);
     connect(m_lock_screen.get(), &LockScreen::unneeded, this, [this] {
-        if (m_lock_screen) // else an account has opened meanwhile
+        if (m_lock_screen) // otherwise an account has opened meanwhile
             open();
     });
     tell_view();
@@ -99,7 +99,7 @@ void Shell::delete_accounts() {
     m_deletion.begin(accounts);
 }
 
-/// Removes everything of the accounts from this PC, and makes a new one on the same server.
+/// Removes all account data from this PC, and creates a new account on the same server.
 void Shell::begin_anew() {
     m_alerts.reset();
     m_secret_shown = false;
@@ -126,7 +126,7 @@ void Shell::put_away() {
             account->app->put_away();
 }
 
-/// An account ends when the views of it have gone, and its files are free once the locksmith has closed them.
+/// An account ends only after its views are gone. Its files are free once the locksmith has closed them.
 void Shell::retire(Account account) {
     delete_soon(std::move(account.home));
     delete_soon(std::move(account.app));
@@ -146,7 +146,7 @@ void Shell::take(opening::Accounts opened) {
         Q_EMIT failed(opened.main.error());
         return;
     }
-    // The program ended between the server's word and this PC's part.
+    // The server had deleted the account, but the program ended before the data was removed from this PC.
     const bool is_left_over = views::is_deleted(*opened.main->account.messenger);
     if (opened.main->has_old_settings)
         forget_old_settings();
@@ -161,7 +161,7 @@ void Shell::take(opening::Accounts opened) {
     if (opened.secret) {
         const auto folder = opening::secret_folder(m_place);
         const auto belongings = std::make_shared<SecretBelongings>(std::move(opened.silence), folder);
-        if (belongings->settings.prefs().last_chat) // the account has it
+        if (belongings->settings.prefs().last_chat) // the account has taken it over
             belongings->settings.change([](Prefs& kept) { kept.last_chat.reset(); });
         m_secret = make_account(std::move(*opened.secret), folder, belongings->settings, belongings);
         m_secret_shown = true;
@@ -227,7 +227,7 @@ bool Shell::rings() const {
            (m_secret.home && m_secret.home->calls()->rings());
 }
 
-/// The account has them.
+/// Removes settings that the account has taken over.
 void Shell::forget_old_settings() {
     const Prefs& prefs = m_settings->prefs();
     const bool keeps_downloads = !prefs.downloads || m_place.downloads;

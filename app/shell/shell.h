@@ -13,28 +13,29 @@
 
 namespace velmo {
 
-/// The main window's inside: it opens the account and shows its home, or the lock screen before it. Behind
-/// the same lock screen a second, secret account may open beside the main one.
+/// The content of the main window. Opens the account and shows its home, or the lock screen before that. The
+/// same lock screen can also open a second, secret account beside the main one.
 class Shell : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the program makes it")
-    /// That of the account on show. None until one is open, and while velmo is locked.
+    /// The home of the account on show. Null until an account is open, and while velmo is locked.
     Q_PROPERTY(Home* home READ home NOTIFY viewChanged)
-    /// None unless velmo is locked.
+    /// Null unless velmo is locked.
     Q_PROPERTY(LockScreen* lockScreen READ lock_screen NOTIFY viewChanged)
 
 public:
     struct Place : opening::Place {
-        bool scripted = false;                   ///< a script works the window, whether or not it is in front
-        std::optional<std::string> update_url{}; ///< of the document that names the newest version
+        bool scripted = false;                   ///< a script controls the window, even if it isn't in front
+        std::optional<std::string> update_url{}; ///< where the document that names the newest version is
     };
     Shell(Place place, Settings& settings, std::shared_ptr<KeyWrapper> keys = desktop_key_wrapper());
     ~Shell() override;
 
-    /// Runs a job of the locksmith once the accounts that were open until now are closed.
+    /// Runs a job of the locksmith after the accounts that are closing now are closed.
     template <class Work, class Then> void when_closed(Work work, Then then) {
-        // They end when their views have gone, and only then come to the locksmith.
+        // Closing accounts reach the locksmith only after their views are gone, so this job has to queue
+        // behind them.
         QMetaObject::invokeMethod(
             this,
             [this, work = std::move(work), then = std::move(then)]() mutable {
@@ -43,17 +44,17 @@ public:
             Qt::QueuedConnection);
     }
 
-    /// Shows the lock screen of an account with a PIN. Else opens the account, or makes a new one in an empty
-    /// folder, and then shows its home. That may take as long as the user needs to unlock their keyring, and
-    /// the window works meanwhile.
+    /// Opens the account, or creates one in an empty folder, and shows its home. If the account has a PIN,
+    /// shows the lock screen instead. This may wait until the user has unlocked their keyring; the window
+    /// stays responsive meanwhile.
     void open();
-    /// Closes what is open and shows the lock screen. Without a PIN nothing happens.
+    /// Closes the open accounts and shows the lock screen. Does nothing without a PIN.
     void lock();
-    /// Puts the other account on show, if it is open.
+    /// Switches between the main and the secret account, if both are open.
     void show_account(bool secret);
-    /// In the main account.
+    /// Switches Do Not Disturb on or off in the main account.
     void toggle_do_not_disturb();
-    /// The desktop's own lock screen is before this window, or the PC sleeps.
+    /// `away` means that the desktop's own lock screen covers this window, or that the PC sleeps.
     void set_away(bool away);
 
     Home* home() const { return shown().home.get(); }
@@ -61,33 +62,33 @@ public:
     Home* secret_home() const { return m_secret.home.get(); }
     LockScreen* lock_screen() const { return m_lock_screen.get(); }
     bool in_call() const;
-    /// Somebody calls the user.
+    /// Whether an incoming call is ringing.
     bool rings() const;
     Lock& locks() { return m_lock; }
     ThisPc& pc() { return m_pc; }
 
 Q_SIGNALS:
-    /// Another home or lock screen is shown.
+    /// A different home or lock screen is shown.
     void viewChanged();
     /// What the tray shows may have changed.
     void stateChanged();
     void ringingChanged();
     /// A call begins or ends.
     void callChanged();
-    /// The user followed a notification: the window should come forward.
+    /// The user clicked a notification, so the window should come forward.
     void wanted(const QByteArray& activation_token);
-    /// A notification was shown, for a chat or for "requests".
+    /// A notification was shown. `place` is a chat or "requests".
     void notified(const QString& place, const QString& title, const QString& body);
-    /// One was shown of a file that was saved.
+    /// A notification about a saved file was shown.
     void notified_of_file(const QString& chat, const QString& title, const QString& body);
-    /// A file couldn't be sent, received or saved. The reason is a word.
+    /// A file couldn't be sent, received or saved. `reason` is a single word.
     void file_failed(const std::string& reason);
-    /// The account didn't open. The log says why; so does the error, if the store was to blame. An account
-    /// behind a lock screen leaves that as it is.
+    /// The account couldn't be opened. The log says why; `error` is set if the store was the cause. If the
+    /// lock screen is shown, it stays.
     void failed(const std::optional<velmo::StoreError>& error);
 
 private:
-    /// What goes once the secret account is closed.
+    /// Lives until the secret account is closed.
     struct SecretBelongings {
         SecretBelongings(std::shared_ptr<log::Silence> silence, std::filesystem::path folder)
             : silence(std::move(silence)), settings(std::move(folder)) {}
@@ -114,7 +115,7 @@ private:
 
     Place m_place;
     Settings* m_settings;
-    /// Accounts that are still ending have it too.
+    /// Shared with accounts that are still closing.
     std::shared_ptr<Locksmith> m_locksmith;
     Lock m_lock;
     ThisPc m_pc;

@@ -26,12 +26,12 @@ void Tray::take_host() {
     m_icon.reset();
     if (m_host->there()) {
         QQmlComponent component(m_engine, QUrl("qrc:/qt-project.org/imports/velmo/TrayIcon.qml"));
-        // Qt would crash on a file with a mistake in it.
+        // Qt would crash if the file contained an error.
         if (component.isReady())
             m_icon.reset(component.createWithInitialProperties({{"tray", QVariant::fromValue(this)}}));
         if (!m_icon)
             log::warn("velmo::shell", "no tray icon: {}", component.errorString().toStdString());
-        // A window that hides in a tray where nothing can be drawn would be out of reach.
+        // If the icon can't be shown, a window hidden in the tray would be out of reach.
         else if (!m_icon->property("available").toBool())
             m_icon.reset();
     }

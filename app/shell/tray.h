@@ -11,8 +11,8 @@ class QQmlEngine;
 
 namespace velmo {
 
-/// velmo's icon among those that the desktop always shows. TrayIcon.qml draws it, with its menu. While a
-/// script works the window there is none, and what it would show is reported.
+/// velmo's icon in the desktop's tray. TrayIcon.qml draws it and its menu. In a script run there is no icon,
+/// and what it would show is only reported.
 class Tray : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -40,13 +40,14 @@ public:
     bool locked() const { return m_state.locked; }
     void show(const State& state);
 
-    /// None until the desktop has said whether it has a place for the icon. It can change its mind.
+    /// Whether the desktop has a tray for the icon. Empty until the desktop has answered; the answer can
+    /// change later.
     std::optional<bool> there() const { return m_there; }
 
 Q_SIGNALS:
     void changed();
     void thereChanged();
-    // What the user does with it.
+    // What the user chose on the icon or in its menu.
     void openWanted();
     void doNotDisturbToggled();
     void lockWanted();

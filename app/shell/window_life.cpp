@@ -24,7 +24,7 @@ void WindowLife::begin(bool background) {
         m_window->setVisible(true); // show() would undo a maximised state
 }
 
-/// In the tray, else minimised.
+/// Starts hidden in the tray, or minimised if there is none.
 void WindowLife::begin_in_background() {
     m_waits_for_tray = !m_tray->there();
     if (m_waits_for_tray)
@@ -67,8 +67,8 @@ void WindowLife::come_back() {
         report({{"window", "shown"}});
         return;
     }
-    // It may have been minimised when it was hidden, also if Qt has heard otherwise since. Window managers
-    // forget that only with the window.
+    // The window may have been minimised when it was hidden, even if Qt thinks otherwise by now. Window
+    // managers forget that only when the window is destroyed.
     m_window->destroy();
     m_window->setWindowStates(m_window->windowStates() & ~Qt::WindowMinimized);
     m_window->setProperty("_q_showWithoutActivating", true);
@@ -93,7 +93,7 @@ bool WindowLife::close() {
 }
 
 bool WindowLife::eventFilter(QObject* receiver, QEvent* event) {
-    // To quit, Qt closes every window first.
+    // Qt closes every window before it quits, and must not be stopped then.
     if (receiver == qApp && event->type() == QEvent::Quit)
         m_quitting = true;
     if (receiver == m_window && event->type() == QEvent::FocusIn)

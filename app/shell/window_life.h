@@ -7,28 +7,28 @@
 
 namespace velmo {
 
-/// When the main window can be seen. Closing it leaves velmo in the tray, so that messages still come. There
-/// is never a running velmo that nobody can reach: without a tray closing ends it, and while the tray is away
-/// the window is there, minimised.
+/// Decides when the main window is visible. Closing it leaves velmo in the tray, so that messages still
+/// arrive. The user can always reach a running velmo: without a tray, closing the window ends the program,
+/// and if the tray disappears, the window is shown minimised.
 class WindowLife : public QObject {
     Q_OBJECT
 
 public:
     WindowLife(QWindow& window, Tray& tray, const Settings& settings, bool scripted);
 
-    /// Shows the window for the first time: in front, or out of the user's way.
+    /// Shows the window for the first time, or starts in the tray or minimised if `background` is set.
     void begin(bool background);
-    /// The token lets it come forward where the desktop asks for one.
+    /// Some desktops let the window come forward only with an activation token.
     void come_forward(const QByteArray& activation_token);
-    /// Out of the tray, while the keyboard stays where it is.
+    /// Brings the window back from the tray without taking the keyboard focus.
     void come_back();
 
     bool hides_on_close() const;
-    /// What the close button does, apart from ending velmo. That is left to be done when this gives true.
+    /// Does what the close button does, except ending velmo. Returns true if the caller has to end it.
     bool close();
 
 Q_SIGNALS:
-    /// The user has closed it, and velmo runs on.
+    /// The user has closed the window, and velmo keeps running.
     void hidden();
 
 protected:
@@ -43,9 +43,10 @@ private:
     const Settings* m_settings;
     bool m_scripted;
     bool m_begun = false;
-    bool m_waits_for_tray = false; ///< to know where to begin
+    bool m_waits_for_tray = false; ///< starts in the background, but doesn't know yet whether there is a tray
     bool m_hidden = false;
-    bool m_misses_tray = false; ///< minimised only because there is none; the panel may start later, or anew
+    bool m_misses_tray =
+        false; ///< minimised only for lack of a tray; the desktop's panel may start later, or restart
     bool m_quitting = false;
 };
 

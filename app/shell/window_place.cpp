@@ -16,7 +16,7 @@ namespace velmo {
 namespace {
 
 constexpr QSize usual_size(1000, 680), smallest_size(720, 460);
-/// So much of a window must lie on a display for somebody to find it.
+/// At least this much of a window must be on a display, so that the user can find it.
 constexpr QSize visible_corner(120, 60);
 
 std::string name_of(const QScreen& screen) { return screen.name().toStdString(); }
@@ -72,7 +72,7 @@ WindowPlace::WindowPlace(QWindow& window, Settings& settings)
     m_rest.setInterval(std::chrono::milliseconds(500));
     connect(&m_rest, &QTimer::timeout, this, &WindowPlace::remember);
     const auto wait = [this] {
-        // What happens to it while it closes isn't the user's doing.
+        // Changes while the window closes aren't made by the user.
         if (m_window.isVisible())
             m_rest.start();
     };
@@ -87,7 +87,7 @@ WindowPlace::WindowPlace(QWindow& window, Settings& settings)
     });
 }
 
-/// On Wayland a window takes the size in which it opens for its normal one, also when it is maximised.
+/// On Wayland, a window takes the size in which it opens as its normal size, even if it opens maximised.
 void WindowPlace::prepare_to_open_again() {
     const auto states = m_window.windowStates();
     m_window.setWindowStates(Qt::WindowNoState);
@@ -95,7 +95,8 @@ void WindowPlace::prepare_to_open_again() {
     m_window.setWindowStates(states);
 }
 
-/// A window as high as the display has no room for it. Some window managers then put it over the upper edge.
+/// Lowers the window's top edge if it is above the display. Some window managers put it there when the window
+/// is as high as the display.
 void WindowPlace::keep_title_bar_in_reach() {
     const int hidden = m_window.screen()->geometry().top() - m_window.frameGeometry().top();
     if (hidden > 0 && m_window.windowStates() == Qt::WindowNoState)
@@ -103,7 +104,7 @@ void WindowPlace::keep_title_bar_in_reach() {
 }
 
 bool WindowPlace::eventFilter(QObject* receiver, QEvent* event) {
-    // By now it has its title bar. Wayland says nothing of where that is.
+    // The window has its title bar by now. Wayland doesn't say where that is.
     if (event->type() == QEvent::Expose && !std::exchange(m_has_been_seen, true) && !is_on_wayland())
         keep_title_bar_in_reach();
     if (event->type() == QEvent::Hide && is_on_wayland())
@@ -114,7 +115,7 @@ bool WindowPlace::eventFilter(QObject* receiver, QEvent* event) {
 void WindowPlace::remember() {
     m_rest.stop();
     const auto states = m_window.windowStates();
-    // Wayland tells nobody where a window is.
+    // Wayland doesn't say where a window is.
     if (states == Qt::WindowNoState && !is_on_wayland())
         m_area = m_window.geometry();
     else if (states == Qt::WindowNoState)
@@ -131,10 +132,10 @@ void WindowPlace::remember() {
 }
 
 void bring_forward(QWindow& window, const QByteArray& activation_token) {
-    // Qt takes it from here when it asks the desktop.
+    // Qt reads the token from this variable when it asks the desktop to activate the window.
     if (!activation_token.isEmpty())
         qputenv(activation_variable, activation_token);
-    // Without a token Wayland raises no window, but one that opens comes in front.
+    // Without a token, Wayland doesn't raise a window, but a newly opened one comes to the front.
     if (is_on_wayland() && !qEnvironmentVariableIsSet(activation_variable) && !window.isActive())
         window.setVisible(false);
     window.setWindowStates(window.windowStates() & ~Qt::WindowMinimized);

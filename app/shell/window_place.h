@@ -11,22 +11,22 @@ class QWindow;
 
 namespace velmo {
 
-/// A screen, with its part of the desktop in logical pixels.
+/// A screen and its area of the desktop, in logical pixels.
 struct Display {
     std::string name;
     QRect area;
 };
 
-/// Where the main window opens: where it was, as far as that can still be seen, else in the middle of the
+/// Where the main window opens: at its saved place, moved into view if necessary, or in the middle of the
 /// first display.
 QRect place_for(const std::optional<SavedWindow>& saved, const std::vector<Display>& displays);
 
-/// Brings a window back to where it was, and remembers where it goes.
+/// Restores a window's position and size, and saves them when they change.
 class WindowPlace : public QObject {
     Q_OBJECT
 
 public:
-    /// Places the window, which isn't shown yet. Show it by setVisible(): show() would undo a maximised
+    /// Places the window before it is shown. Show it with setVisible(), because show() would undo a maximised
     /// state.
     WindowPlace(QWindow& window, Settings& settings);
 
@@ -40,13 +40,13 @@ private:
 
     QWindow& m_window;
     Settings& m_settings;
-    QRect m_area;  ///< the last one that wasn't the whole screen
-    QTimer m_rest; ///< runs while the window is being moved
+    QRect m_area;  ///< the last one in the window's normal state
+    QTimer m_rest; ///< restarts with every change, and saves when the window has come to rest
     bool m_has_been_seen = false;
 };
 
-/// Shows a window in front of the others and gives it the keyboard. The token is what the desktop gave to
-/// whoever asks for it; without one, the window may have to open anew.
+/// Shows a window in front of the others and gives it the keyboard focus. The desktop gave the token to
+/// whoever asks for the window; without one, the window may have to be reopened.
 void bring_forward(QWindow& window, const QByteArray& activation_token);
 
 } // namespace velmo

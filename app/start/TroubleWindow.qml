@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Takes the place of the main window when velmo can't start.
+// Shown instead of the main window when velmo can't start.
 Window {
     id: window
 

@@ -4,8 +4,8 @@
 
 namespace velmo {
 
-/// Light or dark, as the user said at the start; else as the desktop has it, also when that changes. Once the
-/// application object is made.
+/// Makes velmo light or dark, as chosen at the start. Without a choice, follows the desktop and its changes.
+/// Create it after the application object.
 class AppearanceChoice {
 public:
     explicit AppearanceChoice(Appearance chosen);

@@ -19,16 +19,17 @@ namespace {
 constexpr std::array crashes{SIGSEGV, SIGABRT, SIGBUS, SIGFPE, SIGILL, SIGSYS};
 constexpr unsigned longest_report = 5; ///< seconds
 
-/// Made beforehand: in the moment of a crash, nothing may be allocated.
+/// Prepared in advance, because nothing may be allocated during a crash.
 struct Preparations {
     std::string log;
     std::vector<std::string> command;
-    std::vector<char*> arguments;    ///< of the command, with a place for the last words; empty: no command
-    std::array<char, 65536> stack{}; ///< the crashed one may be full
+    std::vector<char*>
+        arguments; ///< of the command, with a place for the last words; empty without a command
+    std::array<char, 65536> stack{}; ///< for the signal handler, because the crashed stack may be full
 };
 
 Preparations& preparations() {
-    static auto& prepared = *new Preparations; // outlives everything that can still fail
+    static auto& prepared = *new Preparations; // never destroyed, so that even the last crash is reported
     return prepared;
 }
 
@@ -46,7 +47,7 @@ void write_report(int file, int signal) {
 }
 
 void start_command(const Preparations& prepared) {
-    // Unlike fork(), this waits for no lock that the crashed code may hold.
+    // Unlike fork(), _Fork() doesn't wait for locks that the crashed code may hold.
     if (prepared.arguments.empty() || ::_Fork() != 0)
         return;
     sigset_t none;
@@ -56,11 +57,11 @@ void start_command(const Preparations& prepared) {
     ::_exit(127);
 }
 
-/// Uses only what is allowed while any other code stands still: no Qt, no heap, no locks.
+/// Interrupts any other code, so it must not use Qt, the heap or locks.
 void take_crash(int signal) {
     static std::atomic_flag reporting;
     while (reporting.test_and_set())
-        ::pause(); // another thread was faster, and the program ends with its report
+        ::pause(); // another thread is already reporting, and ends the program afterwards
     ::alarm(longest_report);
 
     const auto& prepared = preparations();
@@ -96,7 +97,7 @@ void report_crashes(const std::filesystem::path& log) {
     core_size.rlim_cur = 0;
     ::setrlimit(RLIMIT_CORE, &core_size);
     std::set_terminate(take_exception);
-    // The first call loads a library, which a crashed program can't.
+    // The first call loads a library, which a crashed program can't do.
     std::array<void*, 1> call{};
     ::backtrace(call.data(), call.size());
 

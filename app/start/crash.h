@@ -3,14 +3,14 @@
 #include <string>
 #include <vector>
 
-/// What remains of a velmo that failed: a report at the end of its log, and a box that tells the user.
+/// Reports crashes in the log, and in a box for the user.
 namespace velmo {
 
-/// From now on every crash, on any thread, leaves a report in this log and on standard error. Memory is never
-/// written to a core file: it holds keys and messages.
+/// Makes every crash, on any thread, write a report to this log and to standard error. Also turns off core
+/// files, because memory holds keys and messages.
 void report_crashes(const std::filesystem::path& log);
 
-/// From now on a crash also starts this program, with the last words as one more argument.
+/// Makes a crash also start this command, with the last words as an additional argument.
 void tell_of_crashes_by(std::vector<std::string> command);
 
 } // namespace velmo

@@ -42,7 +42,7 @@ QString failure_text(const QString& data_folder, const QString& reason) {
 int run_failure_box(int argc, char** argv) {
     never_start_a_session_bus();
     const QGuiApplication application(argc, argv);
-    // Graphics may be what failed.
+    // Draws in software, because the graphics may be what failed.
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
     prepare_windows();
     ColorScheme colors;

@@ -29,12 +29,13 @@ sockaddr_in loopback(std::uint16_t port) {
     return address;
 }
 
-/// Readable by name and process, in one go: a second start may look at any moment.
+/// Writes the port and the process ID in a single call, because another velmo may read the file at any
+/// moment.
 void write_port_file(const fs::path& folder, std::uint16_t port) {
     const auto text = fmt::format("{} {}", port, ::getpid());
     const Descriptor file(
         ::open((folder / port_file).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
-    // Without it, later starts can only say that velmo runs.
+    // If this fails, later starts can only say that velmo is already running.
     [[maybe_unused]] const auto written = ::write(file.number(), text.data(), text.size());
 }
 
@@ -68,7 +69,8 @@ Instance::Instance(Descriptor lock, Descriptor show_port)
 FileResult<Instance> Instance::take(const fs::path& folder) {
     TRY(files::create_private_folder(folder));
     const auto path = folder / "velmo.lock";
-    // Programs that velmo starts don't inherit it: they would keep the folder when velmo has ended.
+    // Programs that velmo starts must not inherit the lock: they would keep the folder locked after velmo has
+    // ended.
     Descriptor lock(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
     if (!lock)
         return std::unexpected(FileError{"open", path, errno});

@@ -6,14 +6,14 @@
 
 namespace velmo {
 
-/// The right to a data folder: one running program at a time has it, and loses it when it ends in any way.
+/// The exclusive right to a data folder. Only one running program has it, and loses it however it ends.
 class Instance {
 public:
-    /// Makes the folder when there is none. The error says EWOULDBLOCK when another velmo has the folder.
+    /// Creates the folder if there is none. The error is EWOULDBLOCK if another velmo is using the folder.
     static FileResult<Instance> take(const std::filesystem::path& folder);
 
-    /// Where later starts ask this one to come forward (see ShowPort). Empty when there is no port to be had:
-    /// velmo works without it.
+    /// The socket on which later starts ask this velmo to come forward (see ShowPort). Empty if no port was
+    /// available; velmo works without it.
     Descriptor take_show_port() { return std::move(m_show_port); }
 
 private:
@@ -23,8 +23,8 @@ private:
     Descriptor m_show_port;
 };
 
-/// Asks the velmo that has the folder to come forward. With the token that the desktop gave to this program,
-/// if any, it may.
+/// Asks the velmo that is using the folder to come forward. Some desktops allow that only with the activation
+/// token that they gave to this program.
 void call_running_instance(const std::filesystem::path& folder, const std::string& activation_token);
 
 } // namespace velmo

@@ -33,12 +33,12 @@ std::string line_of(log::Level level, std::string_view target, std::string_view 
         fmt::format("{:%Y-%m-%d %H:%M:%S}.{:03} {} {}: {}", fmt::localtime(system_clock::to_time_t(now)),
                     duration_cast<milliseconds>(now.time_since_epoch()).count() % 1000,
                     levels[static_cast<std::size_t>(level)], target, text);
-    // What others sent may be part of an error's text: it must not look like a line of its own.
+    // Error texts may contain what others sent, which must not look like a log line of its own.
     std::ranges::replace_if(line, [](char character) { return character >= 0 && character < ' '; }, ' ');
     return line + '\n';
 }
 
-/// Qt has looked for a screen and found none, on a text console or over ssh, say.
+/// Qt found no screen, for example on a text console or over ssh.
 [[noreturn]] void leave_without_a_screen() {
     print(stderr, "velmo found no screen for its window. Start it in a desktop session.\n");
     std::_Exit(1);
@@ -82,13 +82,14 @@ LogFile::LogFile(const fs::path& folder, LogFilter filter)
 
 void LogFile::write(log::Level level, std::string_view target, std::string_view text) {
     const auto line = line_of(level, target, text);
-    // One call, so that lines of several threads don't mix. There is nowhere to report a failure to.
+    // Writes in a single call, so that lines from several threads don't mix. There is nowhere to report a
+    // failure.
     [[maybe_unused]] const auto written =
         ::write(m_file ? m_file.number() : STDERR_FILENO, line.data(), line.size());
 }
 
 void start_log(const fs::path& folder) {
-    // Never destroyed: threads that nobody waits for log to the end.
+    // Never destroyed, because detached threads may log until the very end.
     static auto& log = *new LogFile(folder, chosen_filter());
     take_all_lines(log);
 }

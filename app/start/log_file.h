@@ -6,13 +6,13 @@
 
 namespace velmo {
 
-/// The log of one run, velmo.log in the data folder. That of the run before stays beside it, as
-/// velmo.old.log. Each line is in the file as soon as it is written.
+/// The log of this run, velmo.log in the data folder. The previous run's log is kept beside it as
+/// velmo.old.log. Every line is written to the file at once.
 class LogFile final : public log::Sink {
 public:
-    /// Where the file can't be made, the lines go to standard error.
+    /// Logs to standard error if the file can't be created.
     LogFile(const std::filesystem::path& folder, LogFilter filter);
-    /// Without a file: all of them go there.
+    /// Logs to standard error only.
     explicit LogFile(LogFilter filter) : m_filter(std::move(filter)) {}
 
     bool wants(log::Level level, std::string_view target) const override {
@@ -25,9 +25,9 @@ private:
     Descriptor m_file;
 };
 
-/// Begins the log of this run, for all components and for Qt. VELMO_LOG chooses what goes into it.
+/// Starts the log of this run, for all components and for Qt. VELMO_LOG selects what is logged.
 void start_log(const std::filesystem::path& folder);
-/// The same on standard error, for a run that leaves the folder alone.
+/// Logs to standard error instead, for a run that doesn't touch the data folder.
 void start_log_on_terminal();
 
 } // namespace velmo

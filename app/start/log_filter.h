@@ -6,21 +6,21 @@
 
 namespace velmo {
 
-/// Which lines go into the log: levels by component, such as "warn,velmo_net=debug". A level alone is that of
-/// all the others; a component's level is also that of its parts ("velmo::settings" belongs to "velmo").
+/// Selects log lines by level and component, as in "warn,velmo_net=debug". A level alone applies to all other
+/// components. A component's level also applies to its parts: "velmo" includes "velmo::settings".
 class LogFilter {
 public:
-    /// What can't be understood is passed over. Errors are always logged.
+    /// Ignores rules that it can't understand. Errors are always logged.
     explicit LogFilter(std::string_view rules);
 
     bool lets_pass(log::Level level, std::string_view target) const;
 
 private:
     struct Rule {
-        std::string target; ///< empty: all
+        std::string target; ///< empty for all components
         log::Level level;
     };
-    std::vector<Rule> m_rules; ///< the most precise one counts, and of two equal ones the later
+    std::vector<Rule> m_rules; ///< the most specific one applies; of two equal ones, the later
 };
 
 } // namespace velmo

@@ -20,7 +20,7 @@ namespace {
 
 using Arguments = std::span<const std::string>;
 
-/// What follows the first argument of that name.
+/// The argument that follows the first `name`.
 std::optional<std::string> value_of(Arguments arguments, std::string_view name) {
     const auto found = std::ranges::find(arguments, name);
     return found == arguments.end() || std::next(found) == arguments.end() ? std::nullopt
@@ -48,7 +48,7 @@ std::expected<std::string, std::string> read_script(const std::string& path) {
     return std::string(script);
 }
 
-/// Those of --do come first, wherever they stand.
+/// The steps given by --do run first, wherever they stand on the command line.
 std::expected<std::vector<std::string>, std::string> read_steps(Arguments arguments) {
     std::vector<std::string> steps;
     for (std::size_t next = 1; next < arguments.size(); ++next)
@@ -75,14 +75,14 @@ std::expected<StartOptions, std::string> read_options(Arguments arguments, const
     };
     StartOptions options;
     options.server = option_or_variable("--server", "VELMO_SERVER");
-    if (options.server == "") // the usual one
+    if (options.server == "") // empty means the usual server
         options.server.reset();
     options.data_folder = option_or_variable("--data", "VELMO_DATA").value_or(user_data_folder() / "velmo");
     options.steps = TRY(read_steps(arguments));
     if (const auto colours = value_of(arguments, "--appearance"))
         options.appearance = *colours == "dark" ? Appearance::Dark : Appearance::Light;
     options.downloads = option_or_variable("--downloads", "VELMO_DOWNLOADS");
-    // A script leaves the user's own folders alone.
+    // Scripted runs mustn't write to the user's own folders.
     if (!options.downloads && options.scripted())
         options.downloads = options.data_folder / "Downloads";
     options.update_url = option_or_variable("--update-url", "VELMO_UPDATE_URL");

@@ -60,19 +60,20 @@ void Program::open_account() {
 
     if (!make_window("MainWindow", {{"shell", QVariant::fromValue(m_shell.get())}}))
         return;
-    QGuiApplication::setQuitOnLastWindowClosed(false); // the main window decides that itself
+    QGuiApplication::setQuitOnLastWindowClosed(false); // the main window decides when to quit
     m_place = std::make_unique<WindowPlace>(*m_window, m_settings);
     m_main_window = std::make_unique<MainWindow>(*m_window, *m_shell, m_settings, m_options.scripted());
-    // Most accounts open faster than this: then the window's first picture is the home. A keyring may also
-    // wait for its user.
+    // Most accounts open within this time, so the first thing the window shows is the home. It can take
+    // longer, for example when the keyring waits for the user.
     QTimer::singleShot(std::chrono::milliseconds(400), m_main_window.get(),
                        [this] { m_main_window->life().begin(m_options.background); });
 }
 
-/// How long a start takes is seen from outside by this line: './dev bench window' waits for it. That there
-/// are two accounts is nobody's business: changing from one to the other leaves none.
+/// './dev bench window' waits for this log line to measure the startup time. Switching between the two
+/// accounts logs nothing, so that the log doesn't reveal that there are two.
 void Program::log_first_picture() {
-    if (!m_shell->home() && !m_shell->lock_screen()) // an account has gone, and the next isn't there yet
+    if (!m_shell->home() &&
+        !m_shell->lock_screen()) // between two accounts: one is closed, the next isn't open yet
         return;
     const std::string what = m_shell->home() ? "account" : "lock screen";
     if (std::exchange(m_last_shown, what) == what)
@@ -90,10 +91,10 @@ void Program::run_script() {
 }
 
 void Program::open_trouble_window(const Trouble& trouble) {
-    m_script.reset(); // it works the main window
+    m_script.reset(); // the script drives the main window
     m_main_window.reset();
     m_place.reset();
-    // The program would end with its last window: the old one stays until the new one is there.
+    // Qt quits when the last window closes, so keep the old one until the new one exists.
     const auto old_window = std::move(m_window);
     m_trouble = std::make_unique<TroubleView>(trouble);
     if (!make_window("TroubleWindow", {{"trouble", QVariant::fromValue(m_trouble.get())}}))
@@ -116,12 +117,12 @@ bool Program::make_window(const QString& name, const QVariantMap& properties) {
             [this](QQuickWindow::SceneGraphError, const QString& reason) {
                 fail("no OpenGL window: " + reason);
             });
-    // A script works while somebody uses this PC.
+    // Someone may be using this PC while a script runs, so don't take the focus.
     m_window->setProperty("_q_showWithoutActivating", m_options.scripted());
     return true;
 }
 
-/// Without a window there is nothing to go on with.
+/// Reports why the window can't open, and quits: velmo can't run without one.
 void Program::fail(const QString& reason) {
     log::error(component, "the window can't open: {}", reason.toStdString());
     print(stderr, "velmo can't open its window: {}\n", reason.toStdString());

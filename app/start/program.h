@@ -16,14 +16,14 @@
 
 namespace velmo {
 
-/// The program from its first window to its last, once the data folder is its own.
+/// Runs the program from its first window to its last, once it has the data folder to itself.
 class Program : public QObject {
     Q_OBJECT
 
 public:
     Program(StartOptions options, FileResult<Instance> instance);
 
-    /// Opens the account in the main window, or the window that says what keeps it from that.
+    /// Opens the account in the main window, or a window that explains why it can't be opened.
     void start();
 
 private:
@@ -31,7 +31,7 @@ private:
     void log_first_picture();
     void run_script();
     void open_trouble_window(const Trouble& trouble);
-    /// Makes the window of NAME.qml the program's, without showing it. False when it can't be made.
+    /// Loads NAME.qml as the program's window, without showing it. Returns false if that fails.
     bool make_window(const QString& name, const QVariantMap& properties);
     void fail(const QString& reason);
     void come_forward(const QByteArray& activation_token);

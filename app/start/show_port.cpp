@@ -26,7 +26,7 @@ ShowPort::ShowPort(Descriptor socket) {
 
 void ShowPort::serve(QTcpSocket& caller) {
     const auto take_request = [this, &caller] {
-        // Closed already when the caller took too long.
+        // The connection is already closed if the caller took too long.
         const auto lines = (caller.isOpen() ? caller.readAll() : QByteArray()).split('\n');
         caller.disconnect(this);
         caller.abort();
@@ -35,7 +35,7 @@ void ShowPort::serve(QTcpSocket& caller) {
             Q_EMIT show_requested(lines.value(1).trimmed());
     };
     caller.setReadBufferSize(longest_request);
-    // Both lines come in one piece: whoever sends only the first isn't kept waiting for a second.
+    // Callers send both lines at once, so don't wait for a second line after the first.
     connect(&caller, &QTcpSocket::readyRead, this, [&caller, take_request] {
         if (caller.canReadLine() || caller.bytesAvailable() == longest_request)
             take_request();

@@ -6,14 +6,14 @@
 
 namespace velmo {
 
-/// Listens for later starts of velmo. Each sends the line "show", and perhaps a second one with the token by
-/// which the desktop lets a window come forward. Every program on this PC can connect, so nobody gets more
-/// than that line and two seconds.
+/// Listens for later starts of velmo, which ask this one to show its window. Each sends the line "show",
+/// optionally followed by a line with the desktop's activation token. Any program on this PC can connect, so
+/// a connection is limited to that request and two seconds.
 class ShowPort : public QObject {
     Q_OBJECT
 
 public:
-    /// Takes over a listening socket.
+    /// Takes ownership of a listening socket.
     explicit ShowPort(Descriptor socket);
 
 Q_SIGNALS:

@@ -9,7 +9,8 @@
 namespace velmo {
 namespace {
 
-/// Readable once a signal has come: its handler may do hardly more than write.
+/// An event descriptor that becomes readable when a signal arrives. A signal handler can do little more than
+/// write to it.
 int asked() {
     static const int event = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     return event;
@@ -21,7 +22,8 @@ void take_signal(int) {
     errno = before;
 }
 
-/// Programs that velmo starts have the usual answer to it again.
+/// Installs a handler rather than ignoring the signal, so that programs started by velmo get the default
+/// behaviour back.
 void answer(int signal) {
     struct sigaction ours{};
     ours.sa_handler = take_signal;
@@ -29,7 +31,7 @@ void answer(int signal) {
     ::sigaction(signal, &ours, nullptr);
 }
 
-/// Started by nohup, the program outlives its terminal.
+/// nohup makes the program ignore SIGHUP, so that it outlives its terminal.
 bool is_ignored(int signal) {
     struct sigaction inherited{};
     return ::sigaction(signal, nullptr, &inherited) == 0 && inherited.sa_handler == SIG_IGN;

@@ -3,8 +3,8 @@
 
 namespace velmo {
 
-/// Quits the program in order when the system asks it to end: at the end of the session, or by Ctrl+C in its
-/// terminal. The one who is asked twice ends at once.
+/// Quits the program cleanly when the system asks it to end: at the end of the session, or on Ctrl+C in its
+/// terminal. A second request ends it immediately.
 class Termination {
 public:
     Termination();

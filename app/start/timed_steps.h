@@ -6,7 +6,7 @@ class QQuickWindow;
 
 namespace velmo {
 
-/// Runs the steps of a script as far as a window without an account can: it waits, takes pictures and quits.
+/// Runs the script steps that work without an account: waiting, taking snapshots and quitting.
 void run_timed_steps(QQuickWindow& window, std::vector<std::string> steps);
 
 } // namespace velmo

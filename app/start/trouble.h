@@ -11,20 +11,21 @@
 
 namespace velmo {
 
-/// What keeps the program from starting, in words for the user.
+/// Explains to the user why the program can't start.
 struct Trouble {
     QString title;
-    QString text; ///< what happened, and what to do about it
+    QString text; ///< what happened and what to do about it
     std::filesystem::path folder;
 };
 
-/// The data folder itself can't be used.
+/// Explains why the data folder can't be used.
 Trouble folder_trouble(const FileError& error, const std::filesystem::path& folder);
 
-/// The account in the folder doesn't open. Without an error of the store, its data may be damaged.
+/// Explains why the account in the folder doesn't open. Without a store error, the text says that its data
+/// may be damaged.
 Trouble account_trouble(const std::optional<StoreError>& error, const std::filesystem::path& folder);
 
-/// The trouble as TroubleWindow shows it.
+/// Makes a Trouble available to TroubleWindow.
 class TroubleView : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -40,7 +41,7 @@ public:
     const QString& text() const { return m_trouble.text; }
     QString folder() const { return QString::fromStdString(m_trouble.folder.native()); }
 
-    /// In the file manager.
+    /// Opens the folder in the file manager.
     Q_INVOKABLE void showFolder() const;
     Q_INVOKABLE void quit() const;
 

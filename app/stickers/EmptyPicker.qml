@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// What the panel shows without stickers or GIFs. A press anywhere on it does what its button does.
+// Shown in the sticker panel when there are no stickers or GIFs. Clicking anywhere on it does the same as its button.
 Item {
     id: block
 
@@ -17,7 +17,7 @@ Item {
         button.forceActiveFocus(reason);
     }
 
-    enabled: visible // as its button would keep the keyboard
+    enabled: visible // otherwise the hidden button would keep the keyboard focus
     anchors.fill: parent
     anchors.topMargin: 40
 

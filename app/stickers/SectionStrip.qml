@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A line of buttons, one for each section of the stickers. The arrow keys go through them.
+// A row of buttons, one for each section of the stickers. The arrow keys move between them.
 ListView {
     id: strip
 

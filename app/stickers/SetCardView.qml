@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A whole sticker set, over the chat where somebody met it.
+// Shows a whole sticker set over the chat in which the user came across it.
 StickerOverlay {
     id: overlay
 
@@ -31,7 +31,7 @@ StickerOverlay {
             anchors.fill: parent
             acceptedButtons: Qt.AllButtons
             onPressed: overlay.closed()
-            // What lies under it stays still.
+            // Keeps the chat below from scrolling.
             onWheel: {}
         }
     }

@@ -2,13 +2,13 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// One of the user's sets.
+// A row for one of the user's sticker sets.
 ListRow {
     id: row
 
     required property var item
     required property StickerCollection collection
-    // Its title is being written.
+    // Whether the user is editing the set's title.
     required property bool renaming
 
     signal menuWanted(point place)

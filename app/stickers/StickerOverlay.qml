@@ -1,8 +1,8 @@
 import QtQuick
 
-// Stickers that open over the chat, and take the keyboard.
+// Base of the sticker views that open over the chat and take the keyboard focus.
 FocusScope {
-    // Whoever came by the keyboard sees where it is.
+    // Keeps the focus visible for users who got here by keyboard.
     function focusReason() {
         return Window.activeFocusItem?.visualFocus ? Qt.TabFocusReason : Qt.OtherFocusReason;
     }

@@ -1,17 +1,17 @@
 import QtQuick
 import velmo
 
-// Lies over the composer while the user looks for a sticker or a GIF.
+// The panel for choosing a sticker or a GIF. It covers the composer.
 StickerOverlay {
     id: picker
     objectName: "sticker-picker"
 
     required property StickerCollection collection
-    // Its dialog is this window's own, which a script can use.
+    // Whether file dialogs open inside this window, where a script can use them.
     required property bool inWindow
 
     readonly property bool showsGifs: panel.tab === StickerPanel.Gifs
-    // Where the keyboard belongs.
+    // The item that should have the keyboard focus.
     readonly property Item place: showsGifs ? (panel.hasGifs ? gifs : noGifs) : panel.hasSets ? stickers : noSets
 
     signal chosen(var tile)
@@ -32,12 +32,12 @@ StickerOverlay {
         collection: picker.collection
         stickerColumns: Math.max(1, Math.floor((stickers.width - 8) / stickers.step))
         gifColumns: Math.max(1, Math.floor((gifs.width - 4) / gifs.step))
-        // What had the keyboard may have gone.
+        // The item that had the focus may be gone.
         onChanged: Qt.callLater(picker.keepFocus)
     }
     function keepFocus() {
         stickers.startAt(stickers.currentIndex);
-        // Enter would send the tile after a removed one: it must be seen to have the keyboard.
+        // After a removal the next tile gets the focus. Show that, since Enter would send it.
         if (removing || Window.activeFocusItem === picker)
             place.takeFocus(removing ? Qt.TabFocusReason : Qt.OtherFocusReason);
         removing = false;
@@ -54,7 +54,7 @@ StickerOverlay {
         radius: 12
         color: Theme.page
 
-        // What lies under it gets neither clicks nor the wheel, and shows no tooltips.
+        // Keeps clicks, the wheel and tooltips from what lies below.
         HoverHandler {
             blocking: true
         }
@@ -64,7 +64,7 @@ StickerOverlay {
             onWheel: {}
         }
     }
-    // The keyboard begins here; the Tab key leads on to what stands above.
+    // The grid comes first, so that it gets the focus. The Tab key then leads to the controls above it.
     TileGrid {
         id: stickers
         objectName: "sticker-grid"
@@ -78,7 +78,7 @@ StickerOverlay {
         model: panel.stickers
         onChosen: tile => picker.chosen(tile)
         onMenuWanted: (tile, button, place) => {
-            // What was sent last belongs to several sets.
+            // Recent stickers come from several sets, so they have no menu.
             if (!button.objectName.startsWith("st-recent-"))
                 stickerMenu.show(tile, button, place);
         }

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// The user's sticker sets and GIFs: what is there, and how more come.
+// The page for managing the user's sticker sets and GIFs, and for adding more.
 Page {
     id: page
     objectName: "stickers-page"
@@ -125,7 +125,7 @@ Page {
         }
     }
 
-    // The set whose title is being written.
+    // The id of the set whose title is being edited.
     property string renamed
 
     Menu {
@@ -162,7 +162,7 @@ Page {
             onTriggered: page.collection.removeSet(menu.item.id)
         }
     }
-    // No dialog of a desktop offers both.
+    // Desktop file dialogs choose either files or folders, never both.
     Menu {
         id: sources
 

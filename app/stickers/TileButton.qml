@@ -1,12 +1,12 @@
 import QtQuick
 import velmo
 
-// A sticker or a saved GIF in a grid. It stands still; a GIF moves under the pointer.
+// A sticker or a saved GIF in a grid. GIFs only play under the pointer.
 ListRow {
     id: button
 
     required property StickerCollection collection
-    // A StickerTile; undefined where the line has none.
+    // A StickerTile, or undefined if the row has no tile here.
     required property var tile
     required property real size
 

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// Lines of stickers or GIFs, with a title over each section. The Tab key stops at it once, and the arrow keys walk through
+// Rows of stickers or GIFs, with a title over each section. The grid is a single tab stop; the arrow keys move between
 // the tiles.
 ListView {
     id: grid
@@ -10,9 +10,9 @@ ListView {
     required property StickerCollection collection
     required property int columns
     property real tileSize: 64
-    // From one tile to the next.
+    // The distance from one tile to the next.
     readonly property real step: tileSize + 4
-    // Of the tile that the keyboard is at, in the current row.
+    // The column of the focused tile in the current row.
     property int place: 0
 
     signal chosen(var tile)
@@ -21,14 +21,14 @@ ListView {
     function tilesIn(row) {
         return row >= 0 && row < count ? model.data(model.index(row, 0), Qt.UserRole).count : 0;
     }
-    // The next row that has tiles, in that direction; -1 behind the last one.
+    // The next row with tiles in the direction `way` (1 or -1), or -1 if there is none.
     function nextRow(row, way) {
         do {
             row += way;
         } while (row >= 0 && row < count && tilesIn(row) === 0);
         return row < count ? row : -1;
     }
-    // The Tab key comes to the first tile from that row on.
+    // Makes the first tile at or after `row` the one that the Tab key reaches.
     function startAt(row) {
         if (tilesIn(row) > 0 && row === currentIndex)
             return;
@@ -59,10 +59,10 @@ ListView {
         place = Math.min(place, tilesIn(row) - 1);
         const tile = currentItem.tileAt(place);
         tile.forceActiveFocus(reason);
-        tile.focusReason = reason; // also of one that had the keyboard already
+        tile.focusReason = reason; // also when the tile already had the focus
     }
 
-    // Hidden, it gives the keyboard back: otherwise Enter would send what nobody sees.
+    // A hidden grid must give up the focus, or Enter would send a sticker that nobody sees.
     enabled: visible
     interactive: false
     clip: true
@@ -88,7 +88,7 @@ ListView {
         goTo(tilesIn(row) > 0 ? row : nextRow(row, event.key === Qt.Key_End ? -1 : 1), place);
     }
 
-    // Its solid face leaves no gaps: what lies under the tiles needn't be drawn anew while they scroll.
+    // The opaque background means that nothing below the tiles has to be redrawn while they scroll.
     delegate: Rectangle {
         id: line
 

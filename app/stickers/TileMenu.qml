@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The menu of a tile, which it keeps as it was.
+// The context menu of a tile. It keeps its own copy of the tile, which may change while the menu is open.
 Menu {
     property var tile
 

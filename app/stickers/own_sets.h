@@ -5,14 +5,14 @@
 
 namespace velmo {
 
-/// One of the user's sets, on the page where they are managed.
+/// One of the user's sticker sets, as the page for managing them shows it.
 struct OwnSet {
     Q_GADGET
     Q_PROPERTY(QString id MEMBER id)
     Q_PROPERTY(QString title MEMBER title)
-    /// How many stickers, and where they are from.
+    /// The number of stickers and where they come from.
     Q_PROPERTY(QString detail MEMBER detail)
-    /// The first sticker, as a StickerTile; undefined without one.
+    /// The first sticker as a StickerTile, or undefined if the set is empty.
     Q_PROPERTY(QVariant tile MEMBER tile)
 
 public:
@@ -28,13 +28,13 @@ public:
     }
 };
 
-/// The user's sets in their order, and how many GIFs they have.
+/// The user's sticker sets in their order, and the number of saved GIFs.
 class OwnSets : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(StickerCollection* collection MEMBER m_collection REQUIRED)
-    /// Of OwnSet.
+    /// A model of OwnSet.
     Q_PROPERTY(QAbstractItemModel* rows READ rows CONSTANT)
     Q_PROPERTY(int count READ count NOTIFY changed)
     Q_PROPERTY(int gifs MEMBER m_gifs NOTIFY changed)

@@ -4,27 +4,28 @@
 
 namespace velmo {
 
-/// A whole set, which the user met by one of its stickers: what is in it, or how it is on its way here.
+/// A sticker set that the user came across through one of its stickers. Shows its contents, or how far
+/// fetching it has got.
 class SetCard : public QObject {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the chat view has it")
     Q_PROPERTY(StickerCollection* collection READ collection CONSTANT)
     Q_PROPERTY(QString title READ title NOTIFY changed)
-    /// Under the title: how many stickers there are, or where the set is from.
+    /// The line under the title: the number of stickers, or where the set comes from.
     Q_PROPERTY(QString subtitle READ subtitle NOTIFY changed)
     Q_PROPERTY(State state READ state NOTIFY changed)
-    /// Of the set, while it arrives.
+    /// How much of the set has arrived, from 0 to 1.
     Q_PROPERTY(double fraction MEMBER m_fraction NOTIFY changed)
-    /// What stands in the place of the stickers.
+    /// The text shown in place of the stickers while there are none.
     Q_PROPERTY(QString explanation READ explanation NOTIFY changed)
-    /// Of TileRow.
+    /// A model of TileRow.
     Q_PROPERTY(QAbstractItemModel* stickers READ stickers CONSTANT)
     Q_PROPERTY(int columns READ columns WRITE set_columns NOTIFY changed)
     Q_PROPERTY(int count READ count NOTIFY changed)
-    /// It is one of the user's sets.
+    /// Whether the set is one of the user's own.
     Q_PROPERTY(bool added READ is_added NOTIFY changed)
-    /// It can be had from Telegram instead, or is on its way from there.
+    /// Whether the set can be imported instead, or is being imported.
     Q_PROPERTY(bool importable READ is_importable NOTIFY changed)
     Q_PROPERTY(bool importing MEMBER m_is_importing NOTIFY changed)
     Q_PROPERTY(QString failure MEMBER m_failure NOTIFY changed)
@@ -33,12 +34,12 @@ public:
     enum State { Asking, Arriving, Here, NobodyOnline, Incomplete };
     Q_ENUM(State)
 
-    /// How the user met the set.
+    /// The sticker through which the user came across the set.
     struct Sample {
         std::string message;
         std::string set;
         QString title;
-        QString sender; ///< empty for the user
+        QString sender; ///< empty if the user sent it
     };
     SetCard(AppModel& app, StickerCollection& collection, Sample sample);
     ~SetCard() override;
@@ -57,7 +58,7 @@ public:
 
     Q_INVOKABLE void add();
     Q_INVOKABLE void remove();
-    /// Asks the people of the chat for the set.
+    /// Asks the members of the chat for the set.
     Q_INVOKABLE void ask();
     Q_INVOKABLE void importSet();
 
@@ -69,15 +70,15 @@ private:
 
     StickerCollection* m_collection;
     Sample m_sample;
-    std::optional<StickerSet> m_set; ///< once it is here
+    std::optional<StickerSet> m_set; ///< set once it has arrived
     TileRows m_stickers;
     int m_columns = 5;
     State m_fetch = Asking;
     double m_fraction = 0;
-    bool m_asks_when_gone = false; ///< the user has just removed it
+    bool m_asks_when_gone = false; ///< the user has just removed the set, so ask for it again once it's gone
     bool m_is_importing = false;
     QString m_failure;
-    QString m_missing; ///< by the last import
+    QString m_missing; ///< what the last import left out
 };
 
 } // namespace velmo

@@ -16,7 +16,7 @@ std::vector<fs::path> paths_of(const QList<QUrl>& chosen) {
     return paths;
 }
 
-/// A single folder gives its name.
+/// Names the set after the folder if the user chose a single one.
 QString title_for(const std::vector<fs::path>& chosen) {
     std::error_code error;
     const bool is_folder =
@@ -129,7 +129,7 @@ void StickerCollection::import_next(const std::shared_ptr<Import>& import) {
     });
 }
 
-/// A folder may lie on a slow drive.
+/// Looks for the pictures on another thread, since a folder may be on a slow drive.
 void StickerCollection::make_set(const QList<QUrl>& chosen, Tell tell) {
     off_window_thread([self = QPointer(this), paths = paths_of(chosen), tell = std::move(tell)]() mutable {
         on_window_thread([self, title = title_for(paths), files = views::files_for_stickers(paths),
@@ -164,7 +164,7 @@ void StickerCollection::add_gifs(const QList<QUrl>& chosen, Tell tell) {
     add_next(std::make_shared<std::vector<fs::path>>(paths_of(chosen)), 0, tell);
 }
 
-/// One that is no picture is passed over.
+/// Skips files that aren't pictures.
 void StickerCollection::add_next(const std::shared_ptr<std::vector<fs::path>>& files, std::size_t place,
                                  const Tell& tell) {
     if (place == files->size()) {

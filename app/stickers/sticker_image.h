@@ -6,18 +6,18 @@
 
 namespace velmo {
 
-/// A sticker or a saved GIF of the user's. As a tile it has a face with round corners behind it: all in one
-/// drawing, since a grid moves many of them at once.
+/// Shows one of the user's stickers or saved GIFs. A tile also has a rounded background, drawn in the same
+/// pass because a grid moves many tiles at once.
 class StickerImage : public StoredImage {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(StickerPictures* pictures MEMBER m_pictures REQUIRED)
-    /// A StickerTile; nothing is shown without one.
+    /// The StickerTile to show, or undefined for none.
     Q_PROPERTY(QVariant tile READ tile WRITE set_tile NOTIFY tileChanged REQUIRED)
-    /// Else it shows the first frame of what moves.
+    /// Whether animations play. Otherwise only their first frame is shown.
     Q_PROPERTY(bool moving READ is_moving WRITE set_moving NOTIFY tileChanged)
     Q_PROPERTY(QColor face MEMBER m_face NOTIFY changed)
-    /// From the edge of the face to the picture.
+    /// The distance from the edge of the background to the picture.
     Q_PROPERTY(qreal gap MEMBER m_gap NOTIFY changed)
 
 public:

@@ -26,7 +26,7 @@ void StickerPanel::set_gif_columns(int columns) {
         read();
 }
 
-/// Only what can be seen.
+/// Reads only the tab that is open.
 void StickerPanel::read() {
     if (!m_is_complete)
         return;

@@ -5,14 +5,14 @@
 
 namespace velmo {
 
-/// A button over the grid of stickers, which leads to a section of it.
+/// A button above the sticker grid that leads to one of its sections.
 struct StickerSection {
     Q_GADGET
     Q_PROPERTY(QString title MEMBER title)
-    /// The first sticker, as a StickerTile; undefined without one, and for the stickers sent last.
+    /// The first sticker as a StickerTile. Undefined for an empty set and for the recent stickers.
     Q_PROPERTY(QVariant tile READ first_tile)
     Q_PROPERTY(bool recent MEMBER is_recent)
-    /// In the grid.
+    /// The section's first row in the grid.
     Q_PROPERTY(int row MEMBER row)
 
 public:
@@ -27,21 +27,21 @@ public:
     bool operator==(const StickerSection&) const = default;
 };
 
-/// What the panel over the composer shows: the user's stickers by their sets, and their GIFs. It opens with
-/// the tab that was open last in this run of the program.
+/// The contents of the panel over the composer: the user's stickers, grouped by set, and their GIFs. It opens
+/// on the tab that was last open since the program started.
 class StickerPanel : public QObject, public QQmlParserStatus {
     Q_OBJECT
     QML_ELEMENT
     Q_INTERFACES(QQmlParserStatus)
     Q_PROPERTY(StickerCollection* collection MEMBER m_collection REQUIRED)
     Q_PROPERTY(Tab tab READ tab WRITE set_tab NOTIFY tabChanged)
-    /// How many stickers and GIFs stand in a line.
+    /// The number of stickers or GIFs in a row.
     Q_PROPERTY(int stickerColumns READ sticker_columns WRITE set_sticker_columns NOTIFY changed)
     Q_PROPERTY(int gifColumns READ gif_columns WRITE set_gif_columns NOTIFY changed)
-    /// Of TileRow.
+    /// Models of TileRow.
     Q_PROPERTY(QAbstractItemModel* stickers READ stickers CONSTANT)
     Q_PROPERTY(QAbstractItemModel* gifs READ gifs CONSTANT)
-    /// Of StickerSection.
+    /// A model of StickerSection.
     Q_PROPERTY(QAbstractItemModel* sections READ sections CONSTANT)
     Q_PROPERTY(bool hasSets READ has_sets NOTIFY changed)
     Q_PROPERTY(bool hasGifs READ has_gifs NOTIFY changed)

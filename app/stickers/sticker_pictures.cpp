@@ -2,7 +2,7 @@
 
 namespace velmo {
 
-/// Those that stay are some 350 stickers, or 40 GIFs.
+/// The cache holds about 350 stickers or 40 GIFs.
 StickerPictures::StickerPictures(const Messenger& messenger)
     : StoredPictures(4, 4 << 20), m_messenger(&messenger) {}
 

@@ -8,7 +8,7 @@ namespace velmo {
 
 class Messenger;
 
-/// The pictures of the user's stickers and GIFs, for grids of them.
+/// Loads the pictures of the user's stickers and GIFs for grids.
 class StickerPictures : public StoredPictures {
     Q_OBJECT
     QML_ELEMENT
@@ -17,7 +17,7 @@ class StickerPictures : public StoredPictures {
 public:
     explicit StickerPictures(const Messenger& messenger);
 
-    /// Its first frame alone, unless it is to move. See StoredPictures::show().
+    /// Loads only the first frame unless `moving` is set. See StoredPictures::show().
     void show(QObject* viewer, const StickerTile& tile, bool moving, QSize most, Take take);
 
 private:

@@ -7,12 +7,12 @@
 
 namespace velmo {
 
-/// A sticker or a saved GIF in a grid, as QML sees it.
+/// A sticker or a saved GIF in a grid, for QML.
 struct StickerTile {
     Q_GADGET
-    /// Of its element.
+    /// The `objectName` of the tile's element.
     Q_PROPERTY(QString name MEMBER name)
-    /// Empty for a GIF.
+    /// The id of the sticker's set; empty for a GIF.
     Q_PROPERTY(QString set MEMBER set)
     Q_PROPERTY(QString sha MEMBER sha)
     Q_PROPERTY(QString emoji MEMBER emoji)
@@ -22,25 +22,25 @@ public:
     QString set;
     QString sha;
     QString emoji;
-    QSize size; ///< of the picture, in full
+    QSize size; ///< full size of the picture
 
     bool operator==(const StickerTile&) const = default;
 };
 
-/// A line of a grid. The first one of each section has its title.
+/// A row of a grid. The first row of each section carries its title.
 struct TileRow {
     Q_GADGET
     Q_PROPERTY(QString heading MEMBER heading)
     Q_PROPERTY(int count READ count)
 
 public:
-    QString section; ///< what the names of the tiles begin with
-    int place = 0;   ///< in the section
+    QString section; ///< prefix of the tiles' names
+    int place = 0;   ///< row number within the section
     QString heading;
     std::vector<Sticker> stickers;
 
     int count() const { return static_cast<int>(stickers.size()); }
-    /// Undefined where the line has no tile.
+    /// The StickerTile in that column, or undefined if there is none.
     Q_INVOKABLE QVariant tile(int place) const;
 
     QString key() const { return section + ' ' + QString::number(place); }
@@ -49,7 +49,7 @@ public:
 
 using TileRows = RowList<TileRow>;
 
-/// Adds the lines of a section. One without stickers has a line for its title alone.
+/// Appends the rows of a section. An empty section gets one row for its title.
 void add_section(std::vector<TileRow>& rows, const QString& section, const QString& heading,
                  std::vector<Sticker> stickers, int columns);
 

@@ -3,15 +3,15 @@
 
 namespace velmo {
 
-/// What a view began to add, and the one line that it tells about that.
+/// Tracks what a view is adding to the collection, and provides the status line about it.
 class StickerWork : public QObject {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(StickerCollection* collection MEMBER m_collection REQUIRED)
-    /// Empty when there is nothing to say.
+    /// A single line; empty if there is nothing to say.
     Q_PROPERTY(QString status READ status NOTIFY changed)
     Q_PROPERTY(bool failed READ has_failed NOTIFY changed)
-    /// Sets are being imported or made.
+    /// Whether sets are being imported or made.
     Q_PROPERTY(bool busy READ is_busy NOTIFY changed)
 
 public:
@@ -21,9 +21,9 @@ public:
     bool has_failed() const { return m_failed; }
     bool is_busy() const { return m_busy > 0; }
 
-    /// How many sets a text names.
+    /// Counts the sticker sets named in a text.
     Q_INVOKABLE int countSets(const QString& text) const;
-    /// Gets those sets from Telegram, unless there are none or it is busy.
+    /// Imports the sets named in the text. Does nothing if there are none or an import is running.
     Q_INVOKABLE void importSets(const QString& text);
     Q_INVOKABLE void makeSet(const QList<QUrl>& files);
     Q_INVOKABLE void addGifs(const QList<QUrl>& files);
@@ -32,7 +32,7 @@ Q_SIGNALS:
     void changed();
 
 private:
-    /// While this object lives.
+    /// Returns a callback that updates this object. It does nothing once the object is gone.
     StickerCollection::Tell follow(bool is_set);
 
     StickerCollection* m_collection = nullptr;

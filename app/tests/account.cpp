@@ -36,7 +36,7 @@ std::string Account::add_chat(const Chat& chat) {
     const auto number = std::to_string(++m_people);
     const auto now = QDateTime::currentMSecsSinceEpoch();
     auto row = ConversationRow::make("chat-" + number, chat.kind, "person-" + number, now);
-    // The first one is the latest.
+    // Chats added first are the most recent.
     row.last_ts = now - std::int64_t{m_people} * 1000 - std::int64_t{chat.days_ago} * 86'400'000;
     row.preview = chat.preview;
     row.unread = chat.unread;
@@ -101,7 +101,7 @@ void Account::wait_until(const std::function<bool()>& condition) {
     const QDeadlineTimer deadline(20'000);
     while (!condition() && !deadline.hasExpired()) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
-        // As the program's own loop does.
+        // `processEvents()` leaves these events out, unlike the program's own event loop.
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
     ASSERT_TRUE(condition());

@@ -17,7 +17,7 @@ namespace velmo {
 ///     Stage stage = account.show();
 class Account {
 public:
-    /// Without a name it is new: the window asks for one.
+    /// An account without a name is new, so the window asks for one.
     explicit Account(const std::string& name = "Ada", std::string server = "ws://127.0.0.1:9/ws");
     ~Account();
 
@@ -29,24 +29,24 @@ public:
         bool muted = false;
         ChatKind kind = ChatKind::Direct;
     };
-    /// Writes a contact with a chat, and gives the chat's id.
+    /// Adds a contact with a chat to the database and returns the chat's id.
     std::string add_chat(const Chat& chat);
-    /// Writes somebody in that state: "active", "pending", "request" or "blocked".
+    /// Adds a person whose contact is in the given state.
     void add_person(const std::string& name, ContactState state);
-    /// Before the account is open and after.
+    /// Changes the account's database. Works whether or not the account is open.
     void write(const std::function<sqlite::Result<void>(sqlite::Connection&)>& change);
-    /// From now on, nothing that changes a table in this way succeeds, such as "UPDATE ON contact".
+    /// Makes all further changes of this kind fail, for example "UPDATE ON contact".
     void refuse(const std::string& change);
 
-    /// Opens the account, as at the start of the program. With a PIN, the lock screen comes.
+    /// Opens the account as the program does at its start. If it has a PIN, the lock screen appears.
     void open();
-    /// Before the account is open.
+    /// Call this before the account is opened.
     void set_pin(const std::string& pin);
     void add_secret_account(const std::string& secret_pin, const std::string& pin);
-    /// Types a PIN on the lock screen, and waits for what becomes of it.
+    /// Enters a PIN on the lock screen and waits for the outcome.
     void unlock(const std::string& pin);
     void close();
-    /// The main window with it.
+    /// Shows the account in the main window.
     Stage show() { return Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(m_shell.get())}}); }
     Shell& shell() { return *m_shell; }
     Home& home() const { return *m_shell->home(); }
@@ -54,7 +54,7 @@ public:
     velmo::Settings& settings() { return *m_settings; }
     const std::filesystem::path& folder() const { return m_folder.path(); }
 
-    /// Keeps keys as they are: what protects them on a desktop is tested with the desktop.
+    /// Leaves keys unprotected. What protects them on a desktop is covered by the desktop tests.
     static std::shared_ptr<KeyWrapper> keys();
 
 private:

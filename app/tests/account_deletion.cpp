@@ -41,7 +41,7 @@ TEST_F(DeletionTest, OfTwoAccountsRemembersWhichIsGone) {
     bool done = false;
     QObject::connect(&deletion, &AccountDeletion::failed, [&](const QString& text) { reason = text; });
     QObject::connect(&deletion, &AccountDeletion::done, [&] { done = true; });
-    deletion.begin({&main, &secret}); // the secret one is new, and offline until it has a name
+    deletion.begin({&main, &secret}); // the secret account is new, and stays offline until it has a name
     EXPECT_TRUE(reason.contains("nothing was deleted"));
     EXPECT_FALSE(views::is_deleted(main.messenger()));
 

@@ -135,7 +135,8 @@ TEST_F(AlertsTest, StandInTheWindowWhereTheDesktopShowsNoneUnlessTheirChatDoes) 
 }
 
 TEST_F(AlertsTest, AreTakenBackOnceTheUserHasSeenWhatTheyTell) {
-    /// What is taken back isn't shown in the window either.
+    /// Whether an alert still stands. If the desktop can't show it, the window does, unless it has been taken
+    /// back.
     const auto stands = [this](const QString& tag) {
         account.home().showNotice({});
         Q_EMIT desktop.not_shown(tag);
@@ -152,7 +153,7 @@ TEST_F(AlertsTest, AreTakenBackOnceTheUserHasSeenWhatTheyTell) {
     receive("message", "chat-1");
     set_unread(2);
     EXPECT_TRUE(stands("chat-1|message"));
-    receive("message", "chat-1"); // what the window has shown is forgotten
+    receive("message", "chat-1"); // the alert already shown in the window is forgotten
     set_unread(0);
     EXPECT_FALSE(stands("chat-1|message"));
 

@@ -14,7 +14,7 @@
 namespace velmo {
 namespace {
 
-/// Lets the window's thread work off what is due.
+/// Processes everything that is due on the window's thread.
 void settle() {
     for (int i = 0; i < 3; ++i)
         QCoreApplication::processEvents();

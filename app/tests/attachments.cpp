@@ -15,14 +15,14 @@
 
 #include <gmock/gmock.h>
 
-/// Files and pictures in the chat, in every state that they can be in.
+/// Tests files and pictures in the chat, in every state they can have.
 namespace velmo {
 namespace {
 
 using testing::IsEmpty;
 
 struct AttachmentTest : testing::Test, Conversation {
-    /// Ada's chat has a message with that file, as if the messenger had stored it. Gives the file's id.
+    /// Adds a message with a file to Ada's chat, as if the messenger had stored it. Returns the file's id.
     QString add(const std::string& name, FileState state, bool mine = false, const Bytes& content = {}) {
         const auto id = "m" + std::to_string(++m_count);
         auto file = sample_file(id, name, state);
@@ -53,7 +53,7 @@ struct AttachmentTest : testing::Test, Conversation {
         ada().state().emit(events::FileDone{.conversation = chat(), .file = id});
         stage().picture();
     }
-    /// Ben sends it, and it lies in Ada's folder.
+    /// Ben sends a file, which Ada's messenger saves in her folder. Returns the file's id.
     QString receive(const std::string& name, const Bytes& content) {
         const auto message =
             operations::send_file(ben(), chat(), {.content = content, .name = name}).wait().value();
@@ -62,7 +62,7 @@ struct AttachmentTest : testing::Test, Conversation {
             return row ? view().messages()->items()[*row].message->file : std::nullopt;
         };
         stage().wait_until([&] { return file() && file()->state == FileState::Saved; });
-        stage().picture(); // by now it has its place
+        stage().picture(); // puts the new row in its place
         return QString::fromStdString(file()->id);
     }
     static Bytes bytes(std::string_view text) { return {text.begin(), text.end()}; }
@@ -96,7 +96,7 @@ TEST_F(AttachmentTest, LookRight) {
     stage().expect_accessible();
 }
 
-/// The row has its final height before the file is there: nothing moves when it comes.
+/// Rows have their final height before the file arrives, so that nothing moves when it does.
 TEST_F(AttachmentTest, AreAsHighInEveryState) {
     for (const char* name : {"notes.pdf", "photo.jpg"}) {
         const auto file = add(name, FileState::Remote);
@@ -130,7 +130,7 @@ TEST_F(AttachmentTest, AskBeforeAProgramIsOpened) {
     EXPECT_TRUE(programs.opened.back().endsWith("/Ben/notes.txt")) << qUtf8Printable(programs.opened.back());
 }
 
-/// Also by somebody who has never downloaded anything.
+/// Saving also works if nothing has ever been downloaded and the folder doesn't exist yet.
 TEST_F(AttachmentTest, AreSavedWhereAFolderIs) {
     const auto folder = server_folder() / "Downloads";
     operations::use_downloads_folder(ada(), folder);
@@ -170,8 +170,8 @@ TEST_F(AttachmentTest, FillTheWindowWithAPicture) {
     EXPECT_LE(whole.width(), picture.width() - 48);
     EXPECT_LE(whole.height(), picture.height() - 140);
 
-    // Larger by key, wheel and double click. Then it moves with the pointer, and back in one piece it stands
-    // in the middle again.
+    // The picture can be enlarged by key, wheel and double click. Dragging then moves it, and zooming out
+    // centres it again.
     hand().press_key(Qt::Key_Plus, {}, "+");
     EXPECT_EQ(picture.zoom(), 1.25);
     hand().drag({400, 300}, {430, 280});
@@ -188,7 +188,7 @@ TEST_F(AttachmentTest, FillTheWindowWithAPicture) {
     EXPECT_NEAR(picture.zoom(), 1.192, 0.001);
     hand().press_key(Qt::Key_9, {}, "9");
 
-    // A click that stays alone closes it.
+    // A single click closes the picture.
     hand().click({400, 300});
     stage().wait_until([&] { return !stage().shows("lightbox"); });
     EXPECT_EQ(stage().focus(), "composer");
@@ -254,7 +254,7 @@ TEST_F(AttachmentTest, AreForwarded) {
     EXPECT_FALSE(view().selection()->is_active());
     stage().wait_until([&] { return views::message_page(ben(), chat(), 9).value().size() == 5; });
 
-    // Nothing is said to be forwarded that isn't.
+    // A message that can't be forwarded isn't reported as forwarded.
     view().home().openPage(Home::Forward, "unknown");
     stage().click("fw-" + QString::fromStdString(chat()));
     stage().click("fw-send");

@@ -8,8 +8,8 @@
 namespace velmo {
 namespace {
 
-/// Ada by her window, and Ben and Cleo elsewhere. A tone takes the place of all microphones, and a test
-/// picture that of cameras and screens.
+/// Ada at her window, with Ben and Cleo as remote users. A test tone replaces all microphones, and a test
+/// picture all cameras and screens.
 struct CallMeeting : GroupMeeting {
     const TestDevices devices;
     std::string chat;
@@ -21,7 +21,7 @@ struct CallMeeting : GroupMeeting {
         ada.home().openChat(QString::fromStdString(chat));
     }
     Calls& calls() { return *ada.home().calls(); }
-    /// Ada and Ben hear each other.
+    /// Ada calls Ben. Returns when they hear each other.
     void talk(Stage& stage) {
         stage.click("call-voice");
         ben.expect<events::CallOffered>();
@@ -155,7 +155,7 @@ TEST_F(CallMeeting, MenusOfACallChooseWhatItUses) {
     stage.wait_until([&] { return stage.shows("volume"); });
     stage.picture("meeting-person");
     stage.expect_accessible();
-    // By keyboard alone.
+    // The volume can be set by keyboard alone.
     stage.hand().press_key(Qt::Key_Down);
     stage.hand().press_key(Qt::Key_Right);
     stage.wait_until([&] { return views::call(here())->members.front().volume > 1; });
@@ -199,7 +199,7 @@ TEST_F(CallMeeting, PeopleMeetInTheVoiceChannelOfTheirGroup) {
 
     ASSERT_TRUE(operations::join_voice_channel(ben, group).wait());
     stage.wait_until([&] { return stage.shows("voice-join"); });
-    // Also in the list of chats.
+    // The list of chats shows the voice channel, too.
     stage.wait_until([&] { return stage.shows("voice-" + QString::fromStdString(group)); });
     stage.picture("meeting-voice-banner");
     stage.expect_accessible();
@@ -228,7 +228,7 @@ TEST_F(CallMeeting, AGroupsCallCanBeJoinedLater) {
     stage.wait_until([&] { return calls().call() && calls().call()->state().on_air; });
     stage.wait_until([&] { return !stage.shows("join-group-call"); });
 
-    // The button for calls leads there, too, and calls nobody anew.
+    // The call button joins the running call, too, instead of starting a new one.
     const auto call = calls().call()->call().id;
     calls().call()->leave();
     stage.wait_until([&] { return !calls().call() && stage.shows("join-group-call"); });

@@ -25,7 +25,7 @@ CallMember member(const std::string& peer, const std::string& name) {
     return member;
 }
 
-/// A call with so many others, that began a minute ago.
+/// A call with this many other members that began a minute ago.
 Call call_with(int others) {
     const std::vector<std::string> names{"Bob Marsh",  "Zoë 👩‍🚀",
                                          "שרה כהן",    "Ünal with a name that is far too long for a tile",
@@ -138,7 +138,7 @@ TEST(TileGrid, GivesEachTileAsMuchAsFits) {
         EXPECT_DOUBLE_EQ(grid.tile.width(), tile.width()) << count;
         EXPECT_DOUBLE_EQ(grid.tile.height(), tile.height()) << count;
     }
-    // A last row that isn't full stands in the middle.
+    // An incomplete last row is centred.
     const QSizeF room(500, 500);
     EXPECT_DOUBLE_EQ(TileGrid::fit(room, 3, false).place(2, room, 3).center().x(), 250);
 }
@@ -269,7 +269,7 @@ TEST_F(CallWindow, ShowsWhatIsShared) {
     EXPECT_TRUE(shown.expanded());
     stage.picture("call-large-screen");
     stage.expect_accessible();
-    // Whoever stops sharing takes the screen with them.
+    // When someone stops sharing, their screen disappears.
     call.members[0].screen = false;
     calls().show(std::optional(call));
     EXPECT_EQ(shown.large_peer(), "");
@@ -383,7 +383,7 @@ TEST_F(CallWindow, TheKeyboardIsNeverLost) {
         stage.hand().press_key(Qt::Key_Return);
         stage.wait_until([&] { return stage.focus() == next; });
     }
-    // What goes by itself may have it as well.
+    // The keyboard focus also moves on when the focused item disappears by itself.
     go_to("tile-p2");
     call.members.pop_back();
     calls().show(std::optional(call));
@@ -436,7 +436,7 @@ TEST_F(CallWindow, OnePressBringsItBackFromUnderAPage) {
     EXPECT_FALSE(stage.shows("running-call"));
 }
 
-/// Whoever looks at one account sees what is live in the other.
+/// While the user looks at one account, the calls of the other stay visible.
 TEST(CallBars, ShowTheOtherAccountsCalls) {
     const std::string pin = "135790", secret_pin = "246802";
     Account account;

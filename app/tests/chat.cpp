@@ -12,14 +12,14 @@
 
 #include <gmock/gmock.h>
 
-/// The open chat, used by mouse and keyboard.
+/// Tests the open chat by mouse and keyboard.
 namespace velmo {
 namespace {
 
 QString named(const char* kind, const std::string& message) { return kind + QString::fromStdString(message); }
 
 struct ChatTest : testing::Test, Conversation {
-    /// The server refuses it.
+    /// Sends a message that the server refuses, and waits until it has failed. Returns its id.
     std::string fail_to_say(const std::string& text) {
         server().hooks().refuse("send", 100, "offline");
         const auto message = say(text);
@@ -38,7 +38,7 @@ TEST_F(ChatTest, ShowsHowFarAMessageGot) {
     operations::mark_read(ben(), chat());
     stage().wait_until([&] { return progress().is_read(); });
 
-    // Whoever looks elsewhere hasn't read anything.
+    // Messages that arrive while the user is looking elsewhere stay unread.
     const auto heard = hear("Hello Ada");
     const auto is_read = [&](const std::string& message) {
         return bens(message)->status == MessageStatus::Read;
@@ -100,7 +100,7 @@ TEST_F(ChatTest, WorksByKeyboardAlone) {
     list().forceActiveFocus(Qt::TabFocusReason);
     press({Qt::Key_Up});
     open_menu(Qt::Key_Return);
-    // The reactions come first, and then: reply, forward, copy, to-do, select.
+    // The menu begins with the reactions, followed by reply, forward, copy, to-do and select.
     press({Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "First");
 
@@ -109,7 +109,7 @@ TEST_F(ChatTest, WorksByKeyboardAlone) {
     stage().wait_until([&] { return view().messages()->items()[0].reactions().size() == 1; });
     EXPECT_EQ(view().messages()->items()[0].message->reactions[0].emoji, "❤️");
 
-    // The buttons that show under the pointer are on the way too, and keep the keyboard.
+    // The Tab key also reaches the buttons that appear on hover, and the focus returns to them after use.
     while (!stage().focus().startsWith("hr-"))
         press({Qt::Key_Tab});
     press({Qt::Key_Return});
@@ -159,7 +159,7 @@ TEST_F(ChatTest, SelectingMessagesLeavesTheListWhereItIs) {
         stage().click("menu-select");
         stage().picture();
     };
-    list().goTo(20); // where the keyboard was last
+    list().goTo(20); // the row that last had the keyboard focus
     stage().picture();
     list().scrollBy(100'000);
     const auto before = top();
@@ -227,7 +227,7 @@ TEST_F(ChatTest, OpensAnInvitationInTheWindow) {
     hand().press_key(Qt::Key_Return);
     EXPECT_EQ(home.page(), Home::AddContact);
 
-    // The keyboard doesn't get lost with the row that it was in.
+    // When the focused row leaves the view, the list takes the focus.
     home.closePage();
     list().forceActiveFocus(Qt::TabFocusReason);
     hand().press_key(Qt::Key_Tab);
@@ -317,7 +317,7 @@ TEST_F(ChatTest, SendsAFailedMessageOnceMore) {
     EXPECT_TRUE(eventually([&] { return bens(failed).has_value(); }));
     stage().wait_until([&] { return !stage().shows(named("retry-", failed)); });
 
-    // What was to be sent is gone: the text goes out as another message, and this one makes way for it.
+    // If the queued message is gone, a retry sends the text as a new message, which replaces the failed one.
     const auto lost = fail_to_say("Hello?");
     ada().state().store->write([](sqlite::Connection& db) { return db.run("DELETE FROM outbox"); }).value();
     stage().click(named("retry-", lost));

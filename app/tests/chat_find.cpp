@@ -11,7 +11,7 @@ namespace velmo {
 namespace {
 
 struct ChatFindTest : testing::Test, Conversation {
-    /// Also found while no chat is open.
+    /// Usable while no chat is open, unlike `view()`.
     ChatView& pane = view();
 
     QString outcome() { return stage().value("find-outcome", "text").toString(); }
@@ -27,7 +27,7 @@ TEST_F(ChatFindTest, StepsThroughTheWholeChat) {
         operations::send_text(ada(), chat(), {.text = "Number " + std::to_string(i)}).wait().value();
     const auto middle = say("Another CAFE\u0301");
     const auto newest = say("cafeteria");
-    // Only the newest messages are loaded.
+    // Reopens the chat, so that only the newest messages are loaded.
     pane.home().openChat({});
     pane.home().openChat(QString::fromStdString(chat()));
     ASSERT_FALSE(pane.messages()->row_of(oldest));
@@ -42,14 +42,14 @@ TEST_F(ChatFindTest, StepsThroughTheWholeChat) {
     EXPECT_TRUE(is_current(oldest));
     row(oldest);
 
-    // Only hits are marked, though the letters stand elsewhere too.
+    // Only hits are highlighted, though the same letters occur in other messages.
     const auto marked = [&](const std::string& message) {
         row(message);
         return stage().value("text-" + QString::fromStdString(message), "query");
     };
     EXPECT_EQ(marked(oldest), "cafe");
 
-    // What comes in doesn't lead the reader away.
+    // A new message doesn't move the reader away from the current hit.
     operations::send_text(ben(), chat(), {.text = "cafe cafe"}).wait().value();
     stage().wait_until([&] { return outcome() == "4 of 4"; });
     EXPECT_TRUE(is_current(oldest));

@@ -10,7 +10,7 @@
 #include <gmock/gmock.h>
 #include <random>
 
-/// What the open chat has loaded, while messages come, go and change all around it.
+/// Tests what the open chat has loaded while messages are added, removed and changed around it.
 namespace velmo {
 namespace {
 
@@ -22,7 +22,7 @@ struct ChatHistoryTest : testing::Test, Conversation {
 
     FileState any_state() { return static_cast<FileState>(any(0, static_cast<int>(FileState::Failed))); }
 
-    /// So many messages of Ben's arrive at once. Some of them are files and pictures.
+    /// Adds `count` messages from Ben at once, some of them files and pictures.
     void arrive(int count) {
         const auto write = [&](sqlite::Connection& db) -> sqlite::Result<void> {
             for (int i = 0; i < count; ++i) {
@@ -48,7 +48,7 @@ struct ChatHistoryTest : testing::Test, Conversation {
         settle();
     }
 
-    /// A file is fetched, fails, is saved, ...
+    /// Puts the message's file into a random state.
     void change_file(const std::string& message) {
         const std::string file = "file-of-" + message;
         ada()
@@ -61,7 +61,7 @@ struct ChatHistoryTest : testing::Test, Conversation {
         ada().state().emit(events::FileDone{.conversation = chat(), .file = file});
     }
 
-    /// Lets the window read, load pages and draw until nothing follows any more.
+    /// Lets the window read, load pages and draw until nothing changes any more.
     void settle() {
         for (int i = 0; i < 4; ++i)
             stage().picture();
@@ -78,12 +78,12 @@ struct ChatHistoryTest : testing::Test, Conversation {
             seen.push_back({view().messages()->items()[row].message->id, list().item_of(row)->y()});
         return seen;
     }
-    /// The first row that begins in view.
+    /// The first row whose top is in view.
     Seen read() {
         const auto seen = look();
         return *std::ranges::find_if(seen, [](const Seen& row) { return row.top >= 0; });
     }
-    /// That no message is missing between those in view.
+    /// Checks that no message is missing between the loaded ones.
     void expect_whole() {
         const auto& items = view().messages()->items();
         const auto stored =
@@ -148,7 +148,7 @@ TEST_F(ChatHistoryTest, GoesToAnOldMessageAndBackToTheEnd) {
     view().goTo("unknown");
     EXPECT_EQ(view().notice(), "That message isn't here any more.");
 
-    // What arrives meanwhile is found at the end, and isn't read before.
+    // A message that arrives meanwhile is added at the end, and stays unread until the reader gets there.
     const auto unread = [&] { return view().entry()->unread; };
     const auto missed = operations::send_text(ben().messenger(), chat(), {.text = "Ada?"}).wait().value();
     stage().wait_until([&] { return unread() == 1; });
@@ -172,7 +172,7 @@ TEST_F(ChatHistoryTest, GoesToAnOldMessageAndBackToTheEnd) {
     hand().press_key(Qt::Key_End, Qt::ControlModifier);
     row(missed);
 
-    // So does a message of the user's own that they have sent from elsewhere.
+    // A message that the user sends from elsewhere also takes the reader to the end.
     view().goTo("m17");
     settle();
     row(operations::send_text(ada(), chat(), {.text = "Yes?"}).wait().value());

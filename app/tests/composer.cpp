@@ -19,7 +19,7 @@ namespace velmo {
 namespace {
 
 struct ComposerTest : testing::Test, Conversation {
-    /// Also found while no chat is open.
+    /// Usable while no chat is open, unlike `view()`.
     ChatView& pane = view();
 
     QString written() { return stage().value("composer", "text").toString(); }
@@ -34,7 +34,7 @@ struct ComposerTest : testing::Test, Conversation {
         const auto page = views::message_page(ben().messenger(), chat(), 1).value();
         return page.empty() ? std::nullopt : std::optional(page.front());
     }
-    /// The account's data can't take it any more.
+    /// Makes the database refuse such changes to messages, as if the disk were full.
     void refuse_to_store(const std::string& change) {
         ada()
             .state()
@@ -78,7 +78,7 @@ TEST_F(ComposerTest, SendsWhatIsWritten) {
         hand().press_key(Qt::Key_Backtab, Qt::ShiftModifier);
         EXPECT_EQ(stage().focus(), before);
     }
-    // Past what can be done with the message there.
+    // On its way back to the composer, the Tab key passes the message's buttons.
     for (const char* button : {"hr-", "hp-", "attach"}) {
         hand().press_key(Qt::Key_Tab, {}, "\t");
         EXPECT_TRUE(stage().focus().startsWith(button));
@@ -88,7 +88,7 @@ TEST_F(ComposerTest, SendsWhatIsWritten) {
     EXPECT_EQ(written(), "   ");
 }
 
-/// As in Korean, where the last syllable may still change when its writer is done.
+/// In Korean, for example, the last syllable may still change when the user has finished writing.
 TEST_F(ComposerTest, LosesNothingThatIsStillComposed) {
     const auto hand_over = [&](const QString& composed, const QString& written = {}) {
         QInputMethodEvent event(composed, {});
@@ -97,14 +97,14 @@ TEST_F(ComposerTest, LosesNothingThatIsStillComposed) {
     };
     hand_over("네");
     stage().click("send");
-    hand_over("", "네"); // once more
+    hand_over("", "네"); // commits the syllable that was already sent
     EXPECT_EQ(written(), "");
     EXPECT_TRUE(ben_has("네"));
 
     hand_over("응");
     stage().click("send");
     hand_over("응");
-    hand_over("", "응"); // another one, written at once
+    hand_over("", "응"); // commits the same syllable, typed again right after sending
     EXPECT_EQ(written(), "응");
 
     write("안");
@@ -136,7 +136,7 @@ TEST_F(ComposerTest, HoldsAsMuchAsAMessage) {
     EXPECT_EQ(written(), "");
     EXPECT_TRUE(eventually([&] { return bens_newest() && bens_newest()->text->size() == 4000; }));
 
-    // A longer one would go as a file. An edited message can't become one.
+    // A longer text would be sent as a file, which an edited message can't become.
     stage().wait_until([&] { return list().last_visible() == 0; });
     hand().press_key(Qt::Key_Up);
     pane.composer()->set_text(QString(2001, QChar(0x5E9)));
@@ -168,7 +168,7 @@ TEST_F(ComposerTest, LosesNothingThatCannotBeSent) {
     EXPECT_EQ(written(), "First\nSecond");
     EXPECT_EQ(pane.composer()->subject(), "Well?");
 
-    // It comes back to its own chat.
+    // A text that couldn't be sent returns to the chat it was written in.
     enter();
     pane.home().openChat({});
     stage().wait_until([&] { return !pane.notice().isEmpty(); });
@@ -197,7 +197,7 @@ TEST_F(ComposerTest, EditsTheNewestMessage) {
 
     stage().wait_until([&] { return pane.messages()->items().front().text() == "Helo there"; });
 
-    // As a plain text, the edit would go out as a new message.
+    // The text must remain an edit. Otherwise it would be sent as a new message.
     refuse_to_store("UPDATE");
     stage().click("msg-" + QString::fromStdString(said), Qt::RightButton);
     stage().click("menu-edit");
@@ -268,7 +268,7 @@ TEST_F(ComposerTest, KeepsADraftForEachChat) {
     EXPECT_EQ(written(), "Not finished");
     write("!");
 
-    // What belongs to an edit is no draft.
+    // Text written while editing a message isn't kept as a draft.
     stage().click("msg-" + QString::fromStdString(pane.messages()->items().back().message->id),
                   Qt::RightButton);
     stage().click("menu-edit");

@@ -12,7 +12,7 @@ namespace velmo {
 namespace {
 
 struct ContactPages : Meeting {
-    /// Ben and Ada are contacts, and both have said so.
+    /// Makes Ben and Ada contacts, and waits until both sides know.
     void introduce() {
         const auto wait_until = [](const std::function<bool()>& condition) {
             return eventually([&] {
@@ -28,7 +28,7 @@ struct ContactPages : Meeting {
     std::optional<Person> ben_here() { return views::person(ada.app().messenger(), ben.account()); }
 };
 
-/// People as they really are called.
+/// Adds people with the kinds of names that occur in practice.
 void add_people(Account& account) {
     account.add_chat({.name = "Bob Marsh", .preview = "See you at eight"});
     account.add_chat({.name = "שרה כהן", .preview = "שלום"});
@@ -85,7 +85,7 @@ TEST_F(ContactPages, AcceptingARequestOpensTheChat) {
     EXPECT_TRUE(ada.app().requests().empty());
 }
 
-/// Whoever presses twice decides about one person.
+/// A double click must decide about one person only.
 TEST(RequestsPage, ThePressAfterADecisionDecidesNothing) {
     Account account;
     for (const char* name : {"Zoë", "Yan", "Xenia", "Walt", "Vera"})
@@ -212,7 +212,7 @@ TEST_F(ContactPages, ThePageAboutAPersonChangesWhatTheUserSeesOfThem) {
     stage.wait_until([&] { return !stage.value("save-their-files", "on").toBool(); });
     EXPECT_EQ(ben_here()->save_files, false);
 
-    // The field holds the user's own name for them, and is saved only when that changes.
+    // The field holds the user's own name for the contact, and is saved only when that changes.
     EXPECT_EQ(stage.value("alias", "text"), "");
     stage.click("info-done");
     EXPECT_EQ(ada.home().page(), Home::NoPage);
@@ -231,7 +231,7 @@ TEST_F(ContactPages, ThePageAboutAPersonClosesOnlyWhenSomethingWasDone) {
     ada.home().openPage(Home::Info);
     Stage stage = show();
     ada.refuse("UPDATE ON contact");
-    stage.element("block").forceActiveFocus(Qt::TabFocusReason); // which scrolls down to it
+    stage.element("block").forceActiveFocus(Qt::TabFocusReason); // scrolls down to the button
     stage.click("block");
     stage.wait_until([&] { return ada.home().notice() == "Couldn't block them."; });
     EXPECT_EQ(ada.home().page(), Home::Info);
@@ -249,13 +249,13 @@ TEST_F(ContactPages, ThePageAboutAPersonClosesOnlyWhenSomethingWasDone) {
 TEST_F(ContactPages, TheSettingsSaveTheNameAndRenewTheLink) {
     ada.home().openPage(Home::Settings);
     Stage stage = show();
-    stage.window().setHeight(2000); // all of them in view
+    stage.window().setHeight(2000); // makes room for all settings
     const auto old_link = link_of_ada();
     stage.click("rotate-link");
     stage.wait_until([&] { return stage.shows("settings-notice"); });
     EXPECT_NE(link_of_ada(), old_link);
 
-    // From the top again.
+    // Reopens the page, so that it starts at the top.
     ada.home().openPage(Home::Settings);
     stage.click("own-name");
     stage.hand().press_key(Qt::Key_A, Qt::ControlModifier);

@@ -50,7 +50,7 @@ std::string Conversation::shown(std::string message) {
 QQuickItem& Conversation::row(const std::string& message) {
     const QString name = "msg-" + QString::fromStdString(message);
     m_stage.wait_until([&] { return m_stage.shows(name); });
-    m_stage.picture(); // by now it has its place
+    m_stage.picture(); // puts the row in its place
     return m_stage.element(name);
 }
 

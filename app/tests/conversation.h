@@ -15,8 +15,7 @@
 
 namespace velmo {
 
-/// Ada in front of her window, with her chat with Ben open. He sits elsewhere; a real server lies between
-/// them.
+/// Ada at her window, with her chat with Ben open. Ben is a remote user; a real server connects them.
 class Conversation {
 public:
     Conversation();
@@ -30,16 +29,18 @@ public:
     Messenger& ada() { return m_ada.app().messenger(); }
     User& ben() { return m_ben; }
     Server& server() { return *m_server; }
-    const std::filesystem::path& server_folder() const { return m_folder.path(); } ///< its data
+    const std::filesystem::path& server_folder() const {
+        return m_folder.path();
+    } ///< the server's data folder
     const std::string& chat() const { return m_chat; }
 
-    /// Ben writes, and Ada's window gets it. Gives the message's id.
+    /// Ben sends a message. Returns its id once Ada's window shows it.
     std::string hear(const std::string& text);
-    /// Ada sends it, without her composer.
+    /// Ada sends a message without using the composer. Returns its id.
     std::string say(const std::string& text);
-    /// The row of a message, once it is in view.
+    /// Returns the row of a message once it is in view.
     QQuickItem& row(const std::string& message);
-    /// As Ben has it now.
+    /// The message as Ben currently has it.
     std::optional<MessageEntry> bens(const std::string& message) {
         return views::message(m_ben.messenger(), message);
     }

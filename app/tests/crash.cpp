@@ -24,7 +24,7 @@ int fill_the_stack(int depth) {
     return depth < 0 ? 0 : fill_the_stack(depth + 1) + page[0];
 }
 
-/// The signal that ended a process of its own, in which this was done.
+/// Runs `doing` in a child process and returns the signal that ended it.
 int signal_after(const std::function<void()>& doing) {
     const auto child = ::fork();
     if (child == 0) {
@@ -49,7 +49,7 @@ TEST(Crash, OfAnyKindLeavesAReportAndStartsTheBox) {
         void (*crash)();
         int signal;
         const char* report;
-        const char* told; ///< to the box
+        const char* told; ///< what the message box is given
     } cases[] = {
         {[] { VERIFY(1 > 2); }, SIGABRT, "verification failed: 1 > 2", "verification failed: 1 > 2>"},
         {[] { std::thread([] { throw std::runtime_error("not caught"); }).join(); }, SIGABRT, "not caught",

@@ -24,7 +24,7 @@ TEST(StatusEdit, KeepsTheLastEmojiWhole) {
 TEST(StatusEdit, EndsDaysAtMidnightWhereTheUserIs) {
     struct Case {
         const char* zone;
-        QDateTime now; ///< there
+        QDateTime now; ///< local time in that zone
         StatusEdit::ClearAfter choice;
         const char* end; ///< UTC; empty for none
     };
@@ -37,8 +37,9 @@ TEST(StatusEdit, EndsDaysAtMidnightWhereTheUserIs) {
         {"Europe/Berlin", at(2025, 3, 30, 1, 0), StatusEdit::Today, "2025-03-30T22:00:00Z"},
         {"Europe/Berlin", at(2025, 1, 19, 12, 0), StatusEdit::ThisWeek, "2025-01-19T23:00:00Z"}, // a Sunday
         {"Europe/Berlin", at(2025, 1, 20, 12, 0), StatusEdit::ThisWeek, "2025-01-26T23:00:00Z"},
-        {"Africa/Cairo", at(2024, 4, 25, 12, 0), StatusEdit::Today, ""},                       // skipped
-        {"America/Havana", at(2024, 11, 2, 12, 0), StatusEdit::Today, "2024-11-03T04:00:00Z"}, // comes twice
+        {"Africa/Cairo", at(2024, 4, 25, 12, 0), StatusEdit::Today, ""}, // midnight is skipped
+        {"America/Havana", at(2024, 11, 2, 12, 0), StatusEdit::Today,
+         "2024-11-03T04:00:00Z"}, // midnight comes twice
         {"UTC", at(2025, 1, 1, 12, 0), StatusEdit::ThirtyMinutes, "2025-01-01T12:30:00Z"},
         {"UTC", at(2025, 1, 1, 12, 0), StatusEdit::DontClear, ""},
     };

@@ -12,7 +12,7 @@ namespace {
 int pictures_unpacked = 0;
 }
 
-/// Stands before the one that Qt calls.
+/// Replaces the function that Qt calls, to count how often an emoji's picture is unpacked.
 FT_Error FT_Load_Glyph(FT_Face font, FT_UInt glyph, FT_Int32 flags) {
     static const auto load = reinterpret_cast<decltype(&FT_Load_Glyph)>(::dlsym(RTLD_NEXT, "FT_Load_Glyph"));
     if (FT_HAS_COLOR(font))
@@ -27,7 +27,7 @@ TEST(Emoji, AreFoundWhole) {
         {"I ❤️ you ❤️‍🔥, 1️⃣ 🏳️‍🌈 🕵️‍♀️ 👍🏽 🇩🇪!",
          {"❤️", "❤️‍🔥", "1️⃣", "🏳️‍🌈", "🕵️‍♀️", "👍🏽", "🇩🇪"}},
         {"😀😀 😀", {"😀😀", "😀"}},
-        {"❤ ☀ © 1 é “语” हिन्दी", {}}, // letters and signs of the text's own font
+        {"❤ ☀ © 1 é “语” हिन्दी", {}}, // characters that the text's own font draws
         {"", {}},
     };
     for (const auto& [text, emoji] : cases) {
@@ -38,7 +38,7 @@ TEST(Emoji, AreFoundWhole) {
     }
 }
 
-/// Its picture is large, and a chat may show hundreds.
+/// Measuring an emoji unpacks its large picture, and a chat may show hundreds of them.
 TEST(Emoji, AreMeasuredOnce) {
     Stage stage("Column { Label { objectName: 'label' } MessageText { objectName: 'message'; text: '' }"
                 "TextBox { name: 'box'; width: 200 } TextField { objectName: 'field' } }");
@@ -53,7 +53,7 @@ TEST(Emoji, AreMeasuredOnce) {
     }
 }
 
-/// One in pieces, or drawn as a letter, has another width.
+/// An emoji that is split up or drawn as a letter has a different width.
 TEST(Emoji, AreDrawnWholeInEveryText) {
     Stage stage("Column { Label { objectName: 'label' } MessageText { objectName: 'message'; text: '' }"
                 "TextBox { name: 'box'; width: 200 } TextField { objectName: 'field' } }");

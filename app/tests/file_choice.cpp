@@ -5,7 +5,7 @@
 #include <QFile>
 #include <gtest/gtest.h>
 
-/// The dialog for files that the window draws itself.
+/// Tests the file dialog that the window draws itself.
 namespace velmo {
 namespace {
 
@@ -45,7 +45,7 @@ TEST(FileChoice, StaysWithTheFileWhenOthersCome) {
                     .arg(QUrl::fromLocalFile(place.path()).toString()));
     stage.wait_until([&] { return stage.shows("fileDialogDelegate1"); });
     stage.click("fileDialogDelegate1");
-    // A download that ends.
+    // Files appear while the dialog is open, as when a download finishes.
     make("a.txt");
     make("b.txt");
     stage.wait_until([&] { return stage.shows("fileDialogDelegate3"); });

@@ -36,7 +36,7 @@ TEST(FileTexts, KnowWhatOpeningWouldRun) {
         EXPECT_FALSE(is_program(name)) << name;
 }
 
-/// What is said of a file on its card, and over a picture that isn't here.
+/// Tests the texts on a file's card, and over a picture that hasn't arrived.
 TEST(FileTexts, SayHowFarAFileIs) {
     constexpr FileSituation away, online{.sender_is_online = true}, group{.in_group = true},
         paused{.sender_is_online = true, .fraction = 0.4}, moving{.fraction = 0.25},
@@ -69,7 +69,7 @@ TEST(FileTexts, SayHowFarAFileIs) {
          "Not enough room · Click to try again"},
         {Failed, false, "write_failed", 800, away, "Couldn't be saved here · 800 bytes",
          "Couldn't be saved here · Click to try again"},
-        {Failed, true, nullptr, 800, online, "800 bytes", ""}, // it was never read in: nobody has it
+        {Failed, true, nullptr, 800, online, "800 bytes", ""}, // the file was never read in, so nobody has it
         {Deleted, false, nullptr, 800, online, "800 bytes", ""},
     };
     for (const Case& test : cases) {

@@ -29,7 +29,7 @@ struct FolderArchives : testing::Test {
     FolderPacker packer{folder.path()};
 };
 
-/// The names and what the files hold.
+/// The names in the archive, and the contents of the files.
 std::vector<std::string> content_of(const fs::path& archive) {
     zip_t* zip = zip_open(archive.c_str(), ZIP_RDONLY | ZIP_CHECKCONS, nullptr);
     std::vector<std::string> content;

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// Every building block at once, to look at.
+// Shows all building blocks of the interface at once, for checking them by eye.
 Window {
     id: window
     width: 1160

@@ -5,7 +5,7 @@
 
 namespace velmo {
 
-/// Ada in front of her window, with Ben and Cleo as contacts. They sit elsewhere, and know each other too.
+/// Ada at her window, with Ben and Cleo as contacts. Both are remote users, and contacts of each other.
 struct GroupMeeting : Meeting {
     User cleo{server->url()};
 
@@ -26,7 +26,7 @@ struct GroupMeeting : Meeting {
                 return person && person->state == ContactState::Active;
             }));
     }
-    /// While Ada's window goes on.
+    /// Waits for the condition while Ada's window keeps running.
     static bool eventually_here(const std::function<bool()>& condition) {
         return eventually([&] {
             QCoreApplication::processEvents();
@@ -35,7 +35,7 @@ struct GroupMeeting : Meeting {
     }
     Messenger& here() const { return ada.app().messenger(); }
 
-    /// A group of all three. Its owner is Ada, and its chat is open.
+    /// Creates a group of Ada, Ben and Cleo, owned by Ada, and opens its chat. Returns the group's id.
     std::string form_group(const std::string& title = "Club") {
         auto group = operations::create_group(here(), title, {ben.account(), cleo.account()}).wait().value();
         for (const User* member : {&ben, &cleo})

@@ -51,7 +51,8 @@ TEST_F(GroupPages, AGroupIsMadeByKeyboardAlone) {
     stage.wait_until([&] { return stage.value("chat-status", "text") == "3 members · 3 online"; });
 }
 
-/// Nobody could take them out of the choice again, and no group is made with them.
+/// Contacts who are deleted while selected must leave the selection: the user couldn't deselect them any
+/// more, and the group couldn't be created with them.
 TEST_F(GroupPages, WhoeverIsDeletedMeanwhileIsntChosenAnyMore) {
     Stage stage = show();
     ada.home().openPage(Home::NewGroup);
@@ -70,7 +71,7 @@ TEST_F(GroupPages, WhoeverIsDeletedMeanwhileIsntChosenAnyMore) {
 TEST_F(GroupPages, TheOwnerChangesTheGroupOnItsPage) {
     const auto group = form_group();
     Stage stage = show();
-    stage.window().resize(1000, 1300); // all in view
+    stage.window().resize(1000, 1300); // makes room for the whole page
     const auto now = [&] { return views::group_summary(here(), group).value(); };
     const auto role_of = [&](const User& user) {
         for (const GroupMember& member : views::group_members(here(), group).value())
@@ -83,7 +84,7 @@ TEST_F(GroupPages, TheOwnerChangesTheGroupOnItsPage) {
     stage.expect_accessible();
     stage.picture("group-info");
 
-    // By keyboard: one stop for all members, and from there to the next one and back.
+    // The list of members is a single tab stop; the arrow keys move between members.
     stage.element("add-members").forceActiveFocus(Qt::TabFocusReason);
     press(stage, {Qt::Key_Tab});
     EXPECT_EQ(stage.focus(), id("member-menu-", ben));
@@ -124,13 +125,14 @@ TEST_F(GroupPages, TheOwnerChangesTheGroupOnItsPage) {
     stage.picture("group-chat");
 }
 
-/// Everybody in it writes, and somebody who comes later gets what was said before.
+/// The group's chat shows who is typing. A new member gets the earlier messages.
 TEST_F(GroupPages, TheChatTellsWhoIsTypingAndWhatIsCaughtUp) {
     const auto group = operations::create_group(ben, "Band", {cleo.account()}).wait().value();
     for (const char* text : {"one", "two", "three"})
         ASSERT_TRUE(operations::send_text(ben, group, {.text = text}).wait());
     Stage stage = show();
-    // Open as soon as it begins, since it's over soon and tells about itself for a moment only.
+    // Opens the chat as soon as catching up begins: it is soon over, and the line about it shows only
+    // briefly.
     QObject::connect(
         &ada.app(), &AppModel::syncChanged, &ada.home(),
         [&](const QString& chat) { ada.home().openChat(chat); }, Qt::SingleShotConnection);
@@ -166,7 +168,7 @@ TEST_F(GroupPages, TheChatTellsWhoIsTypingAndWhatIsCaughtUp) {
 TEST_F(GroupPages, ThePageOfFilesTellsWhereEachIs) {
     const auto group = form_group();
     Stage stage = show();
-    stage.window().resize(1000, 1300); // all in view
+    stage.window().resize(1000, 1300); // makes room for the whole page
     stage.click("chat-title");
     stage.click("group-files");
     EXPECT_TRUE(stage.shows("group-files-page"));
@@ -221,7 +223,7 @@ TEST_F(GroupPages, ASecretChatHasATimerOfItsOwn) {
     stage.picture("secret-chat");
 }
 
-/// With names as people really have them.
+/// Uses the kinds of names that occur in practice.
 TEST_F(GroupPages, LookFinishedWithEveryName) {
     const char* title =
         "משפחה 👩‍🚀 and a title that is far too long for any row that a window may have, "
@@ -279,7 +281,8 @@ TEST_F(GroupPages, WhoeverLeavesCanOnlyRead) {
     stage.picture("left-group");
 }
 
-/// Somebody whom Ada doesn't know invites her: she is asked, and the group is in no list of chats before.
+/// When someone Ada doesn't know invites her to a group, she is asked first. Until she accepts, the group
+/// isn't in her list of chats.
 TEST_F(GroupPages, AnInvitationIsAnsweredAmongTheRequests) {
     ASSERT_TRUE(operations::delete_contact(here(), ben.account()).wait());
     const auto group = operations::create_group(ben, "Band", {ada_account()}).wait().value();
@@ -306,12 +309,12 @@ TEST_F(GroupPages, WhoeverIsBlockedForAnInvitationIsAlsoDeclined) {
     const auto block = "gblock-" + QString::fromStdString(group);
     stage.wait_until([&] { return stage.shows(block); });
     stage.click(block);
-    ada.home().closePage(); // at once
+    ada.home().closePage(); // without waiting for the block
     stage.wait_until([&] { return ada.app().invites().empty(); });
     EXPECT_EQ(views::person(here(), ben.account())->state, ContactState::Blocked);
 }
 
-/// Until that is answered, nothing of the group is in view, and nobody writes into it.
+/// Until Ada answers the invitation, she can neither see the group's chat nor write to it.
 TEST_F(GroupPages, AnInvitationBackIntoAGroupClosesItsChat) {
     const auto group = operations::create_group(ben, "Band", {ada_account()}).wait().value();
     Stage stage = show();

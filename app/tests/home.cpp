@@ -13,7 +13,7 @@
 
 namespace velmo {
 
-/// Messages and statuses come while the window opens.
+/// Messages and statuses can arrive while the window is opening.
 TEST(SidebarRow, PlacesWhatAppearsWhileItGetsItsWidth) {
     Stage stage(R"(Item {
         objectName: "place"
@@ -169,7 +169,7 @@ TEST(Home, TheChatListStaysWhereItIsWhileChatsMove) {
         receive(number);
         EXPECT_EQ(top_of("conv-chat-20"), place) << number;
     }
-    // The list comes along with the user.
+    // The list scrolls to the chat that the user opens.
     account.home().openChat("chat-57");
     stage.wait_until([&] { return stage.shows("conv-chat-57"); });
     EXPECT_GE(top_of("conv-chat-57"), first);
@@ -194,7 +194,7 @@ TEST(Home, TheSidebarIsAsWideAsTheUserWantsIt) {
     for (int i = 0; i < 20; ++i)
         stage.hand().press_key(Qt::Key_Right);
     EXPECT_EQ(account.settings().prefs().sidebar, 520);
-    // A smaller window keeps room for the chat.
+    // In a smaller window, the sidebar shrinks to leave room for the chat.
     stage.window().resize(720, 460);
     stage.picture();
     EXPECT_EQ(edge().x(), 300);
@@ -278,7 +278,7 @@ TEST(Home, GoesBackToTheChatUnderAPage) {
     home.openChat("chat-2");
     EXPECT_EQ(home.page(), Home::NoPage);
 
-    // It opens again at the next start, unless it is gone.
+    // The chat opens again at the next start, unless it has been deleted.
     account.close();
     account.open();
     EXPECT_EQ(account.home().chat(), "chat-2");

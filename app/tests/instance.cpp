@@ -17,7 +17,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// A running velmo, as far as later starts see it.
+/// A running velmo, as a later start sees it.
 class RunningInstance : public testing::Test {
 protected:
     RunningInstance() {
@@ -42,7 +42,7 @@ private:
     TemporaryFolder m_folder;
     Instance m_instance = Instance::take(m_folder.path()).value();
     ShowPort m_port{m_instance.take_show_port()};
-    std::vector<std::string> m_requests; ///< the token of each
+    std::vector<std::string> m_requests; ///< the activation token of each request
 };
 
 } // namespace
@@ -69,7 +69,7 @@ TEST_F(RunningInstance, ListensOnlyToTheOneWordAndKeepsNobodyWaiting) {
     wait_for_requests(2);
     EXPECT_THAT(requests(), ElementsAre("", "token"));
 
-    // The silent caller is sent away.
+    // A caller that sends nothing is disconnected.
     const QDeadlineTimer deadline(5000);
     while (callers.front()->state() == QTcpSocket::ConnectedState && !deadline.hasExpired())
         QCoreApplication::processEvents(QEventLoop::AllEvents, 20);

@@ -91,13 +91,13 @@ TEST(LockScreen, TakesAPinByKeysAndPointer) {
     stage.expect_accessible();
     stage.picture("lock");
 
-    // The end of a message, written while the screen's lock came.
+    // The user is still typing a message when the screen locks. Its digits mustn't count towards the PIN.
     stage.hand().type("at 10");
     account.shell().set_away(true);
     account.shell().set_away(false);
     EXPECT_EQ(account.shell().lock_screen()->digits(), 0);
 
-    stage.hand().type("x1۳ "); // as Persian keyboards write a 3
+    stage.hand().type("x1۳ "); // a 3 as Persian keyboards type it
     stage.click("pin-5");
     stage.hand().press_key(Qt::Key_Backspace);
     EXPECT_EQ(account.shell().lock_screen()->digits(), 2);
@@ -127,7 +127,7 @@ TEST(LockScreen, MakesThoseWaitWhoTryPins) {
     }
     account.unlock("000000");
 
-    // Neither a restart nor another look at it shortens the wait.
+    // Neither a restart nor reopening the lock screen shortens the wait.
     account.close();
     account.open();
     EXPECT_EQ(account.shell().lock_screen()->status(), "Try again in 2 s");
@@ -191,7 +191,7 @@ TEST(Lock, TakesTheKeyboardFromWhatHadIt) {
     account.open();
     account.unlock(pin);
     Stage stage = account.show();
-    // A menu, a dialog, and one that Qt draws.
+    // Locking must take the keyboard from a menu, a dialog, and a dialog that Qt draws.
     for (const QString& opener :
          {QString("auto-lock"), QString("delete-account"), "set-photo-" + account.app().account()}) {
         account.home().openPage(Home::Settings);
@@ -210,7 +210,7 @@ TEST(Lock, NeedsAPin) {
     EXPECT_TRUE(account.shell().home());
 }
 
-/// A new one, without a name yet.
+/// Opens a new secret account, which has no name yet.
 void open_secret_account(Account& account) {
     account.set_pin(pin);
     account.add_secret_account(secret_pin, pin);
@@ -237,7 +237,8 @@ TEST(SecretAccount, StandsBesideTheMainOne) {
     EXPECT_TRUE(account.shell().main_home()->app()->draft(QString::fromStdString(chat)) == "Hello");
     EXPECT_FALSE(account.shell().main_home()->watched());
 
-    // The log lies with the main account.
+    // The log is stored with the main account, so the messenger logs nothing while the secret account is
+    // open.
     const auto is_logged = [] { return log::sink().wants(log::Level::Error, "velmo_messenger"); };
     EXPECT_FALSE(is_logged());
     account.shell().lock();
@@ -286,7 +287,7 @@ TEST(SecretAccount, LeavesNoFilesWhereTheUserDidNotSay) {
     messenger.state().emit(events::ConversationChanged{chat});
     stage.wait_until([&] { return account.app().chat(chat) != nullptr; });
 
-    // Nothing is set there that has no effect.
+    // Settings that have no effect in a secret account are hidden.
     account.home().openPage(Home::Settings);
     stage.wait_until([&] { return stage.shows("own-name"); });
     for (const char* setting : {"notify-preview-1", "save-received", "downloads-change"})
@@ -297,7 +298,7 @@ TEST(SecretAccount, LeavesNoFilesWhereTheUserDidNotSay) {
     for (const char* setting : {"save-their-files", "their-folder"})
         EXPECT_FALSE(stage.shows(setting)) << setting;
 
-    // Opening it would run it, so that this stays in the window.
+    // The file is a program. velmo doesn't run it, so the test opens nothing outside the window.
     operations::send_file(messenger, chat, {.content = Bytes(10), .name = "run.sh"}).wait().value();
     const auto file = views::message_page(messenger, chat, 1).value().at(0).file->id;
     stage.wait_until([&] { return views::file(messenger, file)->file.state == FileState::Complete; });
@@ -316,7 +317,7 @@ TEST(SecretAccount, LeavesNoFilesWhereTheUserDidNotSay) {
 
     suggestion.clear();
     program.clear();
-    actions.open(file); // It is known where it lies.
+    actions.open(file); // the place where it was saved is known now
     stage.wait_until([&] { return program == "kept.sh"; });
     EXPECT_TRUE(suggestion.isEmpty());
 
@@ -410,7 +411,7 @@ TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {
     stage.hand().press_key(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(stage.value("pin-new", "pin"), "");
 
-    stage.hand().type("۱۳۵۷۹۰"); // the same, as Persian keyboards write it
+    stage.hand().type("۱۳۵۷۹۰"); // the same PIN as Persian keyboards type it
     stage.hand().press_key(Qt::Key_Return);
     stage.wait_until([&] { return stage.shows("settings-notice"); });
     EXPECT_EQ(stage.value("settings-notice", "text"), "PIN saved.");
@@ -420,7 +421,7 @@ TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {
         [&] { return notice.mapRectToScene(notice.boundingRect()).bottom() <= stage.window().height(); });
 }
 
-/// What two people write arrives once, however often one of them locks velmo meanwhile.
+/// Every message arrives exactly once, however often one of the two users locks velmo meanwhile.
 TEST(Lock, LosesAndRepeatsNoMessage) {
     const TemporaryFolder folder;
     const auto server = Server::start({.data = folder.path()}).value();

@@ -50,7 +50,7 @@ TEST(Log, OfAHiddenAccountTellsOnlyThatVelmoRuns) {
         void write(Level, std::string_view, std::string_view text) override { all.emplace_back(text); }
         std::vector<std::string> all;
     };
-    static Lines lines; // other threads may still write
+    static Lines lines; // static, because other threads may still write to it
     auto& before = log::sink();
     log::set_sink(lines);
     {

@@ -38,7 +38,7 @@ TEST(Search, FindsWholeCharactersAndFallsBackToWords) {
     } cases[] = {
         {"Café au lait", " CAFE ", {{0, 5}}},
         {"ﬁsh", "f", {{0, 3}}},
-        {"ﬁsh", "i", {}}, // lies inside one character
+        {"ﬁsh", "i", {}}, // the match would lie inside a single character
         {"aaa", "aa", {{0, 2}}},
         {"e\u0301x", "e", {{0, 3}}},
         {"की", "क", {{0, 6}}},

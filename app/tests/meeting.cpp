@@ -18,7 +18,7 @@ struct MeetingInSidebar : Meeting {
                          });
         ben_asks();
     }
-    /// What stands under the name in the first row of the list of chats.
+    /// The line below the name in the first row of the chat list.
     QString line() {
         const auto& rows = ada.home().chat_rows()->rows();
         return rows.empty() ? QString() : rows.front().line;

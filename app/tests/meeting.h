@@ -11,7 +11,7 @@
 
 namespace velmo {
 
-/// Ada in front of her window and Ben elsewhere, with a real server between them.
+/// Ada at her window and Ben as a remote user, connected by a real server.
 struct Meeting : testing::Test {
     TemporaryFolder folder;
     std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
@@ -26,13 +26,13 @@ struct Meeting : testing::Test {
     }
     Stage show() { return ada.show(); }
 
-    /// By which others find somebody.
+    /// The link with which others can add this user as a contact.
     static std::string link_of(const Messenger& messenger) {
         return views::own_contact_link(messenger).value();
     }
     std::string link_of_ada() { return link_of(ada.app().messenger()); }
     void ben_asks() { ASSERT_TRUE(operations::add_contact(ben, link_of_ada()).wait()); }
-    /// Once he has heard of it.
+    /// Whether Ben has heard that Ada accepted him.
     bool ben_is_accepted() const {
         const auto person = views::person(ben.messenger(), ada_account());
         return person && person->state == ContactState::Active;

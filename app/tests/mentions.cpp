@@ -18,7 +18,7 @@ struct MentionsInGroup : GroupMeeting {
         stage.reset(new Stage(show()));
     }
     Mentions& mentions() { return *chat_of(*stage).composer()->mentions(); }
-    /// What is suggested after that text.
+    /// The names suggested after `text`, separated by spaces.
     std::string suggested(const QString& text) {
         chat_of(*stage).composer()->set_text(text);
         QStringList names;
@@ -79,7 +79,8 @@ TEST_F(MentionsInGroup, ReachWhoWasPickedByKeyboard) {
     stage->picture();
     stage->picture("mentioned");
 
-    // An edit keeps them, and what was begun before comes back with its own.
+    // Editing a message keeps its mentions. The unfinished message comes back afterwards, with its own
+    // mentions.
     stage->hand().type("@cl");
     stage->hand().press_key(Qt::Key_Tab);
     ChatItem sent;
@@ -105,7 +106,8 @@ TEST_F(MentionsInGroup, OfferNobodyElseOnceSomebodyIsPicked) {
     EXPECT_EQ(newest_of_ben().text, "@Ben");
 }
 
-/// A press writes what an input method still holds. What lies under the pointer must not change by that.
+/// Clicking makes the input method commit its text. That mustn't change which suggestion is under the
+/// pointer.
 TEST_F(MentionsInGroup, ReachWhoWasPickedWhileComposing) {
     stage->click("composer");
     stage->hand().type("@");
@@ -128,7 +130,7 @@ TEST_F(MentionsInGroup, DontKeepAnAnswerFromBeingGivenUp) {
     EXPECT_EQ(composer.task(), Composer::Writing);
 }
 
-/// Faces of readers under an own message, and everybody by name after a click.
+/// The user's own messages show the faces of their readers, and everybody's names after a click.
 TEST_F(MentionsInGroup, AndOwnMessagesShowWhoHasReadThem) {
     const auto message = operations::send_text(here(), group, {.text = "Who reads this?"}).wait().value();
     const auto faces = "faces-" + QString::fromStdString(message);

@@ -9,7 +9,7 @@
 namespace velmo {
 namespace {
 
-/// Rows that are told apart by a number, and need more lines where the list is narrow.
+/// Rows that are identified by a number and need more lines in a narrow list.
 class Rows : public QAbstractListModel {
 public:
     struct Row {
@@ -41,7 +41,7 @@ public:
     std::vector<Row> rows;
 };
 
-/// A list in a window, and the reader's eyes on it.
+/// A list in a window, with checks of what its reader sees.
 class Reader {
 public:
     explicit Reader(unsigned seed) : m_random(seed) {
@@ -52,7 +52,7 @@ public:
     Stage& stage() { return m_stage; }
 
     int any(int from, int to) { return std::uniform_int_distribution(from, to)(m_random); }
-    /// Now and then a row is higher than the view.
+    /// Occasionally makes a row higher than the view.
     std::vector<Rows::Row> new_rows(int count) {
         std::vector<Rows::Row> added;
         for (int i = 0; i < count; ++i)
@@ -65,7 +65,7 @@ public:
         qreal top;
         bool operator==(const Seen&) const = default;
     };
-    /// The rows in view, from the top. Checks that they follow each other and leave no place empty.
+    /// The visible rows, from top to bottom. Checks that they are in order and leave no gaps.
     std::vector<Seen> look() {
         list().ensurePolished();
         std::vector<Seen> seen;
@@ -83,7 +83,7 @@ public:
         EXPECT_GE(m_bottom, list().height() - 8);
         return seen;
     }
-    /// What somebody reads: the first row that begins in view, or the one that fills it.
+    /// The row being read: the first one whose top is in view, or the one that fills the view.
     static Seen place_of(const std::vector<Seen>& rows) {
         const auto found = std::ranges::find_if(rows, [](const Seen& row) { return row.top >= 0; });
         return found == rows.end() ? rows.front() : *found;
@@ -141,11 +141,11 @@ TEST(MessageList, NeverMovesUnderTheReadersEyes) {
                     rows.remove(near, 1);
                 break;
             case 4:
-                // Rows grow and shrink by themselves, as they do while messages are picked out.
+                // Changes the height of all rows, as selecting messages does.
                 list.setProperty("indent", reader.any(0, 1) * 40);
                 break;
             default:
-                // Where the message itself is another one, the reader starts anew.
+                // Leaves out the row being read: when that changes, the reader has to start again anyway.
                 if (rows.rows[near].id != read.id)
                     rows.change(near, reader.any(1, 500));
             }

@@ -43,7 +43,7 @@ TEST_F(NotesTest, BothWriteAndTheCaretStaysWithItsText) {
     seen = u"Our Plan";
     stage().wait_until([&] { return text() == "Our Plans" && bens_text() == u"Our Plans"; });
 
-    // Undoing takes back what Ada wrote, and nothing of Ben's.
+    // Undo reverts what Ada wrote, but nothing that Ben wrote.
     for (int press = 0; press < 2; ++press) {
         hand().press_key(Qt::Key_Z, Qt::ControlModifier);
         EXPECT_EQ(text(), "Our ");
@@ -84,7 +84,7 @@ TEST_F(NotesTest, OthersTearNothingApartThatIsBeingWritten) {
         stage().wait_until([&] { return text() == whole; });
     };
 
-    // Both write at one place.
+    // Both write at the same place.
     hand().type("an");
     see("an");
     write("an bob");
@@ -92,7 +92,7 @@ TEST_F(NotesTest, OthersTearNothingApartThatIsBeingWritten) {
     see("ann bob");
     EXPECT_EQ(stage().value("note-editor", "cursorPosition"), 3);
 
-    // What an input method composes goes along with the caret, and to nobody.
+    // Text that an input method is still composing moves with the caret and isn't sent to anyone.
     auto& field = stage().element("note-editor");
     const auto compose = [&](const QString& shown, const QString& done = {}) {
         QInputMethodEvent event(shown, {{QInputMethodEvent::Cursor, int(shown.size()), 1, {}}});
@@ -111,7 +111,7 @@ TEST_F(NotesTest, OthersTearNothingApartThatIsBeingWritten) {
     compose("", "日本");
     see("x\nann日本 bob");
 
-    // A paragraph that turns round with its first letter.
+    // The first letter makes the paragraph run from right to left.
     hand().press_key(Qt::Key_End);
     hand().press_key(Qt::Key_Return);
     hand().type("שלום a");
@@ -135,7 +135,7 @@ TEST_F(NotesTest, WhatSomebodyReadsStaysInViewWhileOthersWrite) {
         return field.mapToScene(place.topLeft()).y();
     };
     const qreal top = field.parentItem()->parentItem()->mapToScene({}).y();
-    EXPECT_LT(place("Line 0\n") - top, 50); // one begins to read at the beginning
+    EXPECT_LT(place("Line 0\n") - top, 50); // the note opens at its beginning
 
     stage().click("note-editor");
     hand().press_key(Qt::Key_Home, Qt::ControlModifier);
@@ -186,7 +186,7 @@ TEST_F(NotesTest, ANoteThatIsFullSaysSo) {
     const auto says = [&](const QString& words) {
         return stage().value("note-footnote", "text").toString().contains(words);
     };
-    stage().element("note-editor").forceActiveFocus(); // its middle is far below the window
+    stage().element("note-editor").forceActiveFocus(); // can't be clicked: its middle is far below the window
     hand().type("ab");
     EXPECT_EQ(text().size(), qsizetype(OpenNote::longest));
     EXPECT_TRUE(says("100,000 characters at most"));
@@ -209,7 +209,7 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     for (const char* todo :
          {"Tickets", "A rather long to-do that needs more than one line in the panel", "Maps"}) {
         hand().type(todo);
-        hand().press_key(Qt::Key_Return); // the caret stays for the next one
+        hand().press_key(Qt::Key_Return); // the caret stays in the field for the next to-do
     }
     stage().wait_until([&] { return todos(chat()).size() == 3; });
     const auto first = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).todos.at(0).id);
@@ -221,7 +221,7 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     const auto last = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).todos.at(2).id);
     stage().click("todo-text-" + last);
     hand().press_key(Qt::Key_Backspace);
-    stage().click("new-list"); // leaving the field keeps what stands in it, here nothing
+    stage().click("new-list"); // leaving the field saves its text; it is empty, so the to-do goes
     stage().wait_until([&] { return todos(chat()).size() == 2; });
 
     const auto second = QString::fromStdString(views::todo_lists(ada(), chat()).value().at(0).todos.at(1).id);
@@ -231,7 +231,7 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     stage().wait_until([&] { return !stage().shows("todo-delete"); });
     stage().click("todo-text-" + second);
     hand().type("Shoes");
-    home().notes()->toggle(); // and so does closing the panel
+    home().notes()->toggle(); // closing the panel saves the text, too
     stage().wait_until([&] { return todos(chat()).at(1) == "Shoes"; });
     stage().wait_until([&] { return stage().shows("todo-bar"); });
     stage().picture("todo-bar");
@@ -287,7 +287,7 @@ TEST_F(NotesTest, TheKeyboardIsNeverLost) {
     home().notes()->toggle();
     EXPECT_EQ(stage().focus(), "composer");
 
-    // What has it is in view.
+    // The focused field scrolls into view.
     for (int i = 0; i < 40; ++i)
         operations::add_todo_to_chat(ada(), chat(), "One of many").wait().value();
     home().notes()->showTodos();
@@ -297,7 +297,7 @@ TEST_F(NotesTest, TheKeyboardIsNeverLost) {
                stage().element("todo-edit").mapToScene({0, 20}).y() < stage().window().height();
     });
 
-    // When its to-do goes, it goes on to the next one.
+    // When the focused to-do is deleted, the focus moves to the next one.
     home().openPage(Home::Todos);
     const auto todos = views::todo_lists(ada(), chat()).value().at(0).todos;
     const auto tick = [&](int todo) { return "todos-tick-" + QString::fromStdString(todos.at(todo).id); };

@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-/// What this program holds open in a folder.
+/// The names of the files in `folder` that this process has open.
 inline std::vector<std::string> open_files(const std::filesystem::path& folder) {
     std::vector<std::string> files;
     std::error_code closed;

@@ -15,7 +15,7 @@
 namespace velmo {
 namespace {
 
-/// Red at the left, blue at the right.
+/// A picture whose left half is red and whose right half is blue.
 QImage two_colours(QSize size) {
     QImage picture(size, QImage::Format_RGB32);
     picture.fill(Qt::red);
@@ -70,7 +70,7 @@ TEST(PhotoCropper, MakesAPhotoOfWhatIsInTheFrame) {
     cropper.openFile(QUrl::fromLocalFile(path));
     stage.wait_until([&] { return stage.shows("crop-viewport"); });
     EXPECT_FALSE(stage.shows("crop-problem")) << "that was another picture";
-    // The frame shows the middle of it: 300 pixels can be moved, half of them to each side.
+    // The frame shows the middle of the picture, which is 300 pixels wider than the frame: 150 on each side.
     EXPECT_EQ(cropper.place(), QRectF(-150, 0, 600, 300));
     stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);
     stage.hand().press_key(Qt::Key_Comma, Qt::ControlModifier);

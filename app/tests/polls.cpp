@@ -96,7 +96,7 @@ TEST_F(Polls, AreWrittenByKeyboardAndAnsweredByAClick) {
     const auto option = "opt-" + QString::fromStdString(poll) + "-1";
     stage.wait_until([&] { return stage.shows(option); });
     stage.wait_until(
-        [&] { return stage.focus() == "composer"; }); // The poll may be there before its form goes.
+        [&] { return stage.focus() == "composer"; }); // The poll may appear before its form closes.
     stage.picture();
     stage.element(option).forceActiveFocus(Qt::TabFocusReason);
     stage.hand().press_key(Qt::Key_Space);
@@ -125,7 +125,7 @@ TEST_F(Polls, AreWrittenByKeyboardAndAnsweredByAClick) {
         eventually_here([&] { return views::message(ben.messenger(), poll)->poll->closed_at.has_value(); }));
 }
 
-/// What somebody has written isn't lost when it can't be sent.
+/// A poll that can't be sent stays in its form, so that the user loses nothing.
 TEST_F(Polls, StayInTheirFormWhenTheyCannotBeSent) {
     form_group();
     Stage stage = show();

@@ -15,7 +15,7 @@ struct Row {
     bool operator==(const Row&) const = default;
 };
 
-/// What a view has that knows the list by its signals alone.
+/// A view that follows the list by its signals alone.
 struct View {
     explicit View(RowList<Row>& list) : rows(list.rows()) {
         QObject::connect(&list, &QAbstractItemModel::rowsInserted, [&](const auto&, int first, int last) {
@@ -60,7 +60,7 @@ TEST(RowList, FindsTheFewestChanges) {
     } cases[] = {
         {{}, {1, 2, 3}, 1},
         {{1, 2, 3}, {}, 1},
-        {{1, 2, 3, 4}, {4, 1, 2, 3}, 1}, // the latest chat comes to the top
+        {{1, 2, 3, 4}, {4, 1, 2, 3}, 1}, // the chat with the latest message moves to the top
         {{1, 2, 3, 4}, {2, 3, 4, 1}, 1},
         {{1, 2, 3, 4}, {1, 3, 2, 4}, 1},
         {{1, 2, 3, 4}, {1, 4}, 1},

@@ -31,8 +31,8 @@ template <class Place> struct ScriptIn : Place {
         Place::SetUp();
         stage.reset(new Stage(this->show()));
     }
-    /// What the steps print until they are done, and perhaps something else, but for what the tray would
-    /// show and what a busy machine makes the log say: first the answers, and then what went wrong.
+    /// Runs the steps until they are done and the condition holds. Returns what they print, first the answers
+    /// and then the errors, without the lines about the tray and the log's complaints about a slow machine.
     std::string
     run(std::vector<std::string> steps, const std::function<bool()>& condition = [] { return true; }) {
         CaptureStdout();
@@ -176,7 +176,7 @@ TEST_F(ScriptTest, FindsItsWayToEveryPage) {
         {"call", Home::CallLink},
     };
     for (const auto& [name, page] : pages) {
-        // From wherever it is, also from the page itself.
+        // Opening a page works from any other page, and from the page itself.
         EXPECT_EQ(run({std::string("open:") + name, "key:ctrl-k", std::string("open:") + name}), "");
         EXPECT_EQ(ada.home().page(), page) << name;
     }
@@ -192,7 +192,7 @@ TEST_F(ScriptTest, FindsItsWayToEveryPage) {
 TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
     ben_asks();
     stage->wait_until([&] { return !ada.app().requests().empty(); });
-    run({"accept"}); // and perhaps the notification
+    run({"accept"}); // may also print the notification
     stage->wait_until([&] { return !ada.app().chats().empty() && ben_is_accepted(); });
     EXPECT_EQ(ada.home().page(), Home::NoPage);
 
@@ -201,7 +201,7 @@ TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
     stage->wait_until([&] { return ada.app().chats().front().unread == 1; });
     const auto newest = [&] { return views::message_page(ada.app().messenger(), chat, 1).value().at(0); };
 
-    run({"chat:ben"}); // and perhaps the notification
+    run({"chat:ben"}); // may also print the notification
     auto* const find = stage->value("chat", "view").value<ChatView*>()->find();
     bool searched = false;
     QObject::connect(find, &ChatFind::searched, find, [&] { searched = true; });
@@ -221,7 +221,7 @@ TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
     EXPECT_EQ(run({"record:cancel"}), "");
     EXPECT_EQ(voice->state(), VoiceInput::Idle);
 
-    // A page over the chat is no hindrance.
+    // The steps also work while a page covers the chat.
     EXPECT_EQ(run({"open:settings", "edit:three", "send"}), "");
     stage->wait_until([&] { return newest().text == "three"; });
     EXPECT_EQ(run({"select-last:2"}), "");
@@ -248,7 +248,7 @@ TEST_F(ScriptTest, SendsShowsAndForwardsFiles) {
     const TemporaryFolder folder;
     const auto photo = folder.path() / "sunset.jpg";
     ASSERT_TRUE(files::replace(photo, sample_photo({400, 300})));
-    // One path is empty.
+    // The list of paths ends with an empty one.
     run({"chat:ben", "attach:" + photo.native() + ",", "caption:Look", "box-send"},
         [&] { return messages().size() == 1 && messages().front().file; });
     EXPECT_EQ(messages().front().text, "Look");

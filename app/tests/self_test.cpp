@@ -33,7 +33,7 @@ selftest::SelfTestSummary summary_with(std::size_t failures) {
             25 + failures};
 }
 
-/// velmo itself, started for the self-test on an invisible screen.
+/// Runs velmo itself with the self-test, on an invisible screen.
 struct SelfTestRun {
     explicit SelfTestRun(const std::filesystem::path& folder, const QStringList& steps) {
         QStringList arguments{"--selftest", "--data", QString::fromStdString(folder), "--server",
@@ -72,7 +72,9 @@ TEST(SelfTest, ShowsHowItStandsAndWhatItFound) {
     EXPECT_EQ(stage.value("selftest-status", "text"), "2 of 27 checks failed.");
     EXPECT_EQ(stage.value("selftest-saved", "text"), "Saved as velmo-selftest.txt in velmo's folder.");
     EXPECT_EQ(test.exit_status(), SelfTest::SomethingFailed);
-    stage.wait_until([&] { return stage.value("selftest-lines", "contentY").toReal() > 0; }); // what failed
+    stage.wait_until([&] {
+        return stage.value("selftest-lines", "contentY").toReal() > 0;
+    }); // scrolls to the failed checks
     for (const bool dark : {false, true}) {
         theme().set_dark(dark);
         stage.window().resize(760, 560);
@@ -83,7 +85,7 @@ TEST(SelfTest, ShowsHowItStandsAndWhatItFound) {
     }
     theme().set_dark(false);
 
-    // By keys alone: from Close around to the report and the buttons.
+    // By keyboard alone: from Close round to the report and the buttons.
     EXPECT_EQ(stage.focus(), "selftest-close");
     stage.hand().press_key(Qt::Key_Tab);
     EXPECT_EQ(stage.focus(), "selftest-lines");

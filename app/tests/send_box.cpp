@@ -17,7 +17,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 
-/// Files on their way into the chat, from wherever the user takes them.
+/// Tests sending files, wherever the user takes them from.
 namespace velmo {
 namespace {
 
@@ -25,7 +25,7 @@ using testing::ElementsAre;
 
 struct SendBoxTest : testing::Test, Conversation {
     TemporaryFolder folder;
-    /// Also found while no chat is open.
+    /// Usable while no chat is open, unlike `view()`.
     ChatView& pane = view();
 
     QUrl url(const char* name) {
@@ -51,7 +51,7 @@ struct SendBoxTest : testing::Test, Conversation {
     QString written() { return stage().value("composer", "text").toString(); }
     void press(Qt::Key key) { hand().press_key(key); }
 
-    /// What Ben has of the chat, each message as "file: text", with an arrow before an answer.
+    /// The messages in Ben's chat, each as "file: text", with "> " before a reply.
     std::vector<std::string> bens_messages() {
         std::vector<std::string> messages;
         for (const MessageEntry& message : views::message_page(ben(), chat(), 20).value())
@@ -67,7 +67,7 @@ struct SendBoxTest : testing::Test, Conversation {
 
 } // namespace
 
-/// The caption rides on a single file, and is a message of its own otherwise.
+/// A single file carries the caption. With several files or in a reply, the caption is a message of its own.
 TEST_F(SendBoxTest, SendsFilesWithTheirCaption) {
     hear("Well?");
     std::vector<std::string> expected = {": Well?"};
@@ -90,7 +90,7 @@ TEST_F(SendBoxTest, SendsFilesWithTheirCaption) {
     send({a, b}, "  ", true, {"> a.txt: ", "b.jpg: "});
 }
 
-/// A file manager that offers to move them would delete them.
+/// If the drop counted as a move, the file manager would delete the files.
 TEST_F(SendBoxTest, CopiesWhatIsDropped) {
     QMimeData content;
     content.setUrls({file("a.txt")});
@@ -117,15 +117,15 @@ TEST_F(SendBoxTest, GivesTheCaptionBack) {
     EXPECT_EQ(box()->caption(), "hello");
     EXPECT_EQ(stage().focus(), "caption");
     hand().type(" Ben");
-    // The last file takes the box with it.
+    // Removing the last file closes the box.
     stage().click("remove-pending-0");
     stage().click("remove-pending-0");
     EXPECT_EQ(box(), nullptr);
     EXPECT_EQ(written(), "hello Ben");
     EXPECT_EQ(stage().focus(), "composer");
 
-    // A press beside the card closes it, one on the card doesn't. The first moment belongs to the double
-    // click that chose the file.
+    // Clicking beside the card closes it; clicking on it doesn't. At first, clicks beside it are ignored,
+    // since they may belong to the double click that chose the file.
     drop({a});
     stage().click("box-title");
     const auto press_beside = [&] { hand().click(middle_of(stage().element("chat-title"))); };
@@ -137,14 +137,15 @@ TEST_F(SendBoxTest, GivesTheCaptionBack) {
     EXPECT_FALSE(box());
     EXPECT_EQ(written(), "hello Ben");
 
-    // Whoever goes to another chat finds it as their draft.
+    // When the user goes to another chat, the caption becomes the draft of this one.
     drop({a});
     pane.home().openChat({});
     EXPECT_EQ(box(), nullptr);
     pane.home().openChat(QString::fromStdString(chat()));
     EXPECT_EQ(written(), "hello Ben");
 
-    // An edited message keeps its text, and what was written before the edit comes back with the caption.
+    // An edited message keeps its text. The caption, like anything written before the edit, comes back when
+    // the edit ends.
     pane.composer()->set_text({});
     press(Qt::Key_Up);
     EXPECT_EQ(written(), "Mine");
@@ -205,8 +206,8 @@ TEST_F(SendBoxTest, TakesWhatIsPasted) {
         pane.composer()->set_text({});
     }
 
-    // Other programs of this toolkit copy pictures without a format. By the mouse it goes as well, and once
-    // the box is open.
+    // Other Qt programs copy pictures without a file format. Pasting also works by mouse, and while the box
+    // is open.
     QGuiApplication::clipboard()->setImage(QImage::fromData(jpeg));
     stage().click("composer", Qt::RightButton);
     stage().click("paste");
@@ -228,7 +229,7 @@ TEST_F(SendBoxTest, PacksFoldersAndTellsWhatItCannotRead) {
     drop({file("a.txt"), url("Holiday"), url("gone.txt")});
     stage().wait_until([&] { return files_in_box() == QStringList({"a.txt", "Holiday.zip"}); });
     EXPECT_TRUE(box()->lacks_files());
-    // It is gone by the time that it is to be sent, and the others don't wait for it.
+    // A file that is gone when it should be sent doesn't hold up the others.
     std::filesystem::remove(folder.path() / "a.txt");
     hand().type("hello");
     press(Qt::Key_Return);

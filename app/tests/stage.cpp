@@ -8,7 +8,7 @@
 
 namespace velmo {
 
-/// Collects what Qt reports while it lives.
+/// Makes the test fail on any Qt warning while this object exists.
 struct Stage::Warnings {
     Warnings() { s_before = qInstallMessageHandler(&Warnings::take); }
     ~Warnings() { qInstallMessageHandler(s_before); }
@@ -51,7 +51,7 @@ T.ApplicationWindow {
     %1
 })";
 
-/// The Tab key stops once at a menu or a list.
+/// Whether the arrow keys reach the item. A menu or a list is a single tab stop.
 bool arrow_keys_reach(const QQuickItem& item) {
     const QQuickItem* around = &item;
     while (around && !around->inherits("QQuickListView") && !around->inherits("velmo::MessageList"))
@@ -65,7 +65,7 @@ void expect_accessible_item(const QQuickItem& item) {
             << qUtf8Printable(item.property("text").toString());
     if (!item.inherits("QQuickAbstractButton"))
         return;
-    // Qt tells it to the screen reader as soon as there is one.
+    // Qt reports the text as the item's name once a screen reader is running.
     const QString name = item.property("text").toString();
     EXPECT_FALSE(name.isEmpty()) << "no name for screen readers: " << qUtf8Printable(item.objectName());
     EXPECT_FALSE(item.objectName().isEmpty()) << "no objectName: " << qUtf8Printable(name);
@@ -111,7 +111,7 @@ QQuickItem& Stage::element(const QString& name) {
 }
 
 void Stage::click(const QString& name, Qt::MouseButton button) {
-    // What has just opened finds its place with the next picture.
+    // Items that have just opened get their place when the next frame is drawn.
     picture();
     m_hand.click(middle_of(element(name)), button);
     QCoreApplication::processEvents();
@@ -134,7 +134,7 @@ void Stage::wait_until(const std::function<bool()>& condition, std::source_locat
     const QDeadlineTimer deadline(std::chrono::seconds(30)); // the machine may be busy
     while (!condition() && !deadline.hasExpired()) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
-        // As the program's own loop does.
+        // `processEvents()` leaves these events out, unlike the program's own event loop.
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
     EXPECT_TRUE(condition()) << "waited in vain at " << place.file_name() << ':' << place.line();

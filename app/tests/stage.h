@@ -11,37 +11,38 @@
 
 namespace velmo {
 
-/// A window on an invisible screen, for tests that look at it and use it as people do. Elements are found by
-/// their objectName. A test fails when QML reports anything while its stage stands.
+/// A window on an invisible screen that tests look at and use like a person would. Elements are found by
+/// their objectName. A test fails if QML reports anything while its Stage exists.
 class Stage {
 public:
-    /// Shows a QML item, 800 by 600: `Stage stage("Button { objectName: \"ok\"; text: \"OK\" }")`.
+    /// Shows a QML item at a size of 800 by 600: `Stage stage("Button { objectName: \"ok\"; text: \"OK\"
+    /// }")`.
     explicit Stage(const QString& item);
-    /// Opens a file of this folder whose root is a Window.
+    /// Opens a QML file from this folder whose root is a Window.
     static Stage of_file(const QString& name);
-    /// Opens a window of the program, NAME.qml, with these properties.
+    /// Opens the program's window NAME.qml with these properties.
     static Stage of_window(const QString& name, const QVariantMap& properties);
     ~Stage();
 
     QQuickWindow& window() { return *m_window; }
     Hand& hand() { return m_hand; }
 
-    /// The element, or a failed test and an element of no size.
+    /// Returns the element. If it doesn't exist, the test fails and gets an item of no size.
     QQuickItem& element(const QString& name);
     bool shows(const QString& name) const { return find_element(*m_window, name) != nullptr; }
     QVariant value(const QString& name, const char* property) { return element(name).property(property); }
     void click(const QString& name, Qt::MouseButton button = Qt::LeftButton);
-    /// The name of the element that has the keyboard.
+    /// The name of the element that has the keyboard focus.
     QString focus() const;
 
     /// What the window looks like now. With VELMO_PICTURES=FOLDER it is also written to FOLDER/NAME.png.
     QImage picture(const QString& name = {});
-    /// Lets the window work until that is true; the test fails after half a minute.
+    /// Keeps the window running until the condition is true. The test fails after half a minute.
     void wait_until(const std::function<bool()>& condition,
                     std::source_location place = std::source_location::current());
 
-    /// Checks every visible element: a button needs an objectName, a name for screen readers and a way for
-    /// the keyboard, and no text may be read as markup.
+    /// Checks that every visible button has an objectName, a name for screen readers and can be reached by
+    /// keyboard, and that no text is interpreted as markup.
     void expect_accessible();
 
 private:

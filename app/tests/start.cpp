@@ -13,10 +13,11 @@ using testing::HasSubstr;
 
 namespace {
 
-/// velmo itself, on an invisible screen and with a data folder of its own.
+/// Runs velmo itself, on an invisible screen and with its own data folder.
 class Start : public testing::Test {
 protected:
-    /// Started for a script, which says on standard output what would otherwise happen to the window.
+    /// Starts velmo with a script, so that it reports on standard output what it would otherwise do to its
+    /// window.
     std::unique_ptr<QProcess> start() {
         auto process = std::make_unique<QProcess>();
         process->start(VELMO_PROGRAM, {"--data", folder(), "--do", "wait:60000"});
@@ -28,7 +29,7 @@ protected:
         const auto content = files::read(m_folder.path() / name).value();
         return content ? std::string(text_of(*content)) : std::string();
     }
-    /// Until the folder is its own, and it can be called.
+    /// Waits until the process has taken the folder and other processes can call it.
     void wait_until_it_runs(const QProcess& process) {
         const auto id = ' ' + std::to_string(process.processId());
         for (int tries = 0; tries < 1000 && !file("velmo.port").ends_with(id); ++tries)
@@ -59,7 +60,7 @@ TEST_F(Start, ASecondOneCallsTheFirstAndLeavesItsFilesAlone) {
     first->kill();
     first->waitForFinished();
 
-    // After a sudden end, the folder is free again.
+    // The folder is free again after the first process was killed.
     const auto next = start();
     wait_until_it_runs(*next);
     next->kill();
@@ -80,7 +81,7 @@ TEST_F(Start, QuitsInOrderWhenTheSystemAsks) {
     }
 }
 
-/// They may hold numbers that mean something else now.
+/// Views cached by another build may contain numbers that mean something else now.
 TEST_F(Start, ForgetsWhatAnotherBuildHasReadOfItsViews) {
     auto environment = QProcessEnvironment::systemEnvironment();
     environment.insert("XDG_CACHE_HOME", folder() + "/cache");

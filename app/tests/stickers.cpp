@@ -35,7 +35,7 @@ Bytes moving_gif(int number) {
 struct StickerTest : testing::Test, Conversation {
     TemporaryFolder folder;
 
-    /// A set of that many pictures.
+    /// Makes a set with this many pictures.
     StickerSet make_set(Messenger& messenger, const std::string& title, int count) {
         const auto place = folder.path() / title;
         std::filesystem::create_directories(place);
@@ -141,7 +141,7 @@ TEST_F(StickerTest, TheKeyboardGoesToTheTabInView) {
     EXPECT_EQ(stage().focus(), "composer");
 }
 
-/// Enter would send it.
+/// The user has to see which sticker has the focus, because Enter would send it.
 TEST_F(StickerTest, TheOneAfterARemovedOneShowsThatItHasTheKeyboard) {
     const auto cats = make_set(ada(), "Cats", 3);
     const auto cat = [&](std::size_t place) { return tile(QString::fromStdString(cats.id), cats.id, place); };
@@ -175,7 +175,7 @@ TEST_F(StickerTest, GifsAreSavedSentAndRemoved) {
     stage().click("menu-gif");
     stage().wait_until([&] { return view().notice() == "Saved to your GIFs."; });
 
-    stage().click("stickers-button"); // opens as it was left
+    stage().click("stickers-button"); // reopens as it was left
     const auto gif = QString::fromStdString("gif-" + views::saved_gifs(ada())->at(0).sha);
     wait_for(gif);
     stage().picture("gif-panel");
@@ -222,7 +222,7 @@ TEST_F(StickerTest, TheSetOfAStickerIsTakenOver) {
 }
 
 TEST_F(StickerTest, TheCardTellsHowItsSetArrives) {
-    const auto cats = server_folder() / "stickers" / "Cats"; // at Telegram, as far as velmo knows
+    const auto cats = server_folder() / "stickers" / "Cats"; // stands in for the online sticker service
     std::filesystem::create_directories(cats);
     for (const char* name : {"🐱.png", "🐶.png", "🐭.png"})
         drawn(m_next++).save(QString::fromStdString(cats / name));
@@ -234,9 +234,10 @@ TEST_F(StickerTest, TheCardTellsHowItsSetArrives) {
     stage().wait_until([&] { return newest(ada()) && newest(ada())->id == sent; });
     const auto sticker = QString::fromStdString("sticker-" + newest(ada())->file->id);
     stage().wait_until([&] { return stage().shows(sticker) && stage().value(sticker, "loaded").toBool(); });
-    ASSERT_TRUE(ben()->state().store->write([](sqlite::Connection& db) { // so that it can't come whole
-        return db.run("UPDATE sticker SET data = x'00'");
-    }));
+    ASSERT_TRUE(
+        ben()->state().store->write([](sqlite::Connection& db) { // so that the set can't arrive complete
+            return db.run("UPDATE sticker SET data = x'00'");
+        }));
     ben().close();
     stage().wait_until([&] { return !ada().state().presence.is_online(ben().account()); });
 

@@ -29,7 +29,7 @@ TEST(TextParts, LinksEndWhereTheSentenceGoesOn) {
         {"HTTPS://VELMO.EXAMPLE ftp://a.example mailto:a@b.example", {}},
         {"https:// https://... www.abcd", {}},
         {"www.abcde", {"www.abcde"}},
-        // Read as "https://velmo.example/moc.live", and opened live.com.
+        // This looked like "https://velmo.example/moc.live", but opened live.com.
         {"https://live.com/\u202Eelpmaxe.omlev//:sptth", {"https://live.com/"}},
         {"https://a.example\u2067/b.example\u2069", {"https://a.example"}},
     };

@@ -12,7 +12,7 @@ using testing::HasSubstr;
 
 namespace {
 
-/// A user whose folders are empty, and who reads what velmo says.
+/// A user whose folders are empty. `said` is the last thing that velmo told them.
 struct ThisPcTest : testing::Test {
     TemporaryFolder home;
     Settings settings{home.path()};

@@ -23,7 +23,7 @@ TEST(Avatar, TakesTwoLettersOrDigitsOfAnyScript) {
 TEST(Avatar, HasTheColourOfItsIdentity) {
     EXPECT_EQ(hue_of(""), 341);
     EXPECT_EQ(hue_of("a"), (5381 * 33 + 'a') % 360);
-    // Long enough to go round the 64 bits.
+    // Long enough to overflow the 64-bit hash.
     EXPECT_EQ(hue_of("0123456789abcdef0123456789abcdef"), 1);
 }
 
@@ -72,7 +72,7 @@ TEST(Ui, AHeldKeyActsOnceAndWritesOnAndOn) {
         })");
     QObject guard;
     guard_presses(guard);
-    // As X11 tells of it: a release, and a press at the same time.
+    // X11 reports a repeated key as a release and a press with the same timestamp.
     quint64 time = 1000;
     const auto hold = [&](const char* where, Qt::Key key, Qt::KeyboardModifiers modifiers, const char* text) {
         stage.element(where).forceActiveFocus(Qt::MouseFocusReason);
@@ -103,7 +103,7 @@ TEST(Ui, APointerThatComesBackToTheWindowPressesAtOnce) {
     stage.click("button");
     QEvent leave(QEvent::Leave);
     QCoreApplication::sendEvent(&stage.window(), &leave);
-    // As a finger does: at the same place, without a way there.
+    // A finger returns to the same place without moving there.
     stage.hand().move_to(middle_of(stage.element("button")));
     stage.hand().press();
     stage.hand().release();
@@ -204,14 +204,14 @@ TEST(Ui, ScreenReadersHearWhatIsOnAndPressIt) {
     EXPECT_FALSE(told("switch")->state().checked);
     stage.click("switch");
     EXPECT_TRUE(told("switch")->state().checked);
-    stage.click("size-0"); // whoever uses it doesn't take the choice
+    stage.click("size-0"); // the owner ignores this choice
     EXPECT_FALSE(told("size-0")->state().checked);
     press("button");
     press("disabled");
     EXPECT_EQ(stage.element("switch").parentItem()->property("pressed"), 1);
 }
 
-/// Some Wayland desktops tell Qt of no mouse, but of a touchpad.
+/// Some Wayland desktops report a touchpad to Qt, but no mouse.
 TEST(Ui, ALeftClickIsNoRightClickBesideATouchpad) {
     QWindowSystemInterface::registerInputDevice(new QPointingDevice(
         "touchpad", 7, QInputDevice::DeviceType::TouchPad, QPointingDevice::PointerType::Finger,
@@ -247,7 +247,7 @@ TEST(Ui, ATooltipMakesWayForWhatAClickOpens) {
     stage.click("new");
     stage.wait_until([&] { return !stage.shows("tooltip-text"); });
 
-    // Somebody who presses it by key has never looked at it.
+    // Someone who pressed the button by keyboard hasn't seen its tooltip yet.
     stage.hand().move_to({400, 400});
     stage.element("new").forceActiveFocus(Qt::TabFocusReason);
     stage.hand().press_key(Qt::Key_Space);

@@ -46,7 +46,7 @@ TEST(Updates, TellOfANewerVersionUntilTheUserClosesThat) {
     Updates updates(settings, "file://" + document.native(), false);
     const auto check = [&] {
         updates.check();
-        updates.check(); // which does nothing meanwhile
+        updates.check(); // ignored while the first check is running
         EXPECT_EQ(updates.status(), "Checking…");
         while (updates.status() == "Checking…")
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);

@@ -8,7 +8,7 @@
 namespace velmo {
 namespace {
 
-/// Its upper half is red, the lower one blue; the left edge is white.
+/// A picture with a red upper half, a blue lower half and a white left edge.
 struct TestVideo : CallVideo {
     std::atomic<std::uint64_t> number = 1;
     std::atomic<int> asked = 0;

@@ -16,9 +16,9 @@ namespace {
 
 using testing::ElementsAre;
 
-/// A tone takes the place of the microphone, and nothing is heard.
+/// Records a test tone instead of the microphone, and plays everything silently.
 struct VoiceTest : testing::Test, Conversation {
-    /// Also found while no chat is open.
+    /// Available even while no chat is open.
     ChatView& pane = view();
     VoiceInput& input = *pane.voice_input();
     std::vector<std::string> heard;
@@ -44,7 +44,7 @@ struct VoiceTest : testing::Test, Conversation {
         const auto page = views::message_page(messenger, chat(), 1).value();
         return page.empty() ? std::nullopt : std::optional(page.front());
     }
-    /// The file of a voice note that Ben sent, once it is here.
+    /// Sends a voice note from Ben and returns the id of its file once it has arrived.
     std::string hear_voice(Bytes content, double seconds) {
         const auto sent = operations::send_file(ben(), chat(),
                                                 {.content = std::move(content),
@@ -89,7 +89,7 @@ TEST_F(VoiceTest, AnswersByKeyboardAlone) {
     EXPECT_EQ(stage().focus(), "composer");
     EXPECT_EQ(pane.composer()->task(), Composer::Writing);
 
-    // Nothing is left of one that was given up.
+    // A cancelled recording leaves nothing behind.
     record(0.1);
     hand().press_key(Qt::Key_Escape);
     EXPECT_EQ(input.state(), VoiceInput::Idle);
@@ -147,7 +147,7 @@ TEST_F(VoiceTest, PlaysAndGoesOnFromWhereItWasStopped) {
     ASSERT_GT(stopped, 0.2);
     stage().click(button);
     stage().wait_until([&] { return !pane.voice()->playing().isEmpty(); });
-    // To its end.
+    // Let it play to the end.
     stage().wait_until([&] { return pane.voice()->playing().isEmpty(); });
     EXPECT_EQ(time_of(file), "1:15");
 
@@ -167,7 +167,7 @@ TEST_F(VoiceTest, ClicksThatComeTooSoonAreTakenBack) {
     pane.voice()->toggle(file);
     pane.voice()->toggle(file);
     pane.home().openChat({});
-    // By then the answers to all of them are there.
+    // By now, every toggle has got its answer.
     (void)views::voice_note(ada(), file.view().id, 0).wait();
     stage().wait_until([] { return true; });
     EXPECT_EQ(pane.voice()->playing(), "");

@@ -15,8 +15,8 @@ TEST(WindowPlace, LiesWhereTheWindowCanBeSeen) {
         {std::nullopt, middle},
         {SavedWindow{1400, 100, 800, 600}, {1400, 100, 800, 600}},
         {SavedWindow{50, 60, 400, 300}, {50, 60, 720, 460}},
-        {SavedWindow{-600, 900, 800, 600}, {0, 424, 800, 600}}, // a corner of it could be seen
-        {SavedWindow{-700, 0, 800, 600}, middle},               // too little of it
+        {SavedWindow{-600, 900, 800, 600}, {0, 424, 800, 600}}, // only a corner is visible
+        {SavedWindow{-700, 0, 800, 600}, middle},               // too little is visible
         {on("right", {0, 0, 3000, 2000}), {1280, 0, 1920, 1080}},
         {on("gone", {1400, 100, 800, 600}), middle},
     };

@@ -1,12 +1,12 @@
 import QtQuick
 import velmo
 
-// A row of a Section that does something.
+// A row of a Section that holds a button.
 SectionRow {
     id: control
 
     required property string text
-    // Of the button; the row itself has none.
+    // The objectName of the button; the row itself has none.
     required property string name
     property color textColor: Theme.accent
 
@@ -18,7 +18,7 @@ SectionRow {
         TextButton {
             id: button
             objectName: control.name
-            // Its words stand under those of other rows.
+            // Aligns the button's text with that of other rows.
             x: -leftPadding
             text: control.text
             textColor: control.textColor

@@ -1,13 +1,13 @@
 import QtQuick
 import velmo
 
-// A button with a face of its own.
+// A button with a background.
 Clickable {
     id: control
 
-    // What the page is about, and what Enter should do.
+    // The main action of the page, which Enter should trigger as well.
     property bool primary: false
-    // Primary, and nothing brings back what it removes.
+    // A primary button whose action can't be undone.
     property bool destructive: false
     property bool small: false
 

@@ -1,15 +1,16 @@
 import QtQuick
 import velmo
 
-// A row of a long list that looks as the rows of a Section do; it holds a SectionRow or a ListRow. Its item says where
-// it stands: `startsCard` and `endsCard`, the `heading` over the card and the `footnote` under it.
+// A row of a long list that looks like a row of a Section. It holds a SectionRow or a ListRow. `item` describes its
+// place in the card: `startsCard` and `endsCard`, the `heading` above the card and the `footnote` below it.
 FocusScope {
     id: row
 
     required property var item
     required property int index
     default property alias content: holder.data
-    // The `focusPolicy` of the buttons in it. One that goes while it has the keyboard keeps it to the end.
+    // The `focusPolicy` for the buttons in this row. A row that is removed while it has the focus keeps it until it is
+    // gone.
     readonly property int tabFocus: ListView.isCurrentItem || activeFocus ? Qt.TabFocus : Qt.NoFocus
 
     width: ListView.view.width
@@ -26,7 +27,8 @@ FocusScope {
         font.weight: Font.DemiBold
         Accessible.role: Accessible.Heading
     }
-    // The part of the card behind this row: the card's round ends lie above the first row's part and below the last's.
+    // The part of the card behind this row. Between the first and the last row, the card's rounded corners lie outside
+    // of it and are cut off.
     Item {
         id: card
         x: (row.width - width) / 2

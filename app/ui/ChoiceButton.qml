@@ -1,14 +1,14 @@
 import QtQuick
 import velmo
 
-// The current one of several choices, which opens a menu of all. It never changes `current` itself: on `chosen`, store
-// the choice.
+// Shows the current choice and opens a menu of all choices. It never changes `current` itself: store the choice when
+// `chosen` is emitted.
 Clickable {
     id: control
 
     required property var options
     required property int current
-    // What is chosen, for screen readers.
+    // What the choice is about, for screen readers.
     property string label
 
     signal chosen(int index)

@@ -2,30 +2,30 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// What everything that can be clicked has in common. Its text is also its name for screen readers.
+// The base of everything that can be clicked. Its text is also its name for screen readers.
 T.AbstractButton {
     id: control
 
-    // Shown while the pointer rests on it.
+    // The text of its tooltip.
     property string tip
     property real radius: 6
     property color color: "transparent"
     property color hoverColor: Theme.fill
     property int cursorShape: Qt.PointingHandCursor
 
-    // The state of a `checkable` one, which a click doesn't change: whoever uses it does. Screen readers hear of a
-    // button's own `checkable` and `checked` only, not of those of `Accessible`.
+    // The state of a `checkable` control. A click doesn't change it; that is up to the owner. Screen readers only see a
+    // button's own `checkable` and `checked`, not those of `Accessible`.
     property bool isOn: false
 
     implicitWidth: implicitContentWidth + leftPadding + rightPadding
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
-    // The Tab key reaches it, and a click leaves the caret where somebody writes.
+    // The Tab key can reach it, but a click doesn't take the focus from a text field.
     focusPolicy: Qt.TabFocus
     onPressed: {
         if (hovered)
             Tips.spend(background);
     }
-    // A menu, a dialog or another window has the keyboard for a while, and gives it back with the ring.
+    // Whether it lost its focus ring to a menu, a dialog or another window. The ring comes back with the focus.
     property bool lends: false
     onVisualFocusChanged: lends = !visualFocus && [Qt.PopupFocusReason, Qt.ActiveWindowFocusReason].includes(focusReason)
     onActiveFocusChanged: {
@@ -37,7 +37,7 @@ T.AbstractButton {
         if (checkable)
             checked = Qt.binding(() => isOn);
     }
-    // What screen readers do with it.
+    // Called by screen readers.
     function accessiblePressAction() {
         if (enabled)
             clicked();
@@ -51,7 +51,7 @@ T.AbstractButton {
         color: control.hovered && control.enabled ? control.hoverColor : control.color
 
         FocusRing {
-            // Around a solid face, where it stands out in any colour.
+            // On a solid background the ring is drawn outside, where it stands out in any colour.
             readonly property int gap: control.color.a === 1 ? 3 : 0
 
             anchors.fill: parent
@@ -59,7 +59,7 @@ T.AbstractButton {
             radius: parent.radius + gap
             visible: control.visualFocus
         }
-        // An item with a handler of its own would take every mouse button for a click.
+        // Not directly in the control: with a handler of its own, it would treat every mouse button as a click.
         Tip {
             text: control.tip
             cursorShape: control.cursorShape

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Ids, links and paths.
+// Text for ids, links and paths.
 Label {
     color: Theme.textSecondary
     font.family: Theme.monospace

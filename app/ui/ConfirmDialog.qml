@@ -3,16 +3,17 @@ import QtQuick.Layouts
 import QtQuick.Templates as T
 import velmo
 
-// Asks before something is done, mostly because it can't be undone. On `confirmed` the owner does it, by the dialog's errand.
+// Asks for confirmation, usually because an action can't be undone. On `confirmed`, the owner starts the action through
+// the dialog's `errand`.
 T.Popup {
     id: dialog
 
     required property string title
     required property string message
     required property string confirmText
-    // Nothing brings back what it removes.
+    // The action can't be undone.
     property bool destructive: true
-    // How that goes is shown here, and the dialog closes when it is done.
+    // Runs the action. The dialog shows its progress or failure, and closes when it is done.
     property Errand errand
     property string failure
     property bool busy: false

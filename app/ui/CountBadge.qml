@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// How many there are, in a pill.
+// A number in a pill.
 Rectangle {
     id: badge
 

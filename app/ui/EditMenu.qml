@@ -1,15 +1,15 @@
 import QtQuick
 import velmo
 
-// The menu that the right mouse button opens in a text field. It is made when it is first wanted.
+// The context menu of a text field. It is created when it is first opened.
 Loader {
     id: loader
 
     // A TextField or a TextArea.
     required property Item field
-    // Takes files and pictures from the clipboard. `paste()` is false when there is only text.
+    // Pastes files and pictures from the clipboard. `paste()` returns false if there is only text.
     property var paster: null
-    // Who knows the user's last steps, where the field doesn't.
+    // Provides undo and redo if the field itself doesn't.
     property var steps: field
 
     function pasteFiles() {
@@ -18,7 +18,7 @@ Loader {
     function popup(x, y) {
         active = true;
         field.forceActiveFocus(Qt.MouseFocusReason);
-        // The field keeps its selection while the menu has the keyboard.
+        // Keeps the selection while the menu has the focus.
         field.persistentSelection = true;
         item.hasSelection = field.selectedText !== "";
         item.canUndo = steps.canUndo;
@@ -29,7 +29,7 @@ Loader {
 
     Connections {
         target: loader.paster
-        // It had to look at copied files first.
+        // The text comes later if the paster had to check for copied files first.
         function onTextPasted(text) {
             if (!loader.field.activeFocus)
                 return;
@@ -42,7 +42,7 @@ Loader {
     sourceComponent: Menu {
         id: menu
 
-        // When it opened: the field doesn't tell of a selection that came by undoing.
+        // Set when the menu opens, because the field doesn't report a selection that was restored by undoing.
         property bool hasSelection: false
         property bool canPaste: false
         property bool canUndo: false

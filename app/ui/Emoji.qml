@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// An emoji by itself. Some, such as a heart, are letters in other fonts.
+// A single emoji. Other fonts would draw some of them, such as a heart, as letters.
 Label {
     font.family: "Noto Color Emoji"
     horizontalAlignment: Text.AlignHCenter

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// What a place shows that holds nothing yet: a symbol, a title, a hint, and perhaps a button.
+// Fills an empty place with a symbol, a title, a hint and optionally a button.
 Column {
     id: state
 

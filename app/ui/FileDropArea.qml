@@ -1,10 +1,10 @@
 import QtQuick
 
-// Takes the files that somebody drops there.
+// Accepts dropped files.
 DropArea {
     signal filesDropped(var files)
 
-    // Who gives them as moved may delete them.
+    // Files are always copied: if they were moved, the program they come from could delete them.
     function copy(drag) {
         if (drag.hasUrls)
             drag.accept(Qt.CopyAction);

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The face of what floats over the window: menus, boxes and tips.
+// The background of everything that floats over the window: menus, dialogs and tooltips.
 Rectangle {
     radius: 9
     color: Theme.card

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Shows where the keyboard is.
+// Marks the item that has the keyboard focus.
 Rectangle {
     color: "transparent"
     border.width: 2

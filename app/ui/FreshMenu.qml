@@ -1,8 +1,8 @@
 import QtQuick
 import velmo
 
-// A menu whose entries change from one time to the next. It is made anew each time that it opens: a menu doesn't keep the
-// order of entries that come later.
+// A menu whose entries change. It is recreated each time it opens, because an existing menu doesn't keep entries in
+// order that are added later.
 Loader {
     readonly property bool opened: item !== null && item.opened
 

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Small text that explains.
+// Small explanatory text.
 Label {
     color: Theme.textSecondary
     font.pixelSize: Theme.Small

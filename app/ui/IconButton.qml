@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A round button with an icon. Its text isn't drawn: it is the tooltip, and the name for screen readers.
+// A round button with an icon. Its text isn't drawn, but serves as the tooltip and as the name for screen readers.
 Clickable {
     id: control
 

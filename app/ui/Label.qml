@@ -1,10 +1,9 @@
 import QtQuick
 import velmo
 
-// Every text of the window that isn't edited. It shows what it is given, letter by letter: people choose names and
-// messages, and none of them may turn into markup.
+// Text that can't be edited. It is always shown literally, so that names and messages can't turn into markup.
 PlainText {
-    // One line that ends in "…" where it doesn't fit, or as many as it takes.
+    // Breaks the text into as many lines as it needs. Otherwise it is one line that ends in "…" if it doesn't fit.
     property bool wrap: false
 
     textFormat: Text.PlainText

@@ -1,8 +1,7 @@
 import QtQuick
 import velmo
 
-// A page that is a long list: each row is a CardRow. What else it holds stands over the list, for as long as that is
-// empty.
+// A page that consists of a long list of CardRows. Its other children are only shown while the list is empty.
 Rectangle {
     id: page
 
@@ -16,7 +15,7 @@ Rectangle {
 
     color: Theme.page
     focus: true
-    // The arrow keys begin in the list, wherever the keyboard is.
+    // The Down key enters the list from anywhere on the page.
     Keys.onDownPressed: {
         if (list.count > 0)
             list.goTo(list.currentIndex);

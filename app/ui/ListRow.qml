@@ -1,19 +1,19 @@
 import QtQuick
 import velmo
 
-// A row that opens something. What it shows goes into contentItem; its text is only its name for screen readers.
+// A row that opens something. Its content goes into contentItem; its text is only its name for screen readers.
 Clickable {
     id: control
 
     property bool selected: false
-    // A row of a Section: as wide as the card, with a line above all but the first.
+    // The row is part of a Section: as wide as the card, with a line above all rows but the first.
     property bool inCard: false
 
-    // The right mouse button, or a key for menus. At that place of the row.
+    // The right mouse button or a menu key was pressed at this place in the row.
     signal menuRequested(point place)
 
     radius: 8
-    // Its face keeps off the round ends of a card.
+    // Keeps the background clear of the card's rounded corners.
     topInset: inCard ? 3 : 0
     bottomInset: topInset
     leftInset: topInset

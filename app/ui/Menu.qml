@@ -2,15 +2,15 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// A menu of MenuItems, MenuSeparators and further Menus. `popup(item, x, y)` opens it at a place of an item, and
-// `openAbove(item)` over it, however tall it becomes.
+// A menu of MenuItems, MenuSeparators and submenus. `popup(item, x, y)` opens it at a place in an item, and
+// `openAbove(item)` above the item, however tall the menu becomes.
 T.Menu {
     id: control
 
-    // Where it lies in another menu: the icon and the small second line of its entry there.
+    // For a submenu: the icon and the small second line of its entry in the parent menu.
     property string symbol
     property string caption
-    // A menu may open over a pointer at rest. That chooses nothing before it moves.
+    // A menu may open under a resting pointer, which mustn't select anything until it moves.
     property bool followsPointer: false
     property var pointerAtRest: null
 
@@ -21,7 +21,7 @@ T.Menu {
         open();
     }
 
-    // The way up begins at the end.
+    // The Up key starts at the last entry.
     function goToLast() {
         for (let row = count - 1; row >= 0; --row) {
             const item = itemAt(row);
@@ -39,7 +39,7 @@ T.Menu {
         followsPointer = false;
         pointerAtRest = null;
     }
-    // The arrow keys pass over what isn't shown.
+    // Makes the arrow keys skip hidden entries.
     onOpened: {
         for (let row = 0; row < count; ++row) {
             const item = itemAt(row);
@@ -52,7 +52,7 @@ T.Menu {
     }
 
     contentItem: ListView {
-        // A list knows only the heights of its rows, so each row is asked for its width.
+        // The list only knows the heights of its rows, so their widths are compared here.
         readonly property real widest: {
             let width = 0;
             for (let row = 0; row < control.count; ++row)

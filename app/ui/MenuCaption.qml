@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// Names the entries below it in a menu.
+// A heading for the menu entries below it.
 Item {
     id: caption
 

@@ -6,13 +6,13 @@ T.MenuItem {
     id: control
 
     property string symbol: subMenu?.symbol ?? ""
-    // The symbol only keeps its place, so that all texts stand in a line.
+    // Leaves the symbol's space empty, so that all texts line up.
     property bool hidesSymbol: false
-    // Instead of the symbol.
+    // Shown instead of the symbol.
     property var image
     // A small second line.
     property string caption: subMenu?.caption ?? ""
-    // For what can't be undone.
+    // For actions that can't be undone.
     property bool destructive: false
 
     readonly property color ink: highlighted ? "white" : destructive ? Theme.red : Theme.text
@@ -22,7 +22,7 @@ T.MenuItem {
     horizontalPadding: 9
     hoverEnabled: menu?.followsPointer ?? false
     opacity: enabled ? 1 : 0.4
-    // What screen readers do with it.
+    // Called by screen readers.
     function accessiblePressAction() {
         if (enabled)
             clicked();

@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A page that takes the place of the chat: a header, and sections in a column that scrolls.
+// A page that replaces the chat: a header above a scrolling column of sections.
 Rectangle {
     id: page
 
@@ -9,15 +9,15 @@ Rectangle {
     property alias besideTitle: header.besideTitle
     property alias buttons: header.buttons
     default property alias sections: column.data
-    // Stays in view below what scrolls.
+    // Stays visible below the scrolling part.
     property alias footer: footer.data
 
-    // Scrolls to an item in the sections, which may have appeared just now.
+    // Scrolls to an item in the sections, even if it has only just appeared.
     function show(item) {
         layOut(column);
         area.show(item);
     }
-    // Columns lie in each other, and each would wait for the next frame.
+    // Lays out nested columns immediately; otherwise each of them would wait for the next frame.
     function layOut(item) {
         for (let i = 0; i < item.children.length; ++i)
             layOut(item.children[i]);

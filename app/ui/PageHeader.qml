@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// The bar over a page: its title, what belongs beside the title, and the buttons at the right.
+// The bar at the top of a page: its title, items beside the title, and buttons on the right.
 Rectangle {
     id: header
 

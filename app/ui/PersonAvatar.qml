@@ -1,13 +1,13 @@
 import QtQuick
 import velmo
 
-// An avatar with a dot that tells whether the person is there.
+// An avatar with a dot that shows the person's presence.
 Avatar {
     id: avatar
 
     property int presence: PresenceDot.None
     property bool showsOffline: false
-    // The colour of what the avatar lies on.
+    // The colour of the surface behind the avatar.
     property color ring: Theme.background
 
     PresenceDot {

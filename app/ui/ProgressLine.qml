@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// How far something is, from 0 to 1.
+// A progress bar. `fraction` goes from 0 to 1.
 Rectangle {
     id: line
 

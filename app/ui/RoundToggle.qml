@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A round switch on a dark ground, such as a microphone's. It shows what `on` says and never changes it.
+// A round toggle button for dark backgrounds, such as the one for the microphone. It shows `on`, but never changes it.
 Clickable {
     id: control
 

@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// A list of rows that scrolls. The Tab key stops at it once, and the arrow keys go through its rows. Each row has
+// A scrolling list of rows. The Tab key stops at it once, and the arrow keys move between its rows. Each row needs
 //     focusPolicy: ListView.isCurrentItem || activeFocus ? Qt.TabFocus : Qt.NoFocus
 ListView {
     id: list
@@ -14,8 +14,8 @@ ListView {
         currentIndex = next;
     }
 
-    // A row may go while the keyboard is in it. That stays at the same button of the next row then, or else at none: a
-    // second Enter must not decide about somebody else.
+    // When the row with the focus is removed, the focus moves to the same button in the next row. If there is none, no
+    // button gets it: a second Enter must not decide about somebody else.
     function stayAt(kind) {
         forceLayout();
         const button = currentItem && findButton(currentItem, kind);

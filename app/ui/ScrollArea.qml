@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// Content that may be taller than its place. It follows the keyboard's focus.
+// Scrolls content that may be taller than the area, and keeps the item with the keyboard focus in view.
 Flickable {
     id: area
 
@@ -20,7 +20,7 @@ Flickable {
         return item !== null;
     }
 
-    // Scrolls as little as needed for an item in the content to be seen.
+    // Scrolls just far enough to show an item of the content.
     function show(item) {
         const top = item.mapToItem(contentItem, 0, 0).y;
         const room = 12;
@@ -30,22 +30,23 @@ Flickable {
             wheel.scrollTo(top + item.height + room - height);
     }
 
-    // Where it was when it was last brought into view.
+    // The position of the focused item when it was last scrolled into view.
     property real focusedTop: 0
     function follow() {
         show(focused);
         focusedTop = focused.mapToItem(contentItem, 0, 0).y;
     }
 
-    // The popup that an item lies in, or else the window's content.
+    // The popup that contains an item, or else the window's content.
     function layerOf(item) {
         while (item.parent && item.parent !== T.Overlay.overlay)
             item = item.parent;
         return item;
     }
 
-    // Where the keyboard was last, until it goes to something beside the page. The window gives it back when it becomes
-    // active, and so does a dialog that closes: nothing moves then, or the next click would press something else.
+    // The item in this area that had the focus last, until the focus moves elsewhere in the same layer. When the window
+    // becomes active or a dialog closes, this item gets the focus back. Nothing scrolls then, or the next click would
+    // hit something else.
     property Item lastFocused
     onFocusedChanged: {
         if (!focused)
@@ -58,7 +59,8 @@ Flickable {
             lastFocused = null;
         }
     }
-    // It may move, as the line for the next entry does. Whoever has scrolled away from it stays where they are.
+    // The focused item may move, like the line for adding another entry. If the user has scrolled away from it, the
+    // view stays where it is.
     onContentHeightChanged: {
         if (focused && isInside(focused) && focusedTop >= contentY && focusedTop <= contentY + height)
             follow();

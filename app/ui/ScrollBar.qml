@@ -2,7 +2,7 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// Thin, over the content, and only there while it is of use.
+// A thin scroll bar on top of the content. It is hidden if there is nothing to scroll.
 T.ScrollBar {
     id: control
 

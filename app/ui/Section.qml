@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// A card of rows with a heading over it and a note under it; each of the three may be missing.
+// A card of rows with a heading above it and a note below it. All three are optional.
 Column {
     id: section
 

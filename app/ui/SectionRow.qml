@@ -2,11 +2,11 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// A row of a Section that shows something. What it shows goes into contentItem.
+// A row of a Section that shows something. Its content goes into contentItem.
 T.Control {
     id: control
 
-    // The column of the section gives it its width.
+    // As wide as the column of the section.
     width: parent ? parent.width : 0
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
     horizontalPadding: 12

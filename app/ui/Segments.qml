@@ -1,20 +1,21 @@
 import QtQuick
 import velmo
 
-// One of a few choices, all in view. It shows what `current` says and never changes it: on `chosen`, store the choice.
+// A choice between a few options that are all visible. It never changes `current` itself: store the choice when
+// `chosen` is emitted.
 Rectangle {
     id: control
 
-    // Each a text, or { text, dot } with a state that PresenceDot shows.
+    // Each option is a text, or { text, dot } with a state for PresenceDot.
     required property var options
     required property int current
-    // Of the choices themselves, with their numbers after it.
+    // The options' objectNames are this name followed by their number.
     property string names: objectName
-    // Of them in a line.
+    // The number of options in a line.
     property int columns: options.length
-    // The current one can be chosen, too.
+    // Whether `chosen` is also emitted for the current option.
     property bool choosesAgain: false
-    // Of the current one. In the dark a card has nearly the colour of what lies around it here.
+    // The background of the current option. In dark mode, the colour of a card would hardly stand out here.
     readonly property color face: Theme.dark ? "#505053" : Theme.card
 
     signal chosen(int index)
@@ -68,7 +69,8 @@ Rectangle {
                         font.pixelSize: Theme.Compact
                     }
                 }
-                // The shadow would shine through a pale face.
+                // Replaces the shadow while the control is disabled, because the shadow would shine through the faded
+                // background.
                 Rectangle {
                     visible: segment.selected && !segment.enabled
                     anchors.fill: parent
@@ -80,7 +82,7 @@ Rectangle {
                     anchors.fill: parent
                     visible: segment.selected && segment.enabled
                     radius: segment.radius
-                    z: -2 // under the face
+                    z: -2 // below the background
                 }
             }
         }

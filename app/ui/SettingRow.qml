@@ -2,7 +2,8 @@ import QtQuick
 import QtQuick.Layouts
 import velmo
 
-// A row of a Section with a label at the left and its control at the right, or under it where both don't fit.
+// A row of a Section with a label on the left and its controls on the right, or below the label if they don't fit
+// beside it.
 SectionRow {
     id: control
 

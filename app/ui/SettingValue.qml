@@ -1,7 +1,7 @@
 import QtQuick
 import velmo
 
-// What a SettingRow says at its right.
+// The text on the right of a SettingRow.
 Label {
     height: 22
     color: Theme.textSecondary

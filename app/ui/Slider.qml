@@ -2,20 +2,21 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// A value between two ends. It shows what `current` says, but not while the user moves it: store what `movedTo` gives.
+// Selects a value from a range. It follows `current` except while the user moves it: store the value that `movedTo`
+// emits.
 T.Slider {
     id: control
 
-    // What it sets, for screen readers.
+    // What the slider sets, for screen readers.
     required property string label
     required property real current
     property color trackColor: Theme.fill
     property color fillColor: Theme.accent
-    // A value that is easily met: a hand that comes near it gets it.
+    // The slider snaps to this value when it is dragged closer to it than `pull`.
     property real home: NaN
     property real pull: 0
 
-    // The arrow keys get past it.
+    // Whether the user moves it by keyboard. It doesn't snap then, or the arrow keys couldn't get past `home`.
     property bool byKey: false
 
     signal movedTo(real value)

@@ -1,14 +1,14 @@
 import QtQuick
 import velmo
 
-// A setting that is on or off. It shows what `on` says and never changes it: on `toggled`, store the new state.
+// A setting that is on or off. It never changes `on` itself: store the new state when `toggled` is emitted.
 Clickable {
     id: control
 
     required property bool on
 
     readonly property color ink: on ? Theme.accent : Theme.textFaint
-    readonly property real paleness: 0.4 // while it can't be switched
+    readonly property real paleness: 0.4 // opacity while disabled
 
     signal toggled(bool on)
 
@@ -22,7 +22,7 @@ Clickable {
     onClicked: toggled(!on)
 
     contentItem: SwitchKnob {
-        // As pale as the rest, and yet nothing shines through it.
+        // As faded as the rest of the switch, but opaque, so that nothing shines through.
         color: control.enabled ? "white" : Qt.tint(Theme.card, Qt.alpha("white", control.paleness))
         on: control.on
         glides: control.hovered || control.visualFocus

@@ -1,11 +1,11 @@
 import QtQuick
 
-// What moves in a Switch.
+// The moving part of a Switch.
 Item {
     id: place
 
     required property bool on
-    // Somebody has just switched it.
+    // Animates the movement, for when the user has just switched it.
     property bool glides: false
     property color color: "white"
 

@@ -1,12 +1,12 @@
 import QtQuick
 import velmo
 
-// A button that is only its words.
+// A button that consists only of its text.
 Clickable {
     id: control
 
     property color textColor: Theme.accent
-    // One of several in a line of small text.
+    // For buttons in a line of small text.
     property bool small: false
 
     horizontalPadding: small ? 4 : 10

@@ -2,11 +2,11 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// One line to write in. Enter gives `accepted`.
+// A single-line text field. Enter emits `accepted`.
 T.TextField {
     id: control
 
-    // Without a box of its own, for places that draw one around it.
+    // Draws no box, for places that draw their own around it.
     property bool bare: false
     property int textSize: Theme.Body
     // See EditMenu.
@@ -26,7 +26,7 @@ T.TextField {
     selectByMouse: true
     verticalAlignment: TextInput.AlignVCenter
     Accessible.name: placeholderText
-    // A long text shows its beginning while nobody writes in it.
+    // Shows the beginning of a long text while nobody is editing it.
     onActiveFocusChanged: {
         if (focusReason !== Qt.PopupFocusReason)
             ensureVisible(activeFocus ? cursorPosition : 0);

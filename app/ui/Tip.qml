@@ -1,10 +1,10 @@
 import QtQuick
 import velmo
 
-// Gives the item that holds it a tooltip.
+// Adds a tooltip to the item that contains it.
 HoverHandler {
     property string text
-    // The pointer may still rest there when a dialog has been laid over it.
+    // A dialog may cover the item while the pointer still rests on it.
     readonly property bool wanted: hovered && parent.enabled
 
     onHoveredChanged: if (!hovered && parent.enabled) Tips.renew(parent)

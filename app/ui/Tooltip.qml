@@ -2,12 +2,12 @@ import QtQuick
 import QtQuick.Templates as T
 import velmo
 
-// The bubble that Tips shows beside an item.
+// The tooltip that Tips shows beside an item.
 T.ToolTip {
     id: control
 
     delay: 600
-    // The pointer may rest here while somebody writes on.
+    // Don't stay forever: the pointer may rest here while the user continues typing.
     timeout: 10000
     x: parent ? (parent.width - width) / 2 : 0
     y: parent ? parent.height + 6 : 0

@@ -1,7 +1,7 @@
 import QtQuick
 
-// Scrolls a Flickable or a list as desktops do: a touchpad moves it at once, a notch of a wheel lets it glide, and
-// dragging with the mouse is left to what lies in it. The view sets `interactive: false`.
+// Scrolls a Flickable or a list like desktops do: a touchpad moves it directly, a notch of the mouse wheel makes it
+// glide, and dragging with the mouse is left to the content. The view must set `interactive: false`.
 WheelHandler {
     id: handler
 
@@ -22,7 +22,7 @@ WheelHandler {
         glide.start();
     }
 
-    // Over what is all in view, the wheel belongs to what lies around it.
+    // If all of the content is in view, the wheel is left to whatever surrounds the view.
     enabled: highest > lowest
     target: null
     acceptedDevices: PointerDevice.Mouse | PointerDevice.TouchPad

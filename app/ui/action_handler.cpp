@@ -35,13 +35,13 @@ std::optional<Action> action_of(const QKeyEvent& event) {
     return found == std::end(keys) ? std::nullopt : std::optional(found->second);
 }
 
-/// All that live, in the order in which they were made.
+/// All existing handlers, in the order in which they were created.
 std::vector<ActionHandler*>& handlers() {
     static std::vector<ActionHandler*> all;
     return all;
 }
 
-/// What has the keyboard, or will have it when the window becomes active.
+/// The item that has the keyboard focus, or will have it when the window becomes active.
 const QQuickItem* focus_of(const QQuickWindow& window) {
     const auto* item = window.contentItem();
     while (const auto* inner = item->scopedFocusItem())
@@ -49,7 +49,7 @@ const QQuickItem* focus_of(const QQuickWindow& window) {
     return item;
 }
 
-/// Comes before everything that has the focus: a text field would take some of the keys.
+/// Gets the keys before the focused item does, because a text field would take some of them.
 class KeyListener : public QObject {
 public:
     using QObject::QObject;

@@ -7,13 +7,13 @@ class QQuickWindow;
 
 namespace velmo {
 
-/// Does what the user asks for by a key that works anywhere in a window, whatever has the focus:
+/// Handles a keyboard shortcut that works anywhere in a window, whatever has the focus:
 ///
 ///     ActionHandler { action: ActionHandler.QuickSwitch; enabled: !busy; onTriggered: switcher.toggle() }
 ///
-/// It works while the item that it stands in can be seen and no menu or dialog lies over it. Of several
-/// handlers the latest made takes the action; without any, the key goes on to what has the focus. The table
-/// of keys is in action_handler.cpp.
+/// It works while its parent item is visible and isn't covered by a menu or dialog. If there are several
+/// handlers for an action, the newest one takes it; if there is none, the focused item gets the key. The
+/// table of keys is in action_handler.cpp.
 class ActionHandler : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -37,7 +37,7 @@ public:
     explicit ActionHandler(QObject* parent = nullptr);
     ~ActionHandler() override;
 
-    /// Lets the handlers of a window take an action. False when none did.
+    /// Offers an action to the handlers of a window. Returns false if none of them took it.
     static bool run(Action action, const QQuickWindow& window);
 
 Q_SIGNALS:
@@ -50,10 +50,10 @@ private:
     bool m_enabled = true;
 };
 
-/// Whether it belongs to a menu or a dialog: they lie in a layer of their own.
+/// Whether an item belongs to a menu or dialog. Those have a layer of their own.
 bool is_in_popup(const QQuickItem* item);
 
-/// Makes the keys of the table work in all windows.
+/// Makes the keyboard shortcuts work in all windows.
 void listen_for_action_keys();
 
 } // namespace velmo

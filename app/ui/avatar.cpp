@@ -22,7 +22,7 @@ QLinearGradient background_of(const QString& identity, qreal size) {
     return gradient;
 }
 
-/// The middle of a photo, as large as the circle.
+/// Draws the middle of a photo, scaled to the size of the circle.
 void draw_photo(QPainter& painter, const QImage& photo, QRectF circle) {
     const qreal side = std::min(photo.width(), photo.height());
     const QRectF middle((photo.width() - side) / 2, (photo.height() - side) / 2, side, side);

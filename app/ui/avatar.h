@@ -3,28 +3,29 @@
 
 namespace velmo {
 
-/// Where avatars get their photos.
+/// Provides the photos for avatars.
 class PhotoSource : public QObject {
     Q_OBJECT
 
 public:
-    /// Null without one, and while it is being read: photoChanged() tells.
+    /// Null if there is no photo, or while it is still being read; photoChanged() is emitted when it is
+    /// ready.
     virtual QImage photo_of(const QString& identity) = 0;
 
-    /// The one of the account that the window shows; null without one.
+    /// The source for the account that the window shows, or null if there is no account.
     static PhotoSource* current();
     void make_current();
 
 Q_SIGNALS:
-    /// Of everybody, when the identity is empty.
+    /// An empty identity stands for everybody.
     void photoChanged(const QString& identity);
 };
 
-/// A person or a group as a circle: their photo, or their initials on a colour that belongs to their id.
+/// A round picture of a person or group: their photo, or their initials on a colour derived from their id.
 class Avatar : public Drawing {
     Q_OBJECT
     QML_ELEMENT
-    /// The account or conversation, which alone decides the colour.
+    /// The id of the account or conversation. The colour depends only on this.
     Q_PROPERTY(QString identity MEMBER m_identity NOTIFY changed)
     Q_PROPERTY(QString name MEMBER m_name NOTIFY changed)
     Q_PROPERTY(bool hasPhoto READ has_photo NOTIFY changed)
@@ -49,9 +50,9 @@ private:
 
 /// The first two letters or digits of a name in upper case, or "?".
 QString initials(const QString& name);
-/// The colour of an id on the colour wheel, in degrees: the same everywhere and at every start.
+/// The hue for an id, in degrees on the colour wheel. It is the same on every machine and at every start.
 int hue_of(const QString& identity);
-/// In which their name is written.
+/// The colour in which a person's name is written.
 QColor colour_of(const QString& identity);
 
 } // namespace velmo

@@ -2,8 +2,8 @@
 
 namespace velmo {
 
-/// Lets the caret of all text fields blink for ten seconds after the last key or click, and then stand still:
-/// each blink wakes the processor and draws the window.
+/// Makes the caret in all text fields stop blinking ten seconds after the last key or click, because each
+/// blink wakes up the processor and redraws the window.
 void rest_the_caret();
 
 } // namespace velmo

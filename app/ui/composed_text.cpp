@@ -8,12 +8,12 @@
 namespace velmo {
 namespace {
 
-/// The text that was finished here last, and since when.
+/// The text that finish_composing() wrote last, and the time since then.
 QString finished;
 QElapsedTimer since;
 
-/// Some input methods hand over what they held all the same. It would be there twice, or in the next chat.
-/// Whoever composes anew means what comes then.
+/// Some input methods still deliver text that finish_composing() has already written. It would appear twice,
+/// or in the next chat. Once the user starts composing again, nothing is dropped any more.
 void drop_repeated(QInputMethodEvent& event) {
     constexpr int moment = 1000;
     const QString& text = event.commitString();

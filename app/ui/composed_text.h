@@ -2,11 +2,11 @@
 
 namespace velmo {
 
-/// Writes what an input method still holds into the text where it is composed. Korean ones always hold the
-/// last syllable, and buttons leave the keyboard where it is, so nobody else would do it.
+/// Writes the text that an input method is still composing into its field. Korean input methods always hold
+/// back the last syllable, and buttons don't take the focus, so nothing else would finish it.
 void finish_composing();
 
-/// Lets a press anywhere in a window finish it as well.
+/// Calls finish_composing() whenever the user presses anywhere in a window.
 void finish_composing_by_presses();
 
 } // namespace velmo

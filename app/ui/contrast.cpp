@@ -6,7 +6,7 @@
 namespace velmo {
 namespace {
 
-/// As the Web Content Accessibility Guidelines define it.
+/// The perceived brightness of a colour, from 0 for black to 1 for white.
 double luminance(const QColor& colour) {
     const auto linear = [](double part) {
         return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);

@@ -5,13 +5,13 @@
 
 namespace velmo {
 
-/// How much two colours differ in brightness, from 1 to 21. Small text needs 4.5.
+/// The contrast ratio of two colours, from 1 to 21. Small text needs at least 4.5.
 double contrast(const QColor& one, const QColor& other);
 
-/// The same hue, only as much darker or lighter as it takes to be read on that background.
+/// The same hue, darkened or lightened just enough to be readable on the background.
 QColor readable(const QColor& colour, const QColor& background);
 
-/// The same for QML: `color: Contrast.readable(item.authorColor, Theme.background)`
+/// Makes readable() available in QML: `color: Contrast.readable(item.authorColor, Theme.background)`
 class Contrast : public QObject {
     Q_OBJECT
     QML_ELEMENT

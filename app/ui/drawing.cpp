@@ -34,7 +34,8 @@ QSGNode* Drawing::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
     if (!node) {
         node = window()->createImageNode();
         node->setOwnsTexture(true);
-        // Picture and screen have the same pixels: an item between two of them must not be blurred.
+        // The picture already has the screen's resolution, and must not be blurred if the item lies between
+        // two pixels.
         node->setFiltering(QSGTexture::Nearest);
         m_stale = true;
     }

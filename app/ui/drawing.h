@@ -5,8 +5,8 @@
 
 namespace velmo {
 
-/// A square item that is one small picture: drawn once, at the screen's own resolution, and kept until it
-/// changes. Cheaper than a tree of rectangles, and the same with and without a graphics card.
+/// A square item that shows one small picture. It is drawn once at the screen's resolution and kept until it
+/// changes. This is cheaper than a tree of rectangles, and looks the same with and without a graphics card.
 class Drawing : public QQuickItem {
     Q_OBJECT
     QML_ANONYMOUS
@@ -17,14 +17,14 @@ public:
     void set_side(qreal side);
 
 Q_SIGNALS:
-    /// Something that the picture shows has changed: it is drawn anew.
+    /// Something that the picture shows has changed, so it is redrawn.
     void changed();
 
 protected:
     explicit Drawing(qreal side, QQuickItem* parent = nullptr);
 
-    /// Draws the item in a picture of that many device pixels. Called on the thread that draws, while the
-    /// window's thread waits: it may read whatever belongs to the item.
+    /// Draws the item at this size in device pixels. Called on the render thread while the window's thread
+    /// waits, so it may read all data of the item.
     virtual QImage picture(QSize pixels, qreal pixel_ratio) const = 0;
 
     QSGNode* updatePaintNode(QSGNode* old, UpdatePaintNodeData* data) override;
@@ -37,7 +37,7 @@ private:
     bool m_stale = true;
 };
 
-/// An empty picture to draw on, in logical pixels.
+/// An empty picture that is painted on in logical pixels.
 QImage transparent_picture(QSize pixels, qreal pixel_ratio);
 
 } // namespace velmo

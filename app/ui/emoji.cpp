@@ -10,7 +10,7 @@
 namespace velmo {
 namespace {
 
-/// Most texts have none of these: they needn't be cut into clusters.
+/// Most texts contain no such character, and needn't be split into clusters.
 bool may_belong_to_emoji(QChar character) { return character >= u'\u203C'; }
 
 char32_t first_character(QStringView cluster) {
@@ -18,7 +18,8 @@ char32_t first_character(QStringView cluster) {
                                                               : cluster[0].unicode();
 }
 
-/// By itself, or by what follows: the mark that asks for an emoji, a joiner, or the frame of a key.
+/// Whether a cluster is an emoji, either by itself or because of a character that follows: the emoji
+/// variation selector, a joiner or the frame of a key.
 bool is_emoji(QStringView cluster) {
     const auto first = static_cast<UChar32>(first_character(cluster));
     const auto makes_emoji = [](QChar character) {

@@ -5,9 +5,9 @@
 
 namespace velmo {
 
-/// The emoji in a text, each with the format that it is drawn with. Left to itself, Qt takes a heart for a
-/// letter, and cuts a flag or a family in pieces where the emoji's font has no picture for an invisible
-/// character. The font is that of the letters.
+/// Finds the emoji in a text and returns the formats to draw them with. Without these, Qt treats a heart as a
+/// letter, and breaks up a flag or a family if the emoji font has no picture for an invisible character in
+/// it. `font` is the font of the letters.
 QList<QTextLayout::FormatRange> emoji_formats(const QString& text, const QFont& font);
 
 } // namespace velmo

@@ -9,10 +9,11 @@
 namespace velmo {
 namespace {
 
-/// Qt has a memory for sizes, but doesn't use it here: it also holds pictures, and draws those as they are.
+/// Caches the sizes of emoji. Qt's own cache is off for such fonts, because it also keeps pictures and would
+/// draw them unscaled.
 class EmojiEngine final : public QFontEngineFT {
 public:
-    /// Null when that isn't possible. Qt counts who uses it, and deletes it.
+    /// Returns null if that isn't possible. Qt counts the references to the engine and deletes it.
     static EmojiEngine* make(const QFontEngineFT& usual) {
         std::unique_ptr<EmojiEngine> made(new EmojiEngine(usual));
         if (!made->initFromFontEngine(&usual))
@@ -22,7 +23,7 @@ public:
     }
 
     bool hasInternalCaching() const override { return false; }
-    /// Whoever draws keeps it, as large as it is drawn.
+    /// Pictures aren't cached here: the caller keeps them at the size at which they are drawn.
     QImage bitmapForGlyph(glyph_t glyph, const QFixedPoint& place, const QTransform& transform,
                           const QColor& color) override {
         const QScopedValueRollback keep_none(cacheEnabled, false);
@@ -36,7 +37,7 @@ private:
 } // namespace
 
 void remember_sizes(const QFont& emoji) {
-    // All equal fonts share what Qt has found for them, one for each script.
+    // All equal fonts share the engines that Qt has found for them, one for each script.
     const auto* font = QFontPrivate::get(emoji);
     auto* found = font->engineForScript(QChar::Script_Common);
     if (found->type() != QFontEngine::Freetype || dynamic_cast<EmojiEngine*>(found))
@@ -48,7 +49,7 @@ void remember_sizes(const QFont& emoji) {
     for (QFontEngine*& of_script : font->engineData->engines) {
         if (of_script != found)
             continue;
-        found->ref.deref(); // Qt's own list has it as well
+        found->ref.deref(); // Qt's own list still has a reference
         of_script = engine;
         engine->ref.ref();
     }

@@ -4,8 +4,8 @@ class QFont;
 
 namespace velmo {
 
-/// Lets this font, which has pictures for letters, remember how large they are. Qt unpacks a picture each
-/// time it is asked for its size, which is three times for every emoji in a text that is laid out.
+/// Makes a font that has pictures for letters remember their sizes. Otherwise Qt decompresses a picture each
+/// time it needs the size, which is three times for every emoji in a text layout.
 void remember_sizes(const QFont& emoji);
 
 } // namespace velmo

@@ -11,7 +11,7 @@ namespace {
 void draw_emoji(QQuickTextInput* field) {
     auto& inside = *QQuickTextInputPrivate::get(field);
     auto formats = emoji_formats(field->displayText(), field->font());
-    // What an input method composes is underlined.
+    // Keep the underline of text that an input method is composing.
     if (!inside.m_textLayout.preeditAreaText().isEmpty())
         formats += inside.m_textLayout.formats();
     if (formats.isEmpty() && inside.m_textLayout.formats().isEmpty())

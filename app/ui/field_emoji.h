@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// Draws the emoji in a field of one line as PlainText does, while somebody writes them.
+/// Draws the emoji in a single-line text field like PlainText does, while the user types.
 class FieldEmoji : public QObject {
     Q_OBJECT
     QML_ELEMENT

@@ -20,7 +20,7 @@ void FocusWatch::follow(QQuickWindow* window) {
 
 void FocusWatch::look() {
     QQuickItem* item = m_window->activeFocusItem();
-    // When an item goes, the keyboard is left to what was around it.
+    // When the focused item disappears, the focus falls back to an item around it.
     if (!item || item->isFocusScope() || item->isAncestorOf(m_area)) {
         QMetaObject::invokeMethod(this, &FocusWatch::check, Qt::QueuedConnection);
         return;
@@ -33,7 +33,7 @@ void FocusWatch::look() {
         connect(m_holder, &QQuickItem::visibleChanged, this, &FocusWatch::check, Qt::QueuedConnection);
 }
 
-/// A button that is only busy gets the keyboard back.
+/// Emits lost() if the focused item has disappeared. A button that is only busy will get the focus back.
 void FocusWatch::check() {
     if (!m_held || (m_holder && m_holder->window() && m_holder->isVisible()))
         return;

@@ -4,8 +4,8 @@
 
 namespace velmo {
 
-/// Notices when that goes which has the keyboard in an area, as the buttons of a call do with the call.
-/// Whoever works by the keyboard would be nowhere then.
+/// Notices when the focused item in an area disappears, as the buttons of a call do when it ends. Keyboard
+/// users would be left without a focus then.
 class FocusWatch : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -16,7 +16,7 @@ public:
 
     QQuickItem* area() const { return m_area; }
     void set_area(QQuickItem* area);
-    /// Whether a button or a field there has the keyboard.
+    /// Whether a button or field in the area has the focus.
     Q_INVOKABLE bool isHere() const { return m_holder != nullptr; }
 
 Q_SIGNALS:
@@ -30,7 +30,7 @@ private:
     QPointer<QQuickItem> m_area;
     QPointer<QQuickWindow> m_window;
     QPointer<QQuickItem> m_holder;
-    bool m_held = false; ///< also after the holder is gone
+    bool m_held = false; ///< stays true when the holder is gone
 };
 
 } // namespace velmo

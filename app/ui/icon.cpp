@@ -17,7 +17,8 @@ QImage draw_icon(const QString& name, QSize pixels, const QColor& colour) {
     }
     QPainter painter(&picture);
     drawing.render(&painter);
-    // Tinted as a whole: lines that cross under a transparent colour don't show darker there.
+    // Tint the icon as a whole, so that lines don't look darker where they cross if the colour is
+    // transparent.
     painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
     painter.fillRect(picture.rect(), colour);
     return picture;
@@ -28,7 +29,8 @@ QImage draw_icon(const QString& name, QSize pixels, const QColor& colour) {
 QImage Icon::picture(QSize pixels, qreal) const {
     if (m_name.isEmpty())
         return transparent_picture(pixels, 1);
-    // A list shows the same few icons again and again. No two windows draw at the same time.
+    // Lists show the same few icons again and again. This needs no lock, because two windows never draw at
+    // the same time.
     static QCache<QString, QImage> drawn(256);
     const QString key =
         QStringLiteral("%1 %2 %3").arg(m_name).arg(pixels.width()).arg(m_colour.rgba(), 0, 16);

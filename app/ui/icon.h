@@ -5,8 +5,8 @@
 
 namespace velmo {
 
-/// One of the icons of app/icons.cmake, in one colour. It has no name for screen readers: what it stands on
-/// has one.
+/// An icon from app/icons.cmake in a single colour. It has no name for screen readers, because the control
+/// that contains it has one.
 class Icon : public Drawing {
     Q_OBJECT
     QML_ELEMENT

@@ -15,7 +15,7 @@ protected:
     QImage picture(QSize pixels, qreal pixel_ratio) const override;
 };
 
-/// The same for the desktop: title bars, the list of programs.
+/// The logo for the desktop, which shows it in title bars and the list of programs.
 QImage logo_picture(QSize pixels);
 
 } // namespace velmo

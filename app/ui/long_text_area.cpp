@@ -16,7 +16,7 @@
 namespace velmo {
 namespace {
 
-/// All that decides how a paragraph is drawn, beside its place.
+/// Everything that determines how a paragraph is drawn, except its position.
 struct Look {
     struct Line {
         int start;
@@ -25,13 +25,13 @@ struct Look {
     };
 
     QString text;
-    QString composed; ///< by an input method, which hasn't put it into the text yet
+    QString composed; ///< text that an input method is still composing
     int composed_at = 0;
     QList<QTextLayout::FormatRange> formats;
     int selection_start = -1;
-    int selection_end = -1; ///< the last character, as Qt wants it here
+    int selection_end = -1; ///< the last selected character, as Qt expects it here
     int first_line = 0;
-    std::vector<Line> lines = {}; ///< those in view
+    std::vector<Line> lines = {}; ///< the visible ones
 
     bool operator==(const Look&) const = default;
 };
@@ -66,19 +66,19 @@ struct Style {
     QColor color;
     QColor selected_color;
     QColor selection_color;
-    qreal pixel_ratio = 1; ///< of the display: letters are drawn for its pixels
+    qreal pixel_ratio = 1; ///< of the display, since letters are drawn for its pixels
     bool operator==(const Style&) const = default;
 };
 
-/// What is drawn of a text.
+/// The scene graph node that shows the visible part of a text.
 class DrawnText : public QSGTransformNode {
 public:
-    /// The owner gives them the window.
+    /// The nodes of the paragraphs get their window from the owner.
     explicit DrawnText(QQuickItem& owner) : m_owner(&owner), m_caret(new QQuickTextNode(&owner)) {
         appendChildNode(m_caret);
     }
 
-    /// Each paragraph that was drawn before, and isn't drawn again until `end`, goes.
+    /// Paragraphs from the previous frame that aren't drawn again before `end` are removed.
     void begin(const Style& style, QPointF place) {
         m_before = std::exchange(m_paragraphs, {});
         if (m_style != style)
@@ -134,7 +134,8 @@ private:
     std::vector<Paragraph> m_before;
 };
 
-/// Each thread has its own: the one that draws mustn't use those of the window's thread, nor leave its own.
+/// Clears the cached font engines. Each thread needs its own: the render thread mustn't use those of the
+/// window's thread, nor leave its own behind.
 void forget_fonts(const std::vector<QTextBlock>& paragraphs) {
     for (const auto& paragraph : paragraphs)
         paragraph.layout()->engine()->resetFontEngineCache();
@@ -156,7 +157,7 @@ void LongTextArea::keep_view(const std::function<void()>& change) {
     if (!view)
         return change();
     const auto in_view = [&](int position) { return positionToRectangle(position).top() - view->contentY(); };
-    QTextCursor kept = caret(); // moves along with its text
+    QTextCursor kept = caret(); // moves with its text
     kept.setKeepPositionOnInsert(true);
     if (const qreal top = in_view(kept.position()); top < 0 || top > view->height())
         kept.setPosition(positionAt(0, view->contentY()));
@@ -170,7 +171,7 @@ bool LongTextArea::isReadLeftwards(int position) {
     return caret().document()->findBlock(position).textDirection() == Qt::RightToLeft;
 }
 
-/// Qt's field knows all the other keys.
+/// Handles Page Up and Page Down, and leaves all other keys to Qt.
 void LongTextArea::keyPressEvent(QKeyEvent* event) {
     const auto modifiers = event->modifiers() & ~Qt::KeypadModifier;
     const bool selects = modifiers == Qt::ShiftModifier;
@@ -195,7 +196,8 @@ std::vector<QTextBlock> LongTextArea::paragraphs_in_view() const {
     const auto& document = *inside.document;
     const auto view = clipRect().translated(-inside.xoff, -inside.yoff);
     const auto top = [](const QTextBlock& paragraph) { return paragraph.layout()->position().y(); };
-    // The last one that begins above the view, or at its edge. Qt would look for it from the first one on.
+    // Find the last paragraph that begins at or above the top edge of the view. Qt would search from the
+    // first paragraph on.
     const auto numbers = std::views::iota(1, document.blockCount());
     const auto below = std::ranges::partition_point(
         numbers, [&](int number) { return top(document.findBlockByNumber(number)) <= view.top(); });
@@ -210,7 +212,8 @@ void LongTextArea::updatePolish() { forget_fonts(paragraphs_in_view()); }
 
 QSGNode* LongTextArea::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
     auto& inside = *QQuickTextEditPrivate::get(this);
-    // Qt would leave out lines by their places, which are those in their paragraphs.
+    // The owner is the parent, because Qt would leave out lines that seem to be outside of this item: it
+    // compares their positions within their paragraphs.
     auto* drawn = old ? static_cast<DrawnText*>(old) : new DrawnText(*parentItem());
     const auto view = clipRect().translated(-inside.xoff, -inside.yoff);
     const auto paragraphs = paragraphs_in_view();

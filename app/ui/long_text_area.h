@@ -9,8 +9,8 @@
 
 namespace velmo {
 
-/// Qt's TextArea for texts of thousands of lines. Qt's own looks at all of them with each key; this one draws
-/// the paragraphs in view, and only those that aren't drawn yet.
+/// A TextArea for texts of thousands of lines. Qt's own goes through all of them at each key press; this one
+/// only draws the paragraphs in view, and only if they aren't drawn yet.
 class LongTextArea : public QQuickTextArea {
     Q_OBJECT
     QML_ELEMENT
@@ -18,11 +18,12 @@ class LongTextArea : public QQuickTextArea {
 public:
     explicit LongTextArea(QQuickItem* parent = nullptr);
 
-    /// Where the user writes. Moving it while the text is edited is a part of that edit.
+    /// The cursor where the user writes. If it is moved during an edit, that becomes part of the edit.
     QTextCursor& caret();
-    /// Lets others change the text: the reader goes on seeing what they see, and the caret if it is in view.
+    /// Runs a change that somebody else makes to the text, without moving what the user sees: the caret stays
+    /// in place if it is in view, or else the top line.
     void keep_view(const std::function<void()>& change);
-    /// Whether the paragraph there is written from right to left.
+    /// Whether the paragraph at this position is written from right to left.
     Q_INVOKABLE bool isReadLeftwards(int position);
 
 protected:
@@ -31,7 +32,7 @@ protected:
     QSGNode* updatePaintNode(QSGNode* old, UpdatePaintNodeData* data) override;
 
 private:
-    /// Takes the caret as many lines down as are in view, or up.
+    /// Moves the caret up or down by as many lines as are in view.
     void turn_page(int direction, bool selects);
     std::vector<QTextBlock> paragraphs_in_view() const;
 };

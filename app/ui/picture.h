@@ -3,14 +3,14 @@
 
 namespace velmo {
 
-/// A picture that fills its item, with round corners. What doesn't fit is cut off at both ends.
+/// A picture with rounded corners that fills its item. What doesn't fit is cropped equally on both sides.
 class Picture : public Drawing {
     Q_OBJECT
     QML_ELEMENT
-    /// Null: nothing is drawn.
+    /// If this is null, nothing is drawn.
     Q_PROPERTY(QImage image READ image WRITE set_image NOTIFY changed)
     Q_PROPERTY(qreal radius MEMBER m_radius NOTIFY changed)
-    /// It fits into its item instead, without round corners.
+    /// Fits the whole picture into the item instead, without rounded corners.
     Q_PROPERTY(bool whole MEMBER m_whole NOTIFY changed)
 
 public:

@@ -11,13 +11,13 @@ void PlainText::set_text(const QString& text) {
     if (text == this->text())
         return;
     const auto formats = emoji_formats(text, font());
-    // Measuring emoji is slow. As if it were just being made, the text is laid out only when it has its
-    // formats.
+    // Measuring emoji is slow, so the text isn't laid out before it has its formats. The item pretends to be
+    // still under construction until then.
     const bool waits = isComponentComplete() && !formats.isEmpty();
     if (waits)
         classBegin();
     setText(text);
-    // Qt has no public way to them: it keeps formats for marked-up text only.
+    // There is no public way to set these, because Qt only uses formats for text with markup.
     QQuickTextPrivate::get(this)->layout.setFormats(formats);
     if (waits)
         componentComplete();

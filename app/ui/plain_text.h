@@ -5,8 +5,8 @@
 
 namespace velmo {
 
-/// Qt's Text for what people write: all emoji in it are drawn as emoji (see emoji_formats()), and where it
-/// has an `Accessible.role`, screen readers say what stands there.
+/// Qt's Text for what people write. It draws all emoji as emoji (see emoji_formats()), and if it has an
+/// `Accessible.role`, screen readers read its text.
 class PlainText : public QQuickText {
     Q_OBJECT
     QML_ELEMENT

@@ -15,7 +15,7 @@ QRectF centred(QPointF centre, qreal width, qreal height) {
 void draw_idle(QPainter& painter, QRectF dot, const QColor& ring) {
     painter.setBrush(theme().yellow());
     painter.drawEllipse(dot);
-    // What is left of the dot is a crescent.
+    // Cover a part of the dot, so that a crescent remains.
     const qreal cut = 0.62 * dot.width();
     const qreal out = 0.08 * dot.width();
     painter.setBrush(ring);

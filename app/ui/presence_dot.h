@@ -5,7 +5,7 @@
 
 namespace velmo {
 
-/// Whether somebody is there, as a dot that seems cut out of what it lies on.
+/// A dot that shows somebody's presence. It looks as if it were cut out of the surface below it.
 class PresenceDot : public Drawing {
     Q_OBJECT
     QML_ELEMENT

@@ -16,14 +16,14 @@ namespace {
 
 using std::chrono::milliseconds;
 
-/// A hand that clicks trembles.
+/// How far a pointer may move while it counts as resting, because hands tremble when they click.
 constexpr qreal trembling = 6;
-/// What a pointer finds so soon after it came, it came for.
+/// If a pointer finds a button this soon after it arrived, the user was aiming for that button.
 constexpr milliseconds arriving{100};
 
 bool is_button(const QObject* object) { return object && object->inherits("QQuickAbstractButton"); }
 
-/// Whether a key does what a button is for, and not what a text is for.
+/// Whether a key triggers something, rather than writing text.
 bool presses(const QKeyEvent& key, const QQuickItem* focused) {
     const bool writes = focused && focused->flags().testFlag(QQuickItem::ItemAcceptsInputMethod);
     switch (key.key()) {
@@ -32,7 +32,7 @@ bool presses(const QKeyEvent& key, const QQuickItem* focused) {
         return !writes;
     case Qt::Key_Return:
     case Qt::Key_Enter:
-        // With Shift it is a new line, where there may be several.
+        // Shift+Enter starts a new line in a text field with several lines.
         return !(key.modifiers() & Qt::ShiftModifier && focused && focused->inherits("QQuickTextEdit"));
     default:
         return false;
@@ -50,7 +50,7 @@ protected:
     }
 
 private:
-    /// What the desktop tells a window. True for a press that is too many.
+    /// Handles events that the desktop sends to a window. Returns true for a press that must be ignored.
     bool take(QQuickWindow& window, const QEvent& event) {
         switch (event.type()) {
         case QEvent::Expose:
@@ -78,7 +78,8 @@ private:
         }
     }
 
-    /// What the window tells a button: first that the pointer is over it, and then the press.
+    /// Handles events that a window sends to a button, which learns that the pointer is over it before it
+    /// gets the press.
     bool look_at(const QObject* receiver, QEvent& event) {
         switch (event.type()) {
         case QEvent::FocusIn:
@@ -93,7 +94,7 @@ private:
         case QEvent::MouseButtonDblClick:
             if (!is_button(receiver) || !is_fresh(m_button_came))
                 return false;
-            event.accept(); // or what lies under the button would get it
+            event.accept(); // otherwise the item below the button would get it
             return true;
         default:
             return false;
@@ -106,7 +107,7 @@ private:
             return false;
         }
         m_led.invalidate();
-        // On X11 most repeats aren't marked, but each comes at the time of the release before it.
+        // On X11 most repeats aren't marked, but they have the same timestamp as the release before them.
         const auto released = m_released.find(key.key());
         const bool repeats = key.isAutoRepeat() || (released != m_released.end() && key.timestamp() != 0 &&
                                                     released->second == key.timestamp());
@@ -121,7 +122,8 @@ private:
             m_focus_came.start();
     }
 
-    /// A window looks what is under the pointer before it lays out its items, and they may move by that.
+    /// A window checks what is under the pointer before it lays out its items, which may move them. So this
+    /// checks again after each frame.
     void look_again() {
         if (!m_pointed || sender() != m_pointed || QGuiApplication::mouseButtons() != Qt::NoButton)
             return;
@@ -130,7 +132,7 @@ private:
         QCoreApplication::sendEvent(m_pointed, &still);
     }
 
-    /// It may come back at the place where it left, by a finger, say, and hasn't rested there.
+    /// The pointer may come back where it left, as a finger does, but it hasn't rested there in the meantime.
     void forget_pointer() {
         m_pointed.clear();
         m_resting.invalidate();
@@ -159,16 +161,16 @@ private:
     }
 
     milliseconds m_moment;
-    std::map<int, quint64> m_released; ///< when each key was
-    QElapsedTimer m_led;               ///< since a key that moves or writes
-    QElapsedTimer m_focus_came;        ///< since a button got the keyboard by itself
+    std::map<int, quint64> m_released; ///< when each key was last released
+    QElapsedTimer m_led;               ///< time since a key that moves or writes
+    QElapsedTimer m_focus_came;        ///< time since a button got the focus by itself
 
-    QPointer<QQuickWindow> m_pointed; ///< has the pointer
-    QPointF m_place;                  ///< of the pointer
-    QPointF m_rest;                   ///< the same, but for a trembling hand
+    QPointer<QQuickWindow> m_pointed; ///< the window that has the pointer
+    QPointF m_place;                  ///< the position of the pointer
+    QPointF m_rest;                   ///< the same, without the trembling
     QElapsedTimer m_resting;
-    bool m_pressed = false;      ///< since it rests
-    QElapsedTimer m_button_came; ///< since one came under it
+    bool m_pressed = false;      ///< since the pointer came to rest
+    QElapsedTimer m_button_came; ///< time since a button appeared under the pointer
 };
 
 } // namespace

@@ -5,13 +5,13 @@ class QObject;
 
 namespace velmo {
 
-/// Keeps one press too many from deciding anything, in all windows:
+/// Ignores presses that the user didn't intend, in all windows:
 ///
-/// - An Enter or Space that is held acts once. In a text they repeat what they write.
-/// - A button that has come under the pointer or the keyboard by itself takes no press for a moment: whoever
-///   pressed meant what was there before.
+/// - Holding Enter or Space triggers something only once. In a text they still repeat what they write.
+/// - A button that has appeared under the pointer or got the focus by itself ignores presses for a moment,
+///   because the user meant what was there before.
 ///
-/// For as long as the owner lives.
+/// This works for as long as the owner exists.
 void guard_presses(QObject& owner, std::chrono::milliseconds moment = std::chrono::milliseconds(300));
 
 } // namespace velmo

@@ -9,12 +9,12 @@ namespace velmo {
 
 namespace {
 
-/// In modules, the small squares of a code. The white around the item adds to it.
+/// In modules, the small squares of a code. The white space around the item adds to this.
 constexpr int margin = 2;
 
 using Symbol = std::unique_ptr<QRcode, decltype(&QRcode_free)>;
 
-/// The smallest code that can still be read when a seventh of it is hidden.
+/// The smallest code that is still readable when a seventh of it is hidden.
 Symbol symbol_of(const QString& text) {
     constexpr int smallest_version = 0;
     constexpr int keep_case = 1;
@@ -35,7 +35,7 @@ QImage QrCode::picture(QSize pixels, qreal pixel_ratio) const {
     picture.fill(Qt::white);
     picture.setDevicePixelRatio(1);
     QPainter painter(&picture);
-    // Each module begins and ends at a whole pixel: a blurred code is harder to read.
+    // Modules begin and end at whole pixels, because a blurred code is harder to read.
     const auto edge = [&](int module) {
         return (module + margin) * pixels.width() / (symbol->width + 2 * margin);
     };

@@ -3,11 +3,12 @@
 
 namespace velmo {
 
-/// A text as a QR code, for somebody else's camera: black on white, whatever the colours of the window are.
+/// Shows a text as a QR code for somebody else's camera. It is always black on white, whatever the colours of
+/// the window.
 class QrCode : public Drawing {
     Q_OBJECT
     QML_ELEMENT
-    /// Without one nothing is drawn.
+    /// If this is empty, nothing is drawn.
     Q_PROPERTY(QString text MEMBER m_text NOTIFY changed)
 
 public:

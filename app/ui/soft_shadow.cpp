@@ -14,10 +14,11 @@ namespace velmo {
 namespace {
 
 constexpr int full_reach = 18; // how far the shadow goes beyond the parent
-constexpr int full_drop = 5;   // how much lower it lies
+constexpr int full_drop = 5;   // how far it is shifted down
 constexpr double strength = 0.22;
 
-/// How far a point lies outside a square with round corners; negative inside. The square's middle is at 0, 0.
+/// The distance of a point from the edge of a square with rounded corners, whose centre is at 0, 0. Negative
+/// inside the square.
 double distance_outside(double x, double y, double half_side, double radius) {
     const double over_x = std::abs(x) - half_side + radius;
     const double over_y = std::abs(y) - half_side + radius;
@@ -25,16 +26,16 @@ double distance_outside(double x, double y, double half_side, double radius) {
            std::min(std::max(over_x, over_y), 0.0) - radius;
 }
 
-/// Small things cast a small shadow: the corners of a larger one wouldn't find room beside each other.
+/// Small items get a smaller shadow, because the corners of a full one wouldn't fit next to each other.
 int reach_around(const QSizeF& size, qreal radius) {
     const qreal room = std::min(size.width(), size.height()) / 2 - qCeil(radius) - 1;
     return std::clamp(qFloor(room), 1, full_reach);
 }
 
-/// The width of a corner with all of its shadow.
+/// The width of a corner including its shadow.
 int corner_of(qreal radius, int reach) { return qCeil(radius) + 2 * reach; }
 
-/// The four corners around one pixel that is stretched.
+/// Draws the four corners around a single pixel, which is stretched later.
 QImage draw_shadow(qreal radius, int reach) {
     const int corner = corner_of(radius, reach);
     QImage picture = transparent_picture(QSize(2 * corner + 1, 2 * corner + 1), 1);
@@ -63,7 +64,7 @@ QSGNode* SoftShadow::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
     const int drop = full_drop * reach / full_reach;
     QSGNinePatchNode* node = window()->createNinePatchNode();
     node->setTexture(window()->createTextureFromImage(draw_shadow(m_radius, reach)));
-    // Nothing in a shadow is sharp: one pixel will do where the screen has four.
+    // A shadow has no sharp details, so it doesn't need the full resolution of the screen.
     node->setDevicePixelRatio(1);
     const int corner = corner_of(m_radius, reach);
     node->setPadding(corner, corner, corner, corner);

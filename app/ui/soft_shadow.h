@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// The soft shadow of a menu, dialog or card. It lies under its parent and reaches a little beyond it.
+/// The soft shadow of a menu, dialog or card. It lies below its parent and extends a little beyond it.
 class SoftShadow : public QQuickItem {
     Q_OBJECT
     QML_ELEMENT

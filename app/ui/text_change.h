@@ -7,18 +7,19 @@
 
 namespace velmo {
 
-/// Where a text has changed since somebody looked at it. All of a long text is too much to look at with each
-/// key.
+/// Tracks which part of a text has changed since it was last checked. Long texts are too large to check
+/// completely at each key press.
 class TextChange {
 public:
-    /// As QTextDocument::contentsChange says it.
+    /// Takes the arguments of QTextDocument::contentsChange.
     void add(int place, int removed, int added) {
         m_start = std::min(m_start.value_or(place), place);
         if (m_end > place)
             m_end = std::max(m_end, place + removed) + added - removed;
         m_end = std::max(m_end, place + added);
     }
-    /// The first character and the one behind the last, as the text stands now.
+    /// Returns the first changed character and the one after the last, as positions in the current text, and
+    /// starts over.
     std::optional<std::pair<int, int>> take(const QTextDocument& document) {
         const auto start = std::exchange(m_start, std::nullopt);
         const int end = std::exchange(m_end, 0);

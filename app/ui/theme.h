@@ -9,18 +9,18 @@ class QQmlEngine;
 
 namespace velmo {
 
-/// The colours that everything in the window is drawn with.
+/// The colours of everything in the window.
 struct Palette {
     QColor background;     ///< the window, the chat
-    QColor sidebar;        ///< the column of chats
+    QColor sidebar;        ///< the list of chats
     QColor surface;        ///< headers and bars
-    QColor text;           ///< what is read first
+    QColor text;           ///< the main text
     QColor text_secondary; ///< labels, hints, icons
-    QColor text_faint;     ///< marks and large symbols of empty places
+    QColor text_faint;     ///< marks, and large symbols in empty places
     QColor border;
     QColor accent;
-    QColor fill;       ///< under the pointer; boxes that hold something
-    QColor fill_faint; ///< the same, hardly seen
+    QColor fill;       ///< hovered items, and boxes that hold something
+    QColor fill_faint; ///< the same, but barely visible
     QColor page;       ///< pages with cards
     QColor card;
     QColor green;  ///< online
@@ -32,8 +32,8 @@ struct Palette {
     static const Palette& dark();
 };
 
-/// The look of the window, one for the whole program: `Theme` in QML, theme() in C++.
-/// Use it on the window's thread, or while the window's thread waits for the drawing.
+/// The look of the window, shared by the whole program: `Theme` in QML, theme() in C++. Use it on the
+/// window's thread, or on the render thread while the window's thread waits.
 class Theme : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -58,14 +58,14 @@ class Theme : public QObject {
     Q_PROPERTY(QString monospace READ monospace CONSTANT)
 
 public:
-    /// Sizes of text, in pixels: `font.pixelSize: Theme.Small`.
+    /// Text sizes in pixels: `font.pixelSize: Theme.Small`.
     enum TextSize { Tiny = 10, Small = 11, Compact = 12, Body = 13, Subtitle = 15, Title = 17, Heading = 20 };
     Q_ENUM(TextSize)
-    /// Measures that pages share, in pixels.
+    /// Dimensions that all pages share, in pixels.
     enum Measure { HeaderHeight = 52, PagePadding = 20, ColumnWidth = 560, SectionGap = 22, CardRadius = 10 };
     Q_ENUM(Measure)
 
-    /// What QML takes as its singleton: the same object as theme().
+    /// Gives QML its singleton, which is the same object as theme().
     static Theme* create(QQmlEngine* engine, QJSEngine* script);
 
     bool is_dark() const { return m_colours == &Palette::dark(); }
@@ -88,16 +88,17 @@ public:
     QColor yellow() const { return m_colours->yellow; }
     QColor red() const { return m_colours->red; }
     QColor orange() const { return m_colours->orange; }
-    /// The family for ids, links and paths.
+    /// The font family for ids, links and paths.
     QString monospace() const;
-    /// The font of every text, for what doesn't take it by itself. Naming a family instead loses the emoji.
+    /// The font of all text, for items that don't use it by default. Setting only a family would lose the
+    /// emoji.
     Q_INVOKABLE QFont font(int pixels) const;
 
 Q_SIGNALS:
     void changed();
 
 private:
-    // Private, or QML would make a Theme of its own.
+    // Private, so that QML can't create a Theme of its own.
     Theme() = default;
     friend Theme& theme();
 

@@ -5,8 +5,8 @@
 
 namespace velmo {
 
-/// The tooltip of the program: there is one at a time, and it is made when the first is due. Items use it by
-/// a Tip.
+/// Shows the program's tooltip. There is only one, which is created when it is first needed. Items use it
+/// through a Tip.
 class Tips : public QObject {
     Q_OBJECT
     QML_ELEMENT
@@ -15,9 +15,10 @@ class Tips : public QObject {
 public:
     Q_INVOKABLE void show(QQuickItem* item, const QString& text);
     Q_INVOKABLE void hide(QQuickItem* item);
-    /// Somebody has pressed the item: its tooltip would lie over what that opens, however late it comes.
+    /// Call this when the item is pressed. Its tooltip stays hidden until the pointer leaves, so that it
+    /// can't cover what the press opens.
     Q_INVOKABLE void spend(QQuickItem* item);
-    /// The pointer has left.
+    /// Call this when the pointer has left the item, which may then show its tooltip again.
     Q_INVOKABLE void renew(QQuickItem* item);
 
 private:

@@ -10,12 +10,12 @@ class QQuickWindow;
 
 namespace velmo {
 
-/// What all windows of the program share: fonts, and how they are drawn. Once, after the application object
-/// is made.
+/// Sets up what all windows share, such as fonts and rendering. Call this once, after the application object
+/// has been created.
 void prepare_windows();
 
-/// Opens the window of NAME.qml, whose root is a Window, and gives its properties these values first. On
-/// failure says what is wrong with the file or missing on this PC.
+/// Opens the window in NAME.qml, whose root is a Window, with these initial properties. On failure, returns
+/// what is wrong with the file or missing on this PC.
 std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,
                                                                   const QVariantMap& properties = {});
 

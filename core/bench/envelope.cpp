@@ -4,12 +4,12 @@
 
 #include <benchmark/benchmark.h>
 
-/// Envelopes read and written a second on one thread.
+/// How many envelopes one thread reads and writes per second.
 namespace velmo {
 
 namespace {
 
-/// A chat message of some 2 KB, as it travels in a group.
+/// A chat message of about 2 KB, as it is sent in a group.
 const Envelope& message() {
     static const auto envelope = [] {
         auto message = Envelope::make(EnvelopeType::Text);

@@ -5,8 +5,8 @@
 
 #include <benchmark/benchmark.h>
 
-/// Seals, opens and signatures a second on one thread, each beside the same work done by OpenSSL alone, with
-/// everything prepared before.
+/// How many messages one thread seals, opens and signs per second, each compared with OpenSSL doing only the
+/// same cryptography, with everything prepared beforehand.
 namespace velmo {
 
 namespace {
@@ -56,7 +56,7 @@ void check_signature(benchmark::State& state) {
     report(state);
 }
 
-/// One X25519 key agreement, ready to be computed again and again.
+/// One X25519 key agreement, set up so that it can be repeated.
 class BareAgreement {
 public:
     BareAgreement() {

@@ -2,7 +2,7 @@
 
 #include "core/verify.h"
 
-/// What is accepted must be exactly what would be written.
+/// Any text that is accepted must be exactly what encoding its bytes gives.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace velmo;
     const ByteView input(data, size);

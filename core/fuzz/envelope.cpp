@@ -4,7 +4,7 @@
 
 using namespace velmo;
 
-/// An envelope that reads must arrive unchanged when it is sent on.
+/// An envelope that can be read must survive being written and read again.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     auto envelope = Envelope::from_json({data, size});
     if (!envelope)

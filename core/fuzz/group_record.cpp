@@ -5,7 +5,7 @@
 
 using namespace velmo;
 
-/// What one person signs, everybody must read as the same record with the same text.
+/// Whatever one person signs, everybody must read as the same record with the same text.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     GroupRecord record;
     if (!read_record(text_of({data, size}), record))

@@ -4,7 +4,7 @@
 
 using namespace velmo;
 
-/// What reads as JSON must read the same after it was written, in both forms.
+/// Any JSON that can be read must read the same after it was written, in both forms.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     auto value = json::parse(text_of({data, size}));
     if (!value)

@@ -2,7 +2,7 @@
 #include "core/room.h"
 #include "core/verify.h"
 
-/// A link that was read says the same when it is written and read again.
+/// A link that was read must stay the same when written and read again.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace velmo;
     const auto text = text_of({data, size});

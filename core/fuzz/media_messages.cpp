@@ -4,7 +4,7 @@
 
 using namespace velmo;
 
-/// What reads as a message must read the same after it was written.
+/// Any message that can be read must read the same after it was written.
 template <class Message> void check(ByteView input) {
     const auto message = protobuf::read<Message>(input);
     if (!message)

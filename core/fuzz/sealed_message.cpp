@@ -15,7 +15,7 @@ Identity identity(std::uint8_t number) {
 
 } // namespace
 
-/// Nobody's bytes open, and what was sealed opens unless a bit of it has changed.
+/// Random bytes never open, and a sealed message opens unless one of its bits was changed.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static const auto anna = identity(1), bert = identity(2);
     static const auto room = Room::from_secret(Secret<16>());

@@ -3,7 +3,7 @@
 
 using namespace velmo;
 
-/// Two concurrent edits, one line each: everybody must end with the same text.
+/// Two concurrent edits, one on each line: everybody must end up with the same text.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     auto lines = text_of({data, size});
     auto end = std::min(lines.find('\n'), lines.size());

@@ -3,7 +3,7 @@
 #include "core/text.h"
 #include "core/verify.h"
 
-/// The rules hold for every text, broken UTF-8 included.
+/// The rules must hold for every text, including broken UTF-8.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace velmo;
     const auto input = text_of({data, size});
@@ -27,7 +27,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
 
     const auto name = sanitize_file_name(input);
     VERIFY(!name.empty() && text::is_valid_utf8(name) && name.find('/') == std::string::npos);
-    VERIFY(text::byte_to_utf16_offset(name, name.size()) <= 201); // 200 and the "_" in front of a device
+    VERIFY(text::byte_to_utf16_offset(name, name.size()) <=
+           201); // 200 units, and the "_" in front of a device name
     VERIFY(name != "." && name != "..");
 
     const auto received = received_file_name(input);

@@ -13,12 +13,12 @@ namespace {
 
 std::expected<Envelope, ReadError> read(std::string_view json) { return Envelope::from_json(bytes_of(json)); }
 
-/// An envelope with these members beside the required ones.
+/// An envelope with these members in addition to the required ones.
 std::string with(std::string_view members) {
     return R"({"type":"typing","id":"x","ts":5,)" + std::string(members) + "}";
 }
 
-/// Every field of every record, in the order in which they are written.
+/// Every field of every record, in the order they are written.
 constexpr std::string_view everything =
     R"({"v":7,"type":"edit","id":"i","ts":-5,"conv":"g:1","convKind":"group","name":"Zoë","ik":"k","account":"a",)"
     R"("intro":"","text":"a\n\t\"\\é\u0001/","reply":"r","fwd":"f","mentions":[],"repliesTo":"b","everyone":false,)"

@@ -25,7 +25,7 @@ TEST(FileNames, EverySystemTakesWhatIsLeft) {
              {letters + ".txt", letters.substr(0, 196) + ".txt"},
              {letters.substr(0, 200), letters.substr(0, 200)},
              {flag + letters.substr(0, 196), flag + letters.substr(0, 196)},
-             {flag + letters.substr(0, 197), letters.substr(0, 197)}, // never half a flag
+             {flag + letters.substr(0, 197), letters.substr(0, 197)}, // never cuts a flag in half
              {"x" + letters.substr(0, 98) + "  " + letters.substr(0, 198), letters.substr(0, 198)},
              {"  con.txt", "_con.txt"},
          })
@@ -58,7 +58,7 @@ TEST(FileNames, OnlyTheNameOfAReceivedFileCounts) {
         EXPECT_EQ(received_file_name(sent), kept) << sent;
 }
 
-/// One letter may carry more marks than a name has room for.
+/// One letter can carry more marks than a name has room for.
 TEST(FileNames, TakeLettersWithAnyNumberOfMarks) {
     const auto marked = [](int marks) {
         std::string letter = "a";

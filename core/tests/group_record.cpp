@@ -22,7 +22,7 @@ Envelope envelope(std::string_view members) {
     return envelope.value_or(Envelope());
 }
 
-/// Signs a text as it stands, and asks for the record in it.
+/// Signs a text exactly as it is and reads the record in it.
 std::optional<GroupRecord> verify_signed(std::string_view text) {
     auto signature = anna().sign(bytes_of(std::string(labels::record) + '|' + std::string(text)));
     return GroupRecord::verify(bytes_of(text), signature, anna().public_key());

@@ -17,7 +17,7 @@ TEST(Hash, Sha256) {
                                    hex("ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad")));
 }
 
-// The published values of RFC 5869, with a salt and without.
+// The published test vectors of RFC 5869, with and without a salt.
 TEST(Hash, DerivesKeysLikeTheStandard) {
     const Bytes material(22, 0x0b);
     auto key = hkdf_extract(hex("000102030405060708090a0b0c"),

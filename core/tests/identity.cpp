@@ -14,7 +14,7 @@ Secret<32> secret_of(std::string_view digits) { return *Secret<32>::from(hex(dig
 
 } // namespace
 
-// Published values: the third signature of RFC 8032 and a key pair of RFC 9180.
+// Published test vectors: the third signature of RFC 8032 and a key pair of RFC 9180.
 TEST(Identity, DerivesPublicKeysLikeTheStandards) {
     const auto identity =
         Identity::from_keys(secret_of("c5aa8df43f9f837bedb7442f31dcb7b166d38535076f094b85ce3a2e0b4458f7"),

@@ -18,7 +18,7 @@ TEST(Ids, ConversationsKnowTheirKind) {
     EXPECT_EQ(direct_conversation_id("anna", "bert"), "d:anna:bert");
     EXPECT_EQ(direct_conversation_id("bert", "anna"), "d:anna:bert");
     EXPECT_EQ(direct_conversation_id("an", "anna"), "d:an:anna");
-    EXPECT_EQ(direct_conversation_id("\xC3", "Z"), "d:Z:\xC3"); // as bytes, not as signed characters
+    EXPECT_EQ(direct_conversation_id("\xC3", "Z"), "d:Z:\xC3"); // compared as bytes, not as signed characters
 
     EXPECT_EQ(conversation_kind("d:anna:bert"), ChatKind::Direct);
     EXPECT_EQ(conversation_kind("g:chess"), ChatKind::Group);

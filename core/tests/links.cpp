@@ -53,7 +53,8 @@ TEST(Room, EverythingFollowsFromItsSecret) {
     EXPECT_NE(Room::generate(true).id, room.id);
 }
 
-// Rooms travel in links: another derivation would lock people out of the rooms that they have.
+// The secret of a room travels in its link: a different derivation would lock people out of their existing
+// rooms.
 TEST(Room, KeepsItsKeysForever) {
     const auto room = Room::from_secret(Secret<16>(ByteArray<16>{1, 2, 3}));
     EXPECT_EQ(room.link(), "/r/djKRPmEGtcVz4f-4FDkkIw#AQIDAAAAAAAAAAAAAAAAAA");

@@ -12,7 +12,7 @@ namespace {
 TextOp op(std::string_view json) { return TextOp::from_json(json::parse(json).value()).value(); }
 std::string text_of(const TextOp& op) { return json::write(op.to_json().value()); }
 
-/// What the user does: the editor holds another text than before.
+/// The user edits the text, which now reads differently.
 std::optional<PadState::Outgoing> type(PadState& pad, std::u16string_view text) {
     return pad.local_edit(textop::diff(pad.text(), text));
 }
@@ -124,8 +124,8 @@ TEST(PadState, MapsPositionsThroughWhatIsPending) {
 
 namespace {
 
-/// Orders everybody's edits as an account server may: an edit that comes late is either moved over what came
-/// before it, or sent back as stale.
+/// Orders everybody's edits as an account server may: a late edit is either transformed over what came before
+/// it, or sent back as stale.
 class ToyServer {
 public:
     struct Frame {

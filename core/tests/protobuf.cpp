@@ -7,7 +7,7 @@ namespace velmo::protobuf {
 using namespace media;
 
 TEST(Protobuf, WritesWhatOthersRead) {
-    // As the protocol's own library writes them.
+    // As the official library writes them.
     EXPECT_EQ(write(Request{Ping{.timestamp = 300}}), "\x82\x01\x03\x08\xac\x02");
     EXPECT_EQ(write(Request{std::int64_t{-1}}), "\x70\xff\xff\xff\xff\xff\xff\xff\xff\xff\x01");
     EXPECT_EQ(write(Response{Speakers{{{.sid = "a", .level = 0.5F, .active = true}}}}),
@@ -38,7 +38,7 @@ TEST(Protobuf, ReadsWhatItWrote) {
     EXPECT_EQ(copy.ping_interval, 10);
 }
 
-/// A server says who sent something by appending that to its bytes.
+/// A server names the sender of something by appending that field to its bytes.
 TEST(Protobuf, TakesTheLastOfAField) {
     const auto claimed = write(Data{.identity = "somebody else", .user = UserData{.payload = "hello"}});
     const auto data = read<Data>(bytes_of(claimed + write(Data{.identity = "ann"})));
@@ -48,7 +48,7 @@ TEST(Protobuf, TakesTheLastOfAField) {
 }
 
 TEST(Protobuf, PassesOverWhatItDoesNotKnow) {
-    // A field of each type, then the known one.
+    // A field of each type, followed by the known one.
     const std::string_view unknown =
         "\xf8\x06\x05\xf9\x06\1\2\3\4\5\6\7\x08\xfa\x06\x01x\xfd\x06\1\2\3\4\x08\x09";
     const auto ping = read<Ping>(bytes_of(unknown));
@@ -59,12 +59,12 @@ TEST(Protobuf, PassesOverWhatItDoesNotKnow) {
 
 TEST(Protobuf, RefusesWhatIsNoMessage) {
     for (const std::string_view bytes : {
-             "\x08",                                             // ends before its value
-             "\x08\xff",                                         // and within it
+             "\x08",                                             // ends before the value
+             "\x08\xff",                                         // ends inside the value
              "\x08\xff\xff\xff\xff\xff\xff\xff\xff\xff\xff\x01", // a number of more than 64 bits
-             "\x12\x05v=0",                                      // a text that is longer than the rest
+             "\x12\x05v=0",                                      // a text longer than the remaining bytes
              "\x02\x01x",                                        // field 0
-             "\x0b",                                             // a type that is no more in use
+             "\x0b",                                             // a type that is no longer in use
          })
         EXPECT_FALSE(read<Description>(bytes_of(bytes))) << testing::PrintToString(bytes);
     EXPECT_FALSE(read<Response>(bytes_of("\x0a\x02\x12\x05"))) << "a fault within a part";

@@ -5,7 +5,7 @@
 
 namespace velmo {
 
-/// Texts and edits at random, the same ones for the same seed.
+/// Random texts and edits, always the same ones for the same seed.
 class RandomEdits {
 public:
     explicit RandomEdits(unsigned seed) : m_engine(seed) {}
@@ -14,7 +14,7 @@ public:
         return std::uniform_int_distribution<std::size_t>(0, limit - 1)(m_engine);
     }
 
-    /// From an alphabet so small that equal neighbours are common.
+    /// Uses such a small alphabet that neighbours are often equal.
     std::u16string text() {
         std::u16string text;
         for (auto length = below(8); length > 0; --length)
@@ -22,7 +22,7 @@ public:
         return text;
     }
 
-    /// Deletes as much as it inserts, so that texts don't grow from edit to edit.
+    /// Deletes as much as it inserts, so that texts don't grow with every edit.
     TextOp edit(std::size_t length) {
         TextOp op;
         while (length > 0 || below(2)) {

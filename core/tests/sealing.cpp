@@ -22,7 +22,7 @@ Identity identity_of(std::string_view x25519_secret) {
 
 } // namespace
 
-// The published values of RFC 9180, appendix A.2.3.
+// The published test vectors of RFC 9180, appendix A.2.3.
 TEST(Hpke, EncryptsLikeTheStandard) {
     const auto sender = identity_of("2def0cb58ffcf83d1062dd085c8aceca7f4c0c3fd05912d847b61f3e54121f05");
     const auto recipient = identity_of("3ca22a6d1cda1bb9480949ec5329d3bf0b080ca4c45879c95eddb55c70b80b82");
@@ -92,7 +92,7 @@ TEST_F(Sealing, OpensForNobodyElse) {
     EXPECT_EQ(open_message(sealed, carl, anna.account(), std::nullopt), unopenable);
     EXPECT_EQ(open_message(sealed, bert, carl.account(), std::nullopt), unopenable);
 
-    // The right key, but another account's id.
+    // The right key, but the id of another account.
     const auto misdirected = seal_message(bytes_of("hello"), anna, bert.x25519_public(), carl.account());
     EXPECT_EQ(open(misdirected.value()), unopenable);
 }
@@ -104,7 +104,7 @@ TEST_F(Sealing, EveryByteCounts) {
         altered[i] ^= 1;
         EXPECT_EQ(open(altered), std::unexpected(i == 0 ? OpenError::Malformed : OpenError::Unopenable)) << i;
     }
-    // OpenSSL's errors stay with the thread, where its next TLS connection would trip over them.
+    // OpenSSL keeps errors per thread, where the next TLS connection would trip over them.
     EXPECT_EQ(ERR_peek_error(), 0UL);
 }
 

@@ -66,7 +66,7 @@ TEST(Text, ClipsBetweenClusters) {
              {std::string(family) + "x", 1, std::string(family)},
              {"ab" + repeat(family, 3), 4, "ab" + repeat(family, 2)},
              {"🇩🇪🇫🇷🇮🇹", 2, "🇩🇪🇫🇷"},
-             {"ab" + repeat("\u0301", 100), 4, "a"}, // no letter needs 200 bytes
+             {"ab" + repeat("\u0301", 100), 4, "a"}, // no real letter needs 200 bytes
              {"ab" + repeat("\u0301", 100), 5, "ab" + repeat("\u0301", 100)},
              {"\xFF\xFF\xFF", 2, "\xFF\xFF"},
              {"a\xF0\x9F\x98", 2, "a\xF0\x9F\x98"}, // cut off inside an emoji
@@ -79,7 +79,7 @@ TEST(Text, ClipsBetweenClusters) {
 TEST(Text, LowersWithoutALanguage) {
     EXPECT_EQ(lower("Pizza 4 You"), "pizza 4 you");
     EXPECT_EQ(lower("ÄİSS"), "äi\u0307ss");
-    EXPECT_EQ(lower("ΟΔΟΣ ΣΑΣ"), "οδος σας"); // a sigma has its own form at the end of a word
+    EXPECT_EQ(lower("ΟΔΟΣ ΣΑΣ"), "οδος σας"); // a sigma looks different at the end of a word
 }
 
 TEST(Text, CleansAStatus) {

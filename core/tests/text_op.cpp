@@ -8,7 +8,7 @@ namespace velmo {
 
 namespace {
 
-/// An edit from its wire form, and back.
+/// Reads an edit from its wire format, and writes it.
 TextOp op(std::string_view json) {
     auto op = TextOp::from_json(json::parse(json).value());
     EXPECT_TRUE(op) << json;
@@ -58,7 +58,7 @@ TEST(TextOp, DiffFindsOneRegionOfWholeCharacters) {
         {u"abc", u"ac", "[1,-1,1]"},
         {u"abc", u"aXc", R"([1,"X",-1,1])"},
         {u"aaa", u"aa", "[2,-1]"},
-        {u"a😀b", u"a😁b", R"([1,"😁",-2,1])"},                        // these two share their first half,
+        {u"a😀b", u"a😁b", R"([1,"😁",-2,1])"}, // these two share their first surrogate,
         {u"a\U0001F600b", u"a\U0001FA00b", "[1,\"\U0001FA00\",-2,1]"}, // and these their second
         {u"😀", u"😀😀", R"([2,"😀"])"},
     };

@@ -39,7 +39,7 @@ void know(const Messenger& messenger, const Messenger& contact) {
 void write_file(const std::filesystem::path& path) {
     std::ofstream file(path, std::ios::binary);
     for (int i = 0; i < static_cast<int>(megabytes); ++i) {
-        const auto start = Secret<32>::random(); // no two blocks are the same
+        const auto start = Secret<32>::random(); // makes every block different
         std::string megabyte(1'000'000, static_cast<char>(i));
         std::ranges::copy(start.view(), megabyte.begin());
         file << megabyte;
@@ -50,7 +50,7 @@ void print_speed(std::string_view what, Clock::time_point start) {
     print(what, megabytes / milliseconds_since(start) * 1000, "MB/s");
 }
 
-/// Writes texts to somebody who is online, and notes the longest that one took.
+/// Sends texts to somebody who is online and remembers the longest time that one took.
 class Texts {
 public:
     Texts(Messenger& messenger, std::string chat) : m_messenger(&messenger), m_chat(std::move(chat)) {}
@@ -69,7 +69,7 @@ private:
     double m_longest = 0;
 };
 
-/// The first moment at which a file is in that state, with texts written meanwhile.
+/// Waits until a file is in the given state, sending texts in the meantime.
 void wait_for(const Messenger& messenger, const std::string& file, auto condition) {
     wait_until([&] { return condition(*views::file(messenger, file)); });
 }

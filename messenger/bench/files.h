@@ -4,10 +4,11 @@
 
 namespace velmo::bench {
 
-/// How long one person's file takes to another, by each road, and what it takes of both programs' memory.
+/// Measures how long a file takes from one person to another on each route, and how much memory both programs
+/// use.
 void measure_files(const std::string& server);
 
-/// The other person, in a process of their own: they tell when each file is here and saved.
+/// Runs the other person, in a separate process, who reports when each file has arrived and been saved.
 void receive_files(const std::filesystem::path& folder, const std::string& server);
 
 } // namespace velmo::bench

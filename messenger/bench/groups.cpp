@@ -31,7 +31,7 @@ void fill(Messenger& messenger, int contacts) {
     samples::fill_account(*messenger.state().store, {.chats = contacts, .messages = 1000}).value();
 }
 
-/// Asks for one page after the other, as a member does who catches up.
+/// Requests one page after the other, like a member who is catching up.
 void measure_pages(Messenger& messenger, const std::string& group) {
     auto place = groups::HistoryPlace::newest();
     const auto member = samples::contact(0).account();
@@ -66,7 +66,7 @@ void introduce(Messenger& one, Messenger& other) {
     one.state().store->write([&](sqlite::Connection& db) { return contact.upsert(db); }).value();
 }
 
-/// The longest that somebody who looks at the newest messages has to wait until the work is done.
+/// The longest time that somebody reading the newest messages has to wait before the work is done.
 double longest_look(Messenger& messenger, const std::string& group, auto is_done) {
     double longest = 0;
     while (!is_done()) {

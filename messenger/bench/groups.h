@@ -3,7 +3,7 @@
 
 namespace velmo::bench {
 
-/// What a group takes whose members have talked for years, and one that somebody joins late.
+/// Measures a group whose members have talked for years, and one that somebody joins late.
 void measure_groups(const std::filesystem::path& folder);
 
 } // namespace velmo::bench

@@ -11,7 +11,7 @@ namespace velmo::bench {
 Helper::Helper(std::vector<std::string> words) {
     int input[2];
     int output[2];
-    // Closed in every program that another helper starts.
+    // Closed automatically in every program that another helper starts.
     VERIFY(::pipe2(input, O_CLOEXEC) == 0 && ::pipe2(output, O_CLOEXEC) == 0);
     std::vector<char*> arguments{const_cast<char*>("messenger-bench")}; // NOLINT: exec doesn't write to it
     for (auto& word : words)

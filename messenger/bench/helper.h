@@ -6,17 +6,17 @@
 
 namespace velmo::bench {
 
-/// This program once more, in a process of its own: what it takes isn't measured with the messenger.
+/// Runs this program a second time in a separate process, so that its work isn't measured with the messenger.
 class Helper {
 public:
-    /// The words say what it is to do.
+    /// The words tell the helper what to do.
     explicit Helper(std::vector<std::string> words);
     Helper(const Helper&) = delete;
     Helper& operator=(const Helper&) = delete;
-    /// Ends its input, and waits until it has ended itself.
+    /// Closes the helper's input and waits for it to end.
     ~Helper();
 
-    /// The next line that it prints; empty once it has ended.
+    /// The next line that the helper prints; empty once it has ended.
     std::string line();
 
 private:
@@ -25,7 +25,7 @@ private:
     std::FILE* m_output = nullptr;
 };
 
-/// In the helper: waits until nobody needs it any more.
+/// For the helper: waits until it isn't needed any more.
 void wait_for_end_of_input();
 
 } // namespace velmo::bench

@@ -23,7 +23,7 @@
 #include <numeric>
 #include <thread>
 
-/// What a messenger with 200 chats and 100,000 messages takes.
+/// What a messenger with 200 chats and 100,000 messages costs.
 namespace velmo::bench {
 namespace {
 
@@ -101,8 +101,8 @@ void measure_taking_in(Messenger& messenger, const std::string& server) {
     print("an own text right after that, until confirmed", milliseconds_since(writing), "ms");
 }
 
-/// The link sends 60 frames a second, and few more at once: nearly all of the time until the last text is
-/// confirmed goes into waiting for that.
+/// The link sends 60 frames a second in short bursts, so nearly all of the time until the last text is
+/// confirmed is spent waiting for that.
 void measure_writing(Messenger& messenger) {
     std::vector<Operation<std::string>> texts;
     texts.reserve(own_texts);
@@ -159,7 +159,7 @@ void serve(const std::filesystem::path& folder) {
 
 int main(int count, char** arguments) {
     using namespace velmo;
-    give_back_large_buffers(); // as velmo does
+    give_back_large_buffers(); // as the program does
     const std::vector<std::string> words(arguments + 1, arguments + count);
     if (words.empty())
         bench::run();

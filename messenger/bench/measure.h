@@ -25,7 +25,8 @@ inline void print(std::string_view what, double value, std::string_view unit) {
     std::fflush(stdout);
 }
 
-/// Prints how long the work takes: the first time, and what is usual after that. Tidying up doesn't count.
+/// Prints how long the work takes the first time, and typically after that. The time for tidying up isn't
+/// counted.
 template <class Work, class TidyUp = void (*)()>
 void measure(std::string_view what, Work work, TidyUp tidy_up = [] {}) {
     std::vector<double> times;

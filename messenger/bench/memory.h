@@ -8,7 +8,7 @@
 
 namespace velmo::bench {
 
-/// One figure of this process's memory, in MB: "Pss:", "Anonymous:" and so on.
+/// One figure about this process's memory, in MB: "Pss:", "Anonymous:" and so on.
 inline double memory(std::string_view figure) {
     std::ifstream file("/proc/self/smaps_rollup");
     for (std::string line; std::getline(file, line);)
@@ -17,7 +17,7 @@ inline double memory(std::string_view figure) {
     return 0;
 }
 
-/// How much more memory this process takes at most from now on.
+/// Measures the peak of this process's additional memory from now on.
 class PeakMemory {
 public:
     PeakMemory() : m_watch([this](const std::stop_token& stop) { watch(stop); }) {}

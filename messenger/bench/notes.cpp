@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Somebody who knows the other one.
+/// A person who already knows the other one.
 struct Writer {
     TemporaryFolder folder{};
     std::unique_ptr<Messenger> messenger{};

@@ -3,7 +3,7 @@
 
 namespace velmo::bench {
 
-/// What two people take who write in one long note.
+/// Measures two people writing in the same long note.
 void measure_notes(const std::string& server);
 
 } // namespace velmo::bench

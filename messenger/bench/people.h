@@ -5,8 +5,8 @@
 
 namespace velmo::bench {
 
-/// Contacts of a sample account write to its owner, each the same number of messages. Returns once the server
-/// has taken all of them.
+/// Lets contacts of a sample account write to its owner, each the same number of messages. Returns once the
+/// server has accepted all of them.
 void write_to(const AccountId& owner, const PublicKey& key, const std::string& server, int people,
               int messages_each);
 

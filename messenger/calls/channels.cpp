@@ -19,14 +19,14 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto look_after_every = 10s;
-constexpr auto silent_for = 75s; ///< after which somebody has left without a word
+constexpr auto silent_for = 75s; ///< after this time without news, somebody counts as gone
 constexpr auto announce_every = 30s;
 
 auto meetings(const ChannelMembers& members) {
     return members | std::views::values | std::views::transform(&ChannelMember::meeting);
 }
 
-/// Where a newcomer goes; null while nobody is there.
+/// The meeting that a newcomer joins; null if nobody is there.
 const Meeting* first_meeting(const ChannelMembers& members) {
     const Meeting* first = nullptr;
     for (const auto& [account, member] : members)
@@ -81,7 +81,7 @@ Envelope presence(MessengerState& state, const std::string& group) {
     return envelope;
 }
 
-/// What says that the user is in a channel; none when they aren't.
+/// The announcement that the user is in a channel; nothing if they aren't.
 std::optional<Envelope> own_presence(MessengerState& state) {
     const auto own = state.voice_channels->with([](ChannelTable& table) { return table.own; });
     if (!own)
@@ -120,7 +120,7 @@ void leave_call(MessengerState& state, const std::string& group,
         end(state, {reason}, serial);
 }
 
-/// Whether the user is in the call of this room of the channel.
+/// Whether the user is in the call that belongs to the current room of the channel.
 enum class Place : std::uint8_t { Outside, OtherRoom, Inside };
 Place place_of(MessengerState& state, const OwnChannel& own) {
     return state.calls->with([&](Table& table) {
@@ -131,8 +131,8 @@ Place place_of(MessengerState& state, const OwnChannel& own) {
     });
 }
 
-/// Brings the user into the call of the channel's room, or out of it when they are alone there. The caller
-/// holds Calls::entering.
+/// Moves the user into the call of the channel's room, or out of it if they are alone there. The caller must
+/// hold Calls::entering.
 awaitable<Result<>> follow(std::shared_ptr<MessengerState> state) {
     struct Now {
         OwnChannel own;
@@ -161,7 +161,7 @@ awaitable<Result<>> follow(std::shared_ptr<MessengerState> state) {
         log::warn("velmo_messenger::voice", "voice: the channel's call: {}", started.error().message());
         co_return started;
     }
-    // Devices take their time: the user may have left meanwhile, or muted themselves.
+    // Devices take a moment to start, and the user may have left or muted themselves in the meantime.
     const auto later = state->voice_channels->with([](ChannelTable& table) { return table.own; });
     if (!later || later->group != own.group)
         leave_call(*state, own.group);
@@ -178,7 +178,7 @@ void follow_soon(MessengerState& state) {
     state.spawn(run(state.shared_from_this()));
 }
 
-/// Changes who is in a group's channel, with everything that follows.
+/// Changes who is in a group's channel and handles all the consequences.
 template <class Change> void change(MessengerState& state, const std::string& group, Change change) {
     enum class Effect : std::uint8_t { None, Followed, Moved };
     const auto effect = state.voice_channels->with([&](ChannelTable& table) {
@@ -204,7 +204,8 @@ void forget(MessengerState& state, const std::string& group, const std::vector<A
     });
 }
 
-/// Two words in quick succession can change places on their way. A clock that was set back is another matter.
+/// Whether a newer announcement has already arrived. Two in quick succession can overtake each other; a clock
+/// that was set back is treated differently.
 bool is_overtaken(MessengerState& state, const std::string& group, const AccountId& account,
                   std::int64_t ts) {
     constexpr std::int64_t longest_way = 60'000;
@@ -217,7 +218,7 @@ bool is_overtaken(MessengerState& state, const std::string& group, const Account
     });
 }
 
-/// Whether the user still belongs to the group whose channel they are in.
+/// Whether the user is still a member of the group whose channel they are in.
 bool may_stay(MessengerState& state) {
     const auto own = state.voice_channels->with([](ChannelTable& table) { return table.own; });
     if (!own)
@@ -250,7 +251,7 @@ std::map<std::string, std::vector<AccountId>> silent_members(MessengerState& sta
     });
 }
 
-/// Goes on for as long as anybody is in a channel that the user can see.
+/// Runs for as long as somebody is in a channel that the user can see.
 awaitable<void> look_after(std::shared_ptr<MessengerState> state) {
     asio::steady_timer timer(state->executor);
     for (bool is_needed = true; is_needed;) {
@@ -355,7 +356,7 @@ awaitable<Result<>> join(std::shared_ptr<MessengerState> state, std::string grou
     begin_to_look_after(*state);
     announce(*state);
     if (const auto followed = co_await follow(state); !followed) {
-        leave(*state, group); // the others would talk to somebody who isn't there
+        leave(*state, group); // otherwise the others would talk to somebody who isn't there
         co_return followed;
     }
     state->emit(events::VoiceChannelChanged{group});

@@ -16,12 +16,12 @@ namespace velmo {
 class MessengerState;
 }
 
-/// The voice channels of groups. No server keeps them: whoever is in one says so to the others again and
-/// again, with the room in which they wait, and all go to the oldest room. As soon as two are in it, they are
-/// in a call there.
+/// The voice channels of groups. No server manages them: everybody in a channel regularly announces that to
+/// the others, together with the room they are waiting in, and all move to the oldest room. Once two people
+/// are in it, they are connected by a call.
 namespace velmo::calls {
 
-/// A room as somebody in the channel announces it.
+/// A room announced by somebody in the channel.
 struct Meeting {
     Room room;
     std::int64_t since = 0; ///< milliseconds since 1970
@@ -29,7 +29,7 @@ struct Meeting {
     bool same_room(const Meeting& other) const {
         return room.server == other.room.server && room.secret == other.room.secret;
     }
-    /// Everybody decides by the same rule, and so alike.
+    /// Everybody uses the same rule, and so reaches the same decision.
     bool precedes(const Meeting& other) const {
         return std::tie(since, room.id) < std::tie(other.since, other.room.id);
     }
@@ -37,7 +37,7 @@ struct Meeting {
 
 struct ChannelMember {
     Meeting meeting;
-    std::chrono::steady_clock::time_point heard; ///< for the last time
+    std::chrono::steady_clock::time_point heard; ///< when this was last announced
 };
 using ChannelMembers = std::map<AccountId, ChannelMember>;
 
@@ -45,13 +45,13 @@ using ChannelMembers = std::map<AccountId, ChannelMember>;
 struct OwnChannel {
     std::string group;
     Meeting meeting;
-    bool was_shared = false; ///< somebody else was in that room
+    bool was_shared = false; ///< somebody else has been in that room
     bool muted = false;
     std::optional<std::chrono::steady_clock::time_point> announced{};
     std::deque<std::int64_t> moves{}; ///< when the user lately left a room with others in it for an older one
 
-    /// Goes to where the others are, or to a new room when everybody has left this one. True when that is
-    /// another one than before.
+    /// Moves to the room where the others are, or to a new one if everybody has left this one. Returns true
+    /// if the room changed.
     bool settle(const ChannelMembers& others, std::int64_t now);
 
 private:
@@ -59,18 +59,18 @@ private:
 };
 
 struct ChannelTable {
-    std::map<std::string, ChannelMembers, std::less<>> members{}; ///< by group; none of them is empty
+    std::map<std::string, ChannelMembers, std::less<>> members{}; ///< by group; none of the entries is empty
     std::optional<OwnChannel> own{};
-    /// When somebody last said something of a group's channel, by their own clock.
+    /// When each person last announced something about a group's channel, by their own clock.
     std::map<std::pair<std::string, AccountId>, std::int64_t> told{};
-    bool is_watched = false; ///< somebody looks after them every few seconds
+    bool is_watched = false; ///< a task checks the channels every few seconds
 
     const ChannelMembers& of(std::string_view group) const;
 };
 
 class Channels {
 public:
-    /// As Calls::with. The two locks are never held together.
+    /// Like Calls::with(). The two locks are never held at the same time.
     template <class Work> auto with(Work work) {
         std::lock_guard lock(m_lock);
         return work(m_table);
@@ -78,28 +78,28 @@ public:
 
 private:
     std::mutex m_lock;
-    ChannelTable m_table; ///< behind the lock
+    ChannelTable m_table; ///< protected by the lock
 };
 
 namespace channels {
 
-/// So many fit into a room.
+/// The number of people who fit into a room.
 inline constexpr std::ptrdiff_t largest = 4;
-/// Whether the room to which a newcomer would go has no place left.
+/// Whether the room that a newcomer would join is full.
 bool is_full(const ChannelMembers& members);
 
-/// What somebody says of themselves, and when; no meeting: they left.
+/// Processes what somebody announced about themselves at that time. No meeting means that they left.
 void take(MessengerState& state, const std::string& group, const AccountId& account, std::int64_t ts,
           std::optional<Meeting> meeting);
-/// Somebody went offline, or came online.
+/// Somebody went offline or came online.
 void forget(MessengerState& state, const AccountId& account);
 void announce_to(MessengerState& state, const AccountId& account);
 
-/// The caller holds Calls::entering.
+/// The caller must hold Calls::entering.
 awaitable<Result<>> join(std::shared_ptr<MessengerState> state, std::string group);
-/// Leaves the channel that the user is in, if there is one.
+/// Leaves the channel that the user is in, if any.
 void leave(MessengerState& state);
-/// The same if it is that of a group in which the user doesn't stay.
+/// Leaves the channel only if it belongs to this group, which the user is leaving.
 void leave(MessengerState& state, std::string_view group);
 
 } // namespace channels

@@ -11,7 +11,7 @@
 namespace velmo::calls {
 namespace {
 
-/// Whether the user's call is for the one who calls them, and nobody has answered it.
+/// Whether the user is calling the very person who is now calling them, and nobody has answered yet.
 bool crosses(const RunningCall& own, const Offer& offer) {
     return own.shown.id != offer.id && own.shown.outgoing && !own.shown.connected_at &&
            own.shown.conversation == offer.conversation &&
@@ -29,7 +29,7 @@ awaitable<void> change_over(std::shared_ptr<MessengerState> state, std::uint64_t
     const auto turn = co_await state->calls->entering.lock();
     const bool muted = is_muted(*state);
     if (!end(*state, {events::CallEnded::Reason::Ended}, own)) {
-        // The user has hung up meanwhile. The other one may have, too.
+        // The user has hung up in the meantime, and so may have the other person.
         if (!is_over(*state, offer.id, offer.conversation))
             take_offer(*state, offer);
         co_return;
@@ -63,7 +63,7 @@ awaitable<bool> meet_caller(std::shared_ptr<MessengerState> state) {
     co_return (co_await enter(state, std::move(*offer), muted)).has_value();
 }
 
-/// Both keep the call whose id comes first: so they agree without a word.
+/// Both sides keep the call whose id sorts first, so they agree without negotiating.
 bool meet_halfway(MessengerState& state, const Offer& offer) {
     std::optional<std::uint64_t> given_up;
     const bool crossing = state.calls->with([&](Table& table) {

@@ -5,18 +5,19 @@
 #include <memory>
 #include <string>
 
-/// Two people who call each other at the same moment. Each would hear that the other one is busy; they meet
-/// in one of the two calls instead.
+/// Handles two people calling each other at the same moment. Instead of each hearing that the other is busy,
+/// they meet in one of the two calls.
 namespace velmo::calls {
 
-/// Enters a call that somebody else has begun. Only while `entering` is held.
+/// Joins a call that somebody else started. Call this only while holding `entering`.
 awaitable<Result<>> enter(std::shared_ptr<MessengerState> state, Offer offer, bool muted = false);
 
-/// For a call of the user that nobody has heard of yet: when the one whom it is for rings already, that call
-/// takes its place. Only while `entering` is held.
+/// Checks a call of the user that hasn't been announced yet: if the person being called is already ringing
+/// here, joins their call instead. Call this only while holding `entering`.
 awaitable<bool> meet_caller(std::shared_ptr<MessengerState> state);
 
-/// For an offer that comes when the user's own call rings there. False when it is none of that kind.
+/// Handles an offer that arrives while the user's own call is ringing there. Returns false if the two calls
+/// don't cross.
 bool meet_halfway(MessengerState& state, const Offer& offer);
 
 } // namespace velmo::calls

@@ -22,13 +22,13 @@ fs::path folder_of_calls(const MessengerState& state) {
     return state.store->path().parent_path() / "call-files";
 }
 
-/// A file that can be saved, and what that needs.
+/// A completely received file and what is needed to save it.
 struct Complete {
     fs::path path;
     std::string name;
     std::optional<AccountId> sender;
     std::optional<fs::path> saved_as;
-    std::shared_ptr<const fs::path> folder; ///< keeps the file until it is saved
+    std::shared_ptr<const fs::path> folder; ///< keeps the file on disk until it is saved
 };
 
 std::optional<Complete> find(MessengerState& state, std::string_view id) {
@@ -62,7 +62,7 @@ awaitable<Result<fs::path>> folder_for(std::shared_ptr<MessengerState> state, st
     co_return folders::downloads(*state);
 }
 
-/// Whether somebody's files are to be kept without asking. Those of secret calls never are.
+/// Whether to save somebody's files without asking. Files of secret calls are never saved that way.
 bool is_wanted(MessengerState& state, std::uint64_t serial, const std::string& id) {
     const auto sender = state.calls->with([&](Table& table) -> std::optional<AccountId> {
         const auto* call = table.current.get();

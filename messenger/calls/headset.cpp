@@ -38,7 +38,7 @@ std::optional<std::string> pick_device(const std::optional<std::string>& chosen,
     return devices.empty() ? std::nullopt : std::optional(devices.front().id);
 }
 
-/// A speaker that is open, as calls play on it.
+/// An open speaker, in the form that calls expect.
 class Headset::Ear final : public rtc::Speaker {
 public:
     Ear(std::optional<std::string> id, std::unique_ptr<OpenSpeaker> device, std::weak_ptr<Headset> owner)
@@ -61,7 +61,7 @@ private:
     std::atomic<bool> m_told = false;
 };
 
-/// A microphone that is on. What it hears is cleaned and goes into the call.
+/// An active microphone. Its sound is cleaned up and sent into the call.
 class Headset::Voice {
 public:
     static std::expected<std::unique_ptr<Voice>, std::string>
@@ -93,7 +93,7 @@ private:
 
     rtc::Microphone m_cleaner;
     std::atomic<bool> m_ended = false;
-    std::unique_ptr<Listening> m_device; // last: it ends first
+    std::unique_ptr<Listening> m_device; // declared last, so that it is destroyed first
 };
 
 Headset::Headset(const asio::any_io_executor& executor, const asio::any_io_executor& workers,
@@ -127,7 +127,7 @@ awaitable<std::optional<SoundDevices>> Headset::follow(Choice choice) {
     });
 }
 
-/// The old one plays until the new one does.
+/// The old speaker keeps playing until the new one is ready.
 void Headset::take_speaker(const Choice& choice, const SoundDevices& devices) {
     const auto id = pick_device(choice.speaker, devices.speaker, devices.speakers);
     if (m_ear && !m_ear->is_gone() && m_ear->id == id)
@@ -143,7 +143,7 @@ void Headset::take_speaker(const Choice& choice, const SoundDevices& devices) {
 }
 
 void Headset::take_microphone(const Choice& choice, const SoundDevices& devices) {
-    // Whoever is muted isn't recorded either, as everybody can see on their desktop.
+    // While the user is muted, nothing is recorded, which the desktop's own indicator shows as well.
     if (!m_voice->is_on())
         return m_mouth.reset();
     if (m_mouth && m_mouth->has_ended())
@@ -151,7 +151,7 @@ void Headset::take_microphone(const Choice& choice, const SoundDevices& devices)
     const auto id = pick_device(choice.microphone, devices.microphone, devices.microphones);
     if (!id || (m_mouth && m_mouth->id == *id))
         return;
-    m_mouth.reset(); // two would speak at once
+    m_mouth.reset(); // otherwise both would speak at once
     auto opened = Voice::open(*id, m_voice, weak_from_this(), m_closed.get_token());
     log_change(m_log_of_microphone,
                fmt::format("audio: microphone {} ({})", reason_of(id, choice.microphone, devices.microphone),

@@ -14,8 +14,8 @@
 
 namespace velmo::calls {
 
-/// The microphone and the speaker of a call: those that the user chose, or else what the system prefers, or
-/// else the first there is. Devices come and go during a call, and are followed.
+/// The microphone and speaker of a call: those that the user chose, otherwise the system's default, otherwise
+/// the first available. Follows devices that are plugged in or unplugged during the call.
 class Headset : public std::enable_shared_from_this<Headset> {
 public:
     struct Choice {
@@ -29,19 +29,20 @@ public:
     Headset(const Headset&) = delete;
     Headset& operator=(const Headset&) = delete;
 
-    /// Opens a speaker: without one there is no call. An error is for people.
+    /// Opens a speaker, without which there can't be a call. Errors are meant for users.
     awaitable<std::expected<void, std::string>> open(Choice choice);
-    /// Takes whatever fits the choice now, and no microphone while the user is muted. Gives the devices when
-    /// they are others than last time. A call without a microphone goes on: its user is just not heard.
+    /// Switches to whatever matches the choice now, without any microphone while the user is muted. Returns
+    /// the devices if they have changed since last time. A call without a microphone continues; the user just
+    /// can't be heard.
     awaitable<std::optional<SoundDevices>> follow(Choice choice);
 
     /// The user isn't muted, and still nothing hears them.
     bool lacks_microphone() const { return m_lacks_microphone; }
 
-    /// Waits until there may be something to follow. False once this is closed.
+    /// Waits until there may be a change to follow. Returns false once this object is closed.
     awaitable<bool> wait();
     void look_again() { m_bell.ring(); }
-    /// Lets go of the devices, in the background.
+    /// Releases the devices in the background.
     void close();
 
 private:
@@ -57,14 +58,14 @@ private:
     Bell m_bell;
     std::atomic<bool> m_lacks_microphone = false;
 
-    // On the strand:
-    std::optional<SoundDevices> m_devices; ///< as last told
+    // Only accessed on the strand:
+    std::optional<SoundDevices> m_devices; ///< as last reported
     std::shared_ptr<Ear> m_ear;
     std::unique_ptr<Voice> m_mouth;
     std::string m_log_of_speaker, m_log_of_microphone; ///< their last lines there
 };
 
-/// Which device to take; none when there is none.
+/// The device to use; nothing if there is none.
 std::optional<std::string> pick_device(const std::optional<std::string>& chosen,
                                        const std::optional<std::string>& preferred,
                                        const std::vector<SoundDevice>& devices);

@@ -14,7 +14,7 @@
 #include <algorithm>
 #include <unistd.h>
 
-/// What people in a call see and hear, as the window reads and steers it.
+/// What people see and hear in a call, as read and controlled by the window.
 namespace velmo {
 namespace calls {
 namespace {
@@ -24,7 +24,7 @@ std::shared_ptr<OwnMedia> own_media(MessengerState& state) {
         [](Table& table) { return table.current ? table.current->media : std::shared_ptr<OwnMedia>(); });
 }
 
-/// The switch of the channel counts also while nobody else is there, and for every room of it.
+/// The channel's microphone switch also applies while nobody else is there, and to every room of the channel.
 bool set_channel_microphone(MessengerState& state, bool on) {
     struct Channel {
         std::string group;
@@ -56,7 +56,7 @@ awaitable<Result<>> set_camera(std::shared_ptr<MessengerState> state, bool on) {
         started = co_await media->start_camera(chosen_device(*state, DeviceKind::Camera));
     else
         co_await media->stop(Medium::Camera);
-    if (started || was_on) // another one may have taken its place in vain
+    if (started || was_on) // another call may have replaced this one, to no avail
         tell_changed(*state, media, Medium::Camera);
     co_return started;
 }
@@ -76,7 +76,7 @@ awaitable<Result<>> share_screen(std::shared_ptr<MessengerState> state, std::str
         return table.current && table.current->media == media && media->is_on(Medium::Screen) &&
                table.current->shown.shared_screen == source;
     });
-    // Wayland's desktops would ask again what to share.
+    // Otherwise Wayland desktops would ask again what to share.
     const bool adapts = quality && is_shown && media->tracks.screen->adapt(*quality);
     if (!adapts) {
         const auto started = co_await media->start_screen(source, screen_quality(*state));
@@ -104,7 +104,7 @@ awaitable<Result<>> stop_sharing(std::shared_ptr<MessengerState> state, Medium m
     co_return Result<>();
 }
 
-/// What the user shares of all that plays.
+/// Which of the sound that is playing the user shares.
 struct SharedSound {
     std::function<bool(std::uint32_t process)> is_wanted;
     std::optional<std::string> app{};
@@ -121,8 +121,8 @@ SharedSound sound_of_program(std::uint32_t process) {
     return sound_of(process, found == programs.end() ? std::string() : found->name);
 }
 
-/// That of the window that is shared, or else everything but velmo's own. Whoever wants the others to hear
-/// one program never shares all that they listen to.
+/// The sound of the program whose window is shared; otherwise everything except velmo's own. Somebody who
+/// wants to share one program must never share everything they are listening to.
 Result<SharedSound> sound_beside(const std::optional<std::string>& screen) {
     if (screen && screen->starts_with("window:")) {
         const auto owner = rtc::process_of_window(*screen);
@@ -167,7 +167,7 @@ Result<> watch(MessengerState& state, const std::string& peer, bool on) {
     });
 }
 
-/// A camera that is on is another one from now on.
+/// If the camera is on, it switches to the new one.
 awaitable<Result<>> choose(std::shared_ptr<MessengerState> state, DeviceKind kind,
                            std::optional<std::string> id) {
     if (const auto chosen = choose_device(*state, kind, id); !chosen)
@@ -188,7 +188,7 @@ template <class Device> std::vector<MediaDevice> list(const std::vector<Device>&
     return list;
 }
 
-/// While a test tone speaks, there are no devices.
+/// While the test tone is in use, there are no devices.
 awaitable<Result<CallDevices>> devices(std::shared_ptr<MessengerState> state) {
     CallDevices found{.microphones = {},
                       .speakers = {},
@@ -244,7 +244,7 @@ std::vector<SoundApp> list_apps() {
 }
 
 awaitable<Result<std::vector<SoundApp>>> apps(std::shared_ptr<MessengerState> state) {
-    if (test_tone()) // which takes the place of every program
+    if (test_tone()) // the test tone replaces the sound of every program
         co_return std::vector{
             SoundApp{.process = 1, .name = "Test tone", .icon = {}, .path = {}, .playing = true}};
     co_return co_await on(state->workers, list_apps);
@@ -294,7 +294,7 @@ Operation<std::map<std::string, PeerStats>> call_stats(const Messenger& messenge
 namespace operations {
 namespace {
 
-/// What the user does with the media of a call happens in their order.
+/// Runs what the user does with the media of a call in the order they did it.
 template <class Body, class... Arguments>
 auto in_call_turn(Messenger& messenger, Body body, Arguments... arguments) {
     auto& state = messenger.state();

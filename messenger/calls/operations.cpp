@@ -24,7 +24,7 @@ struct Called {
     Room room;
 };
 
-/// Whom the user calls, and how they are told.
+/// The people being called, and what they are sent.
 Result<Called> prepare(MessengerState& state, const std::string& conversation, operations::CallRoad road,
                        bool video) {
     auto people = TRY(state.store->read([&](sqlite::Connection& db) -> Result<std::vector<AccountId>> {
@@ -146,7 +146,7 @@ awaitable<Result<>> join_call(std::shared_ptr<MessengerState> state, std::string
     });
     if (!offer)
         co_return std::unexpected(MessengerError::NoCall);
-    refuse_ringing(*state); // it couldn't be answered from within this one
+    refuse_ringing(*state); // it couldn't be answered from within this call
     co_return co_await enter(state, std::move(*offer));
 }
 
@@ -164,8 +164,8 @@ Result<> leave_channel(MessengerState& state) {
     return {};
 }
 
-/// Too large a message would close the channel, and with it the call. One letter may bear any number of
-/// marks.
+/// A message that is too large would close the data channel and end the call, and a single letter can carry
+/// any number of marks.
 Result<> write(MessengerState& state, const std::string& text) {
     constexpr std::size_t most_bytes = 200'000;
     const auto clipped = text::clip(text, longest_text);
@@ -182,7 +182,7 @@ Result<> write(MessengerState& state, const std::string& text) {
     });
 }
 
-/// Enters a call that belongs to no chat, and gives its id.
+/// Joins a call that doesn't belong to a chat, and returns its id.
 awaitable<Result<std::string>> enter_by_link(std::shared_ptr<MessengerState> state, Start call) {
     call.id = new_message_id();
     const auto id = call.id;
@@ -214,7 +214,7 @@ awaitable<Result<std::string>> join_link_call(std::shared_ptr<MessengerState> st
     auto room = parse_room_link(link);
     if (!room)
         co_return std::unexpected(MessengerError::BadLink);
-    if (is_busy(*state)) // Who can't join doesn't lose the call that rings.
+    if (is_busy(*state)) // Failing to join must not lose the call that is ringing.
         co_return std::unexpected(MessengerError::InCall);
     co_return co_await enter_by_link(state, {.id = {}, .room = std::move(*room)});
 }

@@ -10,14 +10,14 @@
 namespace velmo::calls {
 namespace {
 
-/// As large as the quality lets it be, and in the shape of a screen.
+/// A test picture in the shape of a screen, as large as the quality allows.
 std::unique_ptr<rtc::VideoFeed> start_screen_pattern(rtc::LocalVideo& screen, const ScreenQuality& quality) {
     const double scale = quality.size > 1279 || quality.rate == 5 ? 1 : quality.size / 1280.0;
     const auto even = [&](int side) { return std::max(static_cast<int>(side * scale) / 2 * 2, 2); };
     return rtc::start_test_pattern(screen, even(1280), even(720), std::min(quality.rate, 15));
 }
 
-/// In the left ear alone: one can tell that it comes in stereo.
+/// Plays only in the left ear, to show that the sound arrives in stereo.
 std::unique_ptr<Listening> play_shared_tone(Listener listener) {
     constexpr float frequency = 660;
     return play_tone(frequency,
@@ -90,7 +90,7 @@ awaitable<Result<>> OwnMedia::start_camera(std::optional<std::string> id) {
         if (test_tone()) {
             camera.start(rtc::start_test_pattern(camera, 640, 480, 15));
         } else {
-            camera.stop(); // two can't have it at once
+            camera.stop(); // a camera can't be used by two at once
             auto feed = rtc::start_camera(camera, id, self->m_closed.get_token());
             if (!feed)
                 return std::unexpected(MessengerError(MessengerError::Unsupported, feed.error()));
@@ -151,7 +151,7 @@ awaitable<Result<>> OwnMedia::start_sound(std::function<bool(std::uint32_t)> is_
         });
 }
 
-/// The call may have ended while a device began.
+/// The call may have ended while the device was starting.
 Result<> OwnMedia::stop_if_closed(Medium medium) {
     if (!m_closed.stop_requested())
         return {};

@@ -14,12 +14,11 @@
 
 namespace velmo::calls {
 
-/// What the user may send beside their voice, and may lose during the call.
+/// What the user may send in addition to their voice, and may lose during the call.
 enum class Medium : std::uint8_t { Camera, Screen, Sound };
 
-/// What the user sends into a call, and the devices that it comes from. Those can take long to answer, or
-/// hang: each kind of them has a strand of its own among the workers, where it is asked one thing after the
-/// other.
+/// What the user sends into a call, and the devices it comes from. Those may respond slowly or hang, so each
+/// kind of device has its own strand among the workers, where its requests run one after the other.
 class OwnMedia : public std::enable_shared_from_this<OwnMedia> {
 public:
     OwnMedia(const asio::any_io_executor& executor, const asio::any_io_executor& workers);
@@ -29,23 +28,23 @@ public:
     const rtc::CallMedia tracks{};
     const std::shared_ptr<Headset> headset;
 
-    /// Lets go of every device, in the background.
+    /// Releases all devices in the background.
     void close();
 
-    /// Speaks in the place of a microphone, until this is closed.
+    /// Plays a tone in place of a microphone until this object is closed.
     void play_test_tone(float frequency);
 
     awaitable<Result<>> start_camera(std::optional<std::string> id);
-    /// False when the user gave up in the desktop's own dialog: then all stays as it was.
+    /// Returns false if the user cancelled the desktop's dialog; then nothing changes.
     awaitable<Result<bool>> start_screen(std::string source, ScreenQuality quality);
-    /// Shares what the programs play whose processes are wanted.
+    /// Shares what the chosen processes play.
     awaitable<Result<>> start_sound(std::function<bool(std::uint32_t process)> is_wanted);
     awaitable<void> stop(Medium medium);
 
     std::shared_ptr<rtc::LocalSound> shared_sound() const;
 
     bool is_on(Medium medium) const;
-    /// Why nothing comes any more from something that is on.
+    /// Why something that is switched on isn't delivering anything any more.
     std::optional<std::string> why_lost(Medium medium) const;
 
 private:
@@ -55,13 +54,13 @@ private:
     Result<> stop_if_closed(Medium medium);
 
     const Strand m_camera_turns, m_screen_turns, m_sound_turns;
-    std::stop_source m_closed; ///< ends whatever still waits for a device
-    // On the strand for sound:
+    std::stop_source m_closed; ///< ends all waiting for devices
+    // Only accessed on the strand for sound:
     std::unique_ptr<Listening> m_tone;
-    std::unique_ptr<Listening> m_shared; ///< what brings the shared sound
+    std::unique_ptr<Listening> m_shared; ///< delivers the shared sound
 
     mutable std::mutex m_lock;
-    std::shared_ptr<rtc::LocalSound> m_shared_sound; ///< behind the lock
+    std::shared_ptr<rtc::LocalSound> m_shared_sound; ///< protected by the lock
     std::atomic<bool> m_sound_is_lost = false;
 };
 

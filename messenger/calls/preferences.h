@@ -8,19 +8,19 @@ namespace velmo {
 class MessengerState;
 }
 
-/// What the user has chosen for all calls.
+/// The user's choices for all calls.
 namespace velmo::calls {
 
 enum class DeviceKind : std::uint8_t { Microphone, Speaker, Camera };
-/// None: whatever the system prefers.
+/// Nothing: the system's default.
 std::optional<std::string> chosen_device(MessengerState& state, DeviceKind kind);
 Result<> choose_device(MessengerState& state, DeviceKind kind, const std::optional<std::string>& id);
 
-/// For shared screens, or the usual one.
+/// The quality for shared screens: the user's, or the default.
 ScreenQuality screen_quality(MessengerState& state);
 sqlite::Result<void> keep_screen_quality(sqlite::Connection& db, const ScreenQuality& quality);
 
-/// The next quality that there is.
+/// The closest quality that is supported.
 ScreenQuality next_quality(std::uint32_t size, std::uint32_t rate);
 
 } // namespace velmo::calls

@@ -23,11 +23,11 @@ using Reason = events::CallEnded::Reason;
 
 constexpr float speaking_from = 0.5F;
 constexpr int quiet_until_silent = 4;
-// Whoever sends without end fills neither the memory nor the list that the window shows.
+// Keeps people who send without end from filling the memory or the window's list.
 constexpr std::size_t most_lines = 1000;
-constexpr std::size_t longest_word = 100; ///< about a file
+constexpr std::size_t longest_word = 100; ///< the limit for other texts about a file
 
-/// Speaking begins at once and ends after a pause. Gives what it is now, if that changed.
+/// Speaking starts immediately and ends after a pause. Returns the new state if it changed.
 std::optional<bool> hear(float level, bool& speaking, int& quiet) {
     if (level >= speaking_from) {
         quiet = 0;
@@ -40,7 +40,7 @@ std::optional<bool> hear(float level, bool& speaking, int& quiet) {
     return false;
 }
 
-/// Changes the record of the call, which is locked meanwhile, and collects what follows from that.
+/// Updates the record of the call, which stays locked meanwhile, and collects the consequences.
 class Reader {
 public:
     explicit Reader(RunningCall& call) : m_call(call) {}
@@ -49,8 +49,9 @@ public:
     std::optional<Ending> ending{};
     bool is_new = false; ///< the others can be met from now on
     bool may_be_alone = false;
-    bool is_time_to_check = false;        ///< whether the user's own media still come
-    std::optional<std::string> arrived{}; ///< a file that is complete
+    bool is_time_to_check =
+        false; ///< whether it is time to check that the user's own media are still being delivered
+    std::optional<std::string> arrived{}; ///< a file that has become complete
 
     void take(report::OwnId& own) { m_call.shown.own_peer = std::move(own.id); }
 
@@ -121,7 +122,7 @@ public:
         tell<events::Speaking>(speaking.peer, speaking.on);
     }
 
-    /// Calls on the media server say themselves who speaks.
+    /// Calls on the media server report directly who is speaking.
     void take(report::Levels& levels) {
         const bool listens = !m_call.room.server;
         m_call.shown.level = levels.own;
@@ -166,7 +167,7 @@ public:
         const bool is_screen = video.kind == VideoKind::Screen;
         bool changed =
             std::exchange(is_screen ? person.screen_comes : person.shown.camera, video.on) != video.on;
-        // The last pictures may come after the word that there will be no more.
+        // The last pictures can arrive after the announcement that there will be no more.
         if (is_screen && video.on && person.screen != false)
             changed |= !std::exchange(person.shown.screen, true);
         if (!changed)
@@ -204,7 +205,7 @@ public:
             file.shown.saved_as = file.path;
             return;
         }
-        // Others in the call know the ids of its files, and can't take their places.
+        // Others in the call know the ids of its files and must not be able to replace them.
         if (text::longer_than(offered.file.id, longest_id) || m_call.received_file(offered.file.id))
             return;
         offered.file.name = received_file_name(offered.file.name);
@@ -257,7 +258,7 @@ private:
     }
     void tell_changed() { tell<events::CallChanged>(); }
 
-    /// What is told twice stands there once: the window knows its lines by their ids.
+    /// A repeated line is stored only once, because the window identifies lines by their ids.
     void add_line(events::CallChat line) {
         if (std::ranges::find(m_call.chat, line.id, &events::CallChat::id) != m_call.chat.end())
             return;
@@ -304,7 +305,7 @@ bool has_lost(const OwnMedia& own) {
                                [&](const auto& medium) { return own.why_lost(medium.first).has_value(); });
 }
 
-/// A camera that was unplugged, or a window that was closed while it was shared.
+/// Switches off a camera that was unplugged, or a shared window that was closed.
 awaitable<void> give_up_lost(std::shared_ptr<MessengerState> state, std::string call,
                              std::shared_ptr<OwnMedia> own) {
     for (const auto& [medium, word] : media) {

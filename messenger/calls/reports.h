@@ -5,8 +5,8 @@
 
 namespace velmo::calls {
 
-/// Takes in what the call of that serial tells: changes its record, and tells the window. Runs on
-/// Calls::reports. What an earlier call still says changes nothing.
+/// Processes a report from the call with this serial: updates the call's record and informs the window. Runs
+/// on Calls::reports. Reports from earlier calls are ignored.
 void take_report(MessengerState& state, std::uint64_t serial, rtc::CallReport report);
 
 } // namespace velmo::calls

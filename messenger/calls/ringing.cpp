@@ -15,7 +15,7 @@ namespace {
 
 bool is_group(std::string_view conversation) { return conversation_kind(conversation) == ChatKind::Group; }
 
-/// Writes it into the chat, unless that has been deleted meanwhile.
+/// Notes the missed call in the chat, unless that has been deleted.
 sqlite::Result<bool> write_missed(sqlite::Connection& db, const Offer& call) {
     if (!TRY(ConversationRow::get(db, call.conversation)))
         return false;
@@ -43,7 +43,7 @@ void record_missed(MessengerState& state, const Offer& call, bool busy) {
     state.emit(events::MissedCall{call.id, call.conversation, call.caller, call.video, busy});
 }
 
-/// Ends the ringing of a call that its caller has given up.
+/// Ends the ringing of a call whose caller has given up.
 void miss(MessengerState& state, std::string_view id, const std::optional<AccountId>& sender = {}) {
     const auto call = state.calls->with([&](Table& table) -> std::optional<Offer> {
         const auto& ringing = table.ringing;
@@ -92,7 +92,7 @@ awaitable<void> end_when_alone(std::shared_ptr<MessengerState> state, std::uint6
     const auto wait = std::max<std::chrono::nanoseconds>(patience.deserted - left->slept, patience.alone);
     asio::steady_timer timer(state->executor, left->is_over ? patience.alone : wait);
     co_await timer.async_wait(use_awaitable);
-    // Who came back and left again is waited for anew.
+    // If somebody came back and left again, the wait starts over.
     if (const auto now = look(); now && now->departures == left->departures)
         end(*state, {events::CallEnded::Reason::Ended}, serial);
 }
@@ -121,7 +121,7 @@ awaitable<void> end_when_empty(std::shared_ptr<MessengerState> state, std::uint6
         end(*state, {events::CallEnded::Reason::Refused, "not_found"}, serial);
 }
 
-/// What the user's own call needs to know of a conversation.
+/// What the user's own call needs to know about a conversation.
 struct Members {
     bool has_sender = false;
     std::size_t count = 0;
@@ -137,7 +137,7 @@ events::CallEnded::Reason reason_of(const RunningCall& call, const End& end) {
     return end.reason == "busy" ? events::CallEnded::Reason::Busy : events::CallEnded::Reason::Declined;
 }
 
-/// Ends the user's own call when nobody is left, and nobody can still come.
+/// Ends the user's own call if nobody is left and nobody can still join.
 void end_own(MessengerState& state, const End& said) {
     const auto conversation = state.calls->with([&](Table& table) {
         return table.current && table.current->shown.id == said.call ? table.current->shown.conversation
@@ -165,7 +165,7 @@ void end_own(MessengerState& state, const End& said) {
             offered->second.id == said.call)
             return std::nullopt;
         call->ended_elsewhere = true;
-        // The others may go on: those of the group, or who came by the call's link.
+        // Others may continue the call: members of the group, or people who joined by its link.
         if (is_group(*conversation) ? call->anybody_present() : call->anybody_present(said.sender))
             return std::nullopt;
         return Over{call->serial, reason_of(*call, said)};
@@ -179,8 +179,8 @@ void end_own(MessengerState& state, const End& said) {
         end(state, {over->reason}, over->serial);
 }
 
-/// Whoever calls anew has left the call before, also when their program had no time to say so: nobody would
-/// be there any more, and they would be told that the user is busy.
+/// Somebody who calls again has left the previous call, even if their program couldn't say so. Otherwise the
+/// user would stay in an empty call, and the caller would hear that they are busy.
 void end_left_call(MessengerState& state, const Offer& offer) {
     const auto left = state.calls->with([&](Table& table) -> std::optional<std::uint64_t> {
         const auto* call = table.current.get();

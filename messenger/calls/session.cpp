@@ -46,7 +46,7 @@ std::unique_ptr<rtc::OngoingCall> open_server_line(MessengerState& state, const 
                                              listener_of(state, call.serial));
 }
 
-/// Nobody who looks into a secret account's calls learns whose it is.
+/// Calls of a secret account must not reveal whose it is.
 std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const RunningCall& call,
                                             const ScreenQuality& quality, std::string name) {
     if (call.room.server)
@@ -78,7 +78,7 @@ std::vector<std::string> names_of(const std::vector<SoundDevice>& devices) {
     return names;
 }
 
-/// For as long as the call lasts.
+/// Runs for as long as the call lasts.
 awaitable<void> follow_devices(std::shared_ptr<MessengerState> state, std::shared_ptr<Headset> headset,
                                std::string call) {
     bool lacked_microphone = false;
@@ -95,7 +95,7 @@ awaitable<void> follow_devices(std::shared_ptr<MessengerState> state, std::share
 } // namespace
 
 awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
-    // The first one of the program makes the library that carries calls.
+    // The program's first call creates the library that carries calls.
     const auto media = co_await on(
         state->workers, [&] { return std::make_shared<OwnMedia>(state->executor, state->workers); });
     const auto tone = test_tone();
@@ -121,7 +121,7 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
     call->media = media;
     const auto quality = screen_quality(*state);
     auto name = settings::text(*state, "name");
-    // The line stands before anybody can end the call: nobody stays in a room that they have left.
+    // The line exists before anybody can end the call, so nobody stays in a room that they have left.
     const auto serial = call->serial;
     const auto conversation = call->shown.conversation;
     const bool is_in = state->calls->with([&](Table& table) {
@@ -193,7 +193,7 @@ std::optional<std::string> end(MessengerState& state, Ending ending, std::option
         stop_offering(state, shown);
     const bool refused = ending.reason == events::CallEnded::Reason::Refused;
     state.emit(events::CallEnded{shown.id, ending.reason, std::move(ending.word)});
-    // Somebody else was quicker to take the last place.
+    // Somebody else was faster to take the last place.
     if (refused && shown.voice_channel)
         channels::leave(state);
     return shown.id;
@@ -213,7 +213,7 @@ std::future<void> leave_for_good(const std::shared_ptr<MessengerState>& state) {
                                                                     : std::nullopt;
     });
     leave(*state);
-    // The server answers in the order in which it was told: after this one, everybody has heard.
+    // The server answers requests in order, so once this one is answered, everybody has been told.
     static constexpr auto hear_back = [](std::shared_ptr<MessengerState> state,
                                          std::vector<AccountId> people) -> awaitable<void> {
         if (!people.empty())
@@ -235,7 +235,8 @@ bool switch_microphone(MessengerState& state, bool on) {
         [](Table& table) { return table.current ? table.current->media : std::shared_ptr<OwnMedia>(); });
     if (!media)
         return false;
-    media->tracks.microphone->set_on(on); // waits for the library: not while the table is locked
+    media->tracks.microphone->set_on(
+        on); // this waits for the library, so don't do it while the table is locked
     media->headset->look_again();
     const auto change = state.calls->with([&](Table& table) -> std::optional<events::MicChanged> {
         if (!table.current || table.current->media != media)

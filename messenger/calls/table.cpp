@@ -25,7 +25,7 @@ Participant& RunningCall::person(const std::string& peer) {
     const auto [found, is_new] = people.try_emplace(peer);
     if (is_new) {
         found->second.shown.peer = peer;
-        // As the call plays it until somebody changes that.
+        // The volume at which the call plays it until somebody changes it.
         found->second.shown.sound_volume = room.server ? 1 : 0.8F;
     }
     return found->second;

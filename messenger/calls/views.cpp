@@ -8,11 +8,11 @@
 #include <algorithm>
 #include <ranges>
 
-/// What a window shows of calls.
+/// What a window shows about calls.
 namespace velmo::views {
 namespace {
 
-/// The record with what the media know themselves.
+/// The call's record together with what the media know themselves.
 Call shown(const calls::RunningCall& running) {
     auto call = running.shown;
     const auto& media = *running.media;
@@ -28,7 +28,7 @@ Call shown(const calls::RunningCall& running) {
     return call;
 }
 
-/// Their name as the user knows it, or the beginning of their id.
+/// The name by which the user knows them, or the beginning of their id.
 std::string name_or_short_id(MessengerState& state, const AccountId& account) {
     auto name = state.store->read([&](sqlite::Connection& db) { return names::display_name(db, account); });
     if (name && !name->empty())

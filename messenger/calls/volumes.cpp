@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::string_view setting = "call_volumes";
 
-/// By account. What nobody could have written counts as empty.
+/// By account. Invalid data counts as empty.
 using Volumes = std::map<AccountId, float>;
 
 sqlite::Result<Volumes> load(sqlite::Connection& db) {
@@ -33,7 +33,7 @@ sqlite::Result<Volumes> load(sqlite::Connection& db) {
     return volumes;
 }
 
-/// One that nobody changed isn't kept.
+/// A volume that nobody has changed isn't stored.
 sqlite::Result<void> keep(sqlite::Connection& db, const AccountId& account, float volume) {
     auto volumes = TRY(load(db));
     if (std::abs(volume - 1) < 0.005F)
@@ -56,7 +56,7 @@ sqlite::Result<void> remember(sqlite::Connection& db, const AccountId& account, 
     return known.upsert(db);
 }
 
-/// Who is to be remembered as how loud; none for nobody.
+/// Whose volume to remember; nothing: nobody's.
 struct Change {
     std::string call;
     std::optional<AccountId> account;

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-/// What is kept of the people in calls: that the user has met them, and how loud they are to be.
+/// What is remembered about the people in calls: that the user has met them, and how loud to play them.
 namespace velmo::calls {
 
 /// Somebody in a call has proved who they are.

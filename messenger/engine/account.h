@@ -6,8 +6,8 @@ namespace velmo {
 
 class Store;
 
-/// The account's keys; makes them, and the secret of its contact link, in an empty store. Keys that are there
-/// but damaged are an error: new ones would be another account.
+/// Reads the account's keys. In an empty store, creates them and the secret of the contact link. Damaged keys
+/// are an error, since new ones would make it a different account.
 Result<Identity> open_identity(Store& store);
 
 } // namespace velmo

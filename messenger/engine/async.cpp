@@ -29,7 +29,7 @@ awaitable<bool> Bell::wait_until(std::chrono::steady_clock::time_point time) {
         co_await asio::experimental::make_parallel_group(m_rung.async_receive(asio::deferred),
                                                          timer.async_wait(asio::deferred))
             .async_wait(asio::experimental::wait_for_one(), use_awaitable);
-    // Both can end at the same moment: a ring that was taken always counts.
+    // Both can happen at the same moment; a ring that was received always counts.
     co_return !not_rung;
 }
 
@@ -59,8 +59,8 @@ void TaskGroup::spawn(awaitable<void> work) {
         std::lock_guard lock(m_lock);
         m_tasks.erase(task);
     };
-    // On the strand, where stop() finds it either suspended or not begun. A coroutine that is cancelled
-    // before its first step takes the program with it.
+    // Runs on the strand, where stop() finds the coroutine either suspended or not yet started. Cancelling a
+    // coroutine before its first step would crash the program.
     asio::post(task->strand, [task, forget, work = std::move(work)]() mutable {
         if (task->ended)
             return forget();

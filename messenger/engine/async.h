@@ -20,36 +20,36 @@
 #include <type_traits>
 #include <utility>
 
-/// The few things that the messenger's coroutines need beyond Boost.Asio.
+/// What the messenger's coroutines need in addition to Boost.Asio.
 ///
-/// A coroutine owns what it works on: it takes values, or the shared state, never references or views into
-/// its caller. A transaction of the store begins and ends between two suspensions.
+/// A coroutine must own what it works on: it takes values or the shared state, never references or views into
+/// its caller. A store transaction must begin and end without suspending in between.
 namespace velmo {
 
 namespace asio = boost::asio;
 using asio::awaitable;
 using asio::use_awaitable;
 
-/// Runs a job on other threads, such as MessengerState::workers, and comes back with what it gives. A job
-/// that has begun is never interrupted.
+/// Runs a job on other threads, such as MessengerState::workers, and resumes with its result. A job that has
+/// started is never interrupted.
 template <class Job> awaitable<std::invoke_result_t<Job&>> on(asio::any_io_executor threads, Job job) {
-    // A coroutine that owns the job: a lambda's captures would be gone by the time it runs.
+    // This coroutine owns the job; a lambda's captures would be gone by the time it runs.
     static constexpr auto run = [](Job owned) -> awaitable<std::invoke_result_t<Job&>> { co_return owned(); };
     co_return co_await asio::co_spawn(threads, run(std::move(job)),
                                       asio::bind_cancellation_slot(asio::cancellation_slot(), use_awaitable));
 }
 
-/// For what runs in the background and has nobody to tell.
+/// For background work whose failure can't be reported to anybody.
 void log_failure(std::exception_ptr failure);
 
-/// A lock that suspends instead of blocking a thread. Those who wait get it in the order in which they asked.
-/// Several may hold it at once if it has as many places.
+/// A lock that suspends a coroutine instead of blocking a thread. Waiting coroutines get it in the order they
+/// asked. With several places, that many can hold it at the same time.
 class AsyncLock {
 public:
     explicit AsyncLock(const asio::any_io_executor& executor, std::size_t places = 1)
         : m_holders(executor, places) {}
 
-    /// Holds the lock until it goes.
+    /// Holds the lock for as long as it exists.
     class [[nodiscard]] Guard {
     public:
         explicit Guard(AsyncLock& lock) : m_lock(&lock) {}
@@ -70,31 +70,32 @@ public:
     }
 
 private:
-    /// Full while nobody else can have the lock.
+    /// Full while the lock isn't available.
     asio::experimental::concurrent_channel<void(boost::system::error_code)> m_holders;
 };
 
-/// Wakes one coroutine. A ring that nobody waits for is kept for the next wait; several count as one.
+/// Wakes up one coroutine. If nobody is waiting, the ring is kept for the next wait; several rings count as
+/// one.
 class Bell {
 public:
     explicit Bell(const asio::any_io_executor& executor) : m_rung(executor, 1) {}
 
     void ring() { m_rung.try_send(boost::system::error_code()); }
-    /// Waits for a ring until that time; false when there was none.
+    /// Waits for a ring until the given time; returns false if there was none.
     awaitable<bool> wait_until(std::chrono::steady_clock::time_point time);
 
 private:
     asio::experimental::concurrent_channel<void(boost::system::error_code)> m_rung;
 };
 
-/// Things that somebody may have to wait for at the end.
+/// Counts pending work that must be waited for at the end.
 class Unfinished {
 public:
-    /// One more, until what is given goes.
+    /// Adds a piece of work, which is pending until the returned object is destroyed.
     std::shared_ptr<void> begin();
-    /// Until there are none, or it takes too long.
+    /// Waits until nothing is pending, or until the given time.
     void wait_until(std::chrono::steady_clock::time_point latest);
-    /// Whether somebody waits, or has waited: what isn't needed should be left out.
+    /// Whether somebody is or has been waiting, so that optional work should be skipped.
     bool is_urgent() const { return m_urgent; }
 
 private:
@@ -104,17 +105,18 @@ private:
         int things = 0;
     };
     std::atomic<bool> m_urgent = false;
-    std::shared_ptr<Count> m_count = std::make_shared<Count>(); ///< what has begun may outlive this
+    std::shared_ptr<Count> m_count = std::make_shared<Count>(); ///< pending work may outlive this object
 };
 
-/// Coroutines that run until they end or all are ended together.
+/// Coroutines that run until they finish or are all stopped together.
 class TaskGroup {
 public:
     explicit TaskGroup(asio::any_io_executor executor) : m_executor(std::move(executor)) {}
 
-    /// A failure is logged.
+    /// Failures are logged.
     void spawn(awaitable<void> work);
-    /// Ends every one where it is suspended next. Doesn't wait for them; the group may be used again at once.
+    /// Stops each coroutine at its next suspension point, without waiting for that. The group can be reused
+    /// immediately.
     void stop();
 
 private:
@@ -129,14 +131,15 @@ private:
     std::set<std::shared_ptr<Task>> m_tasks;
 };
 
-/// A loop that runs from start to stop, and never twice at once: after a quick stop and start the new run
-/// waits until the old one has ended. A run that fails is logged, and begins again after a pause.
+/// A loop that runs between start() and stop(), and never twice at the same time: after a quick stop and
+/// start, the new run waits for the old one to end. If a run fails, the error is logged and the loop restarts
+/// after a pause.
 class BackgroundTask {
 public:
     BackgroundTask(const asio::any_io_executor& executor, std::string name);
 
     void start(std::function<awaitable<void>()> run);
-    /// Ends the run where it is suspended next. Doesn't wait for it.
+    /// Stops the loop at its next suspension point, without waiting for that.
     void stop();
 
 private:

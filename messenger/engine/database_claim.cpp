@@ -14,7 +14,7 @@ struct Claims {
     std::set<std::filesystem::path> databases;
 };
 
-/// Never destroyed: a messenger may still be ending while the program does.
+/// Never destroyed, because a messenger may still be shutting down when the program ends.
 Claims& claims() {
     static auto* claims = new Claims;
     return *claims;

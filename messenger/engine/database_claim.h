@@ -5,11 +5,11 @@
 
 namespace velmo {
 
-/// The right to work on a database, which one messenger of this program has at a time. An earlier one may
-/// still be ending when its account is opened again: two at once would send and receive everything twice.
+/// The right to use a database, held by one messenger of this program at a time. When an account is reopened,
+/// its previous messenger may still be shutting down; two at once would send and receive everything twice.
 class DatabaseClaim {
 public:
-    /// Waits until the database is free; none when it still isn't after that time.
+    /// Waits until the database is free; returns nothing if it still isn't at the given time.
     static std::optional<DatabaseClaim> take(const std::filesystem::path& database,
                                              std::chrono::milliseconds limit);
     DatabaseClaim(DatabaseClaim&& other) noexcept;
@@ -18,7 +18,7 @@ public:
 
 private:
     explicit DatabaseClaim(std::filesystem::path database) : m_database(std::move(database)) {}
-    std::filesystem::path m_database; ///< empty: given away
+    std::filesystem::path m_database; ///< empty after a move
 };
 
 } // namespace velmo

@@ -6,8 +6,8 @@
 
 namespace velmo {
 
-/// Keeps the last events for all receivers, each of which reads at its own place. Sending never waits for
-/// one.
+/// Stores the latest events for all receivers, each of which reads at its own position. Sending never waits
+/// for a receiver.
 class EventRing {
 public:
     static constexpr std::size_t capacity = 1024;
@@ -21,7 +21,7 @@ private:
     std::optional<Event> next(Subscription& subscription);
 
     std::mutex m_lock;
-    std::vector<Event> m_events; ///< the event with number n stands at n % capacity
+    std::vector<Event> m_events; ///< the event with number n is at index n % capacity
     std::uint64_t m_sent = 0;
     std::vector<Subscription*> m_subscriptions;
 };

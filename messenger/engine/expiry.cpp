@@ -17,14 +17,14 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// The clock may be set, and stands still for this program while the computer sleeps.
+/// The clock can be changed, and the program's timers stand still while the computer sleeps.
 constexpr auto longest_pause = std::chrono::seconds(15);
 constexpr auto shortest_pause = std::chrono::milliseconds(100);
 
-/// A file that is still being sent is needed until then.
+/// A file is needed until it has been sent.
 constexpr auto may_go = "NOT (author = '' AND status = 'queued' AND fileId IS NOT NULL)";
 
-/// The server may deliver it once more, and people may still edit it.
+/// The server may deliver the message again, and people may still edit it.
 sqlite::Result<void> leave_mark(sqlite::Connection& db, const MessageRow& message, std::int64_t now) {
     if (message.author.empty())
         return {};
@@ -34,7 +34,7 @@ sqlite::Result<void> leave_mark(sqlite::Connection& db, const MessageRow& messag
     return {};
 }
 
-/// When the next one's time is over. Without any there is nothing to wake up for.
+/// When the next message expires. If there is none, there is no need to wake up.
 Clock::time_point next_end(MessengerState& state) {
     static const auto first = fmt::format(
         "SELECT min(at) FROM (SELECT min(expiresAt) AS at FROM message WHERE expiresAt > 0 AND {} "
@@ -84,7 +84,7 @@ awaitable<void> expiry_loop(std::shared_ptr<MessengerState> state) {
             continue;
         }
         while (co_await state->expiry_bell().wait_until(next_end(*state))) {
-            // A message has come, and may disappear before the others.
+            // A new message may expire before the others.
         }
     }
 }

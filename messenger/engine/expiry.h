@@ -10,12 +10,12 @@ namespace velmo {
 
 class MessengerState;
 
-/// Removes messages whose time is over. What of them still has to go out stays in the outbox. Runs in the
-/// caller's write transaction, takes a portion at a time, and gives the chats that changed: none when nothing
-/// is left to do.
+/// Removes expired messages; anything about them that still has to be sent stays in the outbox. Runs in the
+/// caller's write transaction and removes a limited number at a time. Returns the chats that changed; none
+/// means that nothing is left to do.
 sqlite::Result<std::set<std::string>> remove_expired(sqlite::Connection& db);
 
-/// Does so when the time of one is over, for as long as the messenger runs, whatever else it does.
+/// Removes messages when they expire, for as long as the messenger runs.
 awaitable<void> expiry_loop(std::shared_ptr<MessengerState> state);
 
 } // namespace velmo

@@ -26,13 +26,14 @@ HeldBack::Waiting HeldBack::describe(const OutboxEntry& entry) {
 bool HeldBack::builds_on(const Waiting& earlier, const Waiting& later) {
     if (earlier.to != later.to)
         return false;
-    if (earlier.type == EnvelopeType::ContactAccept) // before it, nothing of the user's counts there
+    if (earlier.type == EnvelopeType::ContactAccept) // until this answer arrives, everything else from the
+                                                     // user is ignored there
         return true;
     if (earlier.message)
         return later.target == earlier.message;
     if (later.message || later.conversation != earlier.conversation)
         return false;
-    // A group's record may bring somebody in. Of two profiles, or two reactions to a message, the one that
+    // A group's record may add somebody. Of two profiles, or two reactions to the same message, the one that
     // arrives last counts.
     return earlier.type == EnvelopeType::Conv ||
            (earlier.type == later.type && earlier.target == later.target);

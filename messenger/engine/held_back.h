@@ -12,29 +12,31 @@ namespace velmo {
 class Presence;
 struct OutboxEntry;
 
-/// Envelopes that wait because the server doesn't keep anything so large for people who are offline, and what
-/// may not overtake them. The next run tries all of them again.
+/// Envelopes that wait because the server doesn't store anything that large for people who are offline,
+/// together with everything that mustn't overtake them. The next run tries all of them again.
 class HeldBack {
 public:
     explicit HeldBack(const Presence& presence) : m_presence(presence) {}
 
-    /// Not for long when its recipient seemed to be online: they have only just come or left, or can't keep
+    /// The wait is short if the recipient seemed to be online: they may have just come or left, or can't keep
     /// up.
     void hold(const OutboxEntry& entry, bool seemed_online);
-    /// Holds an envelope that would be lost or undone if it overtook one that waits. False for all others.
+    /// Holds an envelope back if it would be lost or undone by overtaking one that is waiting. Returns false
+    /// otherwise.
     bool hold_if_early(const OutboxEntry& entry);
-    /// Those that still wait. The others go when their recipient has come online, or after an hour: the
-    /// server may have changed its mind. What waits behind one that goes, or has left the outbox, goes too.
+    /// The entries that still have to wait. The others are released when their recipient comes online, or
+    /// after an hour, in case the server has changed its mind. Whatever waited behind a released entry, or
+    /// behind one that left the outbox, is released too.
     sqlite::Result<std::vector<std::int64_t>> entries(sqlite::Connection& db);
 
 private:
     struct Waiting {
         AccountId to;
-        std::optional<std::string> message; ///< of which it is a copy
+        std::optional<std::string> message; ///< the message that this is a copy of
         EnvelopeType type = EnvelopeType::Text;
         std::optional<std::string> conversation;
         std::optional<std::string> target;
-        std::optional<std::int64_t> behind{}; ///< the entry that it may not overtake
+        std::optional<std::int64_t> behind{}; ///< the entry that it mustn't overtake
         bool seemed_online = false;
         std::chrono::steady_clock::time_point until{};
     };

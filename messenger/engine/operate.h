@@ -7,16 +7,17 @@
 
 #include <type_traits>
 
-/// How an operation of the messenger runs. Its body is a plain function that takes the state and the
-/// operation's arguments, and gives a Result. It gets copies of them, and its events are out before it
-/// returns:
+/// How the messenger's operations run. The body of an operation is a plain function that takes the state and
+/// the operation's arguments and returns a Result. It receives copies of its arguments, and its events have
+/// been sent before it returns:
 ///
 ///     Operation<> operations::mark_read(Messenger& messenger, std::string conversation) {
 ///         return in_turn(messenger.state(), velmo::mark_read, std::move(conversation));
 ///     }
 ///
-/// Such a body is over within milliseconds. One that waits for the server, a peer or a file is a coroutine:
-/// see in_own_time(). A body that throws gives Stopped, and the next operation runs as usual.
+/// Such a body must finish within milliseconds. If it has to wait for the server, a peer or a file, make it a
+/// coroutine: see in_own_time(). If a body throws, the operation fails with Stopped, and later ones run as
+/// usual.
 namespace velmo {
 
 template <class Body, class... Arguments>
@@ -39,26 +40,27 @@ OperationOf<Body, Arguments...> operate(MessengerState& state, const Executor& e
     return operation;
 }
 
-/// One after the other, in the order of the calls: for everything that queues envelopes or decides by what
-/// others of its kind have stored. What they store, send and tell never interleaves. One operation must not
-/// call another and wait; it calls the function behind it.
+/// Runs operations one after the other, in the order they were called. Use it for everything that queues
+/// envelopes or depends on what similar operations have stored: what they store, send and report is never
+/// interleaved. An operation must not call another one and wait for it; it should call the function behind
+/// it.
 template <class Body, class... Arguments>
 auto in_turn(MessengerState& state, Body body, Arguments... arguments) {
     return operate(state, state.turns(), std::move(body), std::move(arguments)...);
 }
 
-/// Beside all others.
+/// Runs an operation in parallel with all others.
 template <class Body, class... Arguments>
 auto at_once(MessengerState& state, Body body, Arguments... arguments) {
     return operate(state, state.executor, std::move(body), std::move(arguments)...);
 }
 
-/// Beside all others, for as long as it takes. The body is a coroutine that owns what it is given, the state
-/// included, and leaves what blocks to the workers:
+/// Runs an operation in parallel with all others, for as long as it takes. The body is a coroutine that owns
+/// its arguments, including the state, and leaves blocking work to the workers:
 ///
 ///     awaitable<Result<>> fetch(std::shared_ptr<MessengerState> state, std::string file);
 ///
-/// On a strand, several of them begin in the order of the calls.
+/// On a strand, several of them start in the order they were called.
 template <class Executor, class Body, class... Arguments>
 auto in_own_time_on(MessengerState& state, const Executor& executor, Body body, Arguments... arguments) {
     using Given = std::invoke_result_t<Body&, std::shared_ptr<MessengerState>, Arguments...>::value_type;
@@ -76,7 +78,8 @@ auto in_own_time(MessengerState& state, Body body, Arguments... arguments) {
     return in_own_time_on(state, asio::make_strand(state.executor), std::move(body), std::move(arguments)...);
 }
 
-/// The same for what the user gives away: it is stored before the account closes, if that doesn't take long.
+/// Like in_own_time(), for things that the user entrusts to the messenger: they are stored before the account
+/// closes, unless that takes too long.
 template <class Body, class... Arguments>
 auto before_the_end(MessengerState& state, Body body, Arguments... arguments) {
     using Work = std::invoke_result_t<Body&, std::shared_ptr<MessengerState>, Arguments...>;

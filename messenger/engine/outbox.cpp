@@ -26,8 +26,8 @@ using Clock = std::chrono::steady_clock;
 constexpr auto log_target = "velmo_messenger";
 constexpr auto round_lasts = std::chrono::seconds(15);
 constexpr auto until_noted_again = std::chrono::seconds(1);
-constexpr auto quiet_round_lasts = std::chrono::minutes(1); ///< while there is nothing to try again
-/// What the server passes on to somebody who is online, whatever it would store for them.
+constexpr auto quiet_round_lasts = std::chrono::minutes(1); ///< while there is nothing to retry
+/// What the server forwards to somebody who is online, regardless of what it would store for them.
 constexpr std::size_t largest_passed_on = 40'960;
 /// Copies for so many people go together. One after the other, each would wait for the server's answer to the
 /// one before, and a group of 50 for seconds.
@@ -70,8 +70,8 @@ sqlite::Result<std::vector<OutboxEntry>> next_entries(sqlite::Connection& db, co
                                id_list(presence.held_back()), std::int64_t(most_at_once));
 }
 
-/// Whether the answer still waits that makes the user a contact there. Until it has come, messages are thrown
-/// away.
+/// Whether the answer that makes the user a contact of the recipient is still waiting. Until it arrives,
+/// messages are discarded there.
 sqlite::Result<bool> comes_before_answer(sqlite::Connection& db, const OutboxEntry& entry) {
     return db.one<bool>(R"(SELECT EXISTS (SELECT 1 FROM outbox INDEXED BY outbox_waiting
         WHERE "to" = ? AND parked = 0 AND seq < ? AND msgId IS NULL
@@ -79,15 +79,15 @@ sqlite::Result<bool> comes_before_answer(sqlite::Connection& db, const OutboxEnt
                         entry.to, entry.seq);
 }
 
-/// How a group stands, or that the user has left it: everybody in it hears that, also those whom the user has
-/// blocked.
+/// Whether the envelope describes the state of a group, or says that the user has left it. Every member
+/// receives that, including people whom the user has blocked.
 bool is_about_group(const OutboxEntry& entry) {
     const auto envelope = Envelope::from_json(entry.envelope);
     return envelope && envelope->type == EnvelopeType::Conv && envelope->conv &&
            conversation_kind(*envelope->conv) == ChatKind::Group;
 }
 
-/// None when there is no key for the recipient, or none that works.
+/// Returns nothing if there is no usable key for the recipient.
 Result<std::optional<Bytes>> seal(MessengerState& state, const OutboxEntry& entry) {
     auto key = TRY(
         state.store->read([&](sqlite::Connection& db) { return key_of_waiting(db, entry.to, entry.ik); }));
@@ -99,7 +99,7 @@ Result<std::optional<Bytes>> seal(MessengerState& state, const OutboxEntry& entr
     return sealed ? std::optional(std::move(*sealed)) : std::nullopt;
 }
 
-/// What the server is told about an envelope: whether its arrival is worth waking the recipient.
+/// What the server is told about an envelope: whether it is worth waking up the recipient.
 json::Object extras(const OutboxEntry& entry) {
     if (entry.kind != "msg")
         return {};
@@ -118,7 +118,7 @@ sqlite::Result<std::optional<std::string>> note_sent(sqlite::Connection& db, con
                                  entry.msg_id);
 }
 
-/// False when it can't be stored.
+/// Returns false if that can't be stored.
 bool sent(MessengerState& state, const OutboxEntry& entry) {
     auto conversation = state.store->write([&](sqlite::Connection& db) { return note_sent(db, entry); });
     if (!worked(conversation))
@@ -130,8 +130,8 @@ bool sent(MessengerState& state, const OutboxEntry& entry) {
     return true;
 }
 
-/// Gives the conversation when the message has failed with this. In a group it hasn't as long as another copy
-/// is still to go: most often only one person is blocked, or can't be reached.
+/// Returns the conversation if this made the message fail. In a group, a message hasn't failed while another
+/// copy is still waiting: usually just one person is blocked or can't be reached.
 sqlite::Result<std::optional<std::string>> note_refused(sqlite::Connection& db, const OutboxEntry& entry,
                                                         const std::string& reason) {
     const auto status =
@@ -147,8 +147,8 @@ sqlite::Result<std::optional<std::string>> note_refused(sqlite::Connection& db, 
                                  reason, entry.msg_id);
 }
 
-/// Whether somebody has the message already, or it is gone from here: then it isn't up to the user any more,
-/// and this copy waits for its recipient.
+/// Whether somebody already has the message, or it was deleted here. Then the decision isn't the user's any
+/// more, and this copy waits for its recipient.
 sqlite::Result<bool> keep_waiting(sqlite::Connection& db, const OutboxEntry& entry) {
     const auto kept =
         TRY(db.run("UPDATE outbox SET attempts = attempts + 1 WHERE seq = ? AND NOT EXISTS "
@@ -157,7 +157,7 @@ sqlite::Result<bool> keep_waiting(sqlite::Connection& db, const OutboxEntry& ent
     return kept > 0;
 }
 
-/// Group records have a small form. The whole one follows when its recipient is online.
+/// Group records have a short form. The full one follows when the recipient is online.
 sqlite::Result<bool> shorten(MessengerState& state, sqlite::Connection& db, const OutboxEntry& entry) {
     const auto limits = state.net.limits();
     const auto envelope = Envelope::from_json(entry.envelope);
@@ -172,7 +172,7 @@ sqlite::Result<bool> shorten(MessengerState& state, sqlite::Connection& db, cons
     return true;
 }
 
-/// False when it can't be stored.
+/// Returns false if that can't be stored.
 bool refused(MessengerState& state, const OutboxEntry& entry, const std::string& reason) {
     log::info(log_target, "outbox: dropped one to {} ({})", entry.to, reason);
     auto conversation =
@@ -186,17 +186,17 @@ bool refused(MessengerState& state, const OutboxEntry& entry, const std::string&
     return true;
 }
 
-/// The server's word for its refusal; empty when it has taken the envelope, or hasn't answered.
+/// The server's reason for refusing an envelope; empty if it accepted it or hasn't answered.
 std::string refusal_of(const Reply& reply) { return reply ? std::string() : reply.error().code; }
 
-/// Whether the server would never keep so much for anybody. If it refuses less, it has only just seen the
-/// recipient come or leave.
+/// Whether the server would never store that much for anybody. If it rejects a smaller envelope, the
+/// recipient has only just come or left.
 bool is_large(const MessengerState& state, ByteView body) {
     const auto limits = state.net.limits();
     return !limits || std::cmp_greater(body.size(), limits->max_body);
 }
 
-/// What became of an envelope that the server doesn't take now.
+/// What happens to an envelope that the server doesn't accept now.
 enum class Kept { Waiting, Shorter, Not };
 
 /// One envelope each for several people, so that everybody gets theirs in order: copies of the same message.
@@ -256,14 +256,15 @@ awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_bac
     const auto& body = *departing.body;
 
     auto reply = co_await std::move(departing.reply);
-    // To somebody who is online, a large one can be passed on. It is lost if they leave at that moment: that
-    // way goes only what has no other.
+    // A large envelope can be forwarded to somebody who is online, but is lost if they leave at that moment.
+    // So only envelopes without an alternative are sent this way.
     const bool can_pass = refusal_of(reply) == "too_big" && !entry.msg_id && is_large(*state, body) &&
                           state->presence.is_online(entry.to);
     if (can_pass && body.size() <= largest_passed_on)
         reply = co_await state->net.send_envelope(entry.to, "sync", body);
     if (reply) {
-        // While the disk is full, say. Sent once more, it would take another place on the server.
+        // For example while the disk is full. Sending it again would use up more of the sender's allowance on
+        // the server.
         while (!sent(*state, entry)) {
             asio::steady_timer timer(state->executor, until_noted_again);
             co_await timer.async_wait(use_awaitable);
@@ -271,12 +272,12 @@ awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_bac
         co_return true;
     }
 
-    // Without an answer it may have arrived, or not: it goes once more, and nothing overtakes it.
+    // Without an answer, it may or may not have arrived: it is sent again, and nothing may overtake it.
     const auto reason = refusal_of(reply);
     if (entry.msg_id)
         reason.empty() ? state->departures.note_silence(*entry.msg_id)
                        : state->departures.note_refusal(*entry.msg_id);
-    // Who has just left, or can't keep up with what is passed on, holds up nobody else.
+    // Somebody who has just left, or can't keep up with forwarded envelopes, doesn't hold up anybody else.
     const bool is_behind = can_pass && reason == "rate";
     if (reason.empty() || (reason == "rate" && !is_behind))
         co_return false;
@@ -287,7 +288,7 @@ awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_bac
     auto kept = state->store->write([&](sqlite::Connection& db) -> sqlite::Result<Kept> {
         if (reason == "too_big" && TRY(shorten(*state, db, entry)))
             return Kept::Shorter;
-        // The user sees that a message failed, and decides.
+        // The user sees that a message has failed, and decides what to do.
         return !entry.msg_id || TRY(keep_waiting(db, entry)) ? Kept::Waiting : Kept::Not;
     });
     if (!worked(kept))
@@ -318,7 +319,7 @@ awaitable<bool> send_next(std::shared_ptr<MessengerState> state, HeldBack& held_
     co_return can_go_on;
 }
 
-/// For its time, or to be tried again.
+/// Whether something is waiting for its time or for another attempt.
 bool something_waits(MessengerState& state) {
     const auto status = status::mine(state);
     return status.state_until || status.text_until || !state.presence.held_back().empty() ||

@@ -16,17 +16,18 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto time_of_travel = 5s;
-/// While so much waits for people who aren't there, nobody new gets the photo unasked: others list whom they
-/// like in a group.
+/// While this much is waiting for people who are offline, newcomers don't get the photo unless they ask:
+/// others can add anybody to a group.
 constexpr std::int64_t most_waiting = 500;
 
 awaitable<void> wait_and_introduce(std::shared_ptr<MessengerState> state, std::vector<AccountId> accounts) {
     asio::steady_timer timer(state->executor, time_of_travel);
     co_await timer.async_wait(use_awaitable);
-    // It would show that they are online.
+    // It would reveal that they are online.
     if (status::mine(*state).state == StatusState::Invisible)
         co_return;
-    // Who comes online later sees the user's status then, and asks. Who saw it by now may have asked.
+    // People who come online later see the user's status then, and ask. People who have already seen it may
+    // have asked.
     std::erase_if(accounts, [&](const auto& account) {
         return !state->presence.is_online(account) || !state->photo_questions.may_answer(account);
     });

@@ -12,29 +12,30 @@ namespace velmo {
 
 class MessengerState;
 
-/// What the user tells others of themselves: their name and photo. Whoever sees the user may have both:
-/// contacts, and the members of the groups that the user is in. A status names the photo, and those who have
+/// What the user tells others about themselves: their name and photo. Everybody who can see the user may have
+/// both: contacts, and the members of the user's groups. The status names the current photo, and people who
 /// missed it ask for it.
 namespace profile {
 
-/// Who may have the photo.
+/// Everybody who may have the photo.
 sqlite::Result<std::vector<AccountId>> audience(MessengerState& state, sqlite::Connection& db);
-/// Queues name and photo inside the caller's write transaction.
+/// Queues name and photo within the caller's write transaction.
 sqlite::Result<void> queue(MessengerState& state, sqlite::Connection& db,
                            const std::vector<AccountId>& accounts);
-/// The same for people who see the user for the first time. Nothing while the user has never had a photo.
+/// Does the same for people who see the user for the first time. Does nothing if the user has never had a
+/// photo.
 sqlite::Result<void> introduce(MessengerState& state, sqlite::Connection& db,
                                const std::vector<AccountId>& accounts);
-/// Does so some seconds later for those who are online: somebody else has just brought these people into a
-/// group, and the record that tells them who is in it may still be on its way to them.
+/// Does that a few seconds later, for those who are online: these people have just been added to a group, and
+/// the record that tells them who is in it may not have arrived yet.
 void introduce_later(MessengerState& state, std::vector<AccountId> accounts);
 
-/// Keeps questions, such as for photos, and the answers to them rare.
+/// Limits how often questions, for example for photos, are asked and answered.
 class Questions {
 public:
-    /// False when they were asked for the same within ten minutes.
+    /// Returns false if they were asked the same thing within the last ten minutes.
     bool may_ask(const AccountId& account, const std::string& subject);
-    /// False when they got an answer within a minute.
+    /// Returns false if they got an answer within the last minute.
     bool may_answer(const AccountId& account);
 
 private:

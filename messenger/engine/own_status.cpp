@@ -49,7 +49,7 @@ void lapse(MessengerState& state) {
     const auto stored = MyStatus::from_json(settings::text(state, "status"));
     if (stored.at(now_ms()) == stored)
         return;
-    // Read anew: the user may have set another one meanwhile.
+    // Read again, because the user may have set another status in the meantime.
     auto ended = state.store->write([&](sqlite::Connection& db) {
         return store(state, MyStatus::from_json(settings::text(db, "status")).at(now_ms()));
     });

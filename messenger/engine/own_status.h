@@ -6,16 +6,16 @@ namespace velmo {
 
 class MessengerState;
 
-/// The user's own status: kept in the account's data, told to everybody who is online.
+/// The user's own status: stored with the account and sent to everybody who is online.
 namespace status {
 
-/// As it is in force now. What can't be read counts as the default.
+/// The status in effect now. If it can't be read, the default one.
 MyStatus mine(MessengerState& state);
-/// Cleans and stores a status. Tells nobody: announce() does.
+/// Cleans and stores a status. Call announce() to tell others.
 Result<> store(MessengerState& state, MyStatus status);
-/// Tells the server, the window, and those who are online when it is news to them.
+/// Tells the server, the window and, if it is news to them, the people who are online.
 void announce(MessengerState& state);
-/// Ends what the user has limited to a time that is over, and tells so.
+/// Ends the expired parts of the status, and announces that.
 void lapse(MessengerState& state);
 /// Tells one person who has just come online.
 void announce_to(MessengerState& state, std::string_view account);

@@ -9,7 +9,7 @@ namespace velmo {
 
 namespace {
 
-/// Others list whom they like in their groups. Contacts come first.
+/// Others can add anybody to their groups, so there is a limit. Contacts come first.
 constexpr int most_watched = 10'000;
 
 } // namespace
@@ -27,7 +27,7 @@ void refresh_watch(MessengerState& state) {
             "GROUP BY account ORDER BY min(place), account LIMIT ?",
             most_watched);
     });
-    if (!accounts) // the server goes on telling about those whom it knows
+    if (!accounts) // the server keeps reporting on those it already knows
         return;
     const auto gone = state.presence.watch(*accounts);
     state.net.watch(std::move(*accounts));

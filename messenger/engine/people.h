@@ -5,15 +5,15 @@ namespace velmo {
 
 class MessengerState;
 
-/// Tells the server whose presence the user wants to know: contacts, those whom the user asked, and the
-/// members of the user's groups and whoever has to hear of one, but nobody who is blocked. To be called after
-/// each change to these. Whoever isn't among them any more doesn't count as online, and hears nothing of the
-/// user.
+/// Tells the server whose presence the user wants to know: contacts, people to whom the user sent a request,
+/// members of the user's groups, and people who must be told about a group, but nobody who is blocked. Call
+/// this after every change to any of them. People who aren't on the list any more count as offline and hear
+/// nothing from the user.
 void refresh_watch(MessengerState& state);
 
-/// Nobody counts as online any more, or as typing: the link went down.
+/// Marks everybody as offline and not typing, because the link went down.
 void forget_presence(MessengerState& state);
-/// One person doesn't: they left, or the user doesn't want to know.
+/// Does the same for one person who left, or whom the user no longer wants to know about.
 void forget_presence(MessengerState& state, const AccountId& account);
 
 } // namespace velmo

@@ -85,7 +85,7 @@ void Receipts::send_soon(MessengerState& state) {
 Receipts::Waiting Receipts::take(const MessengerState& state) {
     std::lock_guard lock(m_lock);
     m_gathering = false;
-    // When messages come in again, the receive loop calls back after the last of them.
+    // If more messages are arriving, the receive loop calls again after the last of them.
     return state.net.has_event() ? Waiting() : std::exchange(m_waiting, {});
 }
 

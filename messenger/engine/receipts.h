@@ -21,21 +21,22 @@ class MessengerState;
 /// people who are offline: they are told when they come, as long as the message is here.
 class Receipts {
 public:
-    /// Those messages of a sender have got that far: Delivered or Read. Invisible people only say the latter.
+    /// Notes that messages of a sender have reached this state: Delivered or Read. While the user is
+    /// invisible, only the latter is sent.
     void add(const AccountId& sender, const std::string& conversation, MessageStatus reached,
              const std::vector<std::string>& messages);
-    /// To be called after add(), as soon as nothing more waits to be taken in.
+    /// Call this after add(), as soon as no more messages are waiting to be processed.
     void send_soon(MessengerState& state);
     /// Adds what that person couldn't be told earlier. To be called before send_soon().
     void came_online(MessengerState& state, const AccountId& sender);
     /// To be called at the end: a later run tells the rest.
     void put_away(MessengerState& state);
-    /// Tells one of them, if it is time. The outbox calls it when it has nothing to send. False when there
-    /// was nobody to tell.
+    /// Sends one receipt if it is time. The outbox calls this when it has nothing else to send. Returns false
+    /// if there was none to send.
     static awaitable<bool> send_next(std::shared_ptr<MessengerState> state);
 
 private:
-    /// The messages of one sender in one conversation, in the order in which they got so far.
+    /// The messages of one sender in one conversation, in the order they reached the state.
     using Waiting = std::map<std::tuple<AccountId, std::string, MessageStatus>, std::vector<std::string>>;
 
     struct Due {

@@ -13,7 +13,7 @@ namespace {
 
 awaitable<void> await_in_vain(awaitable<Reply> reply) { std::ignore = co_await std::move(reply); }
 
-/// None while offline, and for people whose key isn't known.
+/// Returns nothing while offline, and for people whose key isn't known.
 std::optional<Bytes> seal(MessengerState& state, std::string_view to, const Envelope& envelope) {
     if (state.net.link_state() != LinkState::Online)
         return std::nullopt;
@@ -24,7 +24,7 @@ std::optional<Bytes> seal(MessengerState& state, std::string_view to, const Enve
     return sealed ? std::optional(std::move(*sealed)) : std::nullopt;
 }
 
-/// Whether the user has the person's key from themselves, and not from a request that anybody may send.
+/// Whether the key comes from the person themselves and not from a contact request, which anybody can send.
 bool is_trusted(const std::optional<ContactRow>& contact) {
     return contact && (contact->state == ContactState::Active || contact->state == ContactState::Pending);
 }
@@ -98,8 +98,8 @@ sqlite::Result<std::vector<AccountId>> recipients(sqlite::Connection& db,
         return conversation.peer ? std::vector{*conversation.peer} : std::vector<AccountId>();
     if (conversation.left || conversation.invite)
         return std::vector<AccountId>();
-    // Who came last gets everything last. If it is thrown away there, because their program hasn't heard yet
-    // that they are in the group, the others whom they then ask have it already.
+    // The newest member receives everything last. Their program may not know yet that they are in the group
+    // and discard it, but then the members they ask already have it.
     return db.all<std::string>("SELECT account FROM member WHERE conv = ? ORDER BY rowid", conversation.id);
 }
 
@@ -120,7 +120,7 @@ sqlite::Result<bool> is_recipient(sqlite::Connection& db, std::string_view conve
 sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db, std::string_view account,
                                                          const std::optional<std::string>& conversation) {
     if (conversation && conversation_kind(*conversation) == ChatKind::Group)
-        for (const auto* table : {"member", "groupPerson"}) // those who are in it, and those who were
+        for (const auto* table : {"member", "groupPerson"}) // those who are members, and those who were
             if (auto key = TRY(
                     db.first<Bytes>(fmt::format("SELECT ik FROM {} WHERE conv = ? AND account = ?", table),
                                     conversation, account)))

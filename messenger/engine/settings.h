@@ -13,12 +13,12 @@ namespace sqlite {
 class Connection;
 }
 
-/// Small values of the account that are texts, such as the user's "name". One that is missing or can't be
-/// read is empty.
+/// Small values of the account that are texts, such as the user's "name". Missing or unreadable ones count as
+/// empty.
 namespace settings {
 
 std::string text(MessengerState& state, std::string_view key);
-/// Inside the caller's transaction.
+/// Reads within the caller's transaction.
 std::string text(sqlite::Connection& db, std::string_view key);
 
 } // namespace settings

@@ -31,7 +31,7 @@ namespace {
 
 constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
 
-/// Where the clock stood when it was last used, even if it was set back since.
+/// The latest time that was ever used, even if the clock has been set back since.
 std::int64_t last_time(Store& store) {
     const auto newest = store.read([](sqlite::Connection& db) {
         return db.one<std::optional<std::int64_t>>("SELECT max(ts) FROM message WHERE ts < ?",
@@ -109,7 +109,7 @@ void MessengerState::start() {
     if (m_running || !settings::text(*this, deleted_account).empty())
         return;
     m_running = true;
-    // The state is kept alive by its running tasks, until the messenger ends them.
+    // The running tasks keep the state alive until the messenger stops them.
     m_intake.start([state = shared_from_this()] { return receive_loop(state); });
     m_outbox.start([state = shared_from_this()] { return outbox_loop(state); });
     m_answers.start([state = shared_from_this()] { return groups::answer_loop(state); });

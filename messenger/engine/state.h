@@ -37,18 +37,19 @@ namespace notes {
 class LiveNotes;
 }
 
-/// One open account as the messenger's own parts share it: operations, intake, outbox and views all work on
-/// this. It lives for as long as any of them runs.
+/// One open account, as shared by all parts of the messenger: operations, intake, outbox and views. It lives
+/// for as long as any of them runs.
 ///
-/// How a change is made, everywhere:
-///  1. One write transaction holds all of it: rows, previews, and the envelopes that tell others (sending.h).
-///     What it decides upon, it reads from its own connection.
-///  2. After the commit go the events, in their order, and then wake_outbox() when envelopes were queued.
+/// Every change follows the same steps:
+///  1. A single write transaction does all of it: rows, previews, and the envelopes that tell others
+///  (sending.h).
+///     Anything it depends on is read through the same connection.
+///  2. After the commit, send the events in order, and then call wake_outbox() if envelopes were queued.
 ///
-/// The tables of this class have locks of their own, held for a look-up only: they may be asked inside a
-/// transaction, and no transaction begins while one of them is held.
+/// The tables in this class have their own locks, which are held only briefly: they can be used inside a
+/// transaction, but no transaction may start while one of these locks is held.
 class MessengerState : public std::enable_shared_from_this<MessengerState> {
-    DatabaseClaim m_claim; // first, so that it ends after the store has closed
+    DatabaseClaim m_claim; // declared first, so that it is released after the store has closed
 
 public:
     MessengerState(asio::any_io_executor executor, asio::any_io_executor workers, DatabaseClaim claim,
@@ -56,26 +57,26 @@ public:
                    Messenger::Profile profile, std::shared_ptr<Desktop> desktop);
     ~MessengerState();
 
-    /// The messenger's threads. Messages wait behind whatever runs here: some milliseconds at most.
+    /// The messenger's threads. Messages wait behind whatever runs here, so nothing may take longer than a
+    /// few milliseconds.
     const asio::any_io_executor executor;
-    /// Threads for what takes longer, such as reading files, hashing or decoding: co_await on(workers, job).
+    /// Threads for longer work, such as reading files, hashing or decoding: co_await on(workers, job).
     const asio::any_io_executor workers;
     const std::unique_ptr<Store> store;
     const Identity identity;
-    const std::string server; ///< the full WebSocket address, as it was given
-    const std::string host;   ///< the name under which contact links show it
+    const std::string server; ///< the full WebSocket address as it was given
+    const std::string host;   ///< the server's name as shown in contact links
     const Messenger::Profile profile;
 
     NetClient net;
     Presence presence;
-    /// Held while the user's own status is read and told: nobody hears an older one after a newer one.
+    /// Held while the user's status is read and sent, so that nobody receives an older one after a newer one.
     std::mutex telling_status;
-    /// Held while it is read whose presence matters, and told to the server: no older list follows a newer
-    /// one.
+    /// Held while the list of watched people is read and sent, so that no older list follows a newer one.
     std::mutex choosing_watched;
     profile::Questions photo_questions;
-    profile::Questions owner_questions; ///< who owns a group; see groups/succession.h
-    Unfinished unfinished;              ///< what the user gives away, until it is stored
+    profile::Questions owner_questions; ///< asking who owns a group; see groups/succession.h
+    Unfinished unfinished;              ///< what the user has entrusted to the messenger, until it is stored
 
 private:
     struct Areas;
@@ -95,36 +96,35 @@ public:
     const std::shared_ptr<calls::Channels> voice_channels;
 
     const AccountId& account() const { return identity.account(); }
-    /// The id of the chat with somebody.
+    /// The id of the chat with this account.
     std::string direct_conversation(std::string_view account) const;
 
     void emit(Event event);
     const std::shared_ptr<EventRing>& events() const { return m_events; }
 
-    /// A new envelope, stamped.
+    /// A new envelope with a timestamp.
     Envelope envelope(EnvelopeType type);
-    /// The time for an envelope that was made at that time, in milliseconds since 1970: later than every one
-    /// before it, even when the clock stands still or steps back. Only a clock that was a day ahead or more
-    /// is forgotten once it was set right: others refuse what comes from so far ahead.
+    /// The timestamp for an envelope created at `ts`, in milliseconds since 1970: later than all earlier
+    /// ones, even if the clock stands still or is set back. Only if the clock was a day or more ahead is that
+    /// forgotten once it is corrected, because others reject timestamps that far in the future.
     std::int64_t timestamp(std::int64_t ts);
 
-    /// To be called after the commit of a transaction that queued envelopes.
+    /// Call this after committing a transaction that queued envelopes.
     void wake_outbox() { m_outbox_bell.ring(); }
     Bell& outbox_bell() { return m_outbox_bell; }
 
-    /// To be called when somebody may have to hear how a group stands; see groups/answers.h.
+    /// Call this when somebody may have to be told the state of a group; see groups/answers.h.
     void wake_answers() { m_news_bell.ring(); }
     Bell& news_bell() { return m_news_bell; }
 
-    /// Rings when messages have changed: the next one to disappear may be another now.
+    /// Rings when messages have changed, since another one may now be the next to expire.
     Bell& expiry_bell() { return m_expiry_bell; }
 
-    /// Runs a coroutine to its end, or until the messenger goes. It owns the state that it works on:
+    /// Runs a coroutine until it finishes or the messenger ends. It must own the state that it works on:
     /// state.spawn(later(state.shared_from_this(), ...)).
     void spawn(awaitable<void> work);
 
-    /// Operations that change the same things take turns here, in the order in which they were called; see
-    /// operate.h.
+    /// Operations that change the same things run here in the order they were called; see operate.h.
     const asio::strand<asio::any_io_executor>& turns() const { return m_turns; }
 
     void start();

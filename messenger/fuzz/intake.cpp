@@ -12,16 +12,16 @@
 
 #include <algorithm>
 
-/// An admin and a member of the user's group, somebody who was asked and a stranger send whatever they like,
-/// and pages of the group's history bring whatever the first two may have signed. None of it may fail, or
-/// change what isn't theirs.
+/// An admin and a member of the user's group, a person to whom the user sent a request, and a stranger send
+/// arbitrary envelopes, and pages of the group's history contain arbitrary records signed by the first two.
+/// None of it may cause an error or change anything that they have no right to change.
 namespace velmo {
 namespace {
 
 constexpr std::string_view senders[] = {"contact", "member", "asked", "stranger"}; ///< the first is an admin
 constexpr std::string_view group = "g:club";
 
-/// Takes decisions as the input says; all the same once it has ended.
+/// Makes decisions based on the fuzzer's input; always the same one once that has ended.
 class Choices {
 public:
     explicit Choices(ByteView input) : m_rest(input) {}
@@ -61,7 +61,7 @@ private:
     ByteView m_rest;
 };
 
-const std::string key = b64url(Bytes(32)); ///< everybody's
+const std::string key = b64url(Bytes(32)); ///< the same for everybody
 
 std::vector<Member> members_from(Choices& choices, const AccountId& own) {
     const std::vector<std::string> accounts{own, "contact", "member", "asked", "stranger", "another"};
@@ -115,7 +115,7 @@ Envelope envelope_from(Choices& choices, const std::vector<std::string>& convers
     return envelope;
 }
 
-/// A page as if all its signatures were genuine.
+/// A page whose signatures all count as valid.
 std::vector<groups::HistoryRecord> page_from(Choices& choices, const AccountId& own) {
     return choices.some([&] {
         const auto envelope = envelope_from(choices, {std::string(group)}, own);
@@ -203,7 +203,7 @@ private:
         VERIFY(finds(
             "SELECT EXISTS (SELECT 1 FROM message WHERE id = 'mine' AND text = 'mine' AND author = '')"));
         VERIFY(finds("SELECT myRole = 'owner' AND NOT \"left\" FROM conversation WHERE id = 'g:club'"));
-        if (!m_active.contains("contact")) { // who may bring others in, and rename the group
+        if (!m_active.contains("contact")) { // who may add people and rename the group
             VERIFY(finds("SELECT title = 'Club' FROM conversation WHERE id = 'g:club'"));
             VERIFY(!finds("SELECT EXISTS (SELECT 1 FROM message WHERE author IN ('stranger', 'asked') "
                           "AND conv LIKE 'g:%')"));

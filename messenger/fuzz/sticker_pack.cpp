@@ -1,7 +1,7 @@
 #include "core/verify.h"
 #include "messenger/stickers/pack.h"
 
-/// A pack of stickers from somebody else.
+/// A sticker pack from an untrusted source.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace velmo;
     const ByteView input(data, size);

@@ -24,15 +24,16 @@ namespace {
 constexpr std::int64_t second = 1000;
 constexpr std::int64_t minute = 60 * second;
 constexpr std::int64_t hour = 60 * minute;
-/// Changes come in bursts: one answer is enough for several.
+/// Changes come in bursts, and one answer is enough for several.
 constexpr std::int64_t settling = 3 * second;
 constexpr std::int64_t most_outsiders = 50;
-/// Who hasn't heard yet that they may not make a change can make others, and be cut off for some minutes.
+/// Somebody who doesn't know yet that they aren't allowed to make a change may make more of them, and be
+/// disconnected for a few minutes.
 constexpr std::int64_t first_answers = 5;
 constexpr std::int64_t first_minutes = 5 * minute;
-/// After they have heard it, until what was under way has come.
+/// After they were told, until everything that was already on its way has arrived.
 constexpr std::int64_t last_moments = 30 * second;
-/// Until somebody who doesn't seem to be online is tried again.
+/// Before trying again to reach somebody who doesn't seem to be online.
 constexpr std::chrono::minutes absence{10};
 
 constexpr std::string_view of_person = " WHERE conv = ? AND account = ?";
@@ -42,12 +43,12 @@ bool is_owner(const MessengerState& state, const Roster& members) {
     return owner && owner->account == state.account();
 }
 
-/// Who goes on making changes that they may not make causes one answer an hour.
+/// Somebody who keeps making changes that they aren't allowed to make causes one answer an hour.
 sqlite::Result<std::int64_t> due_after_refusal(sqlite::Connection& db, const ConversationRow& group,
                                                const AccountId& author) {
     const auto now = now_ms();
     const auto soon = now + settling;
-    if (group.answer_at && *group.answer_at <= soon) // that one does for this change too
+    if (group.answer_at && *group.answer_at <= soon) // that answer covers this change too
         return *group.answer_at;
     static const auto sql = GroupPersonRow::select_sql() + std::string(of_person);
     auto person = TRY(db.first<GroupPersonRow>(sql, group.id, author));
@@ -63,8 +64,8 @@ sqlite::Result<std::int64_t> due_after_refusal(sqlite::Connection& db, const Con
     return due;
 }
 
-/// Who waits for an answer that isn't made yet gets no older one: it would be too old for them, and count as
-/// told.
+/// Somebody who is waiting for an answer that hasn't been made yet must not get an older one: it would be
+/// outdated, and yet count as their answer.
 sqlite::Result<void> add_news(sqlite::Connection& db, std::string_view group, std::string_view account,
                               const Bytes& key, bool photo, std::optional<std::int64_t> ts = {},
                               std::int64_t due = 0) {
@@ -75,7 +76,7 @@ sqlite::Result<void> add_news(sqlite::Connection& db, std::string_view group, st
     return {};
 }
 
-/// Somebody outside whom a change names believes to be in the group.
+/// Somebody who isn't a member, but whom a change names, believes that they are in the group.
 sqlite::Result<void> add_outsider(sqlite::Connection& db, const ConversationRow& group,
                                   const AccountId& account, const std::optional<Bytes>& named_key) {
     const auto known = TRY(known_key(db, group.id, account));
@@ -111,14 +112,14 @@ sqlite::Result<void> make_due_answers(MessengerState& state, sqlite::Connection&
     return {};
 }
 
-/// How the group stands, for those who aren't in it: they hear that, and nothing else.
+/// The state of the group for people who aren't in it: it says only that.
 Envelope without_others(const ConversationRow& group, std::int64_t ts, const Member& owner) {
     auto letter = record_about(group.id, ts);
     letter.members = {owner};
     return letter;
 }
 
-/// What the user may tell somebody about a group; none when that isn't theirs to tell any more.
+/// What the user can tell somebody about a group; nothing if it isn't up to them any more.
 sqlite::Result<std::optional<Envelope>> letter_for(MessengerState& state, sqlite::Connection& db,
                                                    const GroupNewsRow& news) {
     const auto group = TRY(ConversationRow::get(db, news.conv));
@@ -146,10 +147,10 @@ struct Letter {
     Bytes key;
 };
 
-/// Who wasn't there when they were last looked for, and when that was.
+/// Who couldn't be reached when they were last tried, and when that was.
 using Absences = std::map<AccountId, std::chrono::steady_clock::time_point>;
 
-/// The next news for somebody who may be there, behind those that were tried already.
+/// The next message for somebody who may be online, after those who were tried already.
 sqlite::Result<std::optional<Letter>> next_letter(MessengerState& state, sqlite::Connection& db,
                                                   const std::vector<std::string>& tried,
                                                   const Absences& absences) {
@@ -164,12 +165,12 @@ sqlite::Result<std::optional<Letter>> next_letter(MessengerState& state, sqlite:
         return std::nullopt;
     Letter letter{.news = std::move(*news), .content = {}, .key = {}};
     letter.content = TRY(letter_for(state, db, letter.news));
-    // Also to those whom the user has blocked: they are in the same group.
+    // People whom the user has blocked get it too, because they are in the same group.
     letter.key = TRY(key_of_waiting(db, letter.news.account, letter.news.ik)).value_or(letter.news.ik);
     return letter;
 }
 
-/// Who goes on after this makes changes although they know that they may not.
+/// If somebody continues after this, they know that they aren't allowed to make changes.
 sqlite::Result<void> note_told(sqlite::Connection& db, const GroupNewsRow& news) {
     TRY(db.run("DELETE FROM groupNews WHERE conv = ? AND account = ? AND ts = ?", news.conv, news.account,
                news.ts));
@@ -246,12 +247,13 @@ sqlite::Result<void> answer_later(MessengerState& state, sqlite::Connection& db,
 
     if (!find(members, heard.author))
         TRY(add_outsider(db, group, heard.author, std::nullopt));
-    // Those who came in with a change that its author hadn't heard of are gone now, and nobody has told them.
+    // People who were added by a change that its author shouldn't have made are out again, and nobody has
+    // told them.
     for (const auto* roster : {&named, &heard.before})
         for (const auto& member : *roster)
             if (!find(members, member.account))
                 TRY(add_outsider(db, group, member.account, b64url_decode(member.ik)));
-    // The photo's content has come to nobody for certain but those who had it before.
+    // Only those who had the photo before are certain to have its content.
     for (const auto& member : members)
         if (auto key = b64url_decode(member.ik); key && member.account != state.account() &&
                                                  (heard.new_photo || !find(heard.before, member.account)))
@@ -285,7 +287,7 @@ sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection&
 
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,
                                 const AccountId& account, const Bytes& key) {
-    // Whoever asks again and again gets one answer for several questions.
+    // Somebody who keeps asking gets one answer to several questions.
     return add_news(db, group.id, account, key, true, group.roster_ts, now_ms() + settling);
 }
 

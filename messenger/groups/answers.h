@@ -5,50 +5,50 @@
 
 #include <memory>
 
-/// How a group stays one. Several members may change it at once, and a change reaches only those whom its
-/// author knows of. So the owner answers: some seconds after changes by others, also after those that came
-/// too late or weren't allowed, all members hear how the group stands, and whoever isn't in it hears that.
-/// Nobody answers an owner: two of them would never stop.
+/// Keeps the members of a group in agreement. Several members can change it at the same time, and a change
+/// only reaches the people whom its author knows about. So the owner answers: a few seconds after changes by
+/// others, including late or forbidden ones, all members are told the state of the group, and everybody who
+/// isn't a member is told that. Nobody answers an owner, since two of them would never stop.
 namespace velmo::groups {
 
-/// Remembers somebody who came into a group or got another role there, with their key: also when they have
-/// gone, their changes are answered.
+/// Remembers somebody who joined a group or got another role there, with their key. Their changes are
+/// answered even after they have left.
 sqlite::Result<void> remember(sqlite::Connection& db, const MemberRow& member);
 
-/// The same for those whom a change names that came too late. They believe to be in the group, and whoever
-/// owns it next tells them.
+/// Does the same for people named by a change that arrived too late. They believe that they are members, and
+/// whoever owns the group next tells them.
 sqlite::Result<void> remember_named(sqlite::Connection& db, std::string_view group, const Roster& named);
 
-/// The key of somebody who is in a group or was.
+/// The key of somebody who is or was in a group.
 sqlite::Result<std::optional<Bytes>> known_key(sqlite::Connection& db, std::string_view group,
                                                std::string_view account);
 
-/// A change by somebody who is in the group or was.
+/// A change made by somebody who is or was in the group.
 struct Heard {
     const AccountId& author;
     const Envelope& record;
     const Roster& before;
-    bool may_manage = true; ///< they only hadn't heard of another change
-    bool new_photo = false; ///< it named another photo than the group had
+    bool may_manage = true; ///< false only if they hadn't heard of another change
+    bool new_photo = false; ///< it named a different photo than the group had
 };
-/// Lets the user answer, if they own the group. Runs after the change was taken in or refused.
+/// Schedules an answer if the user owns the group. Call this after the change was accepted or rejected.
 sqlite::Result<void> answer_later(MessengerState& state, sqlite::Connection& db, ConversationRow& group,
                                   const Heard& heard);
-/// Adds everybody who was in the group to those who hear the next answer: the user owns it since the owner
-/// left, and doesn't know what that one still had to tell.
+/// Adds everybody who was ever in the group to the recipients of the next answer. For a user who has just
+/// become the owner, and doesn't know what the previous one still had to tell.
 sqlite::Result<void> tell_everybody_gone(MessengerState& state, sqlite::Connection& db,
                                          const ConversationRow& group);
 
-/// The user is about to leave a group that they own: those outside who still wait for an answer get it now.
-/// Nobody else may know of them.
+/// Sends outstanding answers to people outside the group right away, because the user is about to leave a
+/// group that they own, and nobody else may know of these people.
 sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection& db, ConversationRow& group);
 
-/// Lets somebody hear how the group stands, in some seconds or as soon as they are online: because they
-/// asked, or the server didn't keep all of it for them.
+/// Tells somebody the state of the group in a few seconds, or as soon as they are online: because they asked,
+/// or because the server didn't store all of it for them.
 sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& group,
                                 const AccountId& account, const Bytes& key);
 
-/// Makes answers when they are due, and brings them to those who are online, for as long as the messenger
+/// Creates answers when they are due and delivers them to people who are online, for as long as the messenger
 /// runs.
 awaitable<void> answer_loop(std::shared_ptr<MessengerState> state);
 

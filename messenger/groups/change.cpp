@@ -23,7 +23,7 @@ namespace {
 
 std::int64_t clamped(std::int64_t timer) { return std::clamp<std::int64_t>(timer, 0, longest_timer); }
 
-/// What changes about the settings, a line for each.
+/// Describes the changed settings, one line each.
 std::vector<std::string> settings_lines(const Names& names, const AccountId& author,
                                         const ConversationRow& group, const Envelope& record) {
     std::vector<std::string> lines;
@@ -43,7 +43,7 @@ sqlite::Result<void> write_lines(sqlite::Connection& db, const ConversationRow& 
     return {};
 }
 
-/// Each copy with the key of the group's own list: nobody else's word counts here.
+/// Each copy uses the key from the group's own list; keys named by others don't count here.
 sqlite::Result<void> queue(MessengerState& state, sqlite::Connection& db, const Roster& before,
                            const Envelope& record) {
     auto for_newcomers = record;

@@ -4,30 +4,30 @@
 #include "messenger/groups/own_changes.h"
 #include "messenger/groups/roster.h"
 
-/// How a group changes. Each change is a record of the whole group, which goes to everybody who is or was in
-/// it: the newest one counts.
+/// Changes to a group. Each change is a record of the whole group, sent to everybody who is or was in it; the
+/// newest one counts.
 namespace velmo::groups {
 
-/// Puts what a record says in the place of what is stored, and writes the lines that tell of it. Its author
-/// may make that change. When it doesn't list the user, nothing but that is taken from it. True when the
-/// group's photo has changed.
+/// Replaces the stored state of a group with that of a record, and writes the lines that describe the change.
+/// The author must have been allowed to make it. If the record doesn't list the user, only that is applied.
+/// Returns true if the group's photo changed.
 sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, ConversationRow& group,
                            const Roster& before, const Envelope& record, const AccountId& author);
 
-/// What a record says of the user. Everybody must know the same of everybody: the earliest admin follows an
-/// owner who leaves.
+/// Applies what a record says about the user. Everybody must have the same data about everybody, because the
+/// longest-serving admin succeeds an owner who leaves.
 void take_own_place(ConversationRow& group, const Member& self);
 
-/// Takes the photo that a record names. Its content may come later, or never. True when there is another one
-/// now, or none any more.
+/// Applies the photo that a record names; its content may arrive later, or never. Returns true if the photo
+/// was replaced or removed.
 sqlite::Result<bool> take_photo(sqlite::Connection& db, ConversationRow& group, const Envelope& record);
 
-/// A record that says nothing of the group yet.
+/// An empty record for a group.
 Envelope record_about(const std::string& group, std::int64_t ts);
-/// The record of a group as it is stored.
+/// The record that describes a group as it is stored.
 sqlite::Result<Envelope> record_of(MessengerState& state, sqlite::Connection& db,
                                    const ConversationRow& group);
-/// Adds the photo's content, if it is here.
+/// Adds the photo's content if it is available.
 sqlite::Result<void> attach_photo(sqlite::Connection& db, Envelope& record);
 
 /// Makes a change of the user's own and tells everybody.

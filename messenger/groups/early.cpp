@@ -10,7 +10,7 @@
 namespace velmo::early {
 namespace {
 
-/// Anybody may write to a group whose id they know.
+/// Anybody who knows a group's id can send something to it.
 constexpr std::size_t largest = 16'384;
 constexpr std::int64_t most_of_a_sender = 20;
 constexpr std::int64_t most = 500;
@@ -59,7 +59,7 @@ sqlite::Result<void> take(const Incoming& record) {
     const auto& group = *record.envelope.conv;
     for (auto& arrival : TRY(deferred::of_conversation(record.db, group))) {
         TRY(deferred::remove(record.db, arrival));
-        arrival.kept.reset(); // it is news still
+        arrival.kept.reset(); // it still counts as news
         if (TRY(is_member(record.db, group, arrival.sender)))
             TRY(take_in(record.state, record.db, arrival, record.after, record.merges));
     }

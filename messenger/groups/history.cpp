@@ -22,14 +22,17 @@ using events::SyncProgressChanged;
 using Stage = SyncProgressChanged::Stage;
 
 constexpr auto patience = std::chrono::seconds(15);
-constexpr auto breath = std::chrono::milliseconds(250); ///< between pages, for whoever is asked
+constexpr auto breath =
+    std::chrono::milliseconds(250); ///< a pause between pages, for the sake of the member being asked
 constexpr int pages_at_once = 3;
-constexpr auto time_for_others = std::chrono::minutes(1); ///< to come, when nobody who is there knows it all
-/// The state of a page from somebody who doesn't have the whole history yet.
+constexpr auto time_for_others =
+    std::chrono::minutes(1); ///< how long to wait for others if nobody online has the complete history
+/// Marks a page from somebody who doesn't have the complete history yet.
 constexpr auto still_catching_up = "partial";
 
-/// Who may be asked about a group: nobody unless the user is in it. Those who came first know most of it, but
-/// whoever was taken out and in again may miss something without knowing. That can't happen to the owner.
+/// Who can be asked about a group; nobody unless the user is in it. The earliest members know most. Members
+/// who were removed and added again may be missing something without knowing it, which can't happen to the
+/// owner.
 std::vector<AccountId> members_online(MessengerState& state, const std::string& group) {
     auto members = state.store->read([&](sqlite::Connection& db) {
         return db.all<std::string>("SELECT account FROM member m JOIN conversation c ON c.id = m.conv "
@@ -61,13 +64,15 @@ void report_absence(MessengerState& state, const std::string& group, std::uint64
     report(state, group, std::nullopt, news, is_complete ? Stage::Done : Stage::NobodyOnline);
 }
 
-/// A page has what the user wrote there, also what still waits to be sent. Who deletes that has to tell the
-/// others.
+/// A page can include messages of the user that are still waiting to be sent. If they are deleted now, the
+/// others must be told.
 void note_given_out(MessengerState& state, const std::string& group) {
     const auto messages = state.store->read([&](sqlite::Connection& db) {
-        return db.all<std::string>("SELECT id FROM (SELECT DISTINCT msgId FROM outbox) "
-                                   "CROSS JOIN message ON id = msgId WHERE conv = ?", // few wait, many don't
-                                   group);
+        return db.all<std::string>(
+            "SELECT id FROM (SELECT DISTINCT msgId FROM outbox) "
+            "CROSS JOIN message ON id = msgId WHERE conv = ?", // drives the query from the outbox, since few
+                                                               // messages wait and many don't
+            group);
     });
     for (const auto& message : messages.value_or(std::vector<std::string>()))
         state.departures.note_silence(message);
@@ -262,7 +267,7 @@ void History::answer(MessengerState& state, const AccountId& member, const std::
     std::unique_lock lock(m_lock);
     const auto [questions, is_first] = m_questions.try_emplace(member);
     questions->second.insert_or_assign(group, std::move(question));
-    lock.unlock(); // the first step may be done here and now
+    lock.unlock(); // the first step may run right here
     if (is_first)
         state.spawn(answer_all(state.shared_from_this(), member));
 }
@@ -337,7 +342,8 @@ std::optional<History::Run> History::go_on(MessengerState& state, const Envelope
     auto& run = found->second;
     run.news += applied.news;
     run.earlier |= ++run.pages >= pages_at_once || applied.news == 0;
-    const bool has_more = applied.next && applied.next != run.place; // or they give the same page for ever
+    const bool has_more =
+        applied.next && applied.next != run.place; // otherwise they could return the same page forever
     run.place = applied.next;
     if (!has_more && run.gaps)
         m_learners[group].insert(run.peer);
@@ -369,8 +375,8 @@ void History::settle_for_parts(MessengerState& state, const std::string& group) 
         catch_up(state, group);
 }
 
-// Neither question nor answer is stored, and both take their time: it isn't spent in the transaction that
-// others wait for.
+// Neither the question nor the answer is stored, and both take time, so this happens outside the transaction
+// that others are waiting for.
 sqlite::Result<bool> incoming::history_request(const Incoming& in) {
     const auto& [group, mark, cursor] = std::tie(in.envelope.conv, in.envelope.target, in.envelope.cursor);
     if (!group || !mark || !is_usable_id(*mark) || !TRY(is_member(in.db, *group, in.sender)))

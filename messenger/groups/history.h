@@ -19,50 +19,50 @@ namespace groups {
 struct AppliedPage;
 } // namespace groups
 
-/// Catches up on what was said in the user's groups while they were away, or before they came: asks one
-/// member after the other for pages of the history, the newest first, until nothing new comes. Whoever has
-/// come into a group asks somebody else once more some seconds later. What is still on its way to the others
-/// by then comes from its authors: see newcomers.h.
+/// Fetches what was said in the user's groups while they were away, or before they joined: asks one member
+/// after the other for pages of the history, newest first, until nothing new arrives. After joining a group,
+/// somebody else is asked again a few seconds later. Messages still on their way to the others by then are
+/// sent by their authors: see newcomers.h.
 class History {
 public:
-    /// Begins anew with one group. Who was asked before is asked last.
+    /// Starts over with one group. The member who was asked before is asked last.
     void catch_up(MessengerState& state, const std::string& group,
                   const std::optional<AccountId>& asked_before = {});
-    /// Goes on with all groups, because the link came up, or with those of somebody who came online.
+    /// Continues with all groups because the link came up, or with those of a member who came online.
     void resume(MessengerState& state, const std::optional<AccountId>& member = {});
-    /// Asks others instead of somebody who went offline.
+    /// Asks other members instead of somebody who went offline.
     void pass_over(MessengerState& state, const AccountId& member);
-    /// The link went down: nobody answers any more.
+    /// The link went down, so no more answers will come.
     void forget();
 
-    /// What a member asks for: a page of a group's history.
+    /// A member's request for a page of a group's history.
     struct Question {
-        std::string mark; ///< for the answer
+        std::string mark; ///< identifies the answer
         std::optional<std::string> cursor;
     };
-    /// Sends somebody the page that they ask for, if they may have it. The next one has to wait until it has
-    /// left: a flood of questions would keep the user's own messages from going out.
+    /// Sends a member the page they ask for, if they may have it. The next page waits until this one has been
+    /// sent: otherwise a flood of questions would hold up the user's own messages.
     void answer(MessengerState& state, const AccountId& member, const std::string& group, Question question);
-    /// Takes in a page if it is the one that was asked for.
+    /// Processes a page if it is the one that was requested.
     static awaitable<void> take(std::shared_ptr<MessengerState> state, AccountId sender, Envelope page);
 
 private:
-    /// What is under way for one group. There is never more than one question at a time.
+    /// The progress for one group, with at most one question at a time.
     struct Run {
         explicit Run(AccountId first) : peer(std::move(first)), tried{peer} {}
 
-        AccountId peer;                   ///< who is asked
-        std::string question;             ///< the mark that their answer has to carry
-        std::optional<std::string> place; ///< where the page begins
-        std::set<AccountId> tried;        ///< this time
+        AccountId peer;                   ///< the member being asked
+        std::string question;             ///< the mark that their answer must carry
+        std::optional<std::string> place; ///< where the page starts
+        std::set<AccountId> tried;        ///< members who were asked this time
         std::uint64_t news = 0;           ///< records that changed something
         int pages = 0;
-        bool earlier = false; ///< beyond what is missing since the last time
-        bool gaps = false;    ///< the one who is asked was still catching up themselves
+        bool earlier = false; ///< also fetch what is older than the gaps since last time
+        bool gaps = false;    ///< the member being asked was still catching up themselves
         bool over = false;
     };
 
-    /// Lets somebody be asked who wasn't yet. False when nobody is left.
+    /// Switches to a member who hasn't been asked yet. Returns false if there is none left.
     static bool turn_to_another(Run& run, const std::vector<AccountId>& members);
 
     void begin(MessengerState& state, const std::string& group,
@@ -70,11 +70,12 @@ private:
     void ask(MessengerState& state, const std::string& group);
     bool awaits(const std::string& group, const AccountId& sender,
                 const std::optional<std::string>& question);
-    /// Whether a page, or one before it, came from somebody who doesn't have all of the history.
+    /// Whether this page, or one before it, came from somebody who doesn't have the complete history.
     bool has_gaps(const Envelope& page);
-    /// How the run stands behind a page that was taken in; none when it has ended meanwhile.
+    /// The state of the run after processing a page; nothing if it has ended in the meantime.
     std::optional<Run> go_on(MessengerState& state, const Envelope& page, const groups::AppliedPage& applied);
-    /// Nobody who knows it all has come: what the others have told together must do.
+    /// Nobody with the complete history has come online, so what the others have sent together must be
+    /// enough.
     void settle_for_parts(MessengerState& state, const std::string& group);
     void ask_another(MessengerState& state, const std::string& group, const std::string& question);
     static awaitable<void> give_up_later(std::shared_ptr<MessengerState> state, std::string group,
@@ -85,12 +86,12 @@ private:
     static awaitable<void> answer_all(std::shared_ptr<MessengerState> state, AccountId member);
     std::optional<std::pair<std::string, Question>> next_question(const AccountId& member);
 
-    std::mutex m_lock; ///< held for a look-up only
-    /// By member and group, of which each has one question at a time: the newest counts.
+    std::mutex m_lock; ///< only held briefly
+    /// By member and group. Each has one question at a time, and the newest counts.
     std::map<AccountId, std::map<std::string, Question>> m_questions;
     std::map<std::string, Run> m_runs;
-    std::set<std::string> m_done; ///< groups, since the link came up
-    /// Who was still catching up themselves when they were asked, since the link came up.
+    std::set<std::string> m_done; ///< groups that are complete, since the link came up
+    /// Members who were still catching up when they were asked, since the link came up.
     std::map<std::string, std::set<AccountId>> m_learners;
 };
 

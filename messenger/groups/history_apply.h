@@ -8,36 +8,36 @@
 
 namespace velmo::groups {
 
-/// A record out of a history page, whose signature is genuine.
+/// A record from a history page whose signature has been verified.
 struct HistoryRecord {
     GroupRecord record;
     SignedBytes bytes;
 };
-/// Those of a page's records that are genuine and belong to the group.
+/// The records of a page that have valid signatures and belong to the group.
 std::vector<HistoryRecord> genuine_records(std::string_view group, const std::vector<SignedRecord>& records);
 
-/// Whom a newcomer asks may only just have come online, and not have taken in yet what waited for them. So a
-/// newcomer asks once more from there on, after this time.
+/// The member that a newcomer asks may have just come online, and not have processed their own waiting
+/// messages yet. So a newcomer asks a second time after this delay.
 constexpr std::chrono::milliseconds time_to_settle{10'000};
-/// The user hears now that they are in a group since that time: a gap begins there.
+/// The user has just learned that they have been in a group since that time, so a gap begins there.
 std::string place_of_arrival(std::int64_t since);
 bool has_to_ask_again(const ConversationRow& group);
-/// Nobody who knows it all has come. They are waited for once more, and then what the others have told
-/// together must do.
+/// Nobody with the complete history has come online. Waits for them once more; after that, what the others
+/// have sent together must be enough.
 void settle_for_parts(ConversationRow& group);
 
-/// Whether the member who sent a page has the whole history, or is still catching up: then there may be gaps
-/// in what they tell, and it is no end of the history where theirs ends.
+/// Whether the member who sent a page has the complete history or is still catching up. In the latter case
+/// there may be gaps, and the end of their history isn't the end of the group's.
 enum class Teller { KnowsAll, CatchesUp };
 
 struct AppliedPage {
     std::uint64_t news = 0;            ///< records that changed something
-    std::optional<std::string> next{}; ///< where the next page begins; none when nothing is missing
+    std::optional<std::string> next{}; ///< where the next page starts; nothing if the history is complete
     std::set<std::string> changed;     ///< chats
-    bool deleted = false;              ///< some messages are gone
+    bool deleted = false;              ///< some messages were deleted
 };
-/// Does to a group what its records did when they were new, whatever their order and however often they come,
-/// and notes what is still missing. Runs in the caller's write transaction.
+/// Applies the records of a page as if they had arrived when they were new, regardless of their order and of
+/// repetitions, and notes what is still missing. Runs in the caller's write transaction.
 sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& own, const std::string& group,
                                        const std::vector<HistoryRecord>& records,
                                        const std::optional<std::string>& next,

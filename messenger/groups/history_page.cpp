@@ -16,12 +16,12 @@ namespace velmo::groups {
 namespace {
 
 constexpr std::int64_t most_rows = 400;
-/// Sizes of what is sent: one record may be larger than a whole page of them, if it comes alone.
+/// The size of a page as it is sent. A single record may exceed it if it is sent alone.
 constexpr std::size_t page_bytes = 30'000;
 constexpr std::size_t largest_record = 38'000;
 constexpr std::size_t around_record = 32;
 
-/// Where a record stands among the rows. Its content is read when the page has room for it.
+/// Where a record is stored. Its content is only read if the page has room for it.
 struct Place {
     std::string table;
     std::int64_t row = 0;
@@ -37,7 +37,7 @@ struct Place {
     }
 };
 
-/// From when on a member may read: none for those outside.
+/// The time from which a member may read the history; nothing for people outside the group.
 sqlite::Result<std::optional<std::int64_t>> first_time(sqlite::Connection& db, std::string_view group,
                                                        const AccountId& member) {
     const auto conversation = TRY(ConversationRow::get(db, group));
@@ -50,7 +50,7 @@ sqlite::Result<std::optional<std::int64_t>> first_time(sqlite::Connection& db, s
     return conversation->history ? 0 : row->added_at.value_or(0);
 }
 
-/// Only what is wanted is read of each table.
+/// Reads no more than necessary from each table.
 sqlite::Result<std::vector<Place>> places(sqlite::Connection& db, std::string_view group,
                                           const HistoryPlace& from, std::int64_t first_time) {
     static const auto sql = [] {
@@ -86,7 +86,7 @@ HistoryPlace HistoryPlace::from(const std::optional<std::string>& text) {
     std::string_view number(text->data(), bar);
     if (number.size() > 1 && number.starts_with('+') && number[1] != '-')
         number.remove_prefix(1);
-    // Somebody else has made it up, and it is kept as a line.
+    // A record invented by somebody else; it is treated as an ordinary line.
     const auto id = std::string_view(*text).substr(bar + 1);
     HistoryPlace place{.ts = 0, .id = text::clip(id.substr(0, id.find('\n')), longest_id)};
     const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), place.ts);
@@ -102,7 +102,7 @@ sqlite::Result<std::optional<HistoryPage>> history_page(sqlite::Connection& db, 
         return std::nullopt;
     const auto rows = TRY(places(db, group, from, *first));
     HistoryPage page;
-    std::set<std::string> signatures; // one deletion leaves a row for each message
+    std::set<std::string> signatures; // a single deletion creates a row for each message
     std::size_t bytes = 0;
     for (const auto& row : rows) {
         auto record = TRY(record_at(db, row));

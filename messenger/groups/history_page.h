@@ -10,19 +10,19 @@
 #include <string_view>
 #include <vector>
 
-/// Members bring each other up to date with what was said in a group: in pages of records that their authors
-/// have signed, the newest first.
+/// Members send each other the history of a group as pages of records that are signed by their authors,
+/// newest first.
 namespace velmo::groups {
 
-/// A table with signed records, and what it calls a record's time and id, the record, its signature and its
-/// signer's key.
+/// A table that contains signed records, with the names of its columns for a record's time, id, content,
+/// signature and signer's key.
 struct RecordTable {
     std::string_view name;
     std::string_view ts;
     std::string_view id;
     std::array<std::string_view, 3> content;
 };
-/// Each has an index of its records by conversation, time and id.
+/// Each of these tables has an index by conversation, time and id.
 inline constexpr std::array record_tables{
     RecordTable{"message", "ts", "id", {"rec", "sig", "spk"}},
     RecordTable{"tombstone", "ts", "id", {"rec", "sig", "spk"}},
@@ -31,14 +31,13 @@ inline constexpr std::array record_tables{
     RecordTable{"poll", "closedAt", "closeId", {"closeRec", "closeSig", "closeSpk"}},
 };
 
-/// The place of a record in a group's history. What comes next is older, or of the same time with a smaller
-/// id.
+/// A position in a group's history. The next records are older, or of the same time with a smaller id.
 struct HistoryPlace {
     std::int64_t ts = 0;
     std::string id;
 
     static HistoryPlace newest();
-    /// "TIME|ID"; the newest when it is missing or nothing of that kind.
+    /// Parses "TIME|ID". Anything else, or nothing, stands for the newest position.
     static HistoryPlace from(const std::optional<std::string>& text);
     std::string text() const;
     auto operator<=>(const HistoryPlace&) const = default;
@@ -46,10 +45,10 @@ struct HistoryPlace {
 
 struct HistoryPage {
     std::vector<SignedRecord> records;
-    std::optional<std::string> next; ///< none at the end of the history
+    std::optional<std::string> next; ///< nothing at the end of the history
 };
-/// What a member who asks may have of a group's history from there on; none when they may have nothing of it.
-/// Runs in the caller's transaction.
+/// The part of a group's history that a member may have, starting at the given place; nothing if they may not
+/// have any. Runs in the caller's transaction.
 sqlite::Result<std::optional<HistoryPage>> history_page(sqlite::Connection& db, std::string_view group,
                                                         const AccountId& member, const HistoryPlace& from);
 

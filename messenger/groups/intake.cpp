@@ -22,7 +22,7 @@
 
 #include <algorithm>
 
-/// What others say about the groups that the user is in, or is to be in.
+/// Handles what others send about groups that the user is in or is being added to.
 namespace velmo {
 namespace {
 
@@ -32,7 +32,7 @@ constexpr std::size_t most_members = 100;
 constexpr std::int64_t most_invitations = 100;
 constexpr std::int64_t most_new_groups = 20; ///< in a day
 
-/// The envelope with everybody listed once who can be somebody, if it lists anybody.
+/// The envelope with its list of members reduced to valid and unique entries, if it has one.
 Envelope cleaned(Envelope record) {
     if (!record.members)
         return record;
@@ -51,7 +51,7 @@ Envelope cleaned(Envelope record) {
     return record;
 }
 
-/// Whoever sends a record is in it, with the key that sealed it.
+/// The sender of a record must be listed in it with the key that sealed it.
 bool is_authentic(const Incoming& in, const Roster& members) {
     const auto* author = groups::find(members, in.sender);
     return author && author->ik == b64url(in.key);
@@ -84,7 +84,7 @@ void tell(const Incoming& in, const std::string& group, bool new_photo) {
     in.after.then([](MessengerState& state) { state.wake_answers(); });
 }
 
-/// Those whom somebody has just brought in may see the user's photo.
+/// People who have just been added to the group may see the user's photo.
 void greet_newcomers(const Incoming& in, const Roster& before, const Roster& after) {
     std::vector<AccountId> newcomers;
     for (const auto& member : after)
@@ -95,8 +95,8 @@ void greet_newcomers(const Incoming& in, const Roster& before, const Roster& aft
     });
 }
 
-/// Somebody lists the user in a group in which they aren't. From a contact that counts at once, from others
-/// it is an invitation.
+/// Somebody lists the user in a group that they aren't in. From a contact this takes effect immediately, from
+/// others it is an invitation.
 sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> known, const Envelope& record) {
     const auto& id = *record.conv;
     const auto& members = *record.members;
@@ -107,7 +107,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     }
     if (!groups::may_manage(members, *groups::find(members, in.sender)))
         return false;
-    // Also to those of an older record: the user left without having heard of them.
+    // This includes people named by an older record, whom the user never heard of before leaving.
     if (groups::role_of(*self) != GroupRole::Member &&
         TRY(gone_chats::say_goodbye_again(in.state, in.db, id, members))) {
         in.after.refresh_watch();
@@ -146,7 +146,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     TRY(conversations::add_system_message(in.db, id, fmt::format("{} added you", TRY(name_of(in, members)))));
     if (!invites)
         greet_newcomers(in, {}, members);
-    if (!invites && known) // others may have come in while the user was out
+    if (!invites && known) // others may have joined while the user was out
         TRY(groups::tell_newcomers(in.state, in.db, group, before));
     tell(in, id, new_photo);
     if (!invites)
@@ -154,8 +154,8 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
     return true;
 }
 
-/// What a record adds to the newest one without changing it: the small form that the server keeps for people
-/// who are offline lacks names and the photo.
+/// Adds what the newest record left out: the short form that the server stores for people who are offline
+/// lacks names and the photo.
 sqlite::Result<bool> fill_in(const Incoming& in, ConversationRow& group, const Roster& before,
                              const Envelope& record) {
     if (record.ts == group.roster_ts && groups::find(before, in.sender)) {
@@ -174,22 +174,22 @@ sqlite::Result<bool> fill_in(const Incoming& in, ConversationRow& group, const R
     return record.photo && record.photo_id == group.photo_id && TRY(groups::take_photo(in.db, group, record));
 }
 
-/// Whether a record shows that the user was out of the group for a while without having heard of it: it takes
-/// them out, but came too late, or it says that they came in later than they know.
+/// Whether a record shows that the user was out of the group for a while without knowing: it removes them but
+/// arrived too late, or it says that they joined later than they know.
 bool tells_of_absence(const Incoming& in, const ConversationRow& group, const Envelope& record, bool counts) {
     const auto* self = groups::find(*record.members, in.own());
     return counts ? self && self->added_at > group.joined_at : !self;
 }
 
-/// In between, not all that was said has reached them.
+/// They didn't receive everything that was said in between.
 void catch_up_on_absence(const Incoming& in, ConversationRow& group, std::int64_t back_since) {
     group.hist_done = false;
     group.sync_cursor = groups::place_of_arrival(back_since);
     in.after.then([id = group.id](MessengerState& state) { state.history.catch_up(state, id); });
 }
 
-/// Somebody has made a change that they may not make. If they say that they own the group, the user may only
-/// not have heard of it.
+/// Somebody made a change that they aren't allowed to make. If they claim to own the group, the user may
+/// simply not know about it yet.
 sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& group,
                                      const Envelope& record) {
     if (groups::role_of(*groups::find(*record.members, in.sender)) != GroupRole::Owner)
@@ -251,7 +251,7 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
                                                    : sqlite::Result<void>();
 }
 
-/// A member has left, whenever that was.
+/// A member has left, possibly some time ago.
 sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group, const Envelope& goodbye) {
     const auto before = TRY(groups::load(in.state, in.db, group));
     if (!groups::find(before, in.sender))

@@ -9,7 +9,7 @@
 namespace velmo::groups {
 namespace {
 
-/// Questions and answers are rare between two people, for each of their groups.
+/// Questions and answers are limited for each pair of people in each of their groups.
 AccountId pair_of(const std::string& group, const AccountId& member) { return group + member; }
 
 Envelope about_photo_of(MessengerState& state, const std::string& group) {

@@ -1,15 +1,15 @@
 #pragma once
 #include "messenger/intake/handlers.h"
 
-/// The picture of a group comes only with the change that sets it. Whoever has missed it, or had to put
-/// another one in its place for a while, asks the other members, also when the one who set it has gone.
+/// The photo of a group is only sent with the change that sets it. Anybody who missed it, or had to replace
+/// it for a while, can ask the other members, even if the person who set it has left.
 namespace velmo::groups {
 
-/// Asks for what is missing, each member rarely.
+/// Asks for missing photos, each member only rarely.
 void ask_for_photos(MessengerState& state);
-/// Somebody asks.
+/// A member is asking for the photo.
 sqlite::Result<void> answer_photo_question(const Incoming& in);
-/// Somebody has answered. True when the group has its photo now.
+/// A member has answered. Returns true if the group now has its photo.
 sqlite::Result<bool> take_missing_photo(const Incoming& in);
 
 } // namespace velmo::groups

@@ -15,14 +15,14 @@
 namespace velmo::groups {
 namespace {
 
-/// Copies for others follow the first one within that time. Those that go later were for people who were
-/// offline.
+/// Copies sent within this time of the first one left together. Later ones were for people who were offline.
 constexpr std::int64_t in_one_go = 60'000;
 /// Of what waits for the newcomers of one group: others could name any number of people, who came long ago.
 constexpr std::int64_t most = 2000;
 
-/// When a newcomer came, by the user's clock if they were in the group before: whoever brought them in again
-/// may only not have heard that they were taken out, and then nobody was ever told that they came.
+/// When a newcomer joined. If they had been in the group before, the user's own clock counts: the member who
+/// added them again may not have known that they were removed, and then nobody was ever told that they
+/// joined.
 sqlite::Result<std::int64_t> arrival(sqlite::Connection& db, const ConversationRow& group,
                                      const Member& newcomer) {
     const auto gone_at = TRY(db.first<std::optional<std::int64_t>>(
@@ -98,7 +98,7 @@ constexpr std::string_view waiting_words =
     "FROM outbox WHERE kind = 'eph' AND CAST(envelope AS TEXT) ->> 'conv' = ? "
     "AND CAST(envelope AS TEXT) ->> 'sig' IS NOT NULL";
 
-/// The user still decides whether what has failed goes at all.
+/// For messages that have failed, the user still decides whether to send them at all.
 sqlite::Result<void> park_failed(sqlite::Connection& db, std::string_view group, const AccountId& newcomer) {
     TRY(db.run("UPDATE outbox SET parked = 1 WHERE \"to\" = ? AND EXISTS "
                "(SELECT 1 FROM message WHERE id = msgId AND conv = ? AND status = 'failed')",
@@ -143,7 +143,7 @@ sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& d
     const auto waiting =
         TRY(db.one<std::int64_t>(fmt::format("SELECT count(*) {}", waiting_words), group.id));
     const auto most_for_each = std::max<std::int64_t>(most - waiting, 0) / std::ssize(newcomers);
-    // Those who came first are told first: what they didn't have yet, the others may have asked them for.
+    // The first to join are told first: others may have asked them for what they didn't have yet.
     std::ranges::sort(newcomers, {}, [](const auto& newcomer) { return newcomer.first; });
     for (const auto& [time, member] : newcomers) {
         const auto earliest = group.history ? 0 : member.added_at.value_or(0);

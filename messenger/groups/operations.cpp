@@ -29,7 +29,7 @@ using groups::Roster;
 
 std::string title_from(const std::string& typed) { return text::clip(text::trim(typed), longest_title); }
 
-/// Adds active contacts who aren't there yet.
+/// Adds active contacts who aren't members yet.
 Result<> add_contacts(MessengerState& state, sqlite::Connection& db, const std::string& group, Roster& roster,
                       const std::vector<AccountId>& accounts, std::int64_t now) {
     for (const auto& account : accounts) {
@@ -92,7 +92,7 @@ Result<> add_members(MessengerState& state, const std::string& group,
         });
 }
 
-/// Somebody else in the group.
+/// Finds another member of the group.
 Result<Member*> other_member(Envelope& record, const Member& self, const AccountId& account) {
     const auto found = std::ranges::find(*record.members, account, &Member::account);
     if (found == record.members->end() || account == self.account)
@@ -131,7 +131,7 @@ Result<> set_member_role(MessengerState& state, const std::string& group, const 
         });
 }
 
-/// A change of the group's own things, which managers may make.
+/// Changes the group's own properties, which requires the right to manage it.
 Result<> change_settings(MessengerState& state, const std::string& group,
                          const std::function<void(Envelope&)>& set) {
     return groups::change(state, group,
@@ -184,17 +184,17 @@ Result<> join_group(MessengerState& state, const std::string& id) {
     return {};
 }
 
-/// Tells the others with the keys that this group knows: from an invitation, they count for this answer
-/// alone.
+/// Tells the others, using the keys that this group lists. If they come from an invitation, they are only
+/// trusted for this answer.
 Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow group) {
     TRY(groups::answer_outsiders(state, db, group));
     auto goodbye = TRY(groups::goodbye(state, db, group.id, conversations::next_time(state, group)));
     if (group.my_role != GroupRole::Owner || group.invite)
-        goodbye.members.reset(); // nobody has to follow the user
+        goodbye.members.reset(); // nobody has to succeed the user
     group.left = true;
     group.my_role.reset();
     group.answer_at.reset();
-    // A declined invitation stays hidden, unless the user has messages of an earlier time in that group.
+    // A declined invitation stays hidden, unless the user has messages from an earlier time in that group.
     if (group.invite)
         group.invite = !TRY(db.one<bool>(
             "SELECT EXISTS (SELECT 1 FROM message WHERE conv = ? AND type <> 'system')", group.id));
@@ -209,7 +209,7 @@ Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow gr
 }
 
 Result<> leave_group(MessengerState& state, const std::string& id) {
-    calls::channels::leave(state, id); // as long as the others can be told
+    calls::channels::leave(state, id); // while the others can still be told
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         auto group = TRY(ConversationRow::get(db, id));
         return group && group->kind == ChatKind::Group && !group->left ? leave(state, db, std::move(*group))

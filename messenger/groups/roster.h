@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-/// Who is in a group. Everything runs in the caller's transaction and tells nobody.
+/// The members of a group. These functions run in the caller's transaction and tell nobody.
 namespace velmo {
 
 class MessengerState;
@@ -19,26 +19,26 @@ namespace groups {
 using Roster = std::vector<Member>;
 
 GroupRole role_of(const Member& member);
-/// Or null.
+/// Returns null if the account isn't in the roster.
 const Member* find(const Roster& roster, std::string_view account);
 const Member* owner_of(const Roster& roster);
-/// Where nobody has a role, everybody may change everything.
+/// If nobody has a role, everybody may change everything.
 bool has_roles(const Roster& roster);
-/// Whether a member may change the title, the settings and the list of those who have no role.
+/// Whether a member may change the title, the settings and the members without a role.
 bool may_manage(const Roster& roster, const Member& member);
-/// Whether a member of the old roster may put the new one in its place.
+/// Whether a member of the old roster may replace it with the new one.
 bool may_change(const Roster& before, const Roster& after, const Member& member);
-/// Lets the earliest admin, or else the earliest member, follow an owner who has gone.
+/// Makes the longest-serving admin, otherwise the longest-serving member, the successor of an owner who left.
 void appoint_owner(Roster& roster);
 
 sqlite::Result<Roster> load(MessengerState& state, sqlite::Connection& db, const ConversationRow& group);
 
-/// Whose word counts for the keys of members.
+/// Which source counts for the keys of members.
 enum class Keys {
-    AsKnown, ///< those who are in the group already keep theirs
-    AsTold,  ///< the user is new in this group, and has only what the record says
+    AsKnown, ///< existing members keep the keys that are stored
+    AsTold,  ///< the user is new in this group and only knows what the record says
 };
-/// Stores a roster in place of the stored one. Contacts keep the key that the user has of them in any case.
+/// Replaces the stored roster. Contacts always keep the key that the user has for them.
 sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const ConversationRow& group,
                            const Roster& roster, Keys keys);
 /// Takes over the names of those who have none yet. An invitation that the user hasn't answered names nobody.

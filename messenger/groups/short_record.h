@@ -7,9 +7,9 @@
 
 namespace velmo::groups {
 
-/// A group's record with less in it, for people who are offline: the server keeps no large messages for them.
-/// The photo goes first, then the names of those who have been there for longest. None for other envelopes,
-/// and when nothing can be left out.
+/// Shortens a group's record for people who are offline, because the server doesn't store large messages for
+/// them. The photo is left out first, then the names of the longest-serving members. Returns nothing for
+/// other envelopes, or if nothing can be left out.
 std::optional<Envelope> shortened(Envelope record, const AccountId& own, std::size_t largest);
 
 } // namespace velmo::groups

@@ -28,7 +28,7 @@ sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, 
     if (listener && !find(others, *listener))
         std::erase_if(others, [](const auto& member) { return role_of(member) != GroupRole::Owner; });
     for (auto& member : others)
-        member.name.reset(); // known, and too much for those who are offline
+        member.name.reset(); // others know it, and it would be too large for people who are offline
     letter.members = std::move(others);
     return letter;
 }
@@ -43,7 +43,8 @@ sqlite::Result<Roster> after_leaving(sqlite::Connection& db, const Roster& befor
     const auto* heir = goodbye.members ? owner_of(*goodbye.members) : nullptr;
     if (heir && owner && owner->account == leaver) {
         auto known = std::ranges::find(others, heir->account, &Member::account);
-        // Somebody whom the user doesn't know to be there has said so, and the last owner confirms it.
+        // Somebody whom the user doesn't know as a member has claimed this, and the previous owner confirms
+        // it.
         if (known == others.end() && TRY(early::has_claimed(db, *goodbye.conv, heir->account)))
             known = others.insert(known, *heir);
         if (known != others.end())
@@ -57,7 +58,7 @@ sqlite::Result<void> ask_owner(MessengerState& state, sqlite::Connection& db, co
     auto question = TRY(record_of(state, db, group));
     question.state = question_state;
     const auto* owner = owner_of(*question.members);
-    // Once about each state of the group, however often somebody claims it.
+    // Asked once for each state of the group, however often somebody claims to own it.
     if (!owner || owner->account == state.account() ||
         !state.owner_questions.may_ask(group.id + owner->account, std::to_string(group.roster_ts)))
         return {};
@@ -76,7 +77,7 @@ sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& 
     if (is_inside && group->my_role == GroupRole::Owner)
         return TRY(known_key(db, id, asker.account)) ? tell_later(db, *group, asker.account, *key)
                                                      : sqlite::Result<void>();
-    // Who was brought in again says so too: the new owner tells the asker that they are back.
+    // Somebody who was added again says so too, and the new owner tells them that they are back.
     const bool has_left =
         is_inside ? question.ts < group->roster_ts : (group && group->left) || TRY(gone_chats::find(db, id));
     if (!has_left || !state.owner_questions.may_answer(id + asker.account))

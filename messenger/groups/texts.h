@@ -6,13 +6,13 @@
 #include <string_view>
 #include <vector>
 
-/// The lines in a chat that tell what somebody changed about it.
+/// The lines in a chat that describe changes to a group.
 namespace velmo::groups {
 
-/// How these lines call people: "You", or the name that the user sees elsewhere.
+/// How these lines refer to people: as "You", or by the name that the user sees elsewhere.
 class Names {
 public:
-    /// Of everybody in these rosters.
+    /// Loads the names of everybody in these rosters.
     static sqlite::Result<Names> load(MessengerState& state, sqlite::Connection& db, const Roster& roster,
                                       const Roster& another = {});
 
@@ -25,7 +25,7 @@ private:
     std::map<AccountId, std::string> m_names;
 };
 
-/// Who came, who went and whose role changed, in this order.
+/// Describes who joined, who left and whose role changed, in this order.
 std::vector<std::string> roster_lines(const Names& names, const AccountId& actor, const Roster& before,
                                       const Roster& after);
 std::string owner_line(const Names& names, const AccountId& owner);

@@ -10,22 +10,23 @@ namespace velmo {
 
 class MessengerState;
 
-/// What follows once a transaction of the intake is committed, in the order in which it was asked for. Ask
-/// last, when nothing can fail any more.
+/// Collects what must happen after a transaction of the intake has been committed, in the order requested.
+/// Request it last, when nothing can fail any more.
 class Aftermath {
 public:
     using Step = std::function<void(MessengerState&)>;
 
     void then(Step step) { m_steps.push_back(std::move(step)); }
     void tell(Event event);
-    /// Messages of a chat changed, and its line in the chat list. Told once, however many of them came.
+    /// Reports that messages of a chat and its entry in the chat list changed. Reported once for any number
+    /// of messages.
     void tell_chat_changed(const std::string& conversation);
 
-    /// Who counts as a contact or member changed.
+    /// Call this when contacts or members changed.
     void refresh_watch() { m_refresh_watch = true; }
     void wake_outbox() { m_wake_outbox = true; }
 
-    /// A message has arrived for good, and its sender may know.
+    /// A message has been stored, and its sender may be told.
     struct Received {
         AccountId sender;
         std::string conversation;

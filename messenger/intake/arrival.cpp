@@ -6,7 +6,7 @@
 namespace velmo {
 
 std::optional<Arrival> open(const Identity& recipient, link_event::Message message) {
-    if (message.from.empty()) // as an author, that is the user
+    if (message.from.empty()) // an empty author stands for the user
         return std::nullopt;
     const auto key = claimed_sender_key(message.body);
     auto content = open_message(message.body, recipient, message.from, std::nullopt);

@@ -12,11 +12,11 @@
 #include <map>
 #include <ranges>
 
-/// What somebody changes about messages that are here already, or will be.
+/// Changes by others to messages that are stored here already, or will arrive later.
 namespace velmo {
 namespace {
 
-/// How far an own message in that state has got.
+/// The order of the states that an own message goes through.
 int rank(MessageStatus status) {
     switch (status) {
     case MessageStatus::Sent:
@@ -47,14 +47,14 @@ sqlite::Result<bool> may_wait(const Incoming& in, const std::string& target) {
                            most_waiting, in.sender);
 }
 
-/// Notes how far an own message got: with anybody, and with this sender. It only moves on, whatever the order
-/// in which receipts come. False when that was known.
+/// Notes the state that an own message has reached with this sender, and overall. The state only moves
+/// forward, in whatever order receipts arrive. Returns false if it was known already.
 sqlite::Result<bool> note_progress(const Incoming& in, const std::string& message, MessageStatus status,
                                    MessageStatus reached) {
     const bool moves_on = rank(status) < rank(reached);
     if (moves_on)
         TRY(in.db.run("UPDATE message SET status = ?, error = NULL WHERE id = ?", word_of(reached), message));
-    // It came through before the server refused it: there is nothing to send them again.
+    // The message got through before the server rejected a copy, so there is nothing to send again.
     if (moves_on && rank(status) == 0) {
         TRY(in.db.run("DELETE FROM outbox WHERE msgId = ? AND \"to\" = ? AND parked = 1", message,
                       in.sender));

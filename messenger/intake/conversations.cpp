@@ -9,17 +9,17 @@
 
 #include <algorithm>
 
-/// What others say about a chat, and not in it.
+/// What others send about a chat rather than in it.
 namespace velmo {
 namespace {
 
-/// When both sides set it in the same moment, the longer one counts for both.
+/// If both sides set it at the same moment, the longer timer counts for both.
 bool is_newer(const Envelope& settings, std::int64_t timer, const ConversationRow& chat) {
     return std::pair(settings.ts, timer) >
            std::pair(conversations::credible_time(chat.roster_ts), chat.timer);
 }
 
-/// A secret chat begins with its timer, and both sides may set it anew.
+/// A secret chat starts with a timer, which either side can change.
 sqlite::Result<void> secret_chat(const Incoming& in) {
     const auto& id = *in.envelope.conv;
     const auto known = TRY(ConversationRow::get(in.db, id));

@@ -16,7 +16,7 @@ constexpr std::int64_t most = 20'000;
 constexpr std::int64_t most_bytes_of_a_sender = 4'000'000;
 constexpr std::int64_t most_bytes = 40'000'000;
 
-/// Whether to keep one more. A single look at the whole table: it has no index, and is nearly always empty.
+/// Whether to keep another one. Reads the whole table, which has no index and is almost always empty.
 sqlite::Result<bool> is_wanted(sqlite::Connection& db, const Arrival& arrival) {
     using Counts = std::tuple<std::int64_t, std::int64_t, std::int64_t, std::int64_t, bool>;
     const auto [all, bytes, of_sender, bytes_of_sender, known] = TRY(db.one<Counts>(
@@ -29,7 +29,7 @@ sqlite::Result<bool> is_wanted(sqlite::Connection& db, const Arrival& arrival) {
            bytes_of_sender + size <= most_bytes_of_a_sender;
 }
 
-/// Of what can't be read as an envelope, this much can as a rule.
+/// Even if something can't be read as an envelope, this much usually can.
 DeferredRow describe(const Arrival& arrival) {
     const auto envelope = json::parse_object(text_of(arrival.content)).value_or(json::Object());
     DeferredRow row;
@@ -84,7 +84,7 @@ sqlite::Result<std::vector<Arrival>> of_conversation(sqlite::Connection& db, std
     std::vector<Arrival> arrivals;
     TRY(db.each<DeferredRow>([&](DeferredRow&& row) { arrivals.push_back(arrival_of(std::move(row))); }, sql,
                              conversation));
-    // What this version can't read waits for a later one.
+    // Envelopes that this version can't read keep waiting for a later one.
     std::erase_if(arrivals, [](const Arrival& arrival) {
         return !arrival.envelope || !incoming::handler_of(arrival.envelope->type);
     });

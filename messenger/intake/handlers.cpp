@@ -67,14 +67,14 @@ incoming::Handler incoming::handler_of(EnvelopeType type) {
 namespace effects {
 namespace {
 
-/// Envelopes lie beside deleted messages, under names that no message has.
+/// Envelopes are stored along with deleted messages, under names that no message can have.
 std::string name_of(const Incoming& in) { return fmt::format("{}/{}", in.sender, in.envelope.id); }
 
 } // namespace
 
 sqlite::Result<bool> known(const Incoming& in) {
     const auto mark = TRY(TombstoneRow::get(in.db, name_of(in)));
-    return mark && mark->author == in.sender; // others can't make their envelopes seem repeated
+    return mark && mark->author == in.sender; // others can't make somebody's envelopes look like repetitions
 }
 
 sqlite::Result<void> note(const Incoming& in, std::string_view conversation) {

@@ -6,13 +6,14 @@
 
 namespace velmo {
 
-/// An envelope while it is taken in, inside the write transaction.
+/// An envelope while it is being processed, inside the write transaction.
 struct Incoming {
     MessengerState& state;
     sqlite::Connection& db;
     const Envelope& envelope;
     const AccountId& sender;
-    const PublicKey& key; ///< that sealed it: the one known as the sender's, unless this is a stranger
+    const PublicKey&
+        key; ///< the key that sealed it, which is the sender's known key unless this is a stranger
     Aftermath& after;
     NoteMerges& merges;
     /// When the server took it, in milliseconds since 1970. None for what it doesn't keep for people who are
@@ -22,13 +23,13 @@ struct Incoming {
     const AccountId& own() const { return state.account(); }
 };
 
-/// What an envelope of each type does. What is missing, malformed or beyond the sender's rights changes
-/// nothing, and nobody is told. True when it brought something that the user may want to hear of.
+/// The handlers for each type of envelope. Anything missing, malformed or beyond the sender's rights changes
+/// nothing and is silently ignored. They return true if the user may want to be notified.
 namespace incoming {
 
 using Handler = sqlite::Result<bool> (*)(const Incoming&);
 
-/// None for what this version can't take in yet.
+/// Null for types that this version can't process yet.
 Handler handler_of(EnvelopeType type);
 
 // texts.cpp
@@ -78,14 +79,14 @@ sqlite::Result<bool> note(const Incoming& in);
 
 } // namespace incoming
 
-/// The server delivers again what it has no acknowledgement for, and by then the user or the sender may have
-/// undone what it did. Whatever could come back like this is noted here when it takes effect.
+/// The server redelivers what it has no acknowledgement for, and by then the user or the sender may have
+/// undone its effect. Effects that could come back like this are noted here when they happen.
 namespace effects {
 
 sqlite::Result<bool> known(const Incoming& in);
 sqlite::Result<void> note(const Incoming& in, std::string_view conversation);
-/// Forgets what is older than anything that the server still has, of deleted messages too. In groups it isn't
-/// the server alone that could bring those back.
+/// Forgets everything that the server can't redeliver any more, including deleted messages. In groups, others
+/// could bring those back as well.
 sqlite::Result<void> forget(sqlite::Connection& db, std::int64_t before);
 
 } // namespace effects

@@ -22,7 +22,7 @@ constexpr auto log_target = "velmo_messenger";
 constexpr std::chrono::seconds first_pause{1};
 constexpr std::chrono::seconds longest_pause{30};
 
-/// Whether the same message would fail again and again. Anything else passes: a full disk, a locked database.
+/// Whether the message would fail every time. Other errors pass, such as a full disk or a locked database.
 bool is_for_good(const StoreError& error) {
     const auto* reason = error.as<StoreError::Sql>();
     if (!reason)
@@ -32,7 +32,8 @@ bool is_for_good(const StoreError& error) {
            code == SQLITE_RANGE;
 }
 
-/// Blocked people write to nobody here, but a group is the same for everybody in it, whoever changes it.
+/// Blocked people can't write to the user, but the state of a group must be the same for all its members,
+/// whoever changes it.
 sqlite::Result<bool> is_ignored(sqlite::Connection& db, const Sender& sender, const Arrival& arrival) {
     if (!sender.blocked)
         return false;
@@ -41,7 +42,7 @@ sqlite::Result<bool> is_ignored(sqlite::Connection& db, const Sender& sender, co
            !TRY(is_member(db, *envelope->conv, arrival.sender));
 }
 
-/// Invisible people don't say what arrives.
+/// Nobody is told that messages have arrived while the user is invisible.
 void confirm(MessengerState& state, const std::vector<Aftermath::Received>& received) {
     if (received.empty() || status::mine(state).state == StatusState::Invisible)
         return;
@@ -89,7 +90,7 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
     if (TRY(early::is_early(db, arrival)))
         return early::keep(db, arrival);
     TRY(deferred::remove(db, arrival));
-    // Strangers may ask to be a contact, and bring the user into a group.
+    // Strangers may only send contact requests and add the user to a group.
     if (!sender.key && envelope->type != EnvelopeType::ContactRequest && envelope->type != EnvelopeType::Conv)
         return {};
     Incoming in{state, db, *envelope, arrival.sender, arrival.key, after, merges};
@@ -108,7 +109,7 @@ awaitable<void> MessageIntake::take(std::vector<link_event::Message> messages) {
 }
 
 awaitable<void> MessageIntake::take_kept() {
-    const auto newest = m_state->store->read(deferred::newest); // some are put back
+    const auto newest = m_state->store->read(deferred::newest); // some of them are stored again
     for (std::int64_t last = 0; newest;) {
         auto arrivals =
             m_state->store->read([&](sqlite::Connection& db) { return deferred::next(db, last, *newest); });
@@ -120,7 +121,7 @@ awaitable<void> MessageIntake::take_kept() {
 }
 
 std::vector<Arrival> MessageIntake::open_all(std::vector<link_event::Message> messages) {
-    // Nobody whom the user has blocked makes this computer work, unless they are in a group with them.
+    // People whom the user has blocked can't cause any work here, unless they are in a group together.
     const auto blocked = m_state->store->read([](sqlite::Connection& db) {
         return db.all<std::string>("SELECT account FROM contact WHERE state = 'blocked' AND account NOT IN "
                                    "(SELECT m.account FROM member m JOIN conversation c ON c.id = m.conv "
@@ -142,8 +143,8 @@ std::vector<Arrival> MessageIntake::open_all(std::vector<link_event::Message> me
 }
 
 awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
-    // Together, they cost one flush to the disk. When that fails, each is tried alone: one that is refused
-    // doesn't take its neighbours with it.
+    // A single transaction for all of them needs only one flush to disk. If it fails, each is tried
+    // separately, so that one bad message doesn't affect the others.
     auto together = arrivals.size();
     auto pause = first_pause;
     NoteMerges merges;
@@ -152,7 +153,7 @@ awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
         const auto outcome = try_to_store(part, merges);
         if (outcome == Outcome::AfterMerging) {
             co_await on(m_state->workers, [&merges] { return merges.run(), true; });
-            together = 1; // The others needn't be taken in anew for each.
+            together = 1; // The others don't have to be repeated for each failure.
             continue;
         }
         if (outcome != Outcome::Stored && part.size() > 1) {
@@ -203,7 +204,7 @@ MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arri
 }
 
 void MessageIntake::refuse(const Arrival& arrival) {
-    // If this fails, it is refused once more at the next start.
+    // If this fails, the envelope is rejected again at the next start.
     std::ignore =
         m_state->store->write([&](sqlite::Connection& db) { return deferred::remove(db, arrival); });
 }

@@ -11,16 +11,16 @@
 
 namespace velmo {
 
-/// Puts messages into the account's data, in the order in which they came.
+/// Stores received messages in the account's data, in the order they arrived.
 class MessageIntake {
 public:
     explicit MessageIntake(std::shared_ptr<MessengerState> state);
 
-    /// Returns when everything is stored, refused or dropped, and acknowledged. While the data can't be
-    /// written it waits: what follows may build on these messages, and the server brings them again only in
-    /// the next session.
+    /// Returns when all messages have been stored, rejected or dropped, and acknowledged. Waits while the
+    /// data can't be written: later messages may depend on these, and the server only redelivers them in the
+    /// next session.
     awaitable<void> take(std::vector<link_event::Message> messages);
-    /// Takes in what earlier versions kept for this one.
+    /// Processes envelopes that earlier versions kept for this one.
     awaitable<void> take_kept();
 
 private:
@@ -34,7 +34,7 @@ private:
     const std::shared_ptr<MessengerState> m_state;
 };
 
-/// Takes in one message, inside the caller's write transaction.
+/// Processes one message within the caller's write transaction.
 sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, const Arrival& arrival,
                              Aftermath& after, NoteMerges& merges);
 

@@ -20,8 +20,8 @@ sqlite::Result<bool> may_send_note(const Incoming& in, const ConversationRow& ch
     return chat.peer == in.sender;
 }
 
-/// What the server takes while people have the note open. Nobody writes as much, but two versions that were
-/// merged may come to that.
+/// The longest text that the server accepts while people have the note open, in UTF-16 units. Nobody writes
+/// that much, but merging two versions can produce it.
 constexpr std::size_t longest_merged = 150'000;
 
 /// The text that the copy was made of. None if its writer doesn't say, or it is too old or too new.

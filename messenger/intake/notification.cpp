@@ -16,11 +16,11 @@
 namespace velmo {
 namespace {
 
-/// What the account's data adds to an envelope.
+/// What the account's data contributes to a notification.
 struct Context {
-    std::string name;                 ///< the sender's; may be empty
-    std::optional<std::string> group; ///< its title
-    bool invitation = false;          ///< the user was asked into the group, and hasn't answered
+    std::string name;                 ///< the sender's name; may be empty
+    std::optional<std::string> group; ///< the group's title
+    bool invitation = false;          ///< the user was invited to the group and hasn't answered
     bool answers_user = false;
     bool request = false; ///< somebody waits for the user's answer
 };
@@ -46,7 +46,7 @@ sqlite::Result<Context> read_context(const Incoming& in) {
     return context;
 }
 
-/// The user's friends, and those whom they know from a group alone.
+/// Whether the user knows the sender, be it as a contact or only from a group.
 sqlite::Result<bool> is_known(const Incoming& in) {
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
     if (contact && (contact->state == ContactState::Active || contact->state == ContactState::Blocked))
@@ -78,7 +78,7 @@ std::string content_of(const Envelope& envelope, const Context& context) {
     return text::clip(whole_content(envelope, context), messages::longest_preview);
 }
 
-/// How a group message concerns the user; none when it doesn't.
+/// Why a group message concerns the user; nothing if it doesn't.
 std::optional<std::string_view> concern(const Incoming& in, const Context& context) {
     const bool answers = context.answers_user || in.envelope.replies_to == in.own();
     if (!answers && !in.envelope.mentions_account(in.own()))
@@ -97,7 +97,7 @@ std::string group_line(const Incoming& in, const Context& context, std::string_v
     return in_full ? fmt::format("{}: {}", name, content) : fmt::format("New message from {}", name);
 }
 
-/// Title and body, as much of them as the user wants to be seen.
+/// Title and body, showing as much as the user allows.
 std::pair<std::string, std::string> text_of(const Incoming& in, const Context& context) {
     const auto setting = settings::text(in.db, "notify_preview");
     if (setting == "none")

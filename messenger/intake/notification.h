@@ -6,8 +6,8 @@
 
 namespace velmo {
 
-/// What the user is told about an envelope that has just been taken in and brought something new; none when
-/// it isn't worth it.
+/// The notification for an envelope that has just been processed and brought something new; nothing if it
+/// doesn't deserve one.
 sqlite::Result<std::optional<events::MessageArrived>> notification(const Incoming& in,
                                                                    const std::optional<std::string>& mid);
 

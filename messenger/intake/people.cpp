@@ -16,11 +16,11 @@
 
 #include <algorithm>
 
-/// What somebody tells about themselves.
+/// What people say about themselves.
 namespace velmo {
 namespace {
 
-/// A request introduces nobody but its own sender, with the key that sealed it.
+/// A request can only introduce its own sender, with the key that sealed it.
 std::optional<contacts::Request> request_of(const Incoming& in) {
     const auto& envelope = in.envelope;
     if (!envelope.intro || envelope.account != in.sender || envelope.ik != b64url(in.key))
@@ -60,7 +60,7 @@ sqlite::Result<void> answer_question(const Incoming& in) {
     return {};
 }
 
-/// Whether the user sees somebody's photo: that of contacts, and of members of the same group.
+/// Whether the user sees somebody's photo, which applies to contacts and members of the same group.
 sqlite::Result<bool> sees_photo_of(const Incoming& in) {
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
     if (contact && contact->state == ContactState::Blocked)
@@ -73,7 +73,7 @@ bool names_photo(const Envelope& envelope) {
     return envelope.photo_id && !text::longer_than(*envelope.photo_id, longest_id);
 }
 
-/// Whether the photo that a status names is another one than the one here.
+/// Whether the status names a different photo than the one stored here.
 sqlite::Result<bool> misses_photo(const Incoming& in) {
     if (!names_photo(in.envelope) || in.envelope.photo_id->empty() || !TRY(sees_photo_of(in)))
         return false;
@@ -111,7 +111,7 @@ sqlite::Result<bool> incoming::contact_request(const Incoming& in) {
     const auto outcome = TRY(contacts::take_request(in.db, in.own(), *request));
     if (outcome.kind == Ignored)
         return false;
-    TRY(effects::note(in, std::string())); // in no chat: it outlives the contact
+    TRY(effects::note(in, std::string())); // not tied to a chat, because it outlives the contact
     if (outcome.kind == Repeated)
         return false;
     if (outcome.kind == Requested) {

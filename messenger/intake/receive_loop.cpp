@@ -39,7 +39,7 @@ void take(MessengerState& state, const link_event::Link& link) {
         note->disconnect();
 }
 
-/// What the server has given up can't come again.
+/// What the server has discarded can't be redelivered.
 void forget_old_marks(MessengerState& state, std::int64_t wait_days) {
     constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
     const auto oldest = now_ms() - (std::max<std::int64_t>(wait_days, 30) + 1) * day;
@@ -78,7 +78,7 @@ void take(MessengerState& state, const link_event::Presence& presence) {
     calls::channels::announce_to(state, presence.account);
     state.receipts.came_online(state, presence.account);
     calls::tell_running(state, presence.account);
-    state.wake_outbox(); // something may have waited for them
+    state.wake_outbox(); // something may have been waiting for them
     status::announce_to(state, presence.account);
     state.history.resume(state, presence.account);
     state.wake_answers();
@@ -87,7 +87,7 @@ void take(MessengerState& state, const link_event::Presence& presence) {
     stickers::ask_for_all(state, presence.account);
 }
 
-/// Taken in already, together with others.
+/// Already processed together with others.
 void take(MessengerState&, const link_event::Message&) {}
 
 void take(MessengerState&, const link_event::Other& other) {
@@ -108,7 +108,7 @@ awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
         auto* message = std::get_if<link_event::Message>(&*event);
         if (message)
             messages.push_back(std::move(*message));
-        // Messages that wait are taken in together, but nothing overtakes them.
+        // Waiting messages are processed together, but nothing overtakes them.
         const bool more_may_come = message && messages.size() < most_together && state->net.has_event();
         if (!messages.empty() && !more_may_come)
             co_await intake.take(std::exchange(messages, {}));

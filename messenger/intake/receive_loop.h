@@ -7,7 +7,7 @@ namespace velmo {
 
 class MessengerState;
 
-/// Takes in everything that the server sends, one event after the other, for as long as the messenger runs.
+/// Processes everything that the server sends, one event after the other, for as long as the messenger runs.
 awaitable<void> receive_loop(std::shared_ptr<MessengerState> state);
 
 } // namespace velmo

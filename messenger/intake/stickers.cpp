@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-/// What people say to each other about sticker sets that somebody lacks.
+/// Questions and answers between people about sticker sets that one of them is missing.
 namespace velmo {
 namespace {
 

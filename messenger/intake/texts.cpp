@@ -23,7 +23,7 @@ sqlite::Result<bool> is_repeated_or_deleted(const Incoming& in) {
 
 bool is_file(const Envelope& envelope) { return envelope.type == EnvelopeType::File && envelope.file; }
 
-/// Stores the file that a message brings, and fetches what didn't come along.
+/// Stores the file that comes with a message, and starts to fetch its content if it wasn't included.
 sqlite::Result<void> take_file(const Incoming& in, MessageRow& message) {
     auto file = *in.envelope.file;
     file.id = TRY(sent_ids::place_for_file(in.db, file.id));
@@ -65,7 +65,7 @@ sqlite::Result<bool> incoming::message(const Incoming& in) {
     const auto& envelope = in.envelope;
     if (!envelope.conv || !is_usable_id(envelope.id))
         return false;
-    // Before it could bring a deleted chat back.
+    // Checked first, because the message could otherwise bring back a deleted chat.
     if (TRY(is_repeated_or_deleted(in)))
         return false;
     if (is_file(envelope) && !file_rows::is_acceptable(*envelope.file))

@@ -30,7 +30,7 @@ std::uint32_t colour_of(std::string_view account) {
     return colours[hash % colours.size()];
 }
 
-/// The session with the server, once it takes frames.
+/// The current session with the server, if it is ready for frames.
 std::optional<std::string> session_of(const MessengerState& state) {
     auto session = state.net.session_nonce();
     return state.net.link_state() == LinkState::Online ? session : std::nullopt;
@@ -67,7 +67,7 @@ void LiveNote::note_answer() {
 void LiveNote::disconnect() {
     const auto state = m_state.lock();
     std::unique_lock lock(m_lock);
-    // The news may come when the note is joined in the next session already.
+    // The end of a session may be reported after the note was already joined in the next one.
     if (!state || (m_joined_in && m_joined_in == session_of(*state)))
         return;
     m_session.disconnect();
@@ -86,7 +86,7 @@ void LiveNote::take(const json::Object& frame) {
     }
     std::lock_guard merging(m_merging);
     std::unique_lock lock(m_lock);
-    // Merging two long texts takes longer than the window can wait for the lock.
+    // Merges without the lock, since two long texts take longer than the window can wait for it.
     const auto versions = m_session.versions();
     lock.unlock();
     const auto merged = merge(versions, *arrived);
@@ -166,7 +166,8 @@ void LiveNote::leave() {
         return;
     {
         std::lock_guard lock(m_lock);
-        const bool is_asking = m_session.joining(); // The server has us there all the same.
+        const bool is_asking =
+            m_session.joining(); // The server counts us as present even before we get its answer.
         const auto session = session_of(*state);
         if (is_asking && m_awaits_answer && session && session == m_joined_in)
             state->notes.expect_late_answer(pad, *session);
@@ -264,8 +265,8 @@ std::vector<NotePerson> LiveNote::people() const {
     return people;
 }
 
-/// Frames go out under the lock, in the order in which they were made. Events don't: a window asks for the
-/// note when they come, and they only say that there is something to look at.
+/// Sends frames under the lock, to keep them in order. Emits events without it: they only say that something
+/// has changed, and a window then asks for the note.
 void LiveNote::follow(MessengerState& state, const Session::Outcome& outcome,
                       std::unique_lock<std::mutex> lock) {
     send(state, outcome.frames);
@@ -287,7 +288,7 @@ void LiveNote::send(MessengerState& state, const Session::Frames& frames) const 
         state.net.send(frame);
 }
 
-/// Once nobody has typed for a moment, not with every key.
+/// Saves the text once nobody has typed for a moment, not with every key press.
 void LiveNote::save_soon(MessengerState& state) {
     ++m_changes;
     if (!m_saving.exchange(true))
@@ -347,7 +348,7 @@ Result<bool> LiveNote::save(MessengerState& state, Others others) {
             m_session.set_unsent(false);
         lock.unlock();
         if (!TRY(ConversationRow::get(db, conversation)))
-            return true; // deleted while its note was open
+            return true; // the chat was deleted while its note was open
         const auto before = TRY(load(db, conversation));
         now.updated_at = before.updated_at;
         if (publishes)

@@ -17,8 +17,8 @@ struct Envelope;
 
 namespace velmo::notes {
 
-/// A session with its lock, its way to the server and its place in the account's data. The lock is never
-/// held while these are used.
+/// An open note: its session, the lock for that, its connection to the server, and its place in the account's
+/// data. The lock is never held while the data is read or written.
 class LiveNote : public std::enable_shared_from_this<LiveNote> {
 public:
     LiveNote(const std::shared_ptr<MessengerState>& state, std::string conversation, std::string pad,
@@ -29,10 +29,10 @@ public:
 
     /// Asks the server for the note, once in each of its sessions.
     void join();
-    /// A session with the server ended.
+    /// Call this when a session with the server has ended.
     void disconnect();
     void take(const json::Object& frame);
-    /// The answer to the last question has come, and is taken in soon.
+    /// Records that the server has answered the last join. The answer itself is processed soon after.
     void note_answer();
     /// A copy that somebody sent. They may be opening the note themselves: what both sides put into it at the
     /// same moment would stand there twice. Before: what they had of this text, if that is known.
@@ -68,8 +68,9 @@ private:
 
     void join(MessengerState& state);
 
-    const std::weak_ptr<MessengerState> m_state; ///< a window may keep the note for longer than that
-    std::mutex m_merging; ///< locked first: what comes from two sides at once would stand there twice
+    const std::weak_ptr<MessengerState> m_state; ///< weak, since a window may keep the note for longer
+    std::mutex m_merging; ///< locked before `m_lock`; keeps text that arrives from two sources at once from
+                          ///< being inserted twice
     mutable std::mutex m_lock;
     Session m_session;
     struct WaitingCopy : Copy {
@@ -77,9 +78,10 @@ private:
         std::size_t here = 0; ///< how much of it was here when it was last looked at
     };
     std::deque<WaitingCopy> m_copies;       ///< to be taken in
-    std::optional<std::string> m_joined_in; ///< the server's session
-    bool m_awaits_answer = false;           ///< from there; one that has come may wait to be taken in
-    int m_users = 0;                        ///< guarded by the lock of LiveNotes
+    std::optional<std::string> m_joined_in; ///< the server session in which the note was last joined
+    bool m_awaits_answer =
+        false;       ///< whether the answer to that is still to arrive; one that has may not be processed yet
+    int m_users = 0; ///< guarded by the lock of LiveNotes
     std::atomic<std::uint64_t> m_changes = 0;
     std::atomic<bool> m_saving = false;
     std::atomic<bool> m_joining = false;

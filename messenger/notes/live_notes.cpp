@@ -90,7 +90,7 @@ awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object f
         co_return;
     if (frame.text("t") == "pad") {
         note->note_answer();
-        // It may take a while to merge.
+        // Merging may take a while.
         co_await on(state->workers, [&] { return note->take(frame), true; });
     } else {
         note->take(frame);

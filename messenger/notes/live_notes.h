@@ -18,7 +18,7 @@ namespace velmo::notes {
 
 class LiveNote;
 
-/// The notes that are open now, by their names on the server.
+/// The currently open notes, by their names on the server.
 class LiveNotes {
 public:
     std::shared_ptr<LiveNote> find(std::string_view pad) const;
@@ -30,23 +30,23 @@ public:
     /// False while somebody else has it open.
     bool close(LiveNote& note);
     bool is_open(const LiveNote& note) const;
-    /// Once it is stored, unless it was opened again.
+    /// Call this once the note is stored. Does nothing if it was opened again.
     void remove(const LiveNote& note);
 
-    /// A note was left before the server answered. The answer is still to come in that session, and says
-    /// nothing to who opens the note again.
+    /// Call this when a note is closed before the server has answered its join. That answer may still arrive
+    /// in this session, and must be ignored even if the note was opened again.
     void expect_late_answer(const std::string& pad, const std::string& session);
-    /// Whether this is such an answer. Each comes once.
+    /// Whether a frame is such a late answer. Each is only recognized once.
     bool is_late_answer(const json::Object& frame, const std::string& session);
 
 private:
     mutable std::mutex m_lock;
     std::map<std::string, std::shared_ptr<LiveNote>, std::less<>> m_notes;
     std::string m_late_session;
-    std::multiset<std::string> m_late_answers; ///< in that session, by the note's name on the server
+    std::multiset<std::string> m_late_answers; ///< expected in that session, by the note's name on the server
 };
 
-/// Takes in a frame of the server that is about a note; false for any other one.
+/// Whether a frame from the server is about a note. Pass such frames to take_frame().
 bool is_about_note(const json::Object& frame);
 awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object frame);
 

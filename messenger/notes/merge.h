@@ -27,11 +27,11 @@ std::u16string shared(std::u16string_view before, const std::vector<std::u16stri
 /// Whether every word of one text stands in the other as well, in whatever order.
 bool has_all_words(std::u16string_view text, std::u16string_view of);
 
-/// Whether there is a word that both edits insert.
+/// Whether both edits insert the same word somewhere.
 bool write_the_same(const TextOp& one, const TextOp& other);
 
-/// Like textop::diff, but changes in several places stay several, and leave alone what others write between
-/// them.
+/// Like textop::diff, but keeps changes in several places separate, so that they don't affect what others
+/// write in between.
 TextOp diff(std::u16string_view before, std::u16string_view after);
 
 } // namespace velmo::notes

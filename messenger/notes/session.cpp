@@ -11,21 +11,21 @@
 namespace velmo::notes {
 namespace {
 
-/// The largest frame that the server takes, less what stands around a text.
+/// How much text fits in the largest frame that the server accepts, in bytes of JSON.
 constexpr std::size_t longest_seed = 61'000;
 
 std::size_t json_length(std::u16string_view units) {
     return json::write(json::Value(textop::utf16_to_string(units))).size();
 }
 
-/// As much of a text as the server takes in one frame. The rest follows as edits.
+/// The first part of a text, as much as the server accepts in one frame. The rest is sent as edits.
 std::u16string_view beginning(std::u16string_view text) {
     if (text.size() < longest_seed / 6 || json_length(text) <= longest_seed)
         return text;
     auto length = text.size();
     while (json_length(text.substr(0, length)) > longest_seed)
         length -= length / 8;
-    // Half a word would be one of its own to whoever merges this.
+    // Don't cut a word in two: merging would treat the first half as a word of its own.
     auto end = length;
     while (end > length / 2 && !u_isUWhiteSpace(text[end - 1]))
         --end;
@@ -114,7 +114,7 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     if (!std::exchange(m_joining, false))
         return {};
     read_people(arrival.visitors, own_account);
-    // Somebody is sending the rest, unless nothing moves.
+    // Somebody is still sending the rest of the text, unless nothing has changed since we last asked.
     if (!m_people.empty() && begins(arrival.text, versions.mine) && m_unfinished != arrival.revision) {
         m_unfinished = arrival.revision;
         return {.people = true, .join = Outcome::Join::Later};
@@ -122,7 +122,7 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     m_unfinished.reset();
     m_unsent |= !merged.missing.is_noop();
 
-    // What was typed while this was merged comes on top.
+    // Add what the user typed during the merge.
     auto change = merged.change;
     auto missing = merged.missing;
     if (const auto typed = notes::diff(versions.mine, m_pad.text()); !typed.is_noop()) {
@@ -137,7 +137,8 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     m_pad.load(textop::utf16_to_string(arrival.text), arrival.revision, false);
     note_common();
     send(m_pad.local_edit(missing), outcome.frames);
-    read_people(arrival.visitors, own_account); // whose carets stand in the server's text
+    read_people(arrival.visitors,
+                own_account); // again, since their carets are positions in the server's text
     m_merging = m_pad.has_pending();
     m_told.clear();
     send_selection(outcome.frames);
@@ -154,7 +155,7 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
     if (type == "error")
         return refused(frame.text("code").value_or(""));
     if (!m_connected)
-        return {}; // The server's text is still to come, and has all of this in it.
+        return {}; // The server's text is still to come, and already includes this.
     if (type == "pad-op")
         return take_op(frame);
     if (type == "pad-ack" && revision)
@@ -180,7 +181,7 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
 Session::Outcome Session::refused(std::string_view code) {
     using Join = Outcome::Join;
     disconnect();
-    m_too_long = code == "too_long"; // Asking again changes nothing until the text is shorter.
+    m_too_long = code == "too_long"; // Asking again is pointless until the text is shorter.
     return {.people = true, .join = m_too_long ? Join::No : code == "bad_op" ? Join::Now : Join::Later};
 }
 
@@ -224,11 +225,12 @@ std::optional<TextOp> Session::server_edit(const TextOp& op, std::uint64_t revis
         return notes::diff(ours, merged);
     }
     const auto written_to = m_written_to;
-    if (m_written_to) // What others write there comes behind it.
+    if (m_written_to) // What others write at this position goes behind the user's text.
         m_written_to = op.transform_position(*m_written_to - 1) + 1;
     if (!server_text || !m_pad.outstanding() || start_of(*m_pad.outstanding()) == written_to)
         return m_pad.server_op(op, revision);
-    // The user has begun behind a word that somebody is still writing: it stays whole.
+    // The user has started typing right after a word that somebody else is still writing. Keep that word
+    // whole.
     auto both = op.transform(m_pad.pending());
     m_pad.merge(*server_text, revision, both->second);
     return std::move(both->first);
@@ -311,7 +313,7 @@ void Session::take_in(const TextOp& op) {
     move_selections(op);
 }
 
-/// As the server moves them.
+/// Adjusts all selections to an edit, in the same way as the server.
 void Session::move_selections(const TextOp& op) {
     for (auto& [key, person] : m_people)
         if (person.selection)
@@ -330,7 +332,7 @@ void Session::send(const std::optional<PadState::Outgoing>& edit, Frames& frames
         log::warn("velmo_messenger::notes", "a shared note's edit that isn't text: not sent");
 }
 
-/// Only while the server has the text in which it stands.
+/// Sends the selection, but only while the server has the text that it refers to.
 void Session::send_selection(Frames& frames) {
     if (!m_connected || m_pad.has_pending() || m_selection == m_sent_selection)
         return;

@@ -6,12 +6,13 @@
 
 namespace velmo::notes {
 
-/// This PC's side of a shared note that is open. The window edits a text of its own, which may lag behind by
-/// what others wrote a moment ago; the server puts everybody's edits in one order. No input or output: what
-/// is to be sent is given back. No lock either: its owner holds one around each call.
+/// This PC's side of an open shared note. The window edits a text of its own, which may lag slightly behind
+/// what others write; the server puts everybody's edits in one order. This class does no input or output, but
+/// returns what is to be sent. It isn't thread-safe: its owner holds a lock around each call.
 ///
-/// Two rules keep words from getting lost when versions meet. What the user wrote and others don't have yet
-/// is never thrown away, but merged into whatever comes. And what nobody wrote replaces nothing.
+/// Two rules keep words from getting lost when versions are merged. What the user wrote and others don't have
+/// yet is never discarded, but merged into whatever arrives. And a text that nobody has changed never
+/// replaces another one.
 class Session {
 public:
     /// Common is the last text that others had as well. Unsent: see below. Readers: see Versions.
@@ -20,30 +21,31 @@ public:
 
     using Frames = std::vector<json::Object>;
 
-    /// What the window is told after a frame of the server.
+    /// What has to be done after a frame from the server, and what the window has to be told.
     struct Outcome {
         Frames frames{};
-        bool text = false;   ///< take_edit() has something
-        bool people = false; ///< who is there, what they selected, or whether the server answered
+        bool text = false;   ///< whether take_edit() has something new
+        bool people = false; ///< whether there is news of who is there, what they selected, or the connection
         enum class Join : std::uint8_t { No, Now, Later } join = Join::No;
     };
 
-    /// The frame that asks the server for the note. Until its answer comes nothing else is sent, and what the
-    /// server says of earlier edits doesn't count. Ask only once at a time: answers can't be told apart.
+    /// Returns the frame that asks the server for the note. Until the answer arrives, nothing else is sent,
+    /// and what the server says about earlier edits is ignored. Ask only once at a time, since answers can't
+    /// be told apart.
     json::Object join();
     bool joining() const { return m_joining; }
     void disconnect();
-    /// Closes the note. Whether the server has to hear of it.
+    /// Closes the note. Returns whether the server has to be told.
     bool leave();
     bool connected() const { return m_connected; }
 
-    /// The server's text comes in three steps, since merging may take long: what to merge, merge() without
-    /// the owner's lock, and load().
+    /// Takes in the server's text in three steps, since merging may take long: versions() returns what to
+    /// merge, merge() runs without the owner's lock, and load() applies the result.
     Versions versions() const;
     Outcome load(const Versions& versions, const Arrival& arrival, const Merged& merged,
                  std::string_view own_account);
 
-    /// Any other frame about this note.
+    /// Handles any other frame about this note.
     Outcome take(const json::Object& frame, std::string_view own_account);
 
     /// is_made_of: whether the copy says that others had this text when it was written.
@@ -52,27 +54,28 @@ public:
     /// It is merged without the owner's lock as well, and goes on like something that the user wrote.
     Outcome load(const Versions& versions, const Copy& copy, const MergedCopy& merged);
 
-    /// Something that the window did to its text. False when it doesn't fit.
+    /// Takes in an edit that the window made to its text. Returns false if it doesn't fit.
     bool edit(const TextOp& typed, Frames& frames);
-    /// What others have written since, to be applied to the window's text before its next edit.
+    /// Returns what others have written since the last call. Apply it to the window's text before its next
+    /// edit.
     std::optional<TextOp> take_edit();
     void select(Selection selection, Frames& frames);
-    /// Once others pause: an edit of theirs may have met the selection on its way, which then stands
-    /// elsewhere.
+    /// Call this when others pause. Sends the selection again if an edit of theirs may have crossed it on the
+    /// way, since it would then be shown at the wrong place.
     Frames repeat_selection();
 
     /// Whether somebody else has the note open.
     bool is_here(std::string_view account) const;
 
-    /// A long note begins with its first part, and whoever opened it sends the rest.
+    /// Whether `part` is only the beginning of a long note. Whoever opened the note sends the rest.
     static bool begins(std::u16string_view part, std::u16string_view whole);
 
     const std::u16string& text() const { return m_pad.text(); }
     const std::u16string& common() const { return m_common; }
-    /// The text has changed here, by the user or a merge, and others were sent no copy since.
+    /// Whether the text was changed here, by the user or a merge, and others haven't been sent a copy since.
     bool unsent() const { return m_unsent; }
     void set_unsent(bool unsent) { m_unsent = unsent; }
-    /// The server doesn't take a text as long as this.
+    /// Whether the text is too long for the server.
     bool too_long() const { return m_too_long; }
 
     struct Person {
@@ -80,17 +83,18 @@ public:
         std::optional<Selection> selection;
         std::u16string had{}; ///< the server's text when they last gave a sign of life
     };
-    /// The others, by the server's name for each of their PCs.
+    /// The other people who have the note open, by the server's name for each of their PCs.
     const std::map<std::string, Person>& people() const { return m_people; }
 
 private:
     Outcome refused(std::string_view code);
     Outcome take_op(const json::Object& frame);
     Outcome acknowledged(std::uint64_t revision);
-    /// A change that the window doesn't know of yet.
+    /// Records a change that the window doesn't know of yet.
     void take_in(const TextOp& op);
     void move_selections(const TextOp& op);
-    /// Takes in somebody else's edit and gives it as it was applied here. None: we are out of step.
+    /// Takes in somebody else's edit, and returns it as it was applied here. Returns nothing if we are out of
+    /// sync with the server.
     std::optional<TextOp> server_edit(const TextOp& op, std::uint64_t revision);
     void send(const std::optional<PadState::Outgoing>& edit, Frames& frames);
     void send_selection(Frames& frames);
@@ -116,15 +120,16 @@ private:
     };
     std::vector<Known> m_known;
     void note_known(Known known);
-    std::optional<TextOp> m_unseen; ///< what the window hasn't taken in yet
+    std::optional<TextOp> m_unseen; ///< changes that the window hasn't taken in yet
     std::map<std::string, Person> m_people;
     std::optional<Selection> m_selection;
     std::optional<Selection> m_sent_selection;
-    std::optional<std::uint64_t> m_unfinished; ///< revision of a text whose rest somebody seems to be sending
-    /// Words from a merge are on their way. Somebody else may be sending the same ones: those of a copy that
-    /// both got, or what its writer comes back with. Whoever is second merges anew.
+    std::optional<std::uint64_t>
+        m_unfinished; ///< revision of an incomplete text whose rest somebody seems to be sending
+    /// Whether words from a merge are being sent. Somebody else may be sending the same words: from a copy
+    /// that both received, or because their writer has come back. Whoever is second then merges again.
     bool m_merging = false;
-    /// Where the user's last edit that the server has ends there.
+    /// Where the user's last edit ends, once the server has confirmed it.
     std::optional<std::int64_t> m_written_to;
     bool m_met_others = false;
     bool m_joining = false;

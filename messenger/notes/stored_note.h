@@ -23,12 +23,12 @@ struct StoredNote {
     /// Others who were in the chat already when the text was last sent to everybody. Only read.
     std::vector<AccountId> readers{};
 };
-/// Empty for a chat whose note nobody has written yet.
+/// Returns an empty note if nobody has written in it yet.
 sqlite::Result<StoredNote> load(sqlite::Connection& db, std::string_view conversation);
 sqlite::Result<void> save(sqlite::Connection& db, std::string_view conversation, const StoredNote& note);
 
-/// The name of a chat's note on the server, by which it can't tell the chat. None for chats without one:
-/// secret ones, invitations, groups that the user has left, and people who are no contacts.
+/// The name of a chat's note on the server, which doesn't reveal the chat. Returns nothing for chats without
+/// a note: secret chats, invitations, groups that the user has left, and people who aren't contacts.
 sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, sqlite::Connection& db,
                                                   std::string_view conversation);
 

@@ -14,10 +14,10 @@
 namespace velmo {
 namespace {
 
-constexpr std::size_t longest_todo = 1000; ///< in clusters, as the next one
+constexpr std::size_t longest_todo = 1000; ///< in grapheme clusters, like the next one
 constexpr std::size_t longest_title = 80;
 
-/// Upper-case, in groups of 8, 4, 4, 4 and 12 digits: a random UUID.
+/// A random UUID in upper case, in groups of 8, 4, 4, 4 and 12 digits.
 std::string new_id() {
     auto bytes = random_bytes<16>();
     bytes[6] = (bytes[6] & 0x0f) | 0x40;
@@ -38,7 +38,7 @@ std::string on_one_line(std::string_view text, std::size_t longest) {
     return text::clip(joined, longest);
 }
 
-/// Gives the conversation whose to-dos changed, if any did.
+/// Returns the conversation whose to-dos changed, if any.
 using Change = sqlite::Result<std::optional<std::string>>;
 
 Change conversation_of_list(sqlite::Connection& db, std::string_view list) {
@@ -50,7 +50,7 @@ Change conversation_of_todo(sqlite::Connection& db, std::string_view todo) {
                                  todo);
 }
 
-/// Runs the body in a transaction, and tells what changed.
+/// Runs the body in a transaction and reports the change.
 template <class Body> Result<> change(MessengerState& state, Body body) {
     const auto conversation = TRY(state.store->write(body));
     if (conversation)

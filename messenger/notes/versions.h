@@ -15,24 +15,24 @@ namespace velmo::notes {
 /// Two positions in the text, the smaller one first.
 using Selection = std::pair<std::int64_t, std::int64_t>;
 
-/// One PC on which the note is open, as the server tells.
+/// A PC on which the note is open, according to the server.
 struct Visitor {
     std::string key; ///< the server's name for it
     std::string account;
-    std::optional<Selection> selection; ///< in the server's text
+    std::optional<Selection> selection; ///< positions in the server's text
 };
-/// More than are in a group. The server may name any number.
+/// More people than a group can have. The server could name any number.
 inline constexpr std::size_t most_visitors = 100;
 std::vector<Visitor> visitors(const json::Array* people);
 std::optional<Selection> selection_of(const json::Value* value);
 
-/// What the server takes, in UTF-16 units. Whatever is longer isn't taken from it either.
+/// The longest text that the server accepts, in UTF-16 units. Longer texts from the server are rejected too.
 inline constexpr std::size_t longest_on_server = 150'000;
 
-/// The server's text.
+/// The server's text, and who has it open.
 struct Arrival {
     std::u16string text;
-    std::uint64_t revision = 0; ///< 0: nobody has changed it since somebody opened it
+    std::uint64_t revision = 0; ///< 0: unchanged since somebody opened the note
     std::vector<Visitor> visitors{};
 };
 std::optional<Arrival> arrival(const json::Object& frame);
@@ -43,7 +43,7 @@ struct LastSeen {
     std::u16string text;
 };
 
-/// This PC's side.
+/// This PC's side of a merge.
 struct Versions {
     std::u16string mine;
     std::u16string common; ///< the last text that others had as well
@@ -59,8 +59,8 @@ struct Versions {
 
 struct Merged {
     std::u16string text;
-    TextOp change;  ///< to the user's text
-    TextOp missing; ///< in the server's
+    TextOp change;  ///< to be applied to the user's text
+    TextOp missing; ///< to be applied to the server's text
 };
 Merged merge(const Versions& versions, const Arrival& arrival);
 

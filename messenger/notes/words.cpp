@@ -9,18 +9,19 @@
 namespace velmo::notes {
 namespace {
 
-/// For each step of a search the furthest row on each diagonal. A diagonal is a row less its column.
+/// Stores the furthest row on each diagonal for each step of a search. A diagonal is the row minus the
+/// column.
 class Reach {
 public:
     void begin_step() { m_rows.emplace_back(2 * m_rows.size() + 1); }
     int& at(int step, int diagonal) { return m_rows[step][diagonal + step]; }
     int at(int step, int diagonal) const { return m_rows[step][diagonal + step]; }
-    /// Whether the step to this diagonal leaves out a column, not a row: from where it gets further.
+    /// Whether the step to this diagonal skips a column instead of a row, whichever gets further.
     bool leaves_out_column(int step, int diagonal) const {
         return diagonal == -step ||
                (diagonal != step && at(step - 1, diagonal - 1) < at(step - 1, diagonal + 1));
     }
-    /// The row to which the step leads.
+    /// The row where the step arrives on this diagonal, before it follows equal words.
     int start(int step, int diagonal) const {
         if (step == 0)
             return 0;
@@ -32,8 +33,8 @@ private:
     std::vector<std::vector<int>> m_rows;
 };
 
-/// Finds partners as people see them: first the words that stand only once on either side, then between those
-/// the same again, and last as many as keep their order.
+/// Matches words the way people would: first those that occur only once in each text, then the same again
+/// between these, and finally as many as possible in the same order.
 class Matching {
 public:
     Matching(const Words& from, const Words& to);
@@ -43,7 +44,7 @@ public:
     }
 
 private:
-    /// Rows are words of `from`, columns words of `to`. Both end before the last.
+    /// Rows are words of `from`, columns are words of `to`. `last_row` and `last_column` aren't included.
     struct Part {
         std::size_t row, last_row, column, last_column;
         std::size_t size() const { return last_row - row + last_column - column; }
@@ -52,7 +53,7 @@ private:
     struct Pair {
         std::size_t row, column;
     };
-    /// What a text may cost that somebody wrote to be slow. Beyond that its words have no partners.
+    /// Limits the time for texts that somebody wrote to be slow. Beyond these limits, words get no partners.
     static constexpr int deepest = 30, most_steps = 2000;
     static constexpr std::size_t most_looks = 5'000'000;
 
@@ -68,9 +69,9 @@ private:
         std::size_t row = none, column = none;
         bool often = false;
     };
-    std::vector<Place> m_places; ///< by word: where it stands in the part that is looked at
+    std::vector<Place> m_places; ///< for each word, where it occurs in the current part
     std::vector<std::size_t> m_found;
-    std::size_t m_looks = 0; ///< at single words, so far
+    std::size_t m_looks = 0; ///< number of words looked at so far
 };
 
 Matching::Matching(const Words& from, const Words& to) : m_found(from.size(), none) {
@@ -102,7 +103,7 @@ void Matching::match(Part part, int depth) {
     match(part, depth + 1);
 }
 
-/// Words that stand once on either side, as many as keep their order.
+/// Finds words that occur once on each side, as many as possible in the same order.
 std::vector<Matching::Pair> Matching::landmarks(const Part& part) {
     for (auto row = part.row; row < part.last_row; ++row)
         m_places[m_from[row]] = {};
@@ -113,7 +114,8 @@ std::vector<Matching::Pair> Matching::landmarks(const Part& part) {
         if (auto& place = m_places[m_to[column]]; std::exchange(place.column, column) != none)
             place.often = true;
 
-    // The longest way on which the columns grow with the rows: for each length the way that ends first.
+    // Finds the longest sequence in which both rows and columns increase. For each length, remembers the
+    // sequence that ends in the lowest column.
     struct Step {
         Pair pair;
         std::size_t before;
@@ -139,8 +141,8 @@ std::vector<Matching::Pair> Matching::landmarks(const Part& part) {
     return found;
 }
 
-/// The greedy way of Myers: quick when little differs. A step leaves out one word of either side, and goes on
-/// as far as the words are the same.
+/// Myers' greedy algorithm, which is fast when little differs. Each step skips one word on either side, then
+/// follows equal words as far as possible.
 void Matching::match_step_by_step(const Part& part) {
     const int rows = int(part.last_row - part.row), columns = int(part.last_column - part.column);
     const auto is_same = [&](int row, int column) {
@@ -164,7 +166,7 @@ void Matching::match_step_by_step(const Part& part) {
     }
 }
 
-/// Back along the way that led to the end.
+/// Follows the path back from its end, and records the words that match.
 void Matching::match_back(const Part& part, const Reach& reach, int step, int diagonal) {
     for (; step >= 0; --step) {
         for (int row = reach.at(step, diagonal); row-- > reach.start(step, diagonal);)

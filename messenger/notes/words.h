@@ -3,15 +3,15 @@
 #include <string_view>
 #include <vector>
 
-/// A text as words, to find out what two versions of it have in common.
+/// Splits texts into words, to find out what two versions have in common.
 namespace velmo::notes {
 
-/// They point into the text.
+/// These point into the original text.
 using Words = std::vector<std::u16string_view>;
 
 /// Each with the white space behind it. Scripts without spaces are taken by the character.
 Words words_of(std::u16string_view text);
-/// Whether this is such a character.
+/// Whether a character belongs to a script without spaces.
 bool stands_alone(char16_t unit);
 
 /// Without white space: a word stays the same when somebody writes on behind it.
@@ -20,7 +20,8 @@ Words bare(Words words);
 std::u16string_view space_behind(std::u16string_view word);
 
 inline constexpr std::size_t none = std::size_t(-1);
-/// For each word of one text the same word of the other, in the same order; or none.
+/// For each word of `from`, the index of the same word in `to`, or `none`. The matches are in the same order
+/// in both texts.
 std::vector<std::size_t> partners(const Words& from, const Words& to);
 
 } // namespace velmo::notes

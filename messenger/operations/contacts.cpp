@@ -12,7 +12,7 @@
 
 #include <algorithm>
 
-/// What the user does with people whom they know. None of it tells those people anything.
+/// What the user does with people they know. None of it is reported to those people.
 namespace velmo {
 namespace {
 
@@ -23,7 +23,7 @@ void announce(MessengerState& state, const AccountId& account) {
     state.emit(events::ConversationChanged{state.direct_conversation(account)});
 }
 
-/// Somebody met in a group, of whom all that is known is noted down to keep them away.
+/// Somebody met in a group, for whom everything needed to block them is stored.
 sqlite::Result<ContactRow> stranger(sqlite::Connection& db, const AccountId& account) {
     ContactRow contact;
     contact.account = account;
@@ -84,7 +84,8 @@ Result<> delete_contact(MessengerState& state, const AccountId& account) {
                        "account = ?1) "
                        "AND NOT EXISTS (SELECT 1 FROM groupPerson WHERE account = ?1)",
                        account));
-            // But for their request, which the server may repeat: it would bring them back.
+            // This doesn't include their request, which the server may redeliver and which would bring them
+            // back.
             TRY(db.run("DELETE FROM tombstone WHERE author = ? AND conv NOT LIKE 'g:%' AND conv <> ''",
                        account));
             auto chats = TRY(db.all<std::string>(

@@ -19,8 +19,8 @@
 namespace velmo {
 namespace {
 
-/// The other side may send a message again whose receipt by the server it never learnt of. In a group, the
-/// others also bring back what the user wrote.
+/// The other side may send a message again if it never learned that the server accepted it. In a group,
+/// others may also bring back what the user wrote.
 sqlite::Result<void> remember_deletion(const MessengerState& state, sqlite::Connection& db,
                                        const MessageRow& message, const std::string& sent_id) {
     if (message.author.empty() && conversation_kind(message.conv) != ChatKind::Group)
@@ -53,8 +53,8 @@ Result<> delete_message(MessengerState& state, const std::string& id) {
     return {};
 }
 
-/// Tells the others of a conversation that the user has deleted messages there. In a group the deletion is
-/// kept, so that nobody brings them back.
+/// Tells the others in a conversation that the user has deleted messages there. In a group, the deletion is
+/// stored so that nobody brings them back.
 sqlite::Result<void> tell_deletion(MessengerState& state, sqlite::Connection& db,
                                    const std::string& conversation,
                                    const std::vector<std::string>& messages) {
@@ -77,7 +77,7 @@ sqlite::Result<void> tell_deletion(MessengerState& state, sqlite::Connection& db
     return {};
 }
 
-/// Whether others may have a message of the user's. The right to choose what goes next is held.
+/// Whether others may have received a message of the user. The lock for choosing the next copy must be held.
 sqlite::Result<bool> may_have_left(MessengerState& state, sqlite::Connection& db, const MessageRow& message) {
     if (message.status != MessageStatus::Queued && message.status != MessageStatus::Failed)
         return true;
@@ -86,7 +86,7 @@ sqlite::Result<bool> may_have_left(MessengerState& state, sqlite::Connection& db
     return copy && state.departures.may_have_left(message.id, *copy);
 }
 
-/// Takes back what still waits to be sent: the copies of messages, and what was said about them since.
+/// Removes from the outbox the copies of messages and everything said about them since.
 sqlite::Result<void> take_out_of_outbox(sqlite::Connection& db, const std::vector<std::string>& messages) {
     const auto ids = id_list(messages);
     TRY(db.run("DELETE FROM outbox WHERE msgId IN (SELECT value FROM json_each(?))", ids));
@@ -96,12 +96,12 @@ sqlite::Result<void> take_out_of_outbox(sqlite::Connection& db, const std::vecto
     return {};
 }
 
-/// Gives the chats that changed.
+/// Returns the chats that changed.
 Result<std::set<std::string>> take_back(MessengerState& state, sqlite::Connection& db,
                                         const std::vector<std::string>& ids) {
     std::set<std::string> conversations;
     std::vector<std::string> deleted;
-    std::map<std::string, std::vector<std::string>> known_to_others; // by their chats
+    std::map<std::string, std::vector<std::string>> known_to_others; // by chat
     for (const auto& id : ids) {
         const auto message = TRY(MessageRow::get(db, id));
         if (!message || !message->author.empty())
@@ -132,8 +132,8 @@ Result<> delete_for_everyone(MessengerState& state, const std::vector<std::strin
     return {};
 }
 
-/// The server repeats what it has no acknowledgement for: the newest at most. Without a mark, it would bring
-/// the chat back.
+/// The server redelivers what it has no acknowledgement for, which can only be the newest messages. Without a
+/// mark, they would bring the chat back.
 sqlite::Result<void> remember_newest_deletions(sqlite::Connection& db, const std::string& conversation) {
     // Its members go on passing on what was said there, and whoever changes the group brings it back.
     if (conversation_kind(conversation) == ChatKind::Group) {
@@ -150,11 +150,11 @@ sqlite::Result<void> remember_newest_deletions(sqlite::Connection& db, const std
 }
 
 Result<> delete_chat(MessengerState& state, const std::string& conversation) {
-    calls::channels::leave(state, conversation); // as long as the others can be told
+    calls::channels::leave(state, conversation); // while the others can still be told
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(remember_newest_deletions(db, conversation));
         TRY(conversations::remove(db, conversation));
-        TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", conversation)); // a group's
+        TRY(db.run("DELETE FROM profilePhoto WHERE account = ?", conversation)); // the photo of a group
         return {};
     }));
     state.emit(events::ConversationRemoved{conversation});

@@ -12,7 +12,7 @@
 
 #include <algorithm>
 
-/// Sending on what somebody wrote.
+/// Forwarding messages.
 namespace velmo {
 namespace {
 
@@ -21,10 +21,10 @@ constexpr std::string_view nobody_known = "Someone";
 struct Item {
     MessageRow message;
     std::optional<FileRow> file;
-    std::string author; ///< the name of whoever wrote it first
+    std::string author; ///< the name of the original author
 };
 
-/// As they call themselves: others don't learn what the user calls them.
+/// The name they use themselves, so that others don't learn what the user calls them.
 sqlite::Result<std::string> author_of(sqlite::Connection& db, const MessageRow& message) {
     if (message.fwd && !message.fwd->empty())
         return *message.fwd;
@@ -33,7 +33,7 @@ sqlite::Result<std::string> author_of(sqlite::Connection& db, const MessageRow& 
     return name.empty() ? std::string(nobody_known) : text::clip(name, longest_name);
 }
 
-/// What can be sent on of these messages, the oldest first.
+/// The messages among these that can be forwarded, with the oldest first.
 sqlite::Result<std::vector<Item>> collect(sqlite::Connection& db, const std::vector<std::string>& messages) {
     std::vector<Item> items;
     for (const auto& id : messages) {

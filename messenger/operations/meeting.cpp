@@ -15,7 +15,7 @@
 namespace velmo {
 namespace {
 
-/// Makes a contact of somebody who has asked. Gives whether the chat with them is new.
+/// Makes somebody a contact who has sent a request. Returns whether the chat with them is new.
 sqlite::Result<bool> accept(MessengerState& state, sqlite::Connection& db, ContactRow& contact) {
     contact.state = ContactState::Active;
     TRY(contact.upsert(db));
@@ -39,7 +39,7 @@ struct Added {
 
 Result<Added> add(MessengerState& state, sqlite::Connection& db, const ContactLink& link) {
     auto contact = TRY(ContactRow::get(db, link.account));
-    // The link comes from the person, and a waiting request only from the server.
+    // The link comes from the person themselves, while a waiting request only comes from the server.
     const bool is_forged =
         contact && contact->state == ContactState::Request && !std::ranges::equal(contact->ik, link.key);
     if (!contact || is_forged) {

@@ -34,12 +34,12 @@ MessageRow row_of(const Envelope& envelope, MessageKind type) {
     return message;
 }
 
-/// A message counts as sent when there is nobody to send it to.
+/// If there is nobody to send it to, a message counts as sent.
 MessageStatus status_for(const std::vector<AccountId>& others) {
     return others.empty() ? MessageStatus::Sent : MessageStatus::Queued;
 }
 
-/// What an envelope carries beside its content. Every other change of it comes before.
+/// Adds what an envelope carries besides its content. All other changes to it must come first.
 sqlite::Result<std::optional<SignedBytes>> finish(MessengerState& state, sqlite::Connection& db,
                                                   const ConversationRow& chat, Envelope& envelope) {
     if (envelope.reply)
@@ -89,7 +89,7 @@ sqlite::Result<void> add_mentions(MessengerState& state, sqlite::Connection& db,
 }
 
 std::size_t room_for_text(const Envelope& envelope) {
-    constexpr std::size_t name_and_signature = 400; // which store() adds in groups
+    constexpr std::size_t name_and_signature = 400; // added by store() in groups
     return largest_waiting - seal_overhead - name_and_signature - envelope.to_json().size();
 }
 
@@ -127,7 +127,7 @@ Result<> store(MessengerState& state, sqlite::Connection& db, Envelope envelope,
 Result<> keep(MessengerState&, sqlite::Connection& db, const Envelope& envelope) {
     const auto chat = TRY(conversation(db, *envelope.conv));
     auto message = row_of(envelope, MessageKind::File);
-    // What the user has written since stands below it, but what it may answer doesn't.
+    // The message goes above what the user has written since, but below everything it might reply to.
     message.ts = std::max(envelope.ts, chat.written_ts + 1);
     message.status = MessageStatus::Queued;
     message.expires_at = conversations::expiry(chat, now_ms());

@@ -19,7 +19,7 @@ namespace {
 
 constexpr auto deletion_takes = std::chrono::seconds(10);
 
-/// Takes back the photos that haven't left yet, since the old name is beside them. Gives for whom they were.
+/// Withdraws photos that haven't been sent yet, because they carry the old name. Returns who they were for.
 sqlite::Result<std::set<AccountId>> take_back_photos(sqlite::Connection& db) {
     const auto accounts = TRY(db.all<std::string>(R"(DELETE FROM outbox WHERE msgId IS NULL
         AND CAST(envelope AS TEXT) ->> 'type' = 'profile' AND CAST(envelope AS TEXT) ->> 'conv' IS NULL
@@ -35,7 +35,7 @@ Result<> set_name(MessengerState& state, const std::string& text) {
         const auto contacts = TRY(db.all<std::string>("SELECT account FROM contact WHERE state = 'active'"));
         const auto lack_photo = TRY(take_back_photos(db));
         TRY(queue_envelope(db, contacts, profile));
-        // Behind the name: it may be too large for people who are offline.
+        // Sent after the name, because it may be too large for people who are offline.
         if (!lack_photo.empty())
             TRY(profile::queue(state, db, {lack_photo.begin(), lack_photo.end()}));
         return {};
@@ -90,7 +90,7 @@ MessengerError error_of(const RequestError& error) {
 }
 
 awaitable<Result<>> delete_account(std::shared_ptr<MessengerState> state) {
-    // Only an answer without an error says that the account is gone.
+    // The account is only gone if the server answers without an error.
     auto reply = co_await state->net.request({{"t", "delete"}}, deletion_takes);
     if (!reply)
         co_return std::unexpected(error_of(reply.error()));

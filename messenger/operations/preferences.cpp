@@ -5,7 +5,7 @@
 
 #include <array>
 
-/// What the user chooses for this account. Each choice is kept as a word; an unknown one counts as the first.
+/// The user's choices for this account. Each is stored as a word; an unknown word counts as the first choice.
 namespace velmo {
 namespace {
 

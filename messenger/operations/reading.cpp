@@ -7,13 +7,13 @@
 
 #include <map>
 
-/// What the user does in a chat besides writing.
+/// What the user does in a chat apart from writing.
 namespace velmo {
 namespace {
 
 using MessagesByAuthor = std::map<AccountId, std::vector<std::string>>;
 
-/// Lists what was read with this, the oldest first.
+/// The messages that are marked as read by this, with the oldest first.
 sqlite::Result<MessagesByAuthor> take_unread(sqlite::Connection& db, const std::string& conversation) {
     TRY(db.run("UPDATE conversation SET unread = 0 WHERE id = ?", conversation));
     MessagesByAuthor unread;
@@ -32,7 +32,7 @@ Result<> mark_read(MessengerState& state, const std::string& conversation) {
     const auto unread =
         TRY(state.store->write([&](sqlite::Connection& db) { return take_unread(db, conversation); }));
     for (const auto& [author, messages] : unread)
-        if (!author.empty()) // otherwise it's a line of velmo's own
+        if (!author.empty()) // otherwise it is one of velmo's own lines
             state.receipts.add(author, conversation, MessageStatus::Read, messages);
     state.receipts.send_soon(state);
     state.emit(events::ConversationChanged{conversation});

@@ -9,18 +9,18 @@
 namespace velmo {
 namespace {
 
-/// How much of a text fits into one message, wherever that ends.
+/// How much of a text fits into one message, regardless of where that cuts it.
 std::size_t fitting(std::string_view text, std::size_t longest, std::size_t longest_written) {
     std::string written;
     for (std::size_t size = 0; size < std::min(text.size(), longest); ++size) {
         json::append_string(written, text.substr(size, 1));
-        if (written.size() - 2 * (size + 1) > longest_written) // without their quotation marks
+        if (written.size() - 2 * (size + 1) > longest_written) // without the quotation marks
             return size;
     }
     return std::min(text.size(), longest);
 }
 
-/// Where a part that can't hold the whole text ends.
+/// Where to end a part that can't hold the rest of the text.
 std::size_t end_of_part(std::string_view text, std::size_t longest) {
     const auto part = text.substr(0, longest);
     for (const char separator : {'\n', ' '})
@@ -29,7 +29,7 @@ std::size_t end_of_part(std::string_view text, std::size_t longest) {
     for (auto end = longest; end > 0; --end)
         if (text::boundary_from(text, end) == end)
             return end;
-    // One endless character: between two of its code points.
+    // For an endless cluster: cuts between two of its code points.
     auto end = longest;
     while (end > 1 && (text[end] & 0xC0) == 0x80)
         --end;

@@ -6,10 +6,10 @@
 
 namespace velmo {
 
-/// A text as the messages that carry it: itself if it fits into one, else parts that end with a line if
-/// possible, or with a word. White space at the seams is left out, and so are parts of nothing else.
-/// Each part has at most that many bytes, also as an envelope writes it: line breaks and quotes take two
-/// there.
+/// Splits a text into messages: a single one if it fits, otherwise parts that end at a line break if
+/// possible, or after a word. White space at the seams is dropped, along with parts that consist of nothing
+/// else. No part exceeds `longest` bytes, neither as it is nor in an envelope, where line breaks and quotes
+/// take two bytes.
 std::vector<std::string_view> split_text(std::string_view text, std::size_t longest = longest_message,
                                          std::size_t longest_written = largest_waiting);
 

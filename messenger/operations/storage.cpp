@@ -14,7 +14,7 @@ Result<> limit(MessengerState& state, const std::optional<std::uint64_t>& bytes)
         std::uint64_t pages = most_pages;
         if (bytes) {
             const auto used = static_cast<std::uint64_t>(TRY(db.one<std::int64_t>("PRAGMA page_count")));
-            // Of an encrypted database it comes as a text.
+            // In an encrypted database, this is returned as text.
             const auto written = TRY(db.one<std::string>("PRAGMA page_size"));
             std::uint64_t size = 0;
             std::from_chars(written.data(), written.data() + written.size(), size);

@@ -10,13 +10,13 @@
 
 #include <algorithm>
 
-/// Secret chats, and how long messages stay.
+/// Secret chats, and how long messages are kept.
 namespace velmo {
 namespace {
 
 std::int64_t clamped(std::int64_t timer) { return std::clamp<std::int64_t>(timer, 0, longest_timer); }
 
-/// Tells the other side of a chat of two.
+/// Tells the other person in a chat between two people.
 sqlite::Result<void> queue_settings(MessengerState& state, sqlite::Connection& db,
                                     const ConversationRow& chat) {
     auto settings = state.envelope(EnvelopeType::Conv);

@@ -10,7 +10,7 @@
 #include "messenger/operations/outgoing.h"
 #include "messenger/operations/split_text.h"
 
-/// What the user writes: messages, their edits, reactions.
+/// What the user writes: messages, their edits, and reactions.
 namespace velmo {
 namespace {
 
@@ -19,8 +19,8 @@ bool can_become(const MessageRow& message, std::string_view text) {
            traits_of(message.type).is_editable && (message.type == MessageKind::File || !text.empty());
 }
 
-/// Copies that still wait take the new text along: in a chat of two, an edit of a message that hasn't arrived
-/// is thrown away. In groups it waits for its message, and the copies are signed.
+/// Puts the new text into copies that are still waiting: in a chat between two people, the edit of a message
+/// that hasn't arrived is discarded. In groups, edits wait for their message, and the copies are signed.
 sqlite::Result<void> edit_copies(sqlite::Connection& db, const std::string& message,
                                  const std::string& text) {
     static const auto copies = OutboxEntry::select_sql() + " WHERE msgId = ?";
@@ -34,7 +34,7 @@ sqlite::Result<void> edit_copies(sqlite::Connection& db, const std::string& mess
     return {};
 }
 
-/// Gives the conversation if anything changed.
+/// Returns the conversation if anything changed.
 Result<std::optional<std::string>> edit(MessengerState& state, sqlite::Connection& db, const std::string& id,
                                         const std::string& text, const Draft& draft) {
     const auto message = TRY(MessageRow::get(db, id));
@@ -45,7 +45,7 @@ Result<std::optional<std::string>> edit(MessengerState& state, sqlite::Connectio
     const auto conversation = TRY(outgoing::conversation(db, message->conv));
 
     auto envelope = state.envelope(EnvelopeType::Edit);
-    // The newest edit counts, also after the clock was set back.
+    // The newest edit counts, even if the clock was set back.
     if (message->edited_at >= envelope.ts)
         envelope.ts = state.timestamp(*message->edited_at + 1);
     envelope.conv = conversation.id;
@@ -100,7 +100,7 @@ Result<> react(MessengerState& state, const std::string& id, const std::string& 
     return {};
 }
 
-/// Gives the conversation if there is anything to send.
+/// Returns the conversation if there is anything to send.
 Result<std::optional<std::string>> retry(MessengerState& state, sqlite::Connection& db,
                                          const std::string& id) {
     const auto message = TRY(MessageRow::get(db, id));

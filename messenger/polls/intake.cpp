@@ -3,7 +3,7 @@
 #include "messenger/polls/votes.h"
 #include "messenger/records/sent_ids.h"
 
-/// What others say about a poll.
+/// What others send about a poll.
 namespace velmo {
 namespace {
 

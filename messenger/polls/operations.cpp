@@ -11,11 +11,11 @@
 
 #include <algorithm>
 
-/// What the user asks, and how they vote.
+/// How the user creates polls and votes.
 namespace velmo {
 namespace {
 
-/// For those who can't show a poll.
+/// The text for programs that can't show a poll.
 std::string plain_text(const PollSpec& poll) {
     return fmt::format("📊 {}\n• {}", poll.q, fmt::join(poll.opts, "\n• "));
 }
@@ -52,7 +52,7 @@ Result<StoredPoll> find_poll(sqlite::Connection& db, const std::string& id) {
     return StoredPoll{std::move(*message), std::move(*row)};
 }
 
-/// The newest vote counts, also after the clock was set back.
+/// The newest vote counts, even if the clock was set back.
 sqlite::Result<std::int64_t> time_for_vote(MessengerState& state, sqlite::Connection& db,
                                            const std::string& poll, std::int64_t now) {
     const auto last =
@@ -107,7 +107,7 @@ Result<std::string> end_poll(MessengerState& state, sqlite::Connection& db, cons
     return conversation->id;
 }
 
-/// A change of one poll: the body gives its conversation.
+/// Changes one poll; the body returns its conversation.
 template <class Body> Result<> change(MessengerState& state, Body body) {
     const auto conversation = TRY(state.store->write(std::move(body)));
     state.emit(events::MessagesChanged{conversation});

@@ -18,7 +18,7 @@ PollView view_of(const PollRow& poll, const MessageRow& message) {
     return view;
 }
 
-/// What comes after the end doesn't count, and neither does a vote for nothing.
+/// Votes after the end of the poll don't count, and neither do empty ones.
 void count(PollView& poll, const AccountId& own, const PollVoteRow& vote) {
     if (poll.closed_at && vote.ts > *poll.closed_at)
         return;

@@ -6,8 +6,7 @@
 
 namespace velmo {
 
-/// The polls among these messages with their votes, by the ids of the messages. Runs in the caller's
-/// transaction.
+/// The polls among these messages with their votes, by message id. Runs in the caller's transaction.
 sqlite::Result<std::map<std::string, PollView, std::less<>>>
 load_polls(sqlite::Connection& db, const AccountId& own, const std::vector<MessageRow>& messages);
 

@@ -92,7 +92,7 @@ sqlite::Result<bool> end(sqlite::Connection& db, const PollEnd& end) {
     if (poll ? poll->closed_at || poll->conv != end.conversation || (message && message->author != end.author)
              : message || !end.record)
         return false;
-    if (!poll) { // it will find its end when it comes
+    if (!poll) { // the end will be applied when the poll arrives
         poll.emplace();
         poll->msg = end.poll;
         poll->conv = end.conversation;

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-/// What several parts of the messenger do with people. Everything runs in the caller's transaction and tells
-/// nobody.
+/// Functions about people that several parts of the messenger share. They run in the caller's transaction and
+/// tell nobody.
 namespace velmo {
 
 class MessengerState;
@@ -31,7 +31,7 @@ using Names = std::map<AccountId, std::string>;
 
 /// The name to show for somebody. Empty when none is known.
 sqlite::Result<std::string> display_name(sqlite::Connection& db, std::string_view account);
-/// The same for many people at once. Each of them has an entry.
+/// Does the same for many people at once. The result has an entry for each of them.
 sqlite::Result<Names> display_names(sqlite::Connection& db, const std::vector<AccountId>& accounts);
 /// The names that others may hear from the user: without the user's own.
 sqlite::Result<std::string> announced_name(sqlite::Connection& db, std::string_view account);
@@ -41,37 +41,37 @@ sqlite::Result<Names> announced_names(sqlite::Connection& db, const std::vector<
 
 namespace contacts {
 
-/// A one-time link admits one person within ten minutes. After that it counts as an ordinary link for 30
-/// days.
+/// A one-time link admits one person within ten minutes. For 30 days after that, it works like an ordinary
+/// contact link.
 struct Pass {
-    std::string intro; ///< the link's secret, base64url
+    std::string intro; ///< the secret of the link, base64url
     std::int64_t until = 0;
     bool used = false;
     bool operator==(const Pass&) const = default;
 
-    /// Whether it is still worth anything.
+    /// Whether the link can still be used.
     bool counts_at(std::int64_t time) const;
 };
-/// The oldest first. What can't be read counts as no passes.
+/// The oldest first. If the data can't be read, there are none.
 sqlite::Result<std::vector<Pass>> load_passes(sqlite::Connection& db);
 sqlite::Result<void> save_passes(sqlite::Connection& db, const std::vector<Pass>& passes);
-/// Makes a pass and forgets those that are worth nothing any more.
+/// Adds a one-time link and removes expired ones.
 sqlite::Result<void> add_pass(sqlite::Connection& db, std::string intro, std::int64_t now);
 
-/// A contact request whose sender and key are authenticated.
+/// A contact request whose sender and key have been authenticated.
 struct Request {
     AccountId account;
     PublicKey key{};
     std::string name;
     std::int64_t ts = 0;
-    Bytes intro; ///< the secret of the link that was used
+    Bytes intro; ///< the secret of the link that the sender used
 };
 struct RequestOutcome {
     enum class Kind {
         Ignored,
         Requested, ///< the user has to answer
-        Repeated,  ///< the user has to answer still; the name may be new
-        Accepted,  ///< a contact now: call queue_accept() in the same transaction
+        Repeated,  ///< the user still has to answer; the name may have changed
+        Accepted,  ///< they are a contact now: call queue_accept() in the same transaction
     };
     Kind kind = Kind::Ignored;
     bool chat_created = false;
@@ -80,9 +80,9 @@ struct RequestOutcome {
 sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const AccountId& own,
                                             const Request& request);
 
-/// Queues the question whether the owner of a link wants to be a contact.
+/// Queues a contact request to the owner of a link.
 sqlite::Result<void> queue_request(MessengerState& state, sqlite::Connection& db, const ContactLink& link);
-/// Queues the answer that makes the other side a contact too.
+/// Queues the answer that makes the user a contact on the other side, too.
 sqlite::Result<void> queue_accept(MessengerState& state, sqlite::Connection& db, const AccountId& account);
 
 } // namespace contacts

@@ -18,7 +18,8 @@ namespace {
 /// How much the clocks of two people may differ. Beyond that, one of them is simply wrong.
 constexpr std::int64_t clocks_differ = 5LL * 60 * 1000;
 constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
-/// How far texts in quick succession run ahead of the clock, each a little later than the one before.
+/// How far ahead of the clock a series of quick messages can run, because each must be a little later than
+/// the one before.
 constexpr std::int64_t quick_exchange = 1000;
 
 /// The end of a query for the newest message of a chat.
@@ -34,20 +35,20 @@ const std::string& newest_shown() {
     return sql;
 }
 
-/// The time of the newest text, file or poll; 0 when there is none.
+/// The time of the newest text, file or poll; 0 if there is none.
 sqlite::Result<std::int64_t> newest_time(sqlite::Connection& db, std::string_view conversation) {
     static const auto newest = "SELECT ts FROM message" + newest_shown();
     return TRY(db.first<std::int64_t>(newest, conversation)).value_or(0);
 }
 
-/// A message with two times: that of its place in the chat, and that of its author's clock.
+/// A message's two times: the one that determines its place in the chat, and the one by its author's clock.
 struct TwoTimes {
     std::int64_t shown = 0;
     std::int64_t written = 0;
 };
 
-/// The newest message of somebody's from the last day. In groups its record tells when, elsewhere the chat
-/// knows it.
+/// The newest message that somebody wrote within the last day. In groups, its record has the time; in other
+/// chats, the conversation does.
 sqlite::Result<std::optional<TwoTimes>> last_of_author(sqlite::Connection& db, const ConversationRow& chat,
                                                        const AccountId& author, std::int64_t now) {
     const auto last = TRY((db.first<std::tuple<std::int64_t, std::optional<Bytes>>>(
@@ -64,7 +65,7 @@ sqlite::Result<std::optional<TwoTimes>> last_of_author(sqlite::Connection& db, c
     return times.written <= now + clocks_differ ? std::optional(times) : std::nullopt;
 }
 
-/// Several lines tell of one change: they stand in the order in which they were written.
+/// Several lines that describe one change must stay in the order they were written.
 sqlite::Result<std::int64_t> time_for_line(sqlite::Connection& db, std::string_view conversation) {
     const auto now = now_ms();
     const auto last = TRY(db.first<std::int64_t>(
@@ -124,7 +125,7 @@ sqlite::Result<void> note_arrival(sqlite::Connection& db, const MessageRow& mess
     TRY(db.run("UPDATE conversation SET lastTs = max(lastTs, ?), unread = unread + 1, "
                "writtenTs = max(writtenTs, ?) WHERE id = ?",
                message.ts, credible, message.conv));
-    // A message that comes late stands above newer ones, whose preview stays.
+    // A message that arrives late is placed above newer ones, and the preview stays the same.
     return update_preview(db, message.conv);
 }
 
@@ -161,7 +162,7 @@ bool has_credible_time(const Envelope& change) { return change.ts <= now_ms() + 
 std::int64_t credible_time(std::int64_t ts) { return ts <= now_ms() + day ? ts : 0; }
 
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation) {
-    using Rows = std::pair<std::string_view, std::string_view>; // a table, and which of its rows
+    using Rows = std::pair<std::string_view, std::string_view>; // a table and the condition for its rows
     constexpr std::array rows{
         Rows{"reaction", "author IN (SELECT account FROM member WHERE conv = ?) "
                          "AND NOT EXISTS (SELECT 1 FROM message WHERE id = msg)"}, // they wait for theirs
@@ -178,7 +179,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
         Rows{"sharedNote", "conv = ?"},
         Rows{"noteVersion", "conv = ?"},
     };
-    if (conversation.empty()) // that is where the user's private to-dos are
+    if (conversation.empty()) // an empty id stands for the user's private to-dos
         return {};
     const auto chat = TRY(ConversationRow::get(db, conversation));
     if (chat && chat->kind != ChatKind::Direct)

@@ -6,47 +6,50 @@
 #include <optional>
 #include <string_view>
 
-/// What several parts of the messenger do with chats. Everything runs in the caller's write transaction and
-/// tells nobody.
+/// Functions about chats that several parts of the messenger share. They run in the caller's write
+/// transaction and tell nobody.
 namespace velmo {
 
 class MessengerState;
 
 namespace conversations {
 
-/// Makes the chat of two people if there is none yet. True when it is new.
+/// Creates the chat between two people if it doesn't exist yet. Returns true if it is new.
 sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, const AccountId& peer);
 
-/// Writes the line for the chat list anew, from the newest message that has one.
+/// Updates the line in the chat list from the newest message that has a preview.
 sqlite::Result<void> update_preview(sqlite::Connection& db, std::string_view conversation);
 
-/// The time at which a message is shown that somebody wrote at that time by their own clock. One from the
-/// future has come now, what was written just now stands behind everything that is there, and what comes
-/// late, as files do, stands above what its author has written since.
+/// The time under which a message is shown, given the time by its author's clock. A message from the future
+/// counts as written now; one that was just written goes below everything in the chat; one that arrives late,
+/// as files do, goes above what its author has written since.
 sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, const ConversationRow& conversation,
                                              const AccountId& author, std::int64_t written);
-/// Counts a message of somebody else that was just stored, and gives it its place in the chat list.
+/// Counts a message by somebody else that was just stored, and updates the chat's place in the list.
 sqlite::Result<void> note_arrival(sqlite::Connection& db, const MessageRow& message, std::int64_t written);
-/// The time for a message of the user's: later than what is there, also by the clocks of those who wrote it.
+/// The time for a new message by the user: later than everything in the chat, including by the clocks of its
+/// authors.
 sqlite::Result<std::int64_t> time_to_write(sqlite::Connection& db, const ConversationRow& conversation,
                                            std::int64_t now);
 
 /// Whether somebody is in a group that the user has joined and not left.
 sqlite::Result<bool> shares_group(sqlite::Connection& db, std::string_view account);
 
-/// A line such as "You left". It changes neither the chat's place in the list nor its preview.
+/// Adds a line such as "You left". It changes neither the chat's place in the list nor its preview.
 sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view conversation,
                                         std::string_view text);
 
-/// When a message of that time disappears; none for never.
+/// When a message of that time disappears; nothing: never.
 std::optional<std::int64_t> expiry(const ConversationRow& conversation, std::int64_t since);
-/// The line that tells of a new timer.
+/// The line that announces a new timer.
 std::string timer_line(std::int64_t seconds);
 
-/// The time for a change of a chat by the user (its members, timer and so on): the newest change counts, so
-/// it is later than every one that was heard of. Messages keep their own time, whatever clocks others have.
+/// The time for a change that the user makes to a chat: its members, timer and so on. Since the newest change
+/// counts, it must be later than every change heard of so far. Messages keep their own time, whatever clocks
+/// others have.
 std::int64_t next_time(MessengerState& state, ConversationRow& conversation);
-/// Whether a change by somebody else is to be heard. One from a clock far ahead would outdo all others.
+/// Whether to accept a change by somebody else. A change from a clock that is far ahead would override all
+/// others.
 bool has_credible_time(const Envelope& change);
 /// The same for the time of a change that was stored here: 0 when it is that far ahead. The user's own clock
 /// was wrong when they made it, nobody else has taken it, and it mustn't outdo what others change.

@@ -10,11 +10,10 @@
 namespace velmo::messages {
 namespace {
 
-/// One record tells of all the messages that it deletes. With the mark of each, a few hundred ids would take
-/// hundreds of times their room.
+/// One record can delete many messages. Storing it with the mark of each would multiply its size by hundreds.
 constexpr int most_copies = 3;
 
-/// True when the deletion's record is kept with it.
+/// Returns true if the deletion's record is stored with the mark.
 sqlite::Result<bool> leave_mark(sqlite::Connection& db, const Deletion& deletion, const std::string& id,
                                 const std::optional<MessageRow>& message) {
     const auto& group = deletion.conversation;

@@ -19,7 +19,7 @@ bool may_change(const Edit& edit, const MessageRow& message) {
            traits_of(message.type).is_editable;
 }
 
-/// In groups an edit also says anew who is mentioned.
+/// In groups, an edit also replaces the mentions.
 void lay_over(MessageRow& message, MessageEditRow edit) {
     message.text = std::move(edit.text);
     message.edited_at = edit.ts;
@@ -80,7 +80,7 @@ sqlite::Result<void> apply_waiting(sqlite::Connection& db, MessageRow& message) 
     auto edit = TRY(newest_edit(db, message.id, message.author));
     if (!edit || edit->conv != message.conv)
         return {};
-    edit->expires_at.reset(); // from now on it goes with its message
+    edit->expires_at.reset(); // from now on it is kept as long as its message
     TRY(edit->upsert(db));
     lay_over(message, std::move(*edit));
     return {};

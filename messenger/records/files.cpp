@@ -49,7 +49,7 @@ void describe_sticker(const StickerRef& sticker, FileRow& row) {
 
 Word<FileKind> stored_kind(const FileRef& file) {
     const Word<FileKind> kind(file.kind);
-    if (kind == FileKind::StickerSet) // whole sets once went as messages
+    if (kind == FileKind::StickerSet) // whole sticker sets were once sent as messages
         return FileKind::File;
     if (kind == FileKind::Sticker && !is_sticker(file))
         return FileKind::Image;
@@ -76,7 +76,7 @@ FileRow row_of(const FileRef& file, std::string_view message) {
     return row;
 }
 
-/// Whether these bytes are the file, whoever says so.
+/// Whether these bytes are the content of the file, whoever sent them.
 bool are_content(const Bytes& bytes, const FileRow& row) {
     return std::cmp_equal(bytes.size(), row.size) && b64url(sha256(bytes)) == row.sha256;
 }

@@ -7,11 +7,11 @@
 #include <set>
 #include <string_view>
 
-/// What several parts of the messenger do with the rows of files. Everything runs in the caller's transaction
-/// and tells nobody.
+/// Functions about the rows of files that several parts of the messenger share. They run in the caller's
+/// transaction and tell nobody.
 namespace velmo {
 
-/// A file and the message that carries it.
+/// A file and the message that it belongs to.
 struct SentFile {
     FileRow file;
     MessageRow message;
@@ -19,22 +19,22 @@ struct SentFile {
 
 namespace file_rows {
 
-/// None when one of the two is missing.
+/// Returns nothing if one of the two is missing.
 sqlite::Result<std::optional<SentFile>> with_message(sqlite::Connection& db, std::string_view id);
 
-/// Who has said that they have an own file.
+/// People who have confirmed that they have a file of the user.
 sqlite::Result<std::set<AccountId>> holders(sqlite::Connection& db, std::string_view id);
-/// False when they had said it before.
+/// Returns false if they had confirmed it before.
 sqlite::Result<bool> add_holder(sqlite::Connection& db, std::string_view id, const AccountId& account);
 
-/// Removes a file, and with that ends its way. Its content may be large, and goes later: see content::tidy().
+/// Removes a file and ends its transfer. Its content may be large and is removed later: see content::tidy().
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view id);
 
-/// Whether what a message says of its file may be stored.
+/// Whether a file may be stored as a message describes it.
 bool is_acceptable(const FileRef& file);
 
-/// Stores what a message says of its file. Its content is here at once when it came along, or when the user
-/// has the same sticker or GIF; everything else is fetched later.
+/// Stores a file as a message describes it. Its content is complete at once if it was included, or if the
+/// user has the same sticker or GIF; otherwise it is fetched later.
 sqlite::Result<void> store(sqlite::Connection& db, const FileRef& file, std::string_view message);
 
 } // namespace file_rows

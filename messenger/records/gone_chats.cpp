@@ -11,16 +11,18 @@ namespace velmo::gone_chats {
 namespace {
 
 constexpr std::int64_t settling = 5000;
-constexpr std::int64_t most_goodbyes = 100; ///< to people of one group: nobody makes the user write for ever
+constexpr std::int64_t most_goodbyes =
+    100; ///< per group, so that nobody can keep the user's program sending forever
 
-/// Strangers can name any number of groups: the last hundred count.
+/// Strangers can name any number of groups, so only the latest hundred are kept.
 sqlite::Result<void> trim_groups(sqlite::Connection& db) {
     TRY(db.run("DELETE FROM goneChat WHERE conv LIKE 'g:%' AND rowid NOT IN "
                "(SELECT rowid FROM goneChat WHERE conv LIKE 'g:%' ORDER BY rowid DESC LIMIT 100)"));
     return {};
 }
 
-/// Never notes a time ahead of the user's clock: somebody could keep them out of a group for ever.
+/// Never stores a time ahead of the user's clock: otherwise somebody could keep the user out of a group
+/// forever.
 sqlite::Result<void> note(sqlite::Connection& db, std::string_view conversation, std::int64_t ts,
                           std::int64_t timer, std::optional<std::int64_t> left_at) {
     TRY(db.run("INSERT INTO goneChat(conv, ts, timer, leftAt) VALUES (?, ?, ?, ?) "
@@ -67,7 +69,7 @@ sqlite::Result<bool> say_goodbye_again(MessengerState& state, sqlite::Connection
         auto key = b64url_decode(member.ik);
         if (member.account == state.account() || !key || chat->goodbyes >= most_goodbyes)
             continue;
-        // Later: it must not overtake the record that brings somebody in.
+        // Sent later, because it must not overtake the record that adds somebody.
         const GroupNewsRow news{.conv = chat->conv,
                                 .account = member.account,
                                 .ik = std::move(*key),

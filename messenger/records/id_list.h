@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-/// Many ids as one parameter of a statement: "... WHERE id IN (SELECT value FROM json_each(?))".
+/// Passes many ids as a single parameter: "... WHERE id IN (SELECT value FROM json_each(?))".
 template <std::ranges::input_range Ids> std::string id_list(Ids&& ids) {
     std::string list = "[";
     for (const auto& id : ids) {

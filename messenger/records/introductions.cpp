@@ -8,7 +8,7 @@
 namespace velmo::contacts {
 namespace {
 
-/// What somebody needs to know of the user in order to write to them.
+/// What somebody needs to know about the user in order to write to them.
 Envelope introduction(MessengerState& state, sqlite::Connection& db, EnvelopeType type) {
     auto envelope = state.envelope(type);
     envelope.name = settings::text(db, "name");

@@ -9,40 +9,40 @@
 #include <string_view>
 #include <vector>
 
-/// What several parts of the messenger do with messages. Everything runs in the caller's write transaction
-/// and tells nobody.
+/// Functions about messages that several parts of the messenger share. They run in the caller's write
+/// transaction and tell nobody.
 namespace velmo {
 
 namespace messages {
 
-/// Removes a message with its file, reactions, edits, poll and refused copies. The chat's preview is up to
-/// the caller, and so is content::tidy() after the commit: what the file holds can be large.
+/// Removes a message with its file, reactions, edits, poll and rejected copies. The caller must update the
+/// chat's preview, and call content::tidy() after the commit, because the content of the file can be large.
 sqlite::Result<void> remove(sqlite::Connection& db, const MessageRow& message);
 
-/// Of a message, wherever it is shown in one line or in a notification.
+/// For a message that is shown on one line or in a notification.
 inline constexpr std::size_t longest_preview = 120;
-/// The chat list's line for a message.
+/// The line in the chat list for a message.
 std::string preview(const MessageRow& message, const std::optional<FileRow>& file);
 
-/// The text of somebody's message or poll, as everybody stores it who gets it. Its time and state are up to
-/// the caller. The author is named as rows do: empty for the user.
+/// The row for a text or poll that somebody wrote, the same on every recipient's PC. The caller sets its time
+/// and state. The author is given as in rows: empty for the user.
 sqlite::Result<MessageRow> written(sqlite::Connection& db, const AccountId& own, std::string_view author,
                                    const Envelope& envelope, const std::optional<PollSpec>& poll);
 
-/// What somebody deletes for everybody.
+/// A deletion for everyone.
 struct Deletion {
-    std::vector<std::string> messages; ///< those of others stay
+    std::vector<std::string> messages; ///< messages by others aren't deleted
     std::int64_t ts = 0;
-    AccountId account;                       ///< who deletes
-    std::string author;                      ///< the same as rows name them: empty for the user
-    std::optional<std::string> conversation; ///< as the deletion names it
+    AccountId account;                       ///< the person who deletes them
+    std::string author;                      ///< the same person as in rows: empty for the user
+    std::optional<std::string> conversation; ///< as stated in the deletion
     std::optional<SignedBytes> record;
 };
-/// Removes the messages, and leaves marks so that they don't come back. In groups also for those that haven't
-/// come yet. Gives the chats that changed.
+/// Removes the messages and leaves marks so that they don't come back; in groups, also for messages that
+/// haven't arrived yet. Returns the chats that changed.
 sqlite::Result<std::set<std::string>> take_back(sqlite::Connection& db, Deletion deletion);
 
-/// Stores the options of a poll. One that was closed before it arrived stays closed, if its author closed it.
+/// Stores the options of a poll. If its author closed it before it arrived, it stays closed.
 sqlite::Result<void> store_poll(sqlite::Connection& db, const MessageRow& message, const PollSpec& poll,
                                 std::string_view author);
 
@@ -50,9 +50,9 @@ sqlite::Result<void> store_poll(sqlite::Connection& db, const MessageRow& messag
 
 namespace mentions {
 
-/// Without repeats, and no more than a message may have.
+/// Without repetitions, and limited to what a message may have.
 std::vector<AccountId> clean(const std::vector<AccountId>& accounts);
-/// The form that rows keep; none for an empty list.
+/// The form stored in rows; nothing for an empty list.
 std::optional<std::string> to_column(const std::vector<AccountId>& accounts);
 std::vector<AccountId> from_column(std::string_view column);
 
@@ -60,12 +60,12 @@ std::vector<AccountId> from_column(std::string_view column);
 
 /// A new text for a message.
 struct Edit {
-    std::string id; ///< the edit's own
+    std::string id; ///< the id of the edit itself
     std::int64_t ts = 0;
     std::string message;
     std::string conversation;
-    std::string author; ///< of the message, as its row has it: empty for the user
-    AccountId sender;   ///< of the edit
+    std::string author; ///< of the message as stored in its row: empty for the user
+    AccountId sender;   ///< the author of the edit
     std::string text;
     std::vector<AccountId> mentions;
     bool everyone = false;
@@ -74,11 +74,11 @@ struct Edit {
 
 namespace edits {
 
-/// Applies an edit if it is the newest of its author's and they may make it. One that is signed waits for a
-/// message that isn't here yet. False when nothing changed.
+/// Applies an edit if it is its author's newest and they are allowed to make it. A signed edit waits if its
+/// message hasn't arrived yet. Returns false if nothing changed.
 sqlite::Result<bool> apply(sqlite::Connection& db, const Edit& edit);
 
-/// Lays the edit that waited for a message over the row that is about to be stored.
+/// Applies an edit that has been waiting to the message's row, which is about to be stored.
 sqlite::Result<void> apply_waiting(sqlite::Connection& db, MessageRow& message);
 
 } // namespace edits

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::string_view key = "passes";
 constexpr std::int64_t admits_for_ms = 10LL * 60 * 1000;
-constexpr std::int64_t counts_for_ms = 30LL * 24 * 60 * 60 * 1000; // after that
+constexpr std::int64_t counts_for_ms = 30LL * 24 * 60 * 60 * 1000; // after the ten minutes
 constexpr std::size_t most_passes = 50;
 
 std::optional<Pass> read_pass(const json::Value& value) {

@@ -27,7 +27,7 @@ bool fits(std::uint32_t width, std::uint32_t height) {
     return width >= 1 && width <= longest_side && height >= 1 && height <= longest_side;
 }
 
-/// A chunk is its length, its name, that many bytes and a checksum.
+/// A chunk consists of its length, its name, that many bytes, and a checksum.
 bool is_still_png(ByteView file) {
     constexpr std::array<std::uint8_t, 8> signature{0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n'};
     if (file.size() < 24 || !std::ranges::equal(file.first(signature.size()), signature) ||
@@ -36,7 +36,7 @@ bool is_still_png(ByteView file) {
         return false;
     for (auto rest = file.subspan(signature.size()); rest.size() >= 8;) {
         const auto name = text_of(rest.subspan(4, 4));
-        if (name == "acTL") // it moves
+        if (name == "acTL") // the picture is animated
             return false;
         const std::size_t chunk = 12 + std::size_t{number(rest.first(4))};
         if (name == "IDAT" || name == "IEND" || chunk > rest.size())
@@ -46,7 +46,7 @@ bool is_still_png(ByteView file) {
     return true;
 }
 
-/// Frame headers hold the size. The other markers of their range mean tables.
+/// Frame headers contain the size. The other markers in their range stand for tables.
 bool is_frame(std::uint8_t marker) {
     return marker >= 0xc0 && marker <= 0xcf && marker != 0xc4 && marker != 0xc8 && marker != 0xcc;
 }
@@ -61,9 +61,10 @@ bool is_jpeg(ByteView file) {
             continue;
         }
         at += 2;
-        if (marker == 0x01 || (marker >= 0xd0 && marker <= 0xd8)) // these stand alone
+        if (marker == 0x01 || (marker >= 0xd0 && marker <= 0xd8)) // these have no content
             continue;
-        if (marker == 0xd9 || marker == 0xda || at + 7 > file.size()) // the picture begins without a size
+        if (marker == 0xd9 || marker == 0xda ||
+            at + 7 > file.size()) // the picture data begins without a size
             return false;
         if (is_frame(marker))
             return fits(number(file.subspan(at + 5, 2)), number(file.subspan(at + 3, 2)));

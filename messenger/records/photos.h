@@ -8,13 +8,13 @@
 /// Photos of people and groups: see messenger/photos.h.
 namespace velmo::photos {
 
-/// The name of a picture, which follows from its bytes.
+/// The id of a picture, computed from its bytes.
 std::string id_of(ByteView photo);
-/// Whether it is a photo as velmo shows it. Looks at the outside only: whoever decodes it must still be ready
-/// for anything.
+/// Whether velmo accepts this as a photo. Only checks the format's structure, so decoding it still requires
+/// care.
 bool is_usable(ByteView photo);
 
-/// The photo of that name which an envelope carries. None when it isn't that one, or not usable.
+/// The photo with this id, if the envelope contains it and it is acceptable.
 std::optional<Bytes> named(std::string_view id, const std::optional<std::string>& carried);
 
 } // namespace velmo::photos

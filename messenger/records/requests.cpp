@@ -11,11 +11,11 @@ namespace {
 
 constexpr std::int64_t most_requests = 200;
 
-/// What the secret in a request is worth.
+/// What the secret in a contact request allows.
 enum class Intro {
     Unknown,
     Known,    ///< the user has to answer
-    Admitted, ///< by a pass, which is used up now
+    Admitted, ///< admitted by a one-time link, which is now used up
 };
 
 sqlite::Result<Intro> judge(sqlite::Connection& db, const Bytes& intro, std::int64_t now) {
@@ -50,7 +50,7 @@ sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const Accoun
     using enum RequestOutcome::Kind;
     const auto now = now_ms();
     auto contact = TRY(ContactRow::get(db, request.account));
-    // Only the server says whose request this is: nobody takes the place of the one that waits.
+    // Only the server vouches for the sender of this request, so it must not replace one that is waiting.
     if (contact && contact->state == ContactState::Request && !std::ranges::equal(contact->ik, request.key))
         return RequestOutcome{Ignored};
     const auto intro = TRY(judge(db, request.intro, now));
@@ -65,7 +65,7 @@ sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const Accoun
                    .added_at = now};
     contact->ik = {request.key.begin(), request.key.end()};
 
-    // Who was asked by the user, or has a pass, needs no answer.
+    // No answer is needed if the user sent them a request, or if they have a one-time link.
     if (contact->state == ContactState::Request && intro != Intro::Admitted) {
         if (is_new && !TRY(has_room_for_requests(db)))
             return RequestOutcome{Ignored};

@@ -8,42 +8,43 @@
 #include <string_view>
 #include <vector>
 
-/// The ids of messages and files come from those who sent them, and everybody in a group sees those of the
-/// others. So somebody may give their message the id of another one's, also before that one is here: to make
-/// it vanish, or to stand in its place under its answers. Here, the second one gets an id of its own.
-/// Everybody else still knows it by the one that it was sent with.
+/// Messages and files come with ids that their senders chose, and everybody in a group sees each other's ids.
+/// So somebody may give their message the id of another person's, even before that one arrives here, to make
+/// it vanish or to take its place under its answers. To prevent this, the second one with the same id gets a
+/// new id here. Everybody else still knows it by the id that it was sent with.
 ///
-/// Authors are named as rows name them: empty for the user. Everything runs in the caller's transaction.
+/// Authors are named as in rows: empty for the user. Everything runs in the caller's transaction.
 namespace velmo::sent_ids {
 
-/// Somebody's message, by the id that they sent it with.
+/// Finds a message by its author and the id that it was sent with.
 sqlite::Result<std::optional<std::string>> find_message(sqlite::Connection& db, std::string_view id,
                                                         std::string_view author);
-/// What others mean by that id in a chat: of several messages, the one that was here first. The id itself
-/// when none is here.
+/// Returns the message that others mean by an id in a chat: if there are several, the one that arrived here
+/// first. Returns the id itself if there is none.
 sqlite::Result<std::string> message_in(sqlite::Connection& db, std::string_view conversation,
                                        const std::string& id);
-/// How others know a message.
+/// The id by which others know a message.
 sqlite::Result<std::string> of_message(sqlite::Connection& db, const std::string& message);
 
-/// Finds a place for a message that isn't here yet, and changes its id if another one has it. To be called
-/// before anything else refers to it.
+/// Gives a new message another id if its own is already taken here. Call this before anything else refers to
+/// the message.
 sqlite::Result<void> find_place(sqlite::Connection& db, MessageRow& message);
-/// Notes how others know a message that was just stored, and whose message it answers.
+/// Records the id by which others know a message that was just stored, and whose message it answers.
 sqlite::Result<void> note(sqlite::Connection& db, const MessageRow& message, const Envelope& sent,
                           const AccountId& account);
 
-/// The same for files.
+/// The id for a new file: the one that it was sent with, or another one if that is already taken here.
 sqlite::Result<std::string> place_for_file(sqlite::Connection& db, const std::string& id);
 sqlite::Result<void> note_file(sqlite::Connection& db, std::string_view file, std::string_view id);
-/// How others know a file.
+/// The id by which others know a file.
 sqlite::Result<std::string> of_file(sqlite::Connection& db, const std::string& file);
-/// All files that others know by that id.
+/// All files that others know by this id.
 sqlite::Result<std::vector<std::string>> files(sqlite::Connection& db, std::string_view id);
 
-/// Whether a message was deleted by its author, or here. The author is named by their account.
+/// Whether a message was deleted, by its author or here. `account` is the author's.
 sqlite::Result<bool> is_deleted(sqlite::Connection& db, std::string_view id, std::string_view account);
-/// The id for the mark of that: several people may have marks for one id, and only one is the author.
+/// The id under which to record a deletion. Several people may claim to have deleted the message with this
+/// id, but only one of them is its author.
 sqlite::Result<std::string> mark_for(sqlite::Connection& db, const std::string& id, std::string_view account);
 
 } // namespace velmo::sent_ids

@@ -17,8 +17,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto account_age = std::chrono::milliseconds(24h * 730);
-constexpr auto last_talk = std::chrono::milliseconds(2h); ///< before the account is looked at
-constexpr int messages_at_once = 1000;                    ///< in one transaction
+constexpr auto last_talk =
+    std::chrono::milliseconds(2h);     ///< how long before now the last conversation took place
+constexpr int messages_at_once = 1000; ///< in one transaction
 
 struct Chat {
     AccountId peer;
@@ -27,7 +28,7 @@ struct Chat {
     std::vector<std::string> messages{};
 };
 
-/// People talk for a while, and then somebody else does.
+/// People talk for a while, then somebody else does.
 class History {
 public:
     History(const AccountId& own, AccountSize size) : m_size(size) {
@@ -66,7 +67,7 @@ public:
         return {};
     }
 
-    /// In every sixth chat the last messages wait to be read.
+    /// In every sixth chat, the last messages are unread.
     sqlite::Result<void> finish(sqlite::Connection& db) {
         for (const auto& chat : m_chats) {
             std::int64_t unread = 0;
@@ -88,7 +89,7 @@ private:
             m_chat = &m_chats[m_choose_chat(m_writer.random())];
         m_own_turn ^= m_writer.now_and_then(60);
 
-        // The talks are spread evenly over the years, and each goes on for some minutes.
+        // The conversations are spread evenly over the years, and each lasts a few minutes.
         const auto due = m_start + (account_age - last_talk).count() * m_written / m_size.messages;
         m_chat->last_ts = std::max(due, m_chat->last_ts) + 1000LL * (1 + m_writer.below(60));
         MessageRow message{.id = b64url(random_id()),
@@ -109,7 +110,7 @@ private:
         return {};
     }
 
-    /// What comes back for a message without a word.
+    /// Reactions and receipts for a message.
     sqlite::Result<void> answer_silently(sqlite::Connection& db, const MessageRow& message) {
         const ReceiptRow receipt{.msg = message.id,
                                  .account = m_chat->peer,

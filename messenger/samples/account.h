@@ -6,7 +6,7 @@ namespace velmo {
 
 class Store;
 
-/// Accounts as they look after years of use, to measure and to look at velmo with.
+/// Accounts that look as if they had been used for years, for benchmarks and for looking at velmo.
 namespace samples {
 
 struct AccountSize {
@@ -14,12 +14,12 @@ struct AccountSize {
     int messages = 100'000;
 };
 
-/// Fills an empty account: contacts with names, one chat with each, and messages of the last two years with
-/// answers, reactions, edits and read states. Some chats have unread messages. Few chats hold most of the
-/// messages, and the same account comes out every time but for its ids and the day on which it ends.
+/// Fills an empty account: named contacts, one chat with each, and messages from the last two years with
+/// replies, reactions, edits and receipts. Some chats have unread messages, and a few contain most of the
+/// messages. The result is always the same except for ids and the current day.
 Result<> fill_account(Store& store, AccountSize size = {});
 
-/// The keys of a contact of every such account, counted from 0.
+/// The keys of a contact in every such account, numbered from 0.
 Identity contact(int number);
 
 } // namespace samples

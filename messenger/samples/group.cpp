@@ -114,7 +114,7 @@ private:
         return {};
     }
 
-    /// One vote after the other, and now and then an edit or a deletion.
+    /// Votes, interrupted by an occasional edit or deletion.
     sqlite::Result<void> change_something(sqlite::Connection& db) {
         const auto what = ++m_changes % 4;
         if (what > 1) {
@@ -160,7 +160,7 @@ private:
     const std::string m_group = "g:" + new_message_id();
     AccountId m_own;
     GroupSize m_size;
-    std::vector<Identity> m_people; ///< the user first
+    std::vector<Identity> m_people; ///< the user comes first
     Writer m_writer{2};
     std::int64_t m_time = now_ms() - between_messages * (m_size.messages + m_size.changes + 1);
     std::string m_poll;

@@ -6,8 +6,8 @@
 
 namespace velmo::samples {
 
-/// Writes what people write to each other: much of it short, some of it long, a few words in every second
-/// sentence and most of them hardly ever. The same seed gives the same texts.
+/// Generates texts like those that people send each other: many short ones, some long ones, with a few very
+/// common words and many rare ones. The same seed gives the same texts.
 class Writer {
 public:
     explicit Writer(std::uint32_t seed) : m_random(seed) {}
@@ -17,7 +17,7 @@ public:
     std::string_view emoji();
 
     std::mt19937& random() { return m_random; }
-    /// True that many times in a hundred.
+    /// True in that many percent of the calls.
     bool now_and_then(int percent) { return below(100) < percent; }
     int below(int end) { return std::uniform_int_distribution(0, end - 1)(m_random); }
 

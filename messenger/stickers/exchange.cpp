@@ -99,7 +99,8 @@ bool StickerExchange::may_answer(const std::string& set, const AccountId& asker)
     return m_answers.emplace(std::pair(set, asker), now).second;
 }
 
-/// What others are offered under that name goes before the given pack, which may then be none.
+/// If this file is already being offered to others, their pack is used instead of the given one, which may
+/// then be null.
 void StickerExchange::offer(const std::string& file, std::shared_ptr<const Bytes> pack,
                             const AccountId& account) {
     end_old_offers();
@@ -157,7 +158,7 @@ std::vector<AccountId> who_may_have_it(MessengerState& state, const StickerExcha
     return people;
 }
 
-/// What a set's pack holds, without its pictures.
+/// What a set's pack contains, apart from the pictures themselves.
 struct Contents {
     std::string title;
     std::vector<std::tuple<std::string, std::optional<std::string>, std::int64_t>>
@@ -179,7 +180,7 @@ std::optional<Contents> contents_of(MessengerState& state, const std::string& id
         .value_or(std::nullopt);
 }
 
-/// The same as long as the set stays as it is.
+/// Stays the same as long as the set doesn't change.
 std::string file_name_of(const std::string& id, const Contents& contents) {
     auto all = id;
     for (const auto& [sha, emoji, size] : contents.stickers)
@@ -187,7 +188,7 @@ std::string file_name_of(const std::string& id, const Contents& contents) {
     return "stk" + b64url(sha256(bytes_of(all + '|' + contents.title))).substr(0, 24);
 }
 
-/// Reads one picture at a time, and no more than a pack holds: others read too.
+/// Reads one picture at a time, up to the size of a pack, so that others can read in between.
 Bytes pack_set(MessengerState& state, const std::string& id, const Contents& contents) {
     Pack pack{.id = id, .title = contents.title, .stickers = {}};
     std::vector<Bytes> pictures;
@@ -203,7 +204,7 @@ Bytes pack_set(MessengerState& state, const std::string& id, const Contents& con
     return write_pack(pack);
 }
 
-/// Lets somebody fetch a set. It is packed only when nobody else is being offered the same.
+/// Lets somebody fetch a set. It is packed only if it isn't already being offered to others.
 std::optional<FileRef> offer_pack(MessengerState& state, const std::string& id, const AccountId& asker) {
     const auto contents = contents_of(state, id);
     if (!contents)
@@ -241,7 +242,7 @@ awaitable<void> offer_set(std::shared_ptr<MessengerState> state, std::string set
     state->sticker_exchange.end_old_offers();
 }
 
-/// Keeps a pack in memory while it comes: it is worth nothing before it is whole.
+/// Collects a pack in memory, because it is useless until it is complete.
 class PackSink final : public rtc::BlockSink {
 public:
     PackSink(std::shared_ptr<MessengerState> state, std::string set, std::int64_t size)
@@ -324,7 +325,7 @@ struct Seen {
     std::string set;
     StickerExchange::Wanted wanted;
 };
-/// The set of a received sticker.
+/// The set that a received sticker belongs to.
 Result<Seen> set_of_message(MessengerState& state, const std::string& id) {
     return state.store->read([&](sqlite::Connection& db) -> Result<Seen> {
         const auto message = TRY(MessageRow::get(db, id));

@@ -12,41 +12,41 @@
 #include <set>
 #include <string>
 
-/// Whole sticker sets from one PC to another. Who gets a sticker of a set that isn't here asks the people of
-/// that chat; somebody who has the set offers it, and it comes straight from them. Nothing of it is kept
-/// until the set is whole.
+/// Sends complete sticker sets from one PC to another. If somebody receives a sticker from a set they don't
+/// have, they can ask the people in that chat; somebody who has the set offers it, and it is transferred
+/// directly. Nothing is stored until the set is complete.
 namespace velmo {
 
 class MessengerState;
 
-/// What is asked for and offered at this moment. Any thread may use it.
+/// The sets that are currently being requested and offered. Can be used from any thread.
 class StickerExchange {
 public:
     struct Wanted {
         std::string conversation;
-        AccountId author; ///< of the sticker by which the user met the set
+        AccountId author; ///< the sender of the sticker through which the user met the set
         std::chrono::steady_clock::time_point asked{};
-        std::set<AccountId> people{}; ///< who were asked
-        bool arriving = false;        ///< somebody's offer was taken
+        std::set<AccountId> people{}; ///< the people who were asked
+        bool arriving = false;        ///< an offer was accepted
     };
-    /// False when the set is on its way already.
+    /// Returns false if the set has already been requested.
     bool want(const std::string& set, Wanted wanted);
     std::optional<Wanted> wanted(const std::string& set) const;
-    std::vector<std::string> sought() const; ///< of which nobody has offered anything yet
+    std::vector<std::string> sought() const; ///< The sets that nobody has offered yet.
     void note_asked(const std::string& set, const std::vector<AccountId>& people);
-    /// When those who were asked answer again; by then they may have been asked for a set that has gone
-    /// since.
+    /// When the people who were asked will answer again, in case they were recently asked for a set that has
+    /// been removed since.
     std::chrono::steady_clock::time_point answered_again(const std::string& set) const;
-    /// Takes the first offer for a set, from somebody who was asked.
+    /// Accepts the first offer for a set if it comes from somebody who was asked.
     bool accept(const std::string& set, const AccountId& holder);
-    /// The set has come, or can't.
+    /// The set has arrived, or can't be fetched.
     void end(const std::string& set);
-    /// Nobody wants it any more. One that is arriving comes all the same.
+    /// The user no longer wants the set. If it is already arriving, it is still completed.
     void give_up(const std::string& set);
 
-    /// Whether somebody may have an answer again: not more often than every ten seconds for each set.
+    /// Whether somebody may get another answer, which is limited to one every ten seconds for each set.
     bool may_answer(const std::string& set, const AccountId& asker);
-    /// A pack that somebody may fetch, for a while.
+    /// Lets somebody fetch a pack for a while.
     void offer(const std::string& file, std::shared_ptr<const Bytes> pack, const AccountId& account);
     std::shared_ptr<const Bytes> offered(std::string_view file, const AccountId& account) const;
     void end_old_offers();
@@ -61,24 +61,24 @@ private:
     };
     mutable std::mutex m_lock;
     std::map<std::string, Wanted> m_wanted;
-    std::map<std::string, Clock::time_point> m_asked; ///< lately
+    std::map<std::string, Clock::time_point> m_asked; ///< recently
     std::map<std::pair<std::string, AccountId>, Clock::time_point> m_answers;
     std::vector<Offer> m_offers;
 };
 
 namespace stickers {
 
-/// Asks those who may have a wanted set and are online, or one of them alone.
+/// Asks people who may have a wanted set and are online, or only the given person.
 void ask(MessengerState& state, const std::string& set, const std::optional<AccountId>& account = {});
-/// Somebody has come online: they may have what is still missing.
+/// Somebody has come online who may have sets that are still missing.
 void ask_for_all(MessengerState& state, const AccountId& account);
 
-/// Offers a set that is here to somebody who has asked.
+/// Offers a set to somebody who asked for it, if it is here.
 void answer(MessengerState& state, const std::string& set, const std::string& conversation,
             const AccountId& asker);
-/// Fetches a set that somebody offers.
+/// Fetches a set that somebody has offered.
 void fetch(MessengerState& state, const std::string& set, const FileRef& file, const AccountId& holder);
-/// Gives somebody the pack that was offered to them.
+/// Sends somebody the pack that was offered to them.
 void serve(MessengerState& state, std::shared_ptr<const Bytes> pack, const std::string& file,
            const AccountId& account, Room room);
 

@@ -9,14 +9,14 @@ class Desktop;
 
 namespace stickers {
 
-/// The picture as a sticker may be: no larger than 1 MiB and 512 pixels. None when it can't be made so. Takes
-/// up to some seconds.
+/// Converts a picture so that it can be a sticker: at most 1 MiB and 512 pixels. Returns nothing if that
+/// isn't possible. Can take several seconds.
 std::optional<Bytes> fit(Desktop* desktop, Bytes picture);
 
-/// What a picture that moves becomes to be kept: a GIF. Others stay as they are.
+/// Converts an animated picture to a GIF for saving. Other pictures stay as they are.
 Bytes as_kept_gif(Desktop* desktop, Bytes picture);
 
-/// The small picture that goes along with a GIF. None when it can't be made small enough.
+/// The small picture that is sent with a GIF; nothing if it can't be made small enough.
 std::optional<Bytes> preview_of(Desktop* desktop, ByteView picture);
 
 } // namespace stickers

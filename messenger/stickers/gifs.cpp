@@ -10,7 +10,7 @@ namespace {
 constexpr std::int64_t most_gifs = 500;
 constexpr auto mark = "gifsRemoved";
 
-/// Later than that of every other one.
+/// A time later than that of every saved GIF.
 sqlite::Result<std::int64_t> next_time(sqlite::Connection& db) {
     const auto last = TRY(db.one<std::optional<std::int64_t>>("SELECT MAX(addedAt) FROM gif")).value_or(0);
     return std::max({now_ms(), last + 1, TRY(removed_until(db)) + 1});

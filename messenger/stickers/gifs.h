@@ -6,7 +6,7 @@
 #include <optional>
 #include <string_view>
 
-/// The pictures that the user keeps to send again, the latest first.
+/// Pictures that the user saved in order to send them again, with the latest first.
 namespace velmo {
 
 class MessengerState;
@@ -15,18 +15,21 @@ namespace gifs {
 
 inline constexpr std::size_t largest = 32 << 20;
 
-/// Saves a picture, or brings it to the front. False for what isn't one, or is too large.
+/// Saves a picture or, if it is already saved, moves it to the front. Returns false if it isn't a picture or
+/// is too large.
 sqlite::Result<bool> save(sqlite::Connection& db, const Bytes& picture);
-/// It was sent; one that was removed meanwhile stays away.
+/// Moves a picture to the front because it was sent. If it has been removed in the meantime, it stays
+/// removed.
 sqlite::Result<void> bring_to_front(sqlite::Connection& db, std::string_view sha);
 sqlite::Result<std::optional<Bytes>> picture(sqlite::Connection& db, std::string_view sha);
 
-/// All that are there now. The list is empty at once; their pictures stay until somebody tidies.
+/// Removes all current ones. The list is empty immediately; the pictures themselves are deleted by
+/// tidy_some().
 Result<> remove_all(MessengerState& state);
-/// Deletes one of those pictures. False when there is none.
+/// Deletes one of the removed pictures. Returns false if there are none.
 Result<bool> tidy_some(MessengerState& state);
 
-/// Up to this time they were removed.
+/// Pictures saved up to this time have been removed.
 sqlite::Result<std::int64_t> removed_until(sqlite::Connection& db);
 
 } // namespace gifs

@@ -13,7 +13,7 @@
 
 #include <algorithm>
 
-/// Public sets of Telegram. velmo never speaks to Telegram: the account server does.
+/// Imports public sticker sets from Telegram. velmo never connects to Telegram; the account server does.
 namespace velmo {
 namespace {
 
@@ -38,14 +38,14 @@ std::unexpected<MessengerError> failure(const RequestError& error) {
     return std::unexpected(MessengerError(TelegramError::Unavailable));
 }
 
-/// What the server says of one sticker.
+/// What the server says about one sticker.
 struct Offer {
     std::string file;
     std::string token;
     std::optional<std::string> emoji;
 };
 
-/// What the server says goes into an address: whatever isn't a letter or a digit is encoded.
+/// Encodes everything except letters and digits, because the server's text becomes part of an address.
 std::string in_address(std::string_view text) {
     std::string encoded;
     for (const char letter : text) {
@@ -57,7 +57,7 @@ std::string in_address(std::string_view text) {
     return encoded;
 }
 
-/// A token goes into a line of a request.
+/// Whether the text is safe as a token in a request header.
 bool is_token(std::string_view text) {
     return !text.empty() &&
            std::ranges::all_of(text, [](char letter) { return letter > ' ' && letter < 0x7f; });
@@ -94,7 +94,7 @@ struct Fetching {
     std::atomic<std::size_t> next = 0;
 };
 
-/// Takes one sticker after the other, over a connection of its own.
+/// Fetches stickers one after the other over a connection of its own.
 awaitable<void> fetch_some(std::shared_ptr<MessengerState> state, std::shared_ptr<Fetching> fetching) {
     net::HttpClient client(net::http_base_url(state->server), {}, patience);
     for (std::size_t place = 0; (place = fetching->next++) < fetching->offers.size();) {

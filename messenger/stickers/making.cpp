@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-/// What the user makes out of picture files.
+/// Stickers and GIFs that the user makes from picture files.
 namespace velmo {
 
 namespace fs = std::filesystem;
@@ -20,7 +20,7 @@ namespace {
 
 constexpr std::int64_t largest_picture_file = 64 << 20;
 
-/// The files in a folder, by name. Those that a system hides, links and further folders don't count.
+/// The files in a folder, sorted by name. Hidden files, links and subfolders don't count.
 std::vector<fs::path> files_in(const fs::path& folder) {
     std::vector<fs::path> files;
     std::error_code error;
@@ -81,7 +81,7 @@ awaitable<Result<bool>> keep_gif(std::shared_ptr<MessengerState> state, Bytes pi
 
 } // namespace
 
-/// At most as many as a set takes, before anybody looks whether they are pictures.
+/// Limited to the size of a set before anything is checked for being a picture.
 std::vector<fs::path> views::files_for_stickers(const std::vector<fs::path>& chosen) {
     std::vector<fs::path> files;
     std::error_code error;

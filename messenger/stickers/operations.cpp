@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-/// What the user does with the stickers and GIFs that are here.
+/// What the user does with stored stickers and GIFs.
 namespace velmo {
 namespace {
 

@@ -92,7 +92,7 @@ std::optional<Pack> read_pack(ByteView file) {
         const auto sticker = as_record(entry, {"sha", "emoji", "mime", "w", "h", "size"});
         const auto size = sticker ? sticker->integer("size").value_or(0) : 0;
         if (size <= 0 || std::cmp_greater(size, std::min(largest_sticker, pictures.size())))
-            break; // nobody knows where the next one begins
+            break; // the position of the next picture is unknown
         const auto picture = pictures.first(static_cast<std::size_t>(size));
         pictures = pictures.subspan(picture.size());
         const auto info = look_at(picture);

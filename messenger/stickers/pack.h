@@ -3,8 +3,9 @@
 
 #include <optional>
 
-/// A whole sticker set as one file, which goes from one PC to another: "VELMOSTK", a byte for the version,
-/// the length of a manifest in four bytes, the manifest as JSON, and the pictures in its order.
+/// A complete sticker set as a single file for sending it to another PC: "VELMOSTK", one byte for the
+/// version, the length of the manifest in four bytes, the manifest as JSON, and the pictures in the same
+/// order.
 namespace velmo::stickers {
 
 inline constexpr std::size_t largest_pack = 64 << 20;
@@ -15,10 +16,10 @@ struct Pack {
     std::vector<NewSticker> stickers;
 };
 
-/// With as many stickers as fit.
+/// Includes as many stickers as fit.
 Bytes write_pack(const Pack& pack);
-/// What somebody else wrote; its pictures stay in the file. None unless it is a pack; pictures that aren't
-/// what the manifest says are left out.
+/// Reads an untrusted file, without copying its pictures. Returns nothing if it isn't a pack; pictures that
+/// don't match the manifest are left out.
 std::optional<Pack> read_pack(ByteView file);
 
 } // namespace velmo::stickers

@@ -7,7 +7,7 @@
 namespace velmo::stickers {
 namespace {
 
-/// Reads on in a picture. Behind its end everything is 0.
+/// Reads a picture's bytes in order. Past the end, everything is 0.
 class Reader {
 public:
     explicit Reader(ByteView bytes, std::size_t place = 0) : m_bytes(bytes), m_place(place) {}
@@ -63,7 +63,7 @@ PictureInfo jpeg(ByteView picture) {
             reader.skip(1);
             continue;
         }
-        // Those that begin a frame, all of which say its size.
+        // Markers that start a frame, each of which states the size.
         if (marker >= 0xc0 && marker <= 0xcf && marker != 0xc4 && marker != 0xc8 && marker != 0xcc) {
             info.height = static_cast<int>(reader.big_endian(5, 2));
             info.width = static_cast<int>(reader.big_endian(7, 2));

@@ -6,14 +6,14 @@
 
 namespace velmo::stickers {
 
-/// What a picture is, by its first bytes and not by what anybody says of it.
+/// The type and size of a picture according to its own bytes, whatever anybody says about it.
 struct PictureInfo {
     std::string_view mime; ///< "image/png", "image/jpeg", "image/gif" or "image/webp"
     int width = 0;
     int height = 0;
     bool animated = false;
 };
-/// None for everything else.
+/// Returns nothing for other types.
 std::optional<PictureInfo> look_at(ByteView picture);
 
 } // namespace velmo::stickers

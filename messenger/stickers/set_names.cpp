@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <array>
 
-/// The names of sticker sets in what somebody has typed or pasted.
+/// Finds the names of sticker sets in what somebody has typed or pasted.
 namespace velmo::views {
 namespace {
 
@@ -21,7 +21,7 @@ std::string_view without_punctuation(std::string_view text) {
     return begin == text.npos ? "" : text.substr(begin, text.find_last_not_of(around) - begin + 1);
 }
 
-/// What stands before the first of these letters, and what behind it.
+/// The text before the first of these letters, and the text after it.
 std::pair<std::string_view, std::string_view> cut(std::string_view text, std::string_view letters) {
     const auto place = text.find_first_of(letters);
     return place == text.npos ? std::pair(text, std::string_view())
@@ -82,7 +82,7 @@ std::size_t leading_space(std::string_view text) {
     return words.empty() ? text.size() : static_cast<std::size_t>(words.data() - text.data());
 }
 
-/// Between white space, commas and semicolons.
+/// Splits the text at white space, commas and semicolons.
 std::vector<std::string_view> pieces(std::string_view text) {
     std::vector<std::string_view> found;
     std::size_t begin = 0;

@@ -17,10 +17,10 @@
 namespace velmo::stickers {
 namespace {
 
-constexpr std::int64_t most_visiting_sets = 12; ///< that the user hasn't added
+constexpr std::int64_t most_visiting_sets = 12; ///< sets that the user hasn't added
 constexpr std::int64_t most_uses = 40;
 constexpr std::size_t at_once = 2 << 20; ///< bytes of pictures in one transaction
-/// In place of the time of a set's last change, as long as it is being written.
+/// Replaces the time of a set's last change while it is being written.
 constexpr std::int64_t being_written = std::numeric_limits<std::int64_t>::max();
 
 struct Prepared {
@@ -57,14 +57,14 @@ sqlite::Result<void> put(sqlite::Connection& db, const std::string& version, con
     return {};
 }
 
-/// In front of the others.
+/// The position in front of all other sets.
 sqlite::Result<std::int64_t> first_position(sqlite::Connection& db) {
     const auto first =
         TRY(db.one<std::optional<std::int64_t>>("SELECT MIN(position) FROM stickerSet WHERE added"));
     return first ? *first - 1 : 0;
 }
 
-/// From now on the set has the stickers of that version, and no others.
+/// Replaces the stickers of the set with those of this version.
 sqlite::Result<void> take_over(sqlite::Connection& db, const std::string& id, const std::string& version) {
     const auto now = now_ms();
     TRY(db.run("INSERT INTO stickerSet(id, title, createdAt, updatedAt, version) VALUES (?, '', ?, ?, ?) "
@@ -74,7 +74,7 @@ sqlite::Result<void> take_over(sqlite::Connection& db, const std::string& id, co
     return {};
 }
 
-/// The set has its stickers: from now on it is one.
+/// Completes a set whose stickers have been stored.
 sqlite::Result<StickerSet> finish(sqlite::Connection& db, const std::string& id, const std::string& title,
                                   Origin origin) {
     const auto known = TRY(find(db, id));
@@ -91,10 +91,11 @@ sqlite::Result<StickerSet> finish(sqlite::Connection& db, const std::string& id,
     return TRY(find(db, id)).value_or(StickerSet());
 }
 
-/// Between two portions: who waits for the store would come too late again and again otherwise.
+/// Pauses between two portions; otherwise whoever is waiting for the store might never get their turn.
 void let_others_write() { std::this_thread::sleep_for(std::chrono::milliseconds(3)); }
 
-/// Writes the stickers, a few at a time, and gives the name in which they stand. No set has them yet.
+/// Writes the stickers, a few at a time, and returns the name that they are stored under. They don't belong
+/// to a set yet.
 Result<std::string> write_version(MessengerState& state, const std::string& id,
                                   const std::vector<Prepared>& stickers) {
     auto version = id + ' ' + b64url(random_bytes<16>()); // no set can have such an id
@@ -115,7 +116,7 @@ Result<std::string> write_version(MessengerState& state, const std::string& id,
     return version;
 }
 
-/// Whether a set has these stickers already, in this order.
+/// Whether a set already has these stickers in this order.
 sqlite::Result<bool> has_the_same(sqlite::Connection& db, const std::string& id,
                                   const std::vector<Prepared>& stickers) {
     using Known = std::tuple<std::string, std::optional<std::string>>;
@@ -125,8 +126,8 @@ sqlite::Result<bool> has_the_same(sqlite::Connection& db, const std::string& id,
                               [](const Prepared& sticker) { return Known(sticker.sha, sticker.emoji); });
 }
 
-/// Deletes one picture of those that no set has: a large one alone takes tens of milliseconds. False when
-/// nothing is left.
+/// Deletes one picture that doesn't belong to any set; a single large one can take tens of milliseconds.
+/// Returns false if there is nothing left.
 Result<bool> tidy_some(MessengerState& state) {
     return TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
         const auto deleted =
@@ -205,7 +206,7 @@ Result<> give_up_unfinished(MessengerState& state) {
     return {};
 }
 
-/// One portion after the other: an account that closes waits for no more than that.
+/// Works in portions, so that closing the account never waits for more than one.
 void go_on_tidying(MessengerState& state) {
     static constexpr auto run = [](std::shared_ptr<MessengerState> state) -> awaitable<void> {
         while (co_await on(state->workers, [&] {

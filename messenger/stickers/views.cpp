@@ -25,7 +25,7 @@ sqlite::Result<std::vector<Sticker>> read_stickers(sqlite::Connection& db, std::
     return stickers;
 }
 
-/// Nobody reads a picture twice in a row, so its pages needn't stay in memory.
+/// Pictures are rarely read twice in a row, so their pages aren't kept in memory.
 template <class Find> Result<Bytes> read_picture(MessengerState& state, Find find) {
     return state.store->read_aside([&](sqlite::Connection& db) -> Result<Bytes> {
         auto picture = TRY(find(db));

@@ -55,10 +55,12 @@ TEST_F(CallFilesTest, GoToTheOthersAndAreKeptByThoseWhoWantThem) {
     const auto saved = operations::save_call_file(ben, file.id).wait().value();
     EXPECT_EQ(saved.filename(), "notes.txt");
     EXPECT_EQ(fs::file_size(saved), 300'000);
-    EXPECT_EQ(operations::save_call_file(ben, file.id).wait(), saved); // once is enough
+    EXPECT_EQ(operations::save_call_file(ben, file.id).wait(),
+              saved); // saving it again returns the same file
     EXPECT_EQ(operations::save_call_file(ben, "another").wait().error(), MessengerError::NotHere);
 
-    // The next one is kept at once, another one where the user says, and the rest goes with the call.
+    // The next file is saved automatically, another one where the user chooses, and the rest is deleted with
+    // the call.
     ASSERT_TRUE(operations::set_saves_files_of(ben, ada.account(), true).wait());
     ASSERT_TRUE(operations::send_call_file(ada, write("more.txt", 10)).wait());
     EXPECT_TRUE(eventually([&] {
@@ -103,11 +105,11 @@ TEST_F(CallFilesTest, AreSafeFromOthersInTheCall) {
     EXPECT_TRUE(is_complete());
     EXPECT_EQ(views::call_files(ben).at(0).name, "notes.txt");
 
-    // The window has one line for each id.
+    // The window shows one line for each id.
     take(rtc::call_report::Chat{"thief", id, "Hi", 1});
     EXPECT_EQ(views::call_chat(ben).size(), 1);
 
-    // Nor does anybody fill the memory with what is kept of each.
+    // The texts kept for each file must not fill the memory either.
     const std::string endless(10'000, 'x');
     take(rtc::call_report::Chat{"thief", endless, "Hi", 1});
     take(rtc::call_report::FileOffered{"thief", {"other", endless, endless, endless, {}}});

@@ -11,7 +11,8 @@ using Reason = events::CallEnded::Reason;
 struct GroupCallsTest : GroupTest {
     const TestDevices devices;
 
-    /// Whether exactly these people come to hear each other: on a busy machine perhaps not all at once.
+    /// Whether exactly these people come to hear each other. On a busy machine this may not happen for all at
+    /// once.
     static bool talk(const std::vector<User*>& users) {
         std::set<std::pair<const User*, std::string>> heard;
         const auto hears_all = [&](const User* user) {
@@ -55,7 +56,7 @@ TEST_F(GroupCallsTest, FourMeetAndAFifthDoesNot) {
         ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
     ASSERT_TRUE(talk({&ada, &ben, &cleo, &dan}));
 
-    // Who declined, or came late, finds the call in the chat.
+    // People who declined or came late find the call in the chat.
     ASSERT_TRUE(operations::decline_call(eve, eve.expect<events::CallOffered>().call).wait());
     ASSERT_EQ(views::group_calls(eve).at(0).conversation, group);
     ASSERT_TRUE(operations::join_call(eve, group).wait());
@@ -63,7 +64,7 @@ TEST_F(GroupCallsTest, FourMeetAndAFifthDoesNot) {
         eve.expect<events::CallEnded>([](auto& event) { return event.reason == Reason::Refused; });
     EXPECT_EQ(refusal.word, "full");
 
-    // It goes on when the one leaves who began it.
+    // The call goes on after the person who started it has left.
     ASSERT_TRUE(operations::leave_call(ada).wait());
     EXPECT_TRUE(talk({&ben, &cleo, &dan}));
     ASSERT_TRUE(operations::leave_call(ben).wait());
@@ -106,7 +107,7 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
               MessengerError::UnknownConversation);
     ASSERT_TRUE(operations::set_microphone(ada, true).wait().error() == MessengerError::NoCall);
 
-    // At the same moment, each before anything is heard of the others.
+    // They all join at the same moment, before hearing anything about each other.
     std::vector<Operation<>> entering;
     for (auto* user : {&ada, &ben, &cleo})
         entering.push_back(operations::join_voice_channel(*user, group));
@@ -119,7 +120,7 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
     EXPECT_EQ(views::current_voice_channel(ben), group);
     EXPECT_EQ(views::voice_channel(dan, group).members.size(), 3);
 
-    // One is gone without a word, and one leaves: nobody talks to themselves.
+    // One person disappears without notice and another leaves: nobody should be left talking to themselves.
     cleo.close();
     ASSERT_TRUE(talk({&ada, &ben}));
     ASSERT_TRUE(operations::leave_voice_channel(ben).wait());
@@ -128,13 +129,13 @@ TEST_F(GroupCallsTest, AllWhoEnterAVoiceChannelMeetInOneRoom) {
         [&] { return !views::call(ada) && views::voice_channel(dan, group).members.size() == 1; }));
     EXPECT_TRUE(views::voice_channel(ada, group).joined);
 
-    // Whoever is muted stays so when others come.
+    // Somebody who is muted stays muted when others join.
     ASSERT_TRUE(operations::set_microphone(ada, false).wait());
     ASSERT_TRUE(operations::join_voice_channel(dan, group).wait());
     ASSERT_TRUE(eventually([&] { return hears(ada, 1); }));
     EXPECT_FALSE(views::call(ada)->mic);
 
-    // Another call is more important.
+    // Another call takes precedence.
     ASSERT_TRUE(operations::start_call(dan, dan->state().direct_conversation(ada.account())).wait());
     EXPECT_FALSE(views::current_voice_channel(dan));
 }
@@ -180,7 +181,7 @@ TEST_F(GroupCallsTest, OfFiveWhoEnterAVoiceChannelAtOnceOneIsLeftOut) {
     EXPECT_TRUE(eventually([&] { return std::ranges::all_of(everybody, knows_who_is_in); }));
 }
 
-/// Whatever the user does while their devices begin counts.
+/// Whatever the user does while their devices are starting must take effect.
 TEST_F(GroupCallsTest, NobodyIsLeftInAVoiceChannelOrLiveWhoDidntWantIt) {
     start_all();
     const auto group = form_group({&ben});
@@ -194,7 +195,7 @@ TEST_F(GroupCallsTest, NobodyIsLeftInAVoiceChannelOrLiveWhoDidntWantIt) {
         if (i % 2 == 0) {
             ASSERT_TRUE(operations::set_microphone(ada, false).wait());
             ASSERT_TRUE(std::move(joined).wait());
-            EXPECT_TRUE(eventually([&] { // they may just be on their way into another room
+            EXPECT_TRUE(eventually([&] { // they may still be on their way to another room
                 const auto call = views::call(ada);
                 return !call || !call->mic;
             }));
@@ -299,7 +300,7 @@ TEST_F(GroupCallsTest, WhoComesWhenItIsOverFindsAMissedCall) {
     EXPECT_TRUE(views::group_calls(dan).empty());
 }
 
-/// Rooms are chosen by their age alone.
+/// Only the age of a room decides.
 TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
     using namespace calls;
     const auto make = [](std::int64_t since) { return Meeting{Room::generate(false), since}; };
@@ -308,14 +309,14 @@ TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
     ChannelMembers others;
     EXPECT_FALSE(own.settle(others, 500));
     others["ben"] = {make(200), {}};
-    EXPECT_FALSE(own.settle(others, 500)); // they come here
+    EXPECT_FALSE(own.settle(others, 500)); // the others come to this room
     others["ben"].meeting = first;
     EXPECT_FALSE(own.settle(others, 500));
     others["cleo"] = {make(50), {}};
     EXPECT_TRUE(own.settle(others, 500));
     EXPECT_EQ(own.meeting.since, 50);
     others.clear();
-    EXPECT_TRUE(own.settle(others, 500)); // a new one: the old room may still be held for others
+    EXPECT_TRUE(own.settle(others, 500)); // a new room, since the old one may still be held for others
     EXPECT_EQ(own.meeting.since, 500);
     EXPECT_FALSE(own.settle(others, 600));
 

@@ -8,11 +8,11 @@
 #include "platform/sound/tests/test_sound_server.h"
 #include "rtc/tests/grey_camera.h"
 
-/// Calls through real sound devices, as far as a computer without any can have them.
+/// Calls with sound devices that are as real as they can be on a computer without any.
 namespace velmo {
 namespace {
 
-/// Says "beep" into the air before a microphone.
+/// Plays beeps that the microphone can hear.
 class Beeper {
 public:
     explicit Beeper(const std::string& speaker)
@@ -23,7 +23,7 @@ public:
           }) {}
 
 private:
-    /// 700 Hz, on and off: a steady tone would be taken for the noise of a fan.
+    /// 700 Hz, on and off: a steady tone would be filtered out as the noise of a fan.
     std::span<const std::int16_t> next() {
         constexpr std::size_t length = sound_rate / 100;
         const bool is_on = m_pieces % 50 < 25;
@@ -42,7 +42,7 @@ private:
     const std::jthread m_thread;
 };
 
-/// How much of a pitch is in the loudest tenth of a second.
+/// How strong a frequency is in the loudest tenth of a second.
 double strength(const Samples& sound, double pitch) {
     constexpr std::size_t window = sound_rate / 10;
     double strongest = 0;
@@ -63,7 +63,7 @@ bool is_heard_at(const std::string& speaker) {
 constexpr auto other_folder = "VELMO_TEST_FOLDER", other_key = "VELMO_TEST_KEY",
                other_server = "VELMO_TEST_SERVER", other_group = "VELMO_TEST_GROUP";
 
-/// The other side runs in a program of its own, as this test. It answers, and never hangs up.
+/// The other side, which runs as this test in a separate process. It answers and never hangs up.
 TEST(OtherPerson, DISABLED_Answers) {
     if (!std::getenv(other_folder))
         GTEST_SKIP();
@@ -84,7 +84,7 @@ TEST(OtherPerson, DISABLED_Answers) {
     std::this_thread::sleep_for(10min);
 }
 
-/// Closes somebody here, and opens them in a program of their own.
+/// Closes somebody here and opens them in a separate process.
 ChildProcess move_out(User& user, const Server& server) {
     user.close();
     ::setenv(other_folder, user.folder().c_str(), 1);
@@ -108,7 +108,7 @@ TEST_F(ChatTest, RealSoundGoesFromMicrophoneToSpeaker) {
 
     const Beeper beeper("mouth");
     EXPECT_TRUE(is_heard_at("ear"));
-    // Where it goes on when that speaker is gone is up to the desktop.
+    // After this speaker is gone, the desktop decides where the sound goes.
     sound.remove_speaker("ear");
     EXPECT_TRUE(is_heard_at("air") || is_heard_at("other"));
 }
@@ -119,7 +119,7 @@ TEST_F(ChatTest, NobodyCallsWithoutASpeaker) {
     EXPECT_EQ(started.error(), MessengerError(MessengerError::Failed, "webrtc: no audio device"));
     EXPECT_FALSE(views::call(ada));
 
-    // Without a microphone one can still listen.
+    // Without a microphone it is still possible to listen.
     TestSoundServer sound;
     sound.unplug_microphone();
     EXPECT_TRUE(operations::start_call(ada, chat).wait());
@@ -144,7 +144,7 @@ TEST_F(ChatTest, BesideAWindowNothingElseIsHeard) {
     const TestSoundServer sound;
     ASSERT_TRUE(operations::start_call(ada, chat).wait());
     const auto media = ada->state().calls->with([](calls::Table& table) {
-        table.current->shown.shared_screen = "window:12345678"; // there is none
+        table.current->shown.shared_screen = "window:12345678"; // there is no such window
         return table.current->media;
     });
     auto& screen = *media->tracks.screen;
@@ -152,7 +152,7 @@ TEST_F(ChatTest, BesideAWindowNothingElseIsHeard) {
     EXPECT_EQ(operations::share_sound(ada).wait().error().kind(), MessengerError::Unsupported);
     EXPECT_FALSE(views::call(ada)->sound);
 
-    // One that was shared before doesn't count.
+    // A screen that was shared before doesn't count.
     screen.stop();
     EXPECT_TRUE(operations::share_sound(ada).wait());
     EXPECT_TRUE(views::call(ada)->sound);
@@ -180,7 +180,7 @@ TEST_F(GroupTest, NobodyEntersAVoiceChannelWithoutASpeaker) {
     start_all();
     const auto group = form_group({&ben});
     ASSERT_TRUE(eventually([&] { return ben->state().presence.is_online(ada.account()); }));
-    ASSERT_TRUE(operations::join_voice_channel(ben, group).wait()); // where nobody is to be heard yet
+    ASSERT_TRUE(operations::join_voice_channel(ben, group).wait()); // in which nobody can be heard yet
     ASSERT_TRUE(eventually([&] { return views::voice_channel(ada, group).members.size() == 1; }));
     EXPECT_EQ(operations::join_voice_channel(ada, group).wait().error(),
               MessengerError(MessengerError::Failed, "webrtc: no audio device"));

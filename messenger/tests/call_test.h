@@ -9,7 +9,7 @@
 
 namespace velmo {
 
-/// A tone takes the place of every microphone, and a test picture that of cameras and screens.
+/// Replaces every microphone with a tone, and every camera and screen with a test picture.
 struct TestDevices {
     TestDevices() { use_test_tone(440); }
     ~TestDevices() { use_test_tone(0); }
@@ -17,7 +17,7 @@ struct TestDevices {
     TestDevices& operator=(const TestDevices&) = delete;
 };
 
-/// Whether so many others are there and can be heard.
+/// Whether this many other people are present and can be heard.
 inline bool hears(const User& user, std::ptrdiff_t count) {
     const auto call = views::call(user);
     return call && std::ranges::count_if(

@@ -22,7 +22,7 @@ struct CallsTest : ChatTest {
         for (const auto& [user, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)})
             ASSERT_TRUE(eventually([&] { return (*user)->state().presence.is_online(other->account()); }));
     }
-    /// Ada calls. Gives the call's id once it rings at Ben's.
+    /// Ada calls Ben. Returns the call's id once it rings on his side.
     std::string ring(bool video = false) {
         EXPECT_TRUE(operations::start_call(ada, chat, operations::CallRoad::Direct, video).wait());
         const auto id =
@@ -99,7 +99,7 @@ TEST_F(CallsTest, SharedSoundHasAVolumeOfItsOwn) {
     ASSERT_TRUE(eventually([&] { return other_in_call(ben).sound; }));
     EXPECT_EQ(other_in_call(ben).sound_app, "Test tone");
     ASSERT_TRUE(operations::set_microphone(ada, false).wait());
-    ASSERT_TRUE(eventually([&] { return !other_in_call(ben).mic && hears(ben, 1); })); // the tone alone
+    ASSERT_TRUE(eventually([&] { return !other_in_call(ben).mic && hears(ben, 1); })); // only the tone
     ASSERT_TRUE(operations::set_sound_volume(ben, other_in_call(ben).peer, 7).wait());
     EXPECT_EQ(other_in_call(ben).sound_volume, 1);
     ASSERT_TRUE(operations::stop_sharing_sound(ada).wait());
@@ -121,7 +121,7 @@ TEST_F(CallsTest, RememberHowLoudSomebodyIsToBe) {
                 ElementsAre("{}"));
 }
 
-/// What an unanswered call leaves on both sides.
+/// What an unanswered call leaves behind on both sides.
 TEST_F(CallsTest, EndsAsItWasMeant) {
     start_both();
     struct Case {
@@ -195,7 +195,7 @@ TEST_F(CallsTest, WhoCallEachOtherAtOnceMeet) {
     EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
     EXPECT_FALSE(views::ringing_call(ben));
     for (const User* user : {&ada, &ben})
-        EXPECT_THAT(calls_of(*user), testing::Each("Voice call")); // and none missed
+        EXPECT_THAT(calls_of(*user), testing::Each("Voice call")); // and no missed call
 }
 
 /// Ben calls back at the same moment, or says so: his call takes the place of Ada's.
@@ -222,7 +222,7 @@ TEST_F(CallsTest, NobodyWaitsInAnEmptyRoom) {
     EXPECT_EQ(ben.expect<events::CallEnded>().word, "not_found");
 }
 
-/// Ben's program was killed in a call, and he calls again.
+/// Ben's program was killed during a call, and he calls again.
 TEST_F(CallsTest, WhoCallsAnewHasLeftTheCallBefore) {
     start_both();
     const auto first = talk();
@@ -233,7 +233,7 @@ TEST_F(CallsTest, WhoCallsAnewHasLeftTheCallBefore) {
     EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
 }
 
-/// Ben's program was killed, and he doesn't come back.
+/// Ben's program was killed, and he doesn't return.
 TEST_F(CallsTest, EndsAWhileAfterTheOtherOneHasGone) {
     start_both();
     talk();
@@ -249,7 +249,7 @@ TEST_F(CallsTest, EndsAWhileAfterTheOtherOneHasGone) {
     EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
 }
 
-/// A stranger who knows the id of a call can't end it.
+/// A stranger who knows the id of a call must not be able to end it.
 TEST_F(CallsTest, OnlyItsPeopleEndACall) {
     start_both();
     const auto call = ring();
@@ -283,7 +283,7 @@ TEST_F(CallsTest, GoOnWithWhoCameByItsLink) {
     EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
 }
 
-/// The caller gives up while the other one's devices begin.
+/// The caller gives up while the other person's devices are starting.
 TEST_F(CallsTest, WhoAnswersTooLateIsNotAlone) {
     start_both();
     for (int i = 0; i < 20; ++i) {
@@ -317,7 +317,7 @@ TEST_F(CallsTest, QuittingTheProgramEndsIt) {
 
 TEST_F(CallsTest, HangingUpAtOnceLeavesNothing) {
     start_both();
-    ring(); // the library has its threads from now on
+    ring(); // from now on the library has its threads
     ASSERT_TRUE(operations::leave_call(ada).wait());
     ASSERT_TRUE(eventually([&] { return server->hooks().open_rooms() == 0; }));
     const auto threads = [] {

@@ -7,7 +7,7 @@
 
 namespace velmo {
 
-/// Ada and Ben are contacts, on a server that does what a test wants. Neither is connected yet.
+/// Ada and Ben are contacts on a server that a test can control. Neither is connected yet.
 struct ChatTest : testing::Test {
     TemporaryFolder folder;
     std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
@@ -28,7 +28,7 @@ struct ChatTest : testing::Test {
     std::string send(User& user, std::string text) const {
         return operations::send_text(user, chat, {.text = std::move(text)}).wait().value();
     }
-    /// A text that the other one has received.
+    /// Sends a text and waits until the other person has received it.
     std::string deliver(User& user, std::string text) const {
         auto message = send(user, std::move(text));
         const auto& other = &user == &ada ? ben : ada;
@@ -43,7 +43,7 @@ struct ChatTest : testing::Test {
     std::vector<std::string> texts_of(const User& user) const {
         return user.find<std::string>("SELECT text FROM message WHERE conv = ? ORDER BY ts, id", chat);
     }
-    /// What a user's outbox holds, by the types of the envelopes.
+    /// The types of the envelopes in a user's outbox.
     static std::vector<std::string> waiting_of(const User& user) {
         return user.find<std::string>("SELECT CAST(envelope AS TEXT) ->> 'type' FROM outbox ORDER BY seq");
     }

@@ -56,7 +56,7 @@ TEST_F(EventRingTest, RingsOnceUntilEverythingIsRead) {
     EXPECT_EQ(rung, 2);
 }
 
-// Run with the thread sanitizer, this also shows that nothing is shared without its lock.
+// With the thread sanitizer, this also checks that nothing is shared without its lock.
 TEST_F(EventRingTest, KeepsTheOrderOfEachSender) {
     Subscription subscription(ring, {});
     auto send_all = [&](const std::string& sender) {

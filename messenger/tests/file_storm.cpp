@@ -2,8 +2,8 @@
 #include "messenger/tests/files_test.h"
 #include "messenger/tests/storm.h"
 
-/// Two people send each other files while their computers and the server fail again and again. Once the storm
-/// is over, each file that was read in is with the other one, whole and once, without anybody asking for it.
+/// Two people send each other files while their computers and the server keep failing. After the storm, each
+/// file that was read must have arrived complete and exactly once, without anybody asking for it.
 namespace velmo {
 namespace {
 
@@ -23,7 +23,7 @@ TEST(FileStormPlayer, DISABLED_SendsFiles) {
 }
 
 struct FileStormTest : FilesTest {
-    /// The digests of an account's own files that were read in, or of those that it received.
+    /// The digests of an account's own files that were read, or of those that it received.
     static std::vector<std::string> files_of(const User& user, bool own, std::string_view states) {
         return user.find<std::string>(fmt::format("SELECT file.id || ' ' || sha256 FROM file "
                                                   "JOIN message ON message.id = msg WHERE (author = '') = ? "
@@ -34,7 +34,7 @@ struct FileStormTest : FilesTest {
     static bool has_all(const User& user, const User& sender) {
         return files_of(user, false, "'saved'") == files_of(sender, true, "'complete', 'uploading'");
     }
-    /// Every saved file is what its sender read in, and nothing else lies in the folders.
+    /// Every saved file must equal what its sender read, and nothing else may be in the folders.
     static void expect_order(const User& user) {
         std::size_t files = 0;
         for (const auto& id : user.find<std::string>("SELECT id FROM file WHERE state = 'saved'")) {
@@ -81,7 +81,7 @@ TEST_F(FileStormTest, EveryFileArrivesWholeAndOnce) {
     }
     const auto patience = std::chrono::steady_clock::now() + 120s;
     while (!(has_all(ada, ben) && has_all(ben, ada)) && std::chrono::steady_clock::now() < patience) {
-        for (const auto* user : {&ada, &ben}) // what the server has refused waits for a click
+        for (const auto* user : {&ada, &ben}) // messages that the server rejected wait for the user to retry
             for (const auto& message :
                  user->find<std::string>("SELECT id FROM message WHERE status = 'failed'"))
                 attempt(operations::retry_message(*user, message));

@@ -3,7 +3,7 @@
 namespace velmo {
 namespace {
 
-/// A file of every size arrives whole, on every road.
+/// Files of every size must arrive complete on every route.
 struct FileRoadsTest : FilesTest, testing::WithParamInterface<std::size_t> {
     const Bytes content = content_of(GetParam());
 

@@ -4,13 +4,13 @@
 #include "messenger/transfers/fetching.h"
 #include "messenger/transfers/transfers.h"
 
-/// Received files on their way here, with all that can come between.
+/// Fetching received files, with everything that can get in the way.
 namespace velmo {
 namespace {
 
 struct FetchingFilesTest : FilesTest {
     std::filesystem::path copies() const { return folder.path() / "blobs"; }
-    /// Nobody works on the file any more.
+    /// Whether nothing is working on the file any more.
     static bool is_at_rest(const User& user, const std::string& file) {
         return eventually([&] { return user->state().transfers.claim(file).has_value(); });
     }
@@ -54,7 +54,7 @@ TEST_F(FetchingFilesTest, OnlyMissingBlocksAreFetched) {
     start(ben);
     ASSERT_TRUE(becomes(ben, file, FileState::Saved) && is_at_rest(ben, file));
 
-    // The same once more, with a block that is here already and isn't what it should be.
+    // The same again, with a stored block that is corrupt.
     run(ben, "UPDATE file SET state = 'failed', savedRef = NULL");
     run(ben, "INSERT INTO fileBlock(file, idx, data) SELECT id, 1, zeroblob(262144) FROM file");
     ASSERT_TRUE(operations::fetch_file(ben, file).wait());
@@ -157,7 +157,7 @@ TEST_F(GroupFilesTest, NothingStaysOfAFileWhoseDeletionComesWithTheHistory) {
     EXPECT_TRUE(keeps_nothing(ben));
 }
 
-/// The link takes sixty frames a second, in their order.
+/// The link sends sixty frames a second, in order.
 TEST_F(GroupFilesTest, AskingForManyLostFilesKeepsNobodyFromWriting) {
     start_all();
     const auto group = form_group({&ben, &cleo, &dan});

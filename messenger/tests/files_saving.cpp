@@ -3,7 +3,7 @@
 
 #include <sys/stat.h>
 
-/// Received files on their way into a folder, and copies that the user makes of them.
+/// Saving received files in a folder, and copies that the user makes.
 namespace velmo {
 namespace {
 
@@ -20,7 +20,7 @@ struct SavingFilesTest : FilesTest {
         start_both();
     }
 
-    /// What somebody is called in an account's data.
+    /// Sets the name of a person in the user's account.
     static void call(const User& user, const User& person, const std::string& name) {
         const auto named = user->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
             if (&user == &person)
@@ -33,7 +33,7 @@ struct SavingFilesTest : FilesTest {
     fs::path path_of(const std::string& file) const {
         return views::file(ben, file)->saved_as->lexically_relative(downloads);
     }
-    /// A small file from Ada that Ben has saved.
+    /// Ada sends a small file, which Ben's program saves.
     std::string receive(std::string name = "cat.txt") {
         const auto file = send_file(ada, chat, content_of(100), std::move(name));
         EXPECT_TRUE(becomes(ben, file, FileState::Saved));
@@ -71,7 +71,7 @@ TEST_F(SavingFilesTest, FoldersFollowNamesAndTheirFilesStayFound) {
     EXPECT_EQ(saved(ben, first), content_of(100));
     EXPECT_FALSE(fs::exists(downloads / "velmo-Ben"));
 
-    // Two people of one name don't share a folder.
+    // Two people with the same name must not share a folder.
     User cleo(server->url());
     introduce(ben, cleo);
     call(ben, cleo, "ada/lovelace");
@@ -159,7 +159,7 @@ TEST_F(SavingFilesTest, CopiesAreWholeAndNeverTheLastOne) {
     EXPECT_EQ(operations::export_file(ben, file, downloads).wait().value(), downloads / "cat.txt");
     EXPECT_EQ(operations::export_file(ben, file).wait().value(), own.parent_path() / "cat 1.txt");
 
-    // No name at all can be looked up there.
+    // Nothing inside this path can be looked up.
     auto deep = downloads;
     while (deep.native().size() < 3900)
         deep /= std::string(100, 'd');
@@ -181,7 +181,7 @@ TEST_F(SavingFilesTest, AnInterruptedFileIsSavedOnce) {
     const auto file = receive();
     const auto path = fs::path(*views::file(ben, file)->saved_as);
     ASSERT_TRUE(keeps_nothing(ben));
-    // As if the program had ended when the file was in its folder, and before that was noted.
+    // As if the program had ended after the file appeared in its folder, but before that was noted.
     const auto content = content_of(100);
     ben->state()
         .store

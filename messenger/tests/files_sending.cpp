@@ -4,7 +4,7 @@
 
 #include <sys/stat.h>
 
-/// Own files, from the moment of sending until their message has gone.
+/// Files that the user sends, until their message has been sent.
 namespace velmo {
 namespace {
 
@@ -22,7 +22,7 @@ struct SendingFilesTest : FilesTest {
     }
 };
 
-/// Draws nothing, and says that it was a lot.
+/// Draws nothing, but pretends that it took a lot of work.
 struct LargePictures : Desktop {
     Bytes small_picture(ByteView, int, int) override { return Bytes(3000, 1); }
     Bytes still_picture(ByteView, int) override { return {}; }
@@ -98,7 +98,7 @@ TEST_F(SendingFilesTest, WhatIsNoFileIsRefused) {
 TEST_F(SendingFilesTest, ALongMessageGivesUpItsPreviewAndThenItsContent) {
     ada.desktop = std::make_shared<LargePictures>();
     ada.open();
-    server->hooks().refuse("send", 1'000'000, "rate"); // nothing leaves before it was seen
+    server->hooks().refuse("send", 1'000'000, "rate"); // nothing is sent before the test has looked at it
     struct Case {
         std::size_t caption;
         bool preview, inside;
@@ -107,10 +107,10 @@ TEST_F(SendingFilesTest, ALongMessageGivesUpItsPreviewAndThenItsContent) {
          {Case{10, true, false}, Case{1200, false, true}, Case{4000, false, false}}) {
         SCOPED_TRACE(caption);
         OutgoingFile file{.content = Bytes(preview ? 2049 : 2048), .name = "a.png"};
-        file.message.text = std::string(caption, '"'); // takes two bytes each
+        file.message.text = std::string(caption, '"'); // each takes two bytes
         const auto message = operations::send_file(ada, chat, std::move(file)).wait().value();
         if (!inside)
-            start(ada); // who is online may fetch it
+            start(ada); // people who are online can fetch it
         ASSERT_TRUE(eventually([&] { return queued(ada).has_value(); }));
         const auto sent = queued(ada)->file.value();
         EXPECT_EQ(sent.thumb.has_value(), preview);
@@ -152,7 +152,7 @@ TEST_F(SendingFilesTest, ADeletedFileLeavesItsRoomToTheDrive) {
     EXPECT_TRUE(eventually([&] { return pages() < 4500; }));
 }
 
-/// Drawing all of the small pictures would take longer than anybody waits.
+/// Drawing all the small pictures would take longer than anybody waits.
 TEST_F(SendingFilesTest, WhatWasSentRightBeforeTheEndIsThere) {
     struct SlowPictures : LargePictures {
         Bytes small_picture(ByteView, int, int) override {

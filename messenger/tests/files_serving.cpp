@@ -3,14 +3,14 @@
 #include "messenger/transfers/serving.h"
 #include "messenger/transfers/transfers.h"
 
-/// Who may have the files that are here, and who may offer others.
+/// Who may fetch files from this PC, and who may offer others.
 namespace velmo {
 namespace {
 
 struct ServingFilesTest : IntakeTest {
     const std::string group = "g:club";
 
-    /// A complete file in a chat, sent at that time.
+    /// Stores a complete file in a chat, as if sent at that time.
     void keep_file(const std::string& conversation, std::int64_t ts) {
         MessageRow message;
         message.id = "m";

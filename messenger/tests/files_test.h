@@ -6,13 +6,13 @@
 
 namespace velmo {
 
-/// What every test of files needs.
+/// Helpers for all tests of files.
 struct FileTools {
     static void save_beside_data(User& user) {
         operations::use_downloads_folder(user, user.folder() / "Downloads");
     }
 
-    /// Bytes that nothing else has, and that show where they belong.
+    /// Unique content whose bytes reveal their position.
     static Bytes content_of(std::size_t size) {
         Bytes content(size);
         std::uint32_t state = 2463534242;
@@ -25,7 +25,7 @@ struct FileTools {
         return content;
     }
 
-    /// Gives the file's id.
+    /// Returns the id of the file.
     static std::string send_file(User& from, const std::string& chat, Bytes content,
                                  std::string name = "cat.bin") {
         const auto message =
@@ -43,19 +43,19 @@ struct FileTools {
         EXPECT_TRUE(is) << (found ? word_of(found->file.state) : "not there") << ", not " << word_of(state);
         return is;
     }
-    /// What stands in the folder where a file was saved; empty when it isn't there.
+    /// The content of a saved file; empty if it isn't in its folder.
     static Bytes saved(const User& user, const std::string& file) {
         const auto found = views::file(user, file);
         if (!found || !found->saved_as)
             return {};
         return files::read(*found->saved_as).value().value_or(Bytes());
     }
-    /// No content stays behind for which there is no use.
+    /// Whether no unneeded content is left.
     static bool keeps_nothing(const User& user) {
         return eventually([&] { return user.find<int>("SELECT 1 FROM fileBlock LIMIT 1").empty(); });
     }
 
-    /// The server forgets its copies of files, as it does after some time.
+    /// Makes the server forget its copies of files, as it does after some time.
     static void forget_copies(const TemporaryFolder& server) {
         auto database = sqlite::Connection::open(server.path() / "blobs.db").value();
         ASSERT_TRUE(database.execute("DELETE FROM blob"));
@@ -69,14 +69,14 @@ struct FilesTest : ChatTest, FileTools {
             save_beside_data(*user);
     }
 
-    /// Both are online, and know it of each other.
+    /// Brings both online and waits until they know about each other.
     void start_both() {
         start(ada);
         start(ben);
         ASSERT_TRUE(eventually(
             [&] { return views::is_online(ada, ben.account()) && views::is_online(ben, ada.account()); }));
     }
-    /// A file that waits on the server for Ben.
+    /// Sends Ben a file that waits on the server.
     std::string leave_on_server(const Bytes& content) {
         start(ada);
         const auto file = send_file(ada, chat, content);

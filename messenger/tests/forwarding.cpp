@@ -19,14 +19,14 @@ struct ForwardingTest : FilesTest {
         EXPECT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
             return db.run("UPDATE contact SET name = 'Ada' WHERE account = ?", ada.account());
         }));
-        // Which is nobody else's business.
+        // Others must not learn about this name.
         EXPECT_TRUE(operations::set_alias(ben, ada.account(), "My boss").wait());
     }
 
     Forwarded forward(std::vector<std::string> messages, std::string comment = {}) {
         return operations::forward(ben, std::move(messages), {cleos_chat}, std::move(comment)).wait().value();
     }
-    /// What Ben's chat with Cleo holds: texts, and who wrote them first.
+    /// The texts in Ben's chat with Cleo, with their original authors.
     std::vector<std::string> forwarded() const {
         return ben.find<std::string>("SELECT coalesce(text, type) || ' / ' || coalesce(fwd, '') FROM message "
                                      "WHERE conv = ? ORDER BY ts, id",

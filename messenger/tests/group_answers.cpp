@@ -10,7 +10,7 @@ namespace {
 
 using testing::ElementsAre;
 
-/// Ada owns a group, Ben and Cleo are admins there, and all have heard of that.
+/// Ada owns a group in which Ben and Cleo are admins, and all of them know it.
 struct AgreementTest : GroupTest {
     std::string group;
 
@@ -66,7 +66,8 @@ TEST_F(AgreementTest, WhoWasRemovedBringsNobodyIn) {
     ASSERT_TRUE(operations::add_members(ben, group, {dan.account()}).wait());
     start(ben);
     ASSERT_TRUE(eventually([&] { return !is_in(ben, group); }));
-    // Dan was added by somebody who didn't know better, and hears from the owner that he isn't in it.
+    // Dan was added by somebody with outdated information, and the owner tells him that he isn't in the
+    // group.
     EXPECT_TRUE(eventually([&] { return lines_of(dan, group).size() == 2; }));
     EXPECT_THAT(lines_of(dan, group), ElementsAre("Ben added you", "Ada removed you"));
     EXPECT_FALSE(is_in(dan, group));
@@ -92,12 +93,12 @@ TEST_F(AgreementTest, WhoCameUnawaresHearsThatTheOwnerHasLeft) {
     ASSERT_TRUE(operations::add_members(ben, group, {dan.account()}).wait());
     ASSERT_TRUE(operations::leave_group(ada, group).wait()); // she has never heard of Dan
     start(ben);
-    // If Ben follows her, Dan stays. Otherwise Ben has changed a group that wasn't there any more.
+    // If Ben succeeds her, Dan stays. Otherwise Ben has changed a group that no longer existed.
     EXPECT_TRUE(eventually([&] { return !is_in(ada, group) && is_one({&ada, &ben, &cleo, &dan}, group); }));
 }
 
 TEST_F(AgreementTest, AnOwnerWhoLeavesSaysWhoFollows) {
-    // Everybody but her knows something else of who came first.
+    // Everybody but her has different information about who joined first.
     run(ben, "UPDATE conversation SET joinedAt = 2 WHERE id = ?", group);
     run(ben, "UPDATE member SET addedAt = 1 WHERE account = ?", cleo.account());
     run(cleo, "UPDATE conversation SET joinedAt = 2 WHERE id = ?", group);
@@ -125,7 +126,7 @@ TEST_F(AgreementTest, WhoHasMissedThatTheOwnerLeftAsksThem) {
     const std::vector<const User*> all{&ada, &ben, &cleo, &dan};
     ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
     ASSERT_TRUE(eventually([&] { return agree(all, group); }));
-    /// Dan takes Ada for the owner, and may not know that somebody is there who owns it.
+    /// Dan believes that Ada is the owner, and may not know a member who really is.
     const auto mislead_dan = [&](const std::string& unknown) {
         EXPECT_TRUE(dan->state().store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
             TRY(db.run("UPDATE conversation SET rosterTs = rosterTs - 1 WHERE id = ?", group));
@@ -145,7 +146,7 @@ TEST_F(AgreementTest, WhoHasMissedThatTheOwnerLeftAsksThem) {
 
     ASSERT_TRUE(operations::add_members(heir, group, {ada.account()}).wait());
     ASSERT_TRUE(eventually([&] { return agree(all, group); }));
-    ada.close(); // she has just answered him, and does so rarely
+    ada.close(); // she has just answered him, and does so only rarely
     ada.open();
     start(ada);
     mislead_dan(heir.account());
@@ -161,7 +162,7 @@ TEST_F(AgreementTest, ReachesThoseWhoAreInvisibleOrBlocked) {
     ASSERT_TRUE(eventually([&] { return !views::is_online(ada, cleo.account()); }));
     ASSERT_TRUE(operations::rename_group(ada, group, "Walkers").wait());
     ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo}, group); }));
-    // What Ada answers to a change by Ben.
+    // Ada's answer to a change by Ben.
     ASSERT_TRUE(operations::rename_group(ben, group, "Runners").wait());
     const auto time = [&](const User& user) {
         return user.find<std::int64_t>("SELECT rosterTs FROM conversation WHERE id = ?", group);
@@ -193,7 +194,7 @@ TEST_F(AgreementTest, WhoKnowsThatTheyMayNotIsAnsweredOnceAnHour) {
     EXPECT_GT(in_an_hour.at(0), now_ms() + 3'000'000);
 }
 
-/// Ada owns a group with Ben; Eve was removed from it.
+/// Ada owns a group with Ben, from which Eve was removed.
 struct OwnerTest : IntakeTest {
     const std::string group = "g:club";
 
@@ -230,7 +231,7 @@ struct OwnerTest : IntakeTest {
                                        .added_at = {}});
         return record;
     }
-    /// Milliseconds until Ada answers.
+    /// How many milliseconds remain until Ada answers.
     std::optional<std::int64_t> answers_in() {
         const auto at = conversation(group)->answer_at;
         return at ? std::optional(*at - now_ms()) : std::nullopt;
@@ -249,13 +250,13 @@ TEST_F(OwnerTest, IsNoToolAgainstThem) {
     EXPECT_EQ(count("groupNews"), 2); // Eve and the stranger
     EXPECT_EQ(conversation(group)->title, "Club");
 
-    // An answer that still waits for her is older than what she has changed since.
+    // An answer that is still waiting for her is outdated by Ada's later changes.
     run("UPDATE groupNews SET ts = 1");
     run("UPDATE conversation SET answerAt = NULL");
     take(eve, record({&eve}));
     EXPECT_EQ(count("groupNews WHERE ts IS NULL AND account = '" + eve.account + "'"), 1);
 
-    // She has been told, and goes on.
+    // She has been told, and continues.
     for (int i = 0; i < 30; ++i) {
         run("UPDATE conversation SET answerAt = NULL");
         take(eve, record({&eve}));
@@ -303,7 +304,7 @@ TEST_F(OwnerTest, RefusesTimesFromFarAhead) {
     take(ben, ahead);
     EXPECT_LT(conversation(group)->heard_ts, now_ms() + 1000);
     ahead.ts -= 2LL * 3600 * 1000;
-    take(ben, ahead); // refused, but heard: what Ada changes next is later
+    take(ben, ahead); // rejected, but noted: Ada's next change is later
     EXPECT_EQ(conversation(group)->heard_ts, ahead.ts);
     ASSERT_TRUE(operations::rename_group(ada, group, "Ours").wait());
     EXPECT_EQ(conversation(group)->roster_ts, ahead.ts + 1);

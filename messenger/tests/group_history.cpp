@@ -19,7 +19,7 @@ using testing::IsEmpty;
 struct HistoryTest : GroupTest {
     std::string group;
 
-    /// Texts, edits, deletions and votes of Ada's and Ben's.
+    /// Ada and Ben write texts, edits, deletions and votes.
     void talk(int texts) {
         for (int i = 0; i < texts; ++i)
             write(i % 2 ? ada : ben, group, fmt::format("text {}", i));
@@ -37,14 +37,14 @@ struct HistoryTest : GroupTest {
         EXPECT_TRUE(operations::end_poll(ada, poll).wait());
         EXPECT_TRUE(eventually([&] { return said(ada) == said(ben); }));
     }
-    /// The newest page that Ada has for Ben.
+    /// The newest page that Ada would send to Ben.
     groups::HistoryPage newest_page() const {
         const auto read = [&](sqlite::Connection& db) {
             return groups::history_page(db, group, ben.account(), HistoryPlace::newest());
         };
         return ada->state().store->read(read).value().value();
     }
-    /// All that was said, with who voted and whether a poll is closed.
+    /// Everything that was said, including votes and whether polls are closed.
     std::vector<std::string> said(const User& user) const {
         return user.find<std::string>(R"(
             SELECT id || ' ' || CASE author WHEN '' THEN ?1 ELSE author END || ' ' || text || ' ' ||
@@ -61,7 +61,7 @@ TEST_F(HistoryTest, ANewcomerCatchesUp) {
     start_all();
     group = form_group({&ben});
     talk(200);
-    // What leaves at the moment when somebody comes is also sent to them by itself.
+    // Messages sent at the moment when somebody joins are also sent to them directly.
     for (const auto* user : {&ada, &ben})
         ASSERT_TRUE(eventually([&] {
             return user->find<int>("SELECT 1 FROM groupWord WHERE coalesce(leftAt, ?1) >= ?1", now_ms())
@@ -101,7 +101,7 @@ TEST_F(HistoryTest, WhoeverIsStillCatchingUpIsNotTheOnlyOneAsked) {
     ASSERT_TRUE(eventually([&] { return said(cleo) == said(ada) && said(dan) == said(ada); }));
     for (const auto* statement :
          {"DELETE FROM message WHERE rowid % 2", "UPDATE conversation SET histDone = 0",
-          // Cleo gets no further.
+          // From here on, Cleo can't store any more history.
           "CREATE TRIGGER deaf BEFORE INSERT ON message WHEN new.status = 'history' "
           "BEGIN SELECT raise(IGNORE); END",
           "CREATE TRIGGER never_done AFTER UPDATE ON conversation WHEN new.histDone "
@@ -117,7 +117,8 @@ TEST_F(HistoryTest, WhoeverIsStillCatchingUpIsNotTheOnlyOneAsked) {
     EXPECT_TRUE(eventually([&] { return said(dan) == said(ada); }));
 }
 
-/// Who was out of the group for a while may miss what was said then, and is still listed as one of the first.
+/// A member who was out of the group for a while may have missed messages, and is still listed among the
+/// first.
 TEST_F(HistoryTest, TheOwnerIsAskedBeforeThoseWhoMayHaveBeenAway) {
     introduce(cleo, dan);
     start_all();
@@ -134,8 +135,8 @@ TEST_F(HistoryTest, TheOwnerIsAskedBeforeThoseWhoMayHaveBeenAway) {
     EXPECT_TRUE(eventually([&] { return said(dan) == said(ada); }));
 }
 
-/// Those who are asked say that they know it all. But they may only just have come online, or have blocked
-/// somebody, say. So newcomers ask another member some seconds later, also when velmo was started anew.
+/// Members who are asked claim to have the complete history, but they may have just come online, or have
+/// blocked somebody. So newcomers ask another member a few seconds later, even after a restart.
 TEST_F(HistoryTest, ANewcomerAsksAnotherMemberToo) {
     start_all();
     group = form_group({&ben});
@@ -150,14 +151,14 @@ TEST_F(HistoryTest, ANewcomerAsksAnotherMemberToo) {
     EXPECT_EQ(asks(), ada.account());
     cleo.open();
     start(cleo);
-    const auto first = asks(); // whoever she sees first
+    const auto first = asks(); // whichever she sees first
     EXPECT_NE(asks(), first);
     EXPECT_EQ(said(cleo), said(ben));
     EXPECT_THAT(cleo.find<std::string>("SELECT syncCursor FROM conversation WHERE syncCursor <> ''"),
                 IsEmpty());
 }
 
-/// Whoever starts velmo anew asks the others for the newest messages.
+/// After a restart, velmo asks the others for the newest messages.
 TEST_F(HistoryTest, WhatSomebodyDeletedForThemselvesStaysAway) {
     start_all();
     group = form_group({&ben});
@@ -238,7 +239,7 @@ TEST_F(HistoryTest, OnlyMembersGetPagesWithWhatTheyMaySee) {
     const auto newest = HistoryPlace::newest();
     const auto first = page("ben", newest);
     ASSERT_TRUE(first);
-    EXPECT_EQ(first->records.size(), 9); // before the one that is too large for any page
+    EXPECT_EQ(first->records.size(), 9); // everything before the record that is too large for any page
     EXPECT_EQ(first->next, "1091|091");
     auto seen = first->records.size();
     for (auto next = first->next; next;) {
@@ -279,7 +280,7 @@ TEST_F(HistoryTest, APlaceIsReadWithCare) {
         EXPECT_EQ(HistoryPlace::from(text).text(), place) << text.value_or("none");
 }
 
-/// The link takes sixty frames a second, in their order.
+/// The link sends sixty frames a second, in order.
 TEST_F(HistoryTest, AFloodOfQuestionsKeepsNobodyFromWriting) {
     start(ada);
     start(ben);
@@ -311,8 +312,8 @@ TEST_F(HistoryTest, NobodyMakesItsGapsGrowForEver) {
                 ElementsAre(testing::StartsWith("300|300")));
 }
 
-/// What was said since somebody came has reached them, but whoever they asked then may have lacked what was
-/// said just before.
+/// Messages written since somebody joined have reached them directly, but the member they asked then may not
+/// have had the latest ones.
 TEST_F(HistoryTest, NewcomersAskOnceMoreFromTheTimeWhenTheyCame) {
     group = "g:club";
     run(ben, "INSERT INTO conversation(id, kind, createdAt) VALUES ('g:club', 'group', 1)");
@@ -356,7 +357,7 @@ TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {
         [&] { return ben.find<int>("SELECT 1 FROM conversation WHERE syncCursor <> ''").empty(); }));
 }
 
-/// Records come in any order, and again and again.
+/// Records can arrive in any order and repeatedly.
 TEST_F(HistoryTest, ItsOrderDoesntMatter) {
     start(ada);
     start(ben);

@@ -22,13 +22,13 @@ struct NewcomerTest : IntakeTest {
     std::string say(const std::string& words) {
         return operations::send_text(ada, group, {.text = words}).wait().value();
     }
-    /// What waits to be sent has left, at that time.
+    /// Marks everything that is waiting as sent at that time.
     void all_leaves(std::int64_t time) {
         run("UPDATE groupWord SET leftAt = ? WHERE leftAt IS NULL", time);
         run("DELETE FROM outbox");
         run("UPDATE message SET status = 'sent' WHERE status = 'queued'");
     }
-    /// Ada hears who is in the group beside her and Ben, and since when.
+    /// Ada learns who else is in the group besides her and Ben, and since when.
     void hear(const std::vector<std::pair<const Person*, std::int64_t>>& others, bool history = true) {
         auto record = Envelope::make(EnvelopeType::Conv);
         record.ts = now_ms() + ++m_records;
@@ -48,7 +48,7 @@ struct NewcomerTest : IntakeTest {
             add(*person, time);
         take(ben, record);
     }
-    /// What waits for somebody.
+    /// What is queued for somebody.
     std::vector<std::string> told(const Person& person) {
         std::vector<std::string> all;
         for (const auto& copy :
@@ -152,7 +152,7 @@ TEST_F(NewcomerTest, WaitsForTheUserToTryAgain) {
     EXPECT_THAT(ada.find<int>("SELECT parked FROM outbox"), ElementsAre(0, 0));
 }
 
-/// Ben writes on his way home, and meanwhile Ada brings Cleo in.
+/// Ben writes on his way home while Ada adds Cleo.
 TEST_F(GroupTest, WhatSomebodyWroteOfflineReachesNewcomersToo) {
     start_all();
     const auto group = form_group({&ben});

@@ -16,7 +16,7 @@ template <class Entries> auto any_of(const Entries& entries, Dice& dice) {
     return entries.empty() ? std::nullopt : std::optional(dice.one_of(entries));
 }
 
-/// What somebody says, and does with what was said.
+/// What people say, and what they do with what was said.
 void talk(Messenger& messenger, const std::string& group, Dice& dice) {
     const auto message = any_of(views::message_page(messenger, group, 30).value(), dice);
     const auto what = dice.below(12);
@@ -39,7 +39,7 @@ void talk(Messenger& messenger, const std::string& group, Dice& dice) {
         attempt(operations::mark_read(messenger, group));
 }
 
-/// What somebody makes of the group. Nobody is removed but two people, who are called "Dan" and "Eve".
+/// What people change about the group. Only two people are ever removed, "Dan" and "Eve".
 void rule(Messenger& messenger, const std::string& group, Dice& dice) {
     const auto members = views::group_members(messenger, group).value();
     const auto member = any_of(members, dice);
@@ -64,7 +64,8 @@ void rule(Messenger& messenger, const std::string& group, Dice& dice) {
     }
 }
 
-/// Nobody writes for minutes faster than it can be sent. On a busy computer it would take hours to calm down.
+/// Whether somebody writes faster than their messages can be sent. Otherwise a busy computer would need hours
+/// to catch up.
 bool is_behind(Messenger& messenger) {
     return messenger.state()
         .store->read([](sqlite::Connection& db) { return db.one<bool>("SELECT count(*) > 100 FROM outbox"); })
@@ -78,7 +79,7 @@ TEST(GroupStormPlayer, DISABLED_TalksForEver) {
     });
 }
 
-/// Five people in a group, who all know each other, and a sixth outside.
+/// Five people in a group who all know each other, and a sixth outside.
 struct GroupStormTest : testing::Test {
     TemporaryFolder folder;
     std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
@@ -109,7 +110,7 @@ struct GroupStormTest : testing::Test {
         EXPECT_TRUE(eventually([&] { return GroupTest::agree({&ada, &ben, &cleo, &dan, &eve}, group); }));
     }
 
-    /// What three people who were always there said to each other: texts, edits, polls and votes.
+    /// What the three permanent members said to each other: texts, edits, polls and votes.
     std::vector<std::string> said(const User& user) const {
         return user.find<std::string>(R"(
             SELECT id || ' ' || who || ' ' || text || ' ' || coalesce(editedAt, '') || ' ' ||
@@ -122,7 +123,7 @@ struct GroupStormTest : testing::Test {
             WHERE who IN (?2, ?3, ?4) ORDER BY line)",
                                       user.account(), ada.account(), ben.account(), cleo.account(), group);
     }
-    /// What is still to be sent, by whom.
+    /// What still has to be sent, and by whom.
     std::vector<std::string> under_way() const {
         std::vector<std::string> all;
         for (const auto& [user, name] : people)
@@ -146,7 +147,7 @@ struct GroupStormTest : testing::Test {
         }
         EXPECT_THAT(under_way(), IsEmpty());
     }
-    /// How everybody sees the group, and of when.
+    /// Everybody's view of the group, with its time.
     std::string views_of_all() const {
         std::string all;
         for (const auto& [user, name] : people)
@@ -159,7 +160,7 @@ struct GroupStormTest : testing::Test {
                                       ""));
         return all;
     }
-    /// Where a message is, and what became of it elsewhere.
+    /// Where a message is stored, and what became of it elsewhere.
     std::string whereabouts(const std::string& id) const {
         std::string all = "\n" + id;
         for (const auto& [user, name] : people)
@@ -232,7 +233,8 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
 
     const std::vector<const User*> all{&ada, &ben, &cleo, &dan, &eve, &fay};
     EXPECT_TRUE(eventually([&] { return GroupTest::is_one(all, group); })) << views_of_all();
-    // Also those who were taken out now and then: others may have heard of it late that they are in again.
+    // This includes people who were removed from time to time: others may have learned late that they are
+    // back.
     for (const auto* user : all) {
         if (!GroupTest::is_in(*user, group))
             continue;

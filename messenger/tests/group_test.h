@@ -45,7 +45,7 @@ struct GroupTest : testing::Test {
             start(*user);
     }
 
-    /// A group of Ada's that all of them have joined.
+    /// Ada creates a group that all of them join.
     std::string form_group(const std::vector<User*>& members) {
         std::vector<AccountId> accounts;
         accounts.reserve(members.size());
@@ -62,7 +62,8 @@ struct GroupTest : testing::Test {
         return summary && !summary->left && !summary->invite;
     }
 
-    /// The whole group as somebody sees it: title, settings, photo, and everybody with their role.
+    /// The complete state of a group as one person sees it: title, settings, photo, and everybody with their
+    /// role.
     static std::string group_of(const User& user, const std::string& group) {
         const auto summary = views::group_summary(user.messenger(), group);
         if (!summary || summary->left || summary->invite)
@@ -74,7 +75,7 @@ struct GroupTest : testing::Test {
         return fmt::format("{} {} {} {} {}", summary->title, summary->timer, summary->history,
                            photo ? photo->id : "no photo", fmt::join(members, " "));
     }
-    /// Whether all who are in a group see the same, and only those whom it lists are in it.
+    /// Whether all members see the same state, and only people who are listed in it are members.
     static bool is_one(const std::vector<const User*>& users, const std::string& group) {
         std::set<std::string> seen;
         std::size_t inside = 0;
@@ -85,7 +86,7 @@ struct GroupTest : testing::Test {
             }
         return seen.size() == 1 && std::ranges::count(*seen.begin(), ':') == std::ptrdiff_t(inside);
     }
-    /// Whether these people see one and the same group.
+    /// Whether these people see the same state of the group.
     static bool agree(const std::vector<const User*>& users, const std::string& group) {
         return std::ranges::all_of(users, [&](const auto* user) {
             return group_of(*user, group) != "outside" &&
@@ -103,7 +104,7 @@ struct GroupTest : testing::Test {
     static std::vector<std::string> waiting_of(const User& user) {
         return user.find<std::string>("SELECT CAST(envelope AS TEXT) ->> 'type' FROM outbox");
     }
-    /// What the chat says about its group.
+    /// The lines in the chat that describe changes to the group.
     static std::vector<std::string> lines_of(const User& user, const std::string& group) {
         return user.find<std::string>(
             "SELECT text FROM message WHERE conv = ? AND type = 'system' ORDER BY ts, id", group);

@@ -139,7 +139,7 @@ TEST_F(GroupTest, WhoMissedItsPhotoGetsItFromAnotherMember) {
     EXPECT_TRUE(eventually([&] { return agree({&ben, &cleo}, group); }));
 }
 
-/// Cleo doesn't know Ben, who brings her into his group.
+/// Cleo doesn't know Ben, who adds her to his group.
 struct InvitationTest : GroupTest {
     std::string group;
 
@@ -194,7 +194,7 @@ TEST_F(InvitationTest, CanBeDeclined) {
     EXPECT_EQ(operations::decline_invite(cleo, "g:none").wait().error(), MessengerError::UnknownConversation);
 }
 
-/// The server is told whom the user knows, and hangs up on a frame that is too large.
+/// The server is told whom the user knows, and disconnects after a frame that is too large.
 TEST_F(GroupTest, NobodyKeepsOthersOfflineByThePeopleTheyList) {
     start(ada);
     start(ben);

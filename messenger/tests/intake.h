@@ -15,8 +15,8 @@
 
 namespace velmo {
 
-/// Ada, and what reaches her: every message is sealed by its sender, and taken in as if the server had
-/// brought it. She isn't connected.
+/// Ada and the messages that reach her: each is sealed by its sender and processed as if the server had
+/// delivered it. She isn't connected.
 struct IntakeTest : testing::Test {
     struct Person {
         Identity identity = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
@@ -37,7 +37,7 @@ struct IntakeTest : testing::Test {
             .account = person.account, .ik = {key.begin(), key.end()}, .name = "Ben", .state = contact_state};
         write([&](sqlite::Connection& db) { return contact.upsert(db); });
     }
-    /// A group of Ada and these people.
+    /// Creates a group with Ada and these people.
     void form_group(
         const std::string& id, const std::vector<const Person*>& members,
         const std::function<void(ConversationRow&)>& change = [](auto&) {}) {

@@ -19,7 +19,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-/// Ada is in a group that Ben owns. What somebody says about it lists these people, with their keys.
+/// Ada is in a group that Ben owns. Records about it list these people with their keys.
 struct GroupIntakeTest : IntakeTest {
     const std::string group = "g:club";
 
@@ -35,7 +35,7 @@ struct GroupIntakeTest : IntakeTest {
                 .role = std::move(role),
                 .added_at = 1};
     }
-    /// The first of them owns the group.
+    /// A record in which the first person owns the group.
     Envelope record(const std::vector<const Person*>& people) const {
         auto record = Envelope::make(EnvelopeType::Conv);
         record.ts = now_ms() + m_records++;
@@ -70,7 +70,7 @@ TEST_F(GroupIntakeTest, StrangersWhoAreListedGetNoEndlessCopiesOfThePhoto) {
     EXPECT_LT(count("outbox"), 600);
 }
 
-/// A line for each change names who made it.
+/// The line for each change names the person who made it.
 TEST_F(GroupIntakeTest, NamesAreShortWhateverARecordSays) {
     write([](sqlite::Connection& db) {
         return db.execute("DELETE FROM contact; DELETE FROM knownPeer; UPDATE member SET name = NULL");
@@ -279,7 +279,7 @@ TEST_F(GroupIntakeTest, WhoWasOutForAWhileUnawaresCatchesUp) {
     EXPECT_FALSE(conversation(group)->left);
     EXPECT_FALSE(conversation(group)->hist_done);
 
-    // Or nobody ever says that they were out, only that they came in again.
+    // It is also possible that nobody ever says that they were out, only that they joined again.
     write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET histDone = 1"); });
     auto addition = record({&ben});
     addition.members->front().added_at = now_ms();
@@ -339,7 +339,7 @@ TEST_F(GroupIntakeTest, ABlockedOwnerStillChangesTheGroupAndNothingElse) {
 
 TEST_F(GroupIntakeTest, AnInvitationVouchesForNobody) {
     take(ben, record({&ben, &eve}));
-    const Person impostor; // in Eve's name
+    const Person impostor; // pretending to be Eve
     Person stranger;
     auto invitation = record({&stranger, &eve});
     invitation.conv = "g:trap";

@@ -2,7 +2,7 @@
 #include "messenger/messages.h"
 #include "messenger/tests/intake.h"
 
-/// Texts, edits, deletions, reactions and receipts of other people.
+/// Texts, edits, deletions, reactions and receipts by others.
 namespace velmo {
 namespace {
 
@@ -155,7 +155,7 @@ TEST_F(IntakeMessagesTest, AFileStandsAboveTheTextBehindItWhateverTheClocksSay) 
     for (const auto& conversation : {std::string("g:club"), chat})
         for (const auto ahead : {-30'000, 0, 30'000}) {
             write([](sqlite::Connection& db) { return db.run("DELETE FROM message"); });
-            auto file = text(conversation, "file"); // which had to be read in
+            auto file = text(conversation, "file"); // which had to be fetched
             file.ts += ahead;
             auto behind = text(conversation, "text");
             behind.ts = file.ts + 100;
@@ -285,7 +285,7 @@ TEST_F(IntakeMessagesTest, EditsOfTheirOwn) {
     EXPECT_EQ(message(original.id)->text, "second");
     EXPECT_EQ(conversation("g:club")->preview, "second");
 
-    // In a group, a signed edit may come before its message.
+    // In a group, a signed edit may arrive before its message.
     const auto late = text("g:club", "first");
     edit = Envelope::make(EnvelopeType::Edit);
     edit.conv = "g:club";
@@ -433,7 +433,7 @@ TEST_F(DeletionTest, OfTheirOwn) {
     EXPECT_EQ(conversation(chat)->unread, 1);
     EXPECT_EQ(count("tombstone"), 1);
 
-    // The server brings it again: it has no acknowledgement.
+    // The server redelivers it, because it has no acknowledgement.
     take(ben, newer);
     EXPECT_FALSE(message(newer.id));
 }
@@ -461,7 +461,7 @@ TEST_F(DeletionTest, OfNoMoreThan500) {
     EXPECT_EQ(count("tombstone"), 500);
 }
 
-/// Hundreds of marks come from one message.
+/// Hundreds of marks result from one message.
 TEST_F(DeletionTest, TakesNoMoreRoomThanItHasToSay) {
     std::vector<std::string> ids(500);
     for (std::size_t i = 0; i < ids.size(); ++i)
@@ -502,7 +502,7 @@ TEST_F(IntakeMessagesTest, Reactions) {
     take(ben, first);
     EXPECT_THAT(shown(), SizeIs(0)) << "a repeat doesn't bring back what was taken away";
 
-    // Nobody else can make a reaction seem repeated.
+    // Nobody else can make a reaction look like a repetition.
     form_group("g:club", {&eve});
     const auto second = react("🎉");
     auto forgery = Envelope::make(EnvelopeType::Delete);

@@ -5,7 +5,7 @@
 #include "messenger/intake/handlers.h"
 #include "messenger/tests/intake.h"
 
-/// Strangers who want to become contacts, and what contacts tell about themselves.
+/// Strangers who want to become contacts, and what contacts say about themselves.
 namespace velmo {
 namespace {
 
@@ -20,7 +20,7 @@ struct IntakePeopleTest : IntakeTest {
         envelope.name = "Ben";
         return envelope;
     }
-    /// The types of the envelopes that are on their way to somebody.
+    /// The types of the envelopes queued for somebody.
     std::vector<EnvelopeType> queued_for(const Person& person) {
         const auto envelopes = read([&](sqlite::Connection& db) {
             return db.all<Bytes>("SELECT envelope FROM outbox WHERE \"to\" = ?", person.account);
@@ -110,7 +110,7 @@ TEST_F(IntakePeopleTest, AnAcceptanceCountsOnlyFromWhomAdaAsked) {
     take(ben, acceptance);
     EXPECT_EQ(contact(ben)->state, ContactState::Request);
 
-    // Somebody else behind Ben's account.
+    // Somebody else is using Ben's account.
     know(ben, ContactState::Pending);
     Person impostor;
     auto forged = sealed(impostor, acceptance.to_json());
@@ -141,7 +141,7 @@ TEST_F(IntakePeopleTest, WhatTheServerRepeatsBringsNothingBack) {
     EXPECT_FALSE(conversation(chat));
     EXPECT_EQ(contact(ben)->name, "Benjamin");
 
-    // One day it has given up, and nothing needs to be remembered.
+    // Eventually the server gives up, and nothing has to be remembered any more.
     write([](sqlite::Connection& db) { return effects::forget(db, now_ms() - 1000); });
     EXPECT_EQ(count("tombstone"), 4);
     write([](sqlite::Connection& db) { return effects::forget(db, now_ms() + 1000); });

@@ -3,8 +3,8 @@
 
 #include <future>
 
-/// What becomes of a message before and after its handler: forged seals, failures, what waits for a later
-/// version, and what the user is told.
+/// What happens to a message before and after its handler: forged seals, failures, messages for a later
+/// version, and notifications.
 namespace velmo {
 namespace {
 
@@ -85,7 +85,7 @@ TEST_F(IntakeRoadTest, KeepsWhatALaterVersionCanRead) {
           sealed(eve, "from a stranger")});
     EXPECT_THAT(kept(), ElementsAre("hologram", "?", "?", "whisper"));
 
-    // What can be read by now is taken in, whatever it was when it came.
+    // Whatever can be read now is processed, regardless of what it looked like when it arrived.
     const auto hello = text(chat, "Hello").to_json();
     run("UPDATE deferred SET type = 'text', envelope = CAST('" + hello +
         "' AS BLOB) WHERE type = 'hologram'");
@@ -93,7 +93,7 @@ TEST_F(IntakeRoadTest, KeepsWhatALaterVersionCanRead) {
     EXPECT_THAT(texts(), ElementsAre("Hello"));
     EXPECT_THAT(kept(), ElementsAre("?", "?", "whisper"));
 
-    // Nothing is left of those whom the user has blocked since.
+    // Nothing is kept from people whom the user has blocked since.
     know(ben, ContactState::Blocked);
     take_kept();
     EXPECT_EQ(count("deferred"), 0);

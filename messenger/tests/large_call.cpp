@@ -22,8 +22,8 @@
 #include <iostream>
 #include <set>
 
-/// People on different clients in one call over the server. Each runs in a program of its own, since what one
-/// of them hears is what their program plays.
+/// People with different clients in one server call. Each runs in a separate process, because a process can
+/// only tell what it plays itself.
 namespace velmo {
 namespace {
 
@@ -38,7 +38,7 @@ void say(const Fact& fact) {
     std::fflush(stdout);
 }
 
-/// Tells whose pitches begin and cease to be played.
+/// Reports which participants' tones start and stop being played.
 class Ears : public rtc::Speaker {
     bool play(std::span<const std::int16_t> samples) override {
         for (std::size_t i = 0; i < samples.size(); ++i)
@@ -49,14 +49,14 @@ class Ears : public rtc::Speaker {
             m_left.clear();
             m_right.clear();
         }
-        return false; // at the usual pace
+        return false; // at normal speed
     }
 
     void hear(int pitch, double left, double right) {
         constexpr double audible = 2000;
         auto& missed = m_missed[pitch];
         if (std::max(left, right) < audible) {
-            // On a busy machine sound may break off for a moment.
+            // On a busy machine, the sound may be interrupted for a moment.
             if (missed && ++*missed == 10) {
                 missed.reset();
                 say({{"t", "misses"}, {"hertz", pitch}});
@@ -69,10 +69,11 @@ class Ears : public rtc::Speaker {
     }
 
     Samples m_left, m_right;
-    std::map<int, std::optional<int>> m_missed; ///< pieces in a row; none: the pitch isn't heard
+    std::map<int, std::optional<int>>
+        m_missed; ///< consecutive pieces without the tone; nothing: it can't be heard
 };
 
-/// Tells what somebody sees of the call whenever that is news.
+/// Reports what somebody sees of the call whenever it changes.
 class Eyes {
 public:
     explicit Eyes(const Messenger& messenger) : m_messenger(messenger), m_events(messenger.subscribe()) {}
@@ -138,7 +139,7 @@ bool follow(Messenger& self, const std::string& word) {
     return operations::join_link_call(self, word).wait().has_value();
 }
 
-/// A messenger as a witness. It reads where it lives, who it is, and then what it is to do.
+/// A messenger as a witness. It reads where its account is, who it is, and then what to do.
 TEST(CallMember, DISABLED_TakesPart) {
     std::string server, folder, name;
     float pitch = 0;
@@ -165,14 +166,14 @@ struct LargeCallTest : testing::Test {
         pool.join();
     }
 
-    /// Somebody on velmo.
+    /// Somebody who uses velmo.
     Witness person(const std::string& name, int pitch) const {
         std::filesystem::create_directory(folder.path() / name);
         return Witness(
             {"/proc/self/exe", "--gtest_also_run_disabled_tests", "--gtest_filter=CallMember.*"},
             fmt::format("{} {} {} {}", server->url(), (folder.path() / name).native(), name, pitch));
     }
-    /// Somebody on LiveKit's client, with a place in the room as everybody needs it.
+    /// Somebody who uses LiveKit's client, with the permissions that everybody needs.
     OfficialMember::Options invite(const Room& room, int hertz) {
         const auto invited = std::make_shared<std::promise<rtc::room_event::MediaRoom>>();
         places.push_back(std::make_unique<rtc::Signaling>(
@@ -197,7 +198,7 @@ struct LargeCallTest : testing::Test {
     std::vector<std::unique_ptr<rtc::Signaling>> places;
 };
 
-/// Waits until the last that somebody says of a pitch is this. On a busy machine it comes and goes.
+/// Waits until this is somebody's latest report about a tone. On a busy machine it comes and goes.
 bool comes_to(const char* what, Pitch pitch, Witness& person) {
     const auto is_so = [&] {
         std::optional<Fact> last;
@@ -215,7 +216,7 @@ bool comes_to(const char* what, Pitch pitch, Witness& person) {
 bool hears(Pitch pitch, Witness& person) { return comes_to("hears", pitch, person); }
 bool misses(Pitch pitch, Witness& person) { return comes_to("misses", pitch, person); }
 
-/// In its size, or in half of that: a busy machine gets the smaller one.
+/// At full or half size: a busy machine receives the smaller picture.
 Witness::Fits sees(const std::string& who, const std::string& what, int width, int height) {
     return [=](const Fact& fact) {
         const auto size = fact.text("size");
@@ -225,7 +226,7 @@ Witness::Fits sees(const std::string& who, const std::string& what, int width, i
     };
 }
 
-/// Whether there is a track that somebody on LiveKit's client last heard.
+/// Whether the last report of somebody on LiveKit's client says that they hear a track.
 bool hears_something(const std::string& log) {
     std::map<std::string, std::int64_t> heard;
     std::istringstream lines(log);
@@ -270,7 +271,7 @@ TEST_F(LargeCallTest, PeopleOnDifferentClientsHearAndSeeEachOther) {
         for (const auto& [other, name, pitch] : people)
             EXPECT_TRUE(other == person || hears(pitch, *person)) << person->log();
     }
-    // One after the other: a busy machine can't film with all of them at once.
+    // One after the other, since a busy machine can't film with all of them at once.
     for (const auto& [person, own_name, own_pitch] : people) {
         EXPECT_TRUE(person->knows(sees("300", "camera", 320, 180))) << person->log();
         person->tell("film");
@@ -284,7 +285,7 @@ TEST_F(LargeCallTest, PeopleOnDifferentClientsHearAndSeeEachOther) {
         EXPECT_TRUE(person->knows(sees("Ada", "screen", 1280, 720))) << person->log();
     EXPECT_TRUE(official->knows(sees(id_of("Ada"), "screen", 1280, 720))) << official->log();
 
-    // What changes is noticed by both kinds of client.
+    // Both kinds of client notice changes.
     cleo.tell("mute");
     EXPECT_TRUE(misses(Cleo, ada)) << ada.log();
     EXPECT_TRUE(ada.knows({{"t", "muted"}, {"who", "Cleo"}})) << ada.log();
@@ -292,7 +293,7 @@ TEST_F(LargeCallTest, PeopleOnDifferentClientsHearAndSeeEachOther) {
         << official->log();
     cleo.tell("sound");
     EXPECT_TRUE(ada.notices({{"t", "hears"}, {"hertz", Shared}, {"ears", "left"}})) << ada.log();
-    // Their client takes all sound in mono.
+    // Their client plays all sound in mono.
     EXPECT_TRUE(official->knows(
         {{"t", "hears"}, {"who", id_of("Cleo")}, {"what", "screen-sound"}, {"hertz", Shared}}))
         << official->log();
@@ -311,7 +312,8 @@ TEST_F(LargeCallTest, PeopleOnDifferentClientsHearAndSeeEachOther) {
     official.emplace(invitation);
     EXPECT_TRUE(hears(Official, ada)) << ada.log();
 
-    // Eve was there all the time. Her client plays some noise before it knows that it can't open a sound.
+    // Eve was there the whole time. Her client plays some noise before it notices that it can't open a sound
+    // device.
     EXPECT_TRUE(eve.knows({{"t", "left"}, {"who", id_of("Cleo")}})) << eve.log();
     while (hears_something(eve.log()))
         ASSERT_TRUE(eve.notices({{"t", "hears"}, {"hertz", 0}})) << eve.log();

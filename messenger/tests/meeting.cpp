@@ -11,7 +11,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-/// Three who don't know each other, all connected.
+/// Three people who don't know each other, all connected.
 struct MeetingTest : testing::Test {
     TemporaryFolder folder;
     std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
@@ -33,7 +33,7 @@ struct MeetingTest : testing::Test {
     static bool meet(const User& user, const User& other) {
         return become(user, other, ContactState::Active) && become(other, user, ContactState::Active);
     }
-    /// Whether a text of one reaches the other.
+    /// Whether a text from one reaches the other.
     static bool can_write(const User& user, const User& other) {
         const auto chat = operations::direct_chat(user, other.account()).wait();
         if (!chat)
@@ -55,7 +55,7 @@ TEST_F(MeetingTest, ALinkAsksAndAnAnswerMakesContacts) {
     EXPECT_TRUE(meet(ada, ben));
     EXPECT_TRUE(can_write(ada, ben));
     EXPECT_TRUE(can_write(ben, ada));
-    // Everybody learns a new name.
+    // Everybody learns the new name.
     ASSERT_TRUE(operations::set_name(ada, "Ada L.").wait());
     EXPECT_TRUE(eventually([&] { return views::person(ben.messenger(), ada.account())->name == "Ada L."; }));
 }
@@ -66,7 +66,7 @@ TEST_F(MeetingTest, WhoWasAskedAcceptsWithTheOthersLinkToo) {
     EXPECT_EQ(operations::add_contact(ben, link(ada)).wait()->state, ContactState::Active);
     EXPECT_TRUE(meet(ada, ben));
 
-    // Two who ask each other at the same time need no answer.
+    // Two people who ask each other at the same time need no answer.
     auto first = operations::add_contact(ada, link(cleo));
     auto second = operations::add_contact(cleo, link(ada));
     ASSERT_TRUE(std::move(first).wait() && std::move(second).wait());
@@ -102,7 +102,7 @@ TEST_F(MeetingTest, ANewLinkEndsTheOldOnes) {
     EXPECT_NE(link(ada), old);
     ASSERT_TRUE(operations::add_contact(ben, old).wait());
     ASSERT_TRUE(operations::add_contact(cleo, pass).wait());
-    // Whoever asks with the new link is heard, after those two.
+    // Requests with the new link are accepted, unlike the previous two.
     ASSERT_TRUE(
         eventually([&] { return ChatTest::waiting_of(ben).empty() && ChatTest::waiting_of(cleo).empty(); }));
     ASSERT_TRUE(operations::add_contact(ben, link(ada)).wait());
@@ -127,7 +127,7 @@ TEST_F(MeetingTest, RequestsCanBeDeclinedAndWithdrawn) {
     ASSERT_TRUE(operations::cancel_request(ada, ben.account()).wait());
     EXPECT_EQ(relation(ada, ben), std::nullopt);
 
-    // One that hasn't left yet never does.
+    // A request that hasn't been sent yet never will be.
     ada->stop();
     ASSERT_TRUE(operations::add_contact(ada, link(cleo)).wait());
     EXPECT_THAT(ChatTest::waiting_of(ada), ElementsAre("contact-request"));
@@ -149,7 +149,7 @@ TEST_F(MeetingTest, SomebodyWhoIsBlockedIsNotHeard) {
     EXPECT_TRUE(can_write(ben, ada));
     EXPECT_FALSE(views::message(ada.messenger(), unheard));
 
-    // Of strangers nothing is left afterwards.
+    // Nothing is kept about strangers afterwards.
     ASSERT_TRUE(operations::block(ada, cleo.account()).wait());
     EXPECT_EQ(relation(ada, cleo), ContactState::Blocked);
     ASSERT_TRUE(operations::unblock(ada, cleo.account()).wait());

@@ -31,7 +31,7 @@ TEST_F(MessageViewsTest, PagesAreCutByTimeAndId) {
     EXPECT_EQ(page(2, MessageCursor{2, "d"}), (Ids{"b", "c"}));
     EXPECT_EQ(page(2, MessageCursor{2, "b"}), (Ids{"e"}));
     EXPECT_EQ(page(2, MessageCursor{1, "e"}), Ids());
-    // The place counts, and not whether there is still a message.
+    // Only the position counts, whether or not a message is still there.
     EXPECT_EQ(page(2, MessageCursor{2, "cc"}), (Ids{"b", "c"}));
 
     EXPECT_EQ(after({1, "e"}, 2), (Ids{"b", "c"}));
@@ -123,7 +123,7 @@ TEST_F(MessageViewsTest, ShowsFiles) {
     auto shown = entry("m").file.value();
     EXPECT_EQ(std::tie(shown.id, shown.name, shown.size, shown.state, shown.thumb),
               std::tuple("f", "cat.webp", 7, FileState::Complete, Bytes{1}));
-    EXPECT_FALSE(shown.sticker); // half of what a sticker needs
+    EXPECT_FALSE(shown.sticker); // only half of what a sticker needs
 
     file.sticker_title = "Cats";
     store(file);
@@ -152,7 +152,7 @@ TEST_F(MessageViewsTest, TellsWhoHasAnOwnMessage) {
     store(ReceiptRow{.msg = "mine", .account = "ben", .state = MessageStatus::Read, .ts = 9});
     EXPECT_EQ(people(views::message_receipts(ada.messenger(), "mine")->read), (People{{"Ben", 9}}));
 
-    // In a group the owner comes first, then the admins; who has left isn't shown.
+    // In a group, the owner comes first, then the admins; people who have left aren't shown.
     store(ConversationRow::make("g:1", ChatKind::Group, std::nullopt, 1), own("to all", "g:1"));
     run("INSERT INTO member (conv, account, ik, name, role) VALUES ('g:1', 'carl', x'00', 'Carl', NULL), "
         "('g:1', 'ben', x'00', 'other', NULL), ('g:1', 'adam', x'00', 'adam', 'admin'), "

@@ -34,7 +34,7 @@ TEST_F(MessengerTest, KeepsItsAccount) {
     EXPECT_EQ(ada.account(), account);
     ada.close();
 
-    // A damaged key is an error and not a reason for another account.
+    // A damaged key is an error, not a reason to create another account.
     set(*ada.open_store(), "ik", Bytes(31));
     auto damaged = Messenger::open(ada.open_store(), "ws://127.0.0.1:9/ws");
     ASSERT_FALSE(damaged);
@@ -96,7 +96,7 @@ TEST_F(MessengerTest, EnvelopesNeverShareATime) {
     EXPECT_EQ(state.timestamp(ahead), ahead + 1);
     EXPECT_EQ(state.envelope(EnvelopeType::Text).ts, ahead + 2);
 
-    // Nor do those of the next start, when the clock was set back meanwhile.
+    // This also applies to the next start, even if the clock was set back in the meantime.
     const MessageRow last{.id = "m",
                           .conv = "c",
                           .author = {},
@@ -107,7 +107,8 @@ TEST_F(MessengerTest, EnvelopesNeverShareATime) {
     ada.open();
     EXPECT_EQ(ada->state().envelope(EnvelopeType::Text).ts, ahead + 1);
 
-    // A clock that was wrong by days isn't followed once it is right: others would refuse the user's changes.
+    // If the clock was days ahead, that is forgotten once it is right: others would reject the user's
+    // changes.
     ada->state().timestamp(now_ms() + 100'000'000);
     EXPECT_LE(ada->state().envelope(EnvelopeType::Text).ts, now_ms());
 }
@@ -121,7 +122,7 @@ TEST_F(MessengerTest, EndsBehindTheOperationsThatWereCalled) {
     auto running = in_turn(ada->state(), [&](MessengerState& state) -> Result<> {
         begun.set_value();
         std::this_thread::sleep_for(100ms);
-        // The account's data is still there.
+        // The account's data still works.
         TRY(state.store->write(
             [](sqlite::Connection& db) { return Store::set_meta(db, "name", bytes_of("Ada")); }));
         return {};
@@ -144,7 +145,7 @@ TEST_F(MessengerTest, TellsWhenItsDataIsReallyClosed) {
     ada.close();
     auto messenger = Messenger::open(ada.open_store(), "ws://127.0.0.1:9/ws").value();
     EXPECT_TRUE(is_open(ada.folder() / "velmo.db"));
-    // Something that nobody can interrupt still uses it.
+    // Something that can't be interrupted is still using it.
     std::promise<void> begun;
     std::thread user([&begun, state = messenger->state().shared_from_this()] {
         begun.set_value();
@@ -162,7 +163,7 @@ TEST_F(MessengerTest, AnAccountIsNeverOpenTwice) {
     auto old = Messenger::open(ada.open_store(), "ws://127.0.0.1:9/ws").value();
     std::promise<void> released;
     std::atomic<bool> ended = false;
-    // Released on one of its own threads, it can't wait there for its end: the next one does.
+    // A messenger that is released on one of its own threads can't wait there; the next one waits instead.
     in_turn(old->state(), [&](MessengerState&) -> Result<> {
         old.reset();
         released.set_value();

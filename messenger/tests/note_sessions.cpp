@@ -13,7 +13,7 @@ namespace {
 
 const std::string pad = b64url(std::array<unsigned char, 32>{});
 
-/// Somebody with the note open, and what is on its way between them and the server.
+/// A person who has the note open, with the frames that are on their way to and from the server.
 class Writer final : public server::Connection {
 public:
     Writer(server::Pads& pads, std::string name) : m_pads(pads), m_name(std::move(name)) {}
@@ -38,11 +38,11 @@ public:
         m_session.take_edit();
         Session::Frames frames;
         ASSERT_TRUE(m_session.edit(textop::diff(m_session.text(), text), frames));
-        m_session.select({0, 0}, frames); // The caret goes along.
+        m_session.select({0, 0}, frames); // The caret moves along.
         queue(frames);
     }
 
-    /// At the caret, which goes along with what others write there until the user begins.
+    /// Types at the caret. Until the user starts typing, the caret moves behind what others write there.
     void type(char16_t letter) {
         if (const auto theirs = m_session.take_edit())
             m_caret =
@@ -101,7 +101,7 @@ private:
 
 } // namespace
 
-/// Whoever has the others' words as well as their own has to send them a copy.
+/// Somebody who has words that the others lack has to send them a copy.
 TEST(NoteSessions, FindWhatTheOthersLack) {
     const auto opened = [](std::u16string text, std::u16string there) {
         const auto merged =
@@ -112,7 +112,7 @@ TEST(NoteSessions, FindWhatTheOthersLack) {
     EXPECT_EQ(opened(u"plan ", u"plan bens "), std::pair(std::u16string(u"plan bens "), false));
 }
 
-/// Everything happens in any order: the first one stays connected, the others come and go.
+/// Everything happens in random order. The first person stays connected, while the others come and go.
 TEST(NoteSessions, EndWithEveryWordOnce) {
     for (unsigned seed = 0; seed < 1000; ++seed) {
         std::mt19937 dice(seed);
@@ -172,7 +172,8 @@ TEST(NoteSessions, EndWithEveryWordOnce) {
     }
 }
 
-/// Each begins where the caret stands: often in the middle of a word that somebody else is writing.
+/// Each person starts typing where their caret is, often in the middle of a word that somebody else is
+/// writing.
 TEST(NoteSessions, KeepWordsWholeThatSeveralWriteAtOnePlace) {
     const std::u16string words[] = {u"letters ", u"DIFFERENT ", u"1234567 "};
     for (unsigned seed = 0; seed < 200; ++seed) {
@@ -199,7 +200,8 @@ TEST(NoteSessions, KeepWordsWholeThatSeveralWriteAtOnePlace) {
     }
 }
 
-/// The server forgets a note that nobody has open. Ben is back first, and has changed something already.
+/// The server forgets a note that nobody has open. Ben comes back first, and changes the note before Ada
+/// returns.
 TEST(NoteSessions, LoseNothingWhenEverybodyWasGone) {
     server::Pads pads;
     Writer ada(pads, "ada"), ben(pads, "ben");

@@ -20,7 +20,8 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
-/// A note on somebody's screen: a text field that takes in what others write, and reports what is typed.
+/// A note on a person's screen: a text field that takes in what others write, and reports what the user
+/// types.
 class Field {
 public:
     Field(User& user, const std::string& chat)
@@ -57,7 +58,7 @@ struct NoteTest : ChatTest {
     static bool keeps(const User& user, const std::string& text) {
         return eventually([&] { return stored(user) == std::vector{text}; });
     }
-    /// Somebody opens the note, writes and closes it.
+    /// Opens the note as this person, writes the text and closes it.
     void leave_text(User& user, std::u16string text) const {
         Field field(user, chat);
         if (user->link_state() == LinkState::Online)
@@ -67,12 +68,12 @@ struct NoteTest : ChatTest {
     }
 };
 
-// The server keeps no long note for Ben, but a short one.
+// While Ben is offline, the server only keeps short notes for him.
 TEST_F(NoteTest, AShortNoteDoesNotWaitBehindTheLongOneThatItReplaces) {
     start(ada);
     leave_text(ada, std::u16string(30'000, u'a'));
     ASSERT_TRUE(eventually([&] { return waiting_of(ada) == std::vector<std::string>{"note"}; }));
-    const auto message = send(ada, "hello"); // goes behind the note
+    const auto message = send(ada, "hello"); // queued after the note
     ASSERT_TRUE(eventually([&] { return status_of(ada, message) == "sent"; }));
     EXPECT_THAT(waiting_of(ada), ElementsAre("note"));
     leave_text(ada, u"short");
@@ -85,7 +86,7 @@ TEST_F(NoteTest, TwoWriteAtOnceAndSeeEachOther) {
     Field adas(ada, chat), bens(ben, chat);
     ASSERT_TRUE(
         eventually([&] { return adas.note().people().size() == 1 && !bens.note().people().empty(); }));
-    // Neither has heard of the other's words yet when they write.
+    // Both write before they receive the other's words.
     adas.write(u"one ");
     bens.write(u"two ");
     ASSERT_TRUE(eventually([&] { return adas.text().size() == 8 && adas.text() == bens.text(); }));
@@ -94,7 +95,7 @@ TEST_F(NoteTest, TwoWriteAtOnceAndSeeEachOther) {
     ASSERT_TRUE(eventually(
         [&] { return bens.note().people().at(0).selection == std::pair<std::int64_t, std::int64_t>(4, 4); }));
     bens.write(u"new " + bens.text());
-    EXPECT_EQ(bens.note().people().at(0).selection->first, 8); // it stands where its text stands
+    EXPECT_EQ(bens.note().people().at(0).selection->first, 8); // the caret moves with the text
     EXPECT_EQ(bens.note().people().at(0).account, ada.account());
 
     EXPECT_EQ(
@@ -102,14 +103,15 @@ TEST_F(NoteTest, TwoWriteAtOnceAndSeeEachOther) {
         MessengerError::TooMany);
 }
 
-/// What was written reaches the others, however they are there.
+/// What people write while apart reaches the others, whether or not they have the note open.
 TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
     start(ada);
     start(ben);
     leave_text(ada, u"plan ");
-    ASSERT_TRUE(keeps(ben, "plan ")); // Ben hasn't opened it
+    ASSERT_TRUE(keeps(ben, "plan ")); // although Ben hasn't opened the note
 
-    // Written offline and closed, while the other has it open and goes on; then opened again, or not.
+    // Ada writes offline and closes the note, while Ben has it open and continues. Then she opens it again,
+    // or doesn't.
     for (const auto& [opens, adas_word, bens_word] :
          {std::tuple(true, "adas ", "bens "), std::tuple(false, "more ", "words ")}) {
         ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben); }))
@@ -131,7 +133,7 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
             << "| " << (opens ? textop::utf16_to_string(adas->text()) : stored(ada).at(0));
     }
 
-    // Killed after a pause in typing.
+    // Ben's velmo is killed after he has paused typing.
     ASSERT_TRUE(eventually([&] { return stored(ada) == stored(ben) && stored(ada).at(0).size() == 26; }));
     const auto before = stored(ada).at(0);
     {
@@ -147,7 +149,7 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
     EXPECT_TRUE(keeps(ada, before + "late "));
 }
 
-/// Closed while the disk is busy, or while somebody's copy has just come.
+/// The note is closed while the disk is busy, and when somebody's copy has just arrived.
 TEST_F(NoteTest, ClosingLosesNothing) {
     std::promise<void> busy, free;
     const auto writer = std::async(std::launch::async, [&] {
@@ -181,7 +183,7 @@ TEST_F(NoteTest, AnEmptyOrOldTextReplacesNothing) {
     start(ben);
     leave_text(ada, u"one two ");
     ASSERT_TRUE(keeps(ben, "one two "));
-    // As for somebody who has just come, or has slept while others wrote.
+    // This is the state of somebody who has just joined, or whose PC was asleep while others wrote.
     for (const std::string old : {"", "one "}) {
         ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
             return db.run("UPDATE sharedNote SET text = ?1, common = ?1, updatedAt = 1", old);
@@ -194,7 +196,7 @@ TEST_F(NoteTest, AnEmptyOrOldTextReplacesNothing) {
     }
 }
 
-/// Somebody's clock was ahead when they wrote the text.
+/// The text was written by somebody whose clock was ahead.
 TEST_F(NoteTest, WhatIsMadeOfATextIsNewerThanIt) {
     start(ada);
     start(ben);
@@ -208,7 +210,7 @@ TEST_F(NoteTest, WhatIsMadeOfATextIsNewerThanIt) {
     EXPECT_TRUE(keeps(ben, "one two "));
 }
 
-/// The server has greeted the program, and takes nothing yet.
+/// The server has greeted the program, but doesn't accept frames yet.
 TEST_F(NoteTest, OpenedWhileTheLinkComesUpItIsJoined) {
     server->hooks().delay_frames(200ms);
     ada->start();
@@ -218,7 +220,7 @@ TEST_F(NoteTest, OpenedWhileTheLinkComesUpItIsJoined) {
     EXPECT_TRUE(eventually([&] { return adas.note().connected(); }));
 }
 
-/// Else the server would keep the text as it was, and show her there.
+/// Otherwise the server would keep the old text, and show Ada as present.
 TEST_F(NoteTest, ClosedBeforeTheServerAnswersItIsLeft) {
     start(ada);
     start(ben);
@@ -237,7 +239,8 @@ TEST_F(NoteTest, OpenedAgainBeforeTheServerAnswersItWaitsForItsOwnAnswer) {
     leave_text(ada, u"milk bread tea ");
     ASSERT_TRUE(keeps(ada, "milk bread tea "));
     server->hooks().delay_frames(200ms);
-    Field(ada, chat).write(u"bread tea nuts "); // as long as before: the server couldn't tell the difference
+    Field(ada, chat).write(
+        u"bread tea nuts "); // same length as before, so that the server can't tell the difference
     const Field adas(ada, chat);
     ASSERT_TRUE(eventually([&] { return adas.note().connected(); }));
     server->hooks().delay_frames(0ms);
@@ -247,7 +250,7 @@ TEST_F(NoteTest, OpenedAgainBeforeTheServerAnswersItWaitsForItsOwnAnswer) {
     EXPECT_EQ(bens.text(), u"bread tea nuts ");
 }
 
-/// They wait at the server while a laptop sleeps whose user has the note open.
+/// The copies wait on the server while Ada is offline with the note open, as on a sleeping laptop.
 TEST_F(NoteTest, OfSeveralCopiesTheLastCounts) {
     start(ada);
     start(ben);
@@ -267,7 +270,7 @@ TEST_F(NoteTest, OfSeveralCopiesTheLastCounts) {
     EXPECT_TRUE(adas.shows(u"milk nuts ")) << textop::utf16_to_string(adas.text());
 }
 
-/// Files are being read, say, when the answer comes.
+/// All worker threads are busy when the answer arrives, as when files are being read.
 TEST_F(NoteTest, OpenedAgainWhileAnAnswerWaitsToBeTakenInItConnects) {
     start(ada);
     std::promise<void> done;
@@ -284,7 +287,7 @@ TEST_F(NoteTest, OpenedAgainWhileAnAnswerWaitsToBeTakenInItConnects) {
     EXPECT_TRUE(eventually([&] { return adas.note().connected(); }));
 }
 
-/// Neither ever sees the other there.
+/// Ada and Ben never have the note open at the same time.
 TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
     start(ada);
     start(ben);
@@ -298,13 +301,13 @@ TEST_F(NoteTest, WhatIsDeletedApartStaysDeleted) {
     EXPECT_THAT(stored(ada), ElementsAre("tea "));
 }
 
-/// Ada has it open all the time, and Ben writes offline.
+/// Ada has the note open all the time, while Ben writes offline.
 TEST_F(NoteTest, CopiesDeleteWhatTheirWriterDeleted) {
     start(ada);
     Field adas(ada, chat);
     adas.append(u"adas ");
     for (const std::u16string text : {u"milk ", u"milk tea ", u"tea ", u""}) {
-        const bool has_adas = Field(ben, chat).text().contains(u"adas "); // if her answer was quick
+        const bool has_adas = Field(ben, chat).text().contains(u"adas "); // if her answer arrived quickly
         leave_text(ben, (has_adas ? u"adas " : u"") + text);
         start(ben);
         EXPECT_TRUE(eventually([&] { return adas.text().size() == text.size() + 5; }))
@@ -416,7 +419,7 @@ TEST_F(NoteSession, WaitsUntilATextThatIsTooLongIsShorter) {
     EXPECT_TRUE(session.connected());
 }
 
-/// The server lets go of whoever reads too slowly.
+/// The server disconnects people from a note if they read too slowly.
 TEST_F(NoteTest, ComesBackAfterItFellBehind) {
     start(ada);
     start(ben);
@@ -540,7 +543,7 @@ struct GroupNoteTest : GroupTest {
     }
 };
 
-/// She has no copy of the text, and nobody else has the note open.
+/// Cleo has no copy of the text, and nobody else has the note open.
 TEST_F(GroupNoteTest, ANewMemberWhoWritesFirstReplacesNothing) {
     start_all();
     const auto group = form_group({&ben});
@@ -551,7 +554,7 @@ TEST_F(GroupNoteTest, ANewMemberWhoWritesFirstReplacesNothing) {
     Field cleos(cleo, group);
     ASSERT_TRUE(eventually([&] { return cleos.note().connected(); }));
     cleos.append(u"hello ");
-    ASSERT_TRUE(keeps(cleo, "hello ")); // and so does the server
+    ASSERT_TRUE(keeps(cleo, "hello ")); // so the server has it too
     Field bens(ben, group);
     EXPECT_TRUE(eventually([&] {
         return cleos.text() == bens.text() && bens.text().contains(u"plan ") &&
@@ -559,8 +562,8 @@ TEST_F(GroupNoteTest, ANewMemberWhoWritesFirstReplacesNothing) {
     })) << textop::utf16_to_string(bens.text());
 }
 
-/// Two PCs that have the note open get the same copy, and neither hears of the other's edit before it sends
-/// its own.
+/// Two PCs that have the note open receive the same copy, and each sends its edit before it hears of the
+/// other's.
 TEST_F(GroupNoteTest, ACopyThatSeveralTakeInStandsThereOnce) {
     start_all();
     const auto group = form_group({&ben, &cleo});
@@ -575,7 +578,7 @@ TEST_F(GroupNoteTest, ACopyThatSeveralTakeInStandsThereOnce) {
     server->hooks().delay_frames(1s);
     ASSERT_TRUE(bens.shows(u"apart "));
     ASSERT_TRUE(cleos.shows(u"apart "));
-    // What both sent has arrived once this has.
+    // Once this word has arrived, everything that both sent before has arrived too.
     server->hooks().delay_frames(0s);
     bens.append(u"bens ");
     ASSERT_TRUE(eventually([&] { return cleos.text().contains(u"bens "); }));
@@ -583,8 +586,8 @@ TEST_F(GroupNoteTest, ACopyThatSeveralTakeInStandsThereOnce) {
     EXPECT_TRUE(bens.shows(u"apart bens "));
 }
 
-/// Three people write and delete words while the links of two break again and again. Each word is written
-/// once, and only its writer deletes it.
+/// Three people write and delete words while the links of two of them keep breaking. Each word is written
+/// only once, and only deleted by its writer.
 struct NoteStorm : GroupTest {};
 
 TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
@@ -627,7 +630,7 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
                 own.erase(chosen);
             }
         } else {
-            // Each begins with a character of its own, so that no edit is mistaken for another.
+            // Each word begins with a different character, so that no edit is mistaken for another.
             ++count;
             auto word =
                 char16_t(0xa000 + count % 0x3000) + textop::string_to_utf16(std::to_string(count)) + u' ';
@@ -665,7 +668,7 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
             [&] { return user->find<std::string>("SELECT text FROM sharedNote") == std::vector{expected}; }));
 }
 
-/// People open and close the note, write, lose their links and start velmo again, in any order.
+/// People open and close the note, write, lose their connection and restart velmo, in any order.
 TEST_F(NoteStorm, EverybodyKeepsTheSameText) {
     const char* given = std::getenv("VELMO_STORM_SEED");
     const auto seed = given ? std::stoul(given) : std::random_device()();

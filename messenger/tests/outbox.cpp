@@ -24,7 +24,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-/// Ada writes to Ben, who is offline unless he starts. What waits is told by the types of the envelopes.
+/// Ada writes to Ben, who is offline until he starts. The outbox is described by the types of its envelopes.
 struct OutboxTest : ChatTest {
     std::string write(std::string text) { return send(ada, std::move(text)); }
     std::string status(const std::string& message) const { return status_of(ada, message); }
@@ -86,14 +86,14 @@ TEST_F(OutboxTest, KeepsARefusedMessageForTheUserToSendAgain) {
     EXPECT_EQ(status(message), "failed");
     EXPECT_THAT(ada.find<std::string>("SELECT error FROM message"), ElementsAre("limit"));
 
-    // What follows isn't held up, and what was refused goes only when the user says so.
+    // Later messages aren't held up, and rejected ones are only sent again if the user says so.
     EXPECT_TRUE(becomes(write("are you there?"), "sent"));
     EXPECT_THAT(waiting(), ElementsAre("text"));
 
     EXPECT_TRUE(operations::retry_message(ada, message).wait());
     EXPECT_TRUE(becomes(message, "sent"));
     EXPECT_THAT(server->hooks().stored(), SizeIs(2));
-    // Once more, it would arrive twice.
+    // Sending it again would deliver it twice.
     EXPECT_TRUE(operations::retry_message(ada, message).wait());
     EXPECT_THAT(waiting(), IsEmpty());
     EXPECT_EQ(operations::retry_message(ada, "unknown").wait().error(), MessengerError::UnknownMessage);
@@ -101,14 +101,14 @@ TEST_F(OutboxTest, KeepsARefusedMessageForTheUserToSendAgain) {
 
 TEST_F(OutboxTest, TriesAgainWhatTheServerDidNotTake) {
     start(ada);
-    // Nothing overtakes what the server has no time for.
+    // Nothing overtakes an envelope that the server postponed.
     server->hooks().refuse("send", 1, "rate");
     const auto first = write("one");
     const auto second = write("two");
     EXPECT_TRUE(becomes(second, "sent"));
     EXPECT_EQ(status(first), "sent");
 
-    // The session ends before the answer comes.
+    // The session ends before the answer arrives.
     server->hooks().freeze();
     const auto third = write("three");
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -145,7 +145,7 @@ TEST_F(OutboxTest, HoldsBackWhatOnlySomebodyOnlineCanGet) {
         server->hooks().refuse("send", 1, reason);
         ASSERT_TRUE(operations::react(ada, message, "👍", true).wait());
         ASSERT_TRUE(operations::react(ada, message, "🎉", true).wait());
-        // Messages go nevertheless.
+        // Messages are sent nevertheless.
         EXPECT_TRUE(becomes(write("still there?"), "sent")) << reason;
         EXPECT_THAT(waiting(), ElementsAre("reaction", "reaction")) << reason;
         start(ben);
@@ -163,7 +163,7 @@ TEST_F(OutboxTest, LetsEverythingElsePassWhatIsTooLargeForSomebodyOffline) {
     auto photo = png();
     photo.resize(20'000);
     ASSERT_TRUE(operations::set_photo(ada, photo).wait());
-    ASSERT_TRUE(operations::set_name(ada, "Ada").wait()); // also beside the photo
+    ASSERT_TRUE(operations::set_name(ada, "Ada").wait()); // also when sent with the photo
     ASSERT_TRUE(operations::edit_message(ada, first, {.text = "Hello!"}).wait());
     ASSERT_TRUE(operations::react(ada, first, "👍", true).wait());
     const auto last = write("still there?");
@@ -236,7 +236,7 @@ TEST(HeldBack, LetsOnlyThatWaitWhichBuildsOnIt) {
         EXPECT_FALSE(held_back.hold_if_early(entry(1, later))) << what;
         EXPECT_EQ(held_back.hold_if_early(put(entry(3, later))), waits) << what;
         EXPECT_EQ(held_back.entries(db)->size(), waits ? 2 : 1) << what;
-        ASSERT_TRUE(db.run("DELETE FROM outbox WHERE seq = 2")); // sent, or taken back
+        ASSERT_TRUE(db.run("DELETE FROM outbox WHERE seq = 2")); // sent or withdrawn
         EXPECT_THAT(held_back.entries(db).value(), IsEmpty()) << what;
         ASSERT_TRUE(db.run("DELETE FROM outbox"));
     }
@@ -278,13 +278,13 @@ TEST_F(OutboxTest, PassesLargeThingsOnToThoseWhoAreOnline) {
     ASSERT_TRUE(becomes(message, "sent"));
     ASSERT_TRUE(operations::edit_message(ada, message, {.text = std::string(5000, 'a')}).wait());
     EXPECT_TRUE(eventually([&] { return texts_of(ben) == std::vector{std::string(5000, 'a')}; }));
-    // A message itself isn't passed on: it would be lost if its recipient left just now.
+    // The message itself isn't forwarded, because it would be lost if its recipient left at that moment.
     EXPECT_TRUE(becomes(write(std::string(4000, 'a')), "failed"));
 }
 
 TEST_F(OutboxTest, NobodyWaitsForSomebodyWhoHasJustLeft) {
     start(ada);
-    // Their leaving isn't known here yet, and so a large thing is passed on to them.
+    // Their leaving isn't known here yet, so a large envelope is forwarded to them.
     ASSERT_TRUE(eventually([&] { return ada->state().presence.come(ben.account()); }));
     auto photo = png();
     photo.resize(20'000);
@@ -310,15 +310,15 @@ TEST_F(OutboxTest, AGroupMessageIsSentOnceAnybodyCanHaveIt) {
     start(ada);
     server->hooks().refuse("send", 1, "limit");
     EXPECT_TRUE(becomes(write_to_group(), "sent"));
-    EXPECT_TRUE(empties()); // it goes once more
+    EXPECT_TRUE(empties()); // it is sent again
 
-    // The last copy can't go, because its recipient is blocked: the others have the message.
-    const auto last = cleo.account(); // she came last
+    // The last copy can't be sent because its recipient is blocked, but the others have the message.
+    const auto last = cleo.account(); // she joined last
     ASSERT_TRUE(operations::block(ada, last).wait());
     EXPECT_TRUE(becomes(write_to_group(), "sent"));
     EXPECT_TRUE(empties());
 
-    // The user hears of a failure only when nobody gets it.
+    // The user is only told about a failure if nobody receives the message.
     server->hooks().refuse("send", 1, "limit");
     const auto lost = write_to_group();
     const auto dropped = ada.expect<events::Dropped>();
@@ -392,7 +392,7 @@ TEST_F(OutboxTest, ALargeGroupIsToldToThoseWhoAreOffline) {
     const auto group = operations::create_group(ada, "Crowd", accounts).wait().value();
     ASSERT_TRUE(eventually([&] { return waiting().empty(); }));
     start(ben);
-    // The server kept the small form. The names come behind it, without another line in the chat.
+    // The server stored the short form. The names follow without another line in the chat.
     EXPECT_TRUE(eventually([&] {
         const auto members = views::group_members(ben.messenger(), group);
         return members && members->size() == 50 && members->back().name == std::string(60, 'x');

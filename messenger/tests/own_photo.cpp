@@ -19,20 +19,20 @@ TEST_F(GroupTest, WhoeverSeesTheUserSeesTheirPhoto) {
     EXPECT_EQ(photo_at(ben, ben.account()), png());
     EXPECT_TRUE(eventually([&] { return photo_at(ada, ben.account()) == png(); }));
 
-    // Cleo and Ben meet in a group; neither is the other's contact.
+    // Cleo and Ben meet in a group; they aren't contacts.
     const auto group = form_group({&ben, &cleo});
     ASSERT_TRUE(operations::set_photo(ben, png(2)).wait());
     EXPECT_TRUE(eventually([&] { return photo_at(cleo, ben.account()) == png(2); }));
     EXPECT_TRUE(eventually([&] { return photo_at(ada, ben.account()) == png(2); }));
     EXPECT_FALSE(photo_at(dan, ben.account()));
 
-    // Ada brings Dan in, who knows nobody else there.
+    // Ada adds Dan, who doesn't know anybody else there.
     ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
     EXPECT_TRUE(eventually([&] { return photo_at(dan, ben.account()) == png(2); }));
 
-    // Who has missed it asks, as soon as a status names it.
+    // Anybody who missed the photo asks for it as soon as a status names it.
     run(ada, "DELETE FROM profilePhoto");
-    for (auto* user : {&ada, &ben}) // who may have asked and answered before: they do so rarely
+    for (auto* user : {&ada, &ben}) // they may have asked and answered before, which is limited
         user->close();
     for (auto* user : {&ada, &ben}) {
         user->open();

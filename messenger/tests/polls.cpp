@@ -35,13 +35,13 @@ TEST_F(PollTest, IsVotedOnAndClosed) {
     EXPECT_FALSE(poll(ben, lunch)->shows_votes());
     EXPECT_TRUE(poll(ada, lunch)->shows_votes());
 
-    ASSERT_TRUE(operations::vote(ben, lunch, {1, 0}).wait()); // a single choice: the first
+    ASSERT_TRUE(operations::vote(ben, lunch, {1, 0}).wait()); // with a single choice, the first one counts
     ASSERT_TRUE(operations::vote(cleo, lunch, {0}).wait());
     ASSERT_TRUE(eventually([&] { return votes_in(poll(ada, lunch)) == std::vector<std::size_t>{1, 1}; }));
     EXPECT_TRUE(poll(ben, lunch)->options[1].mine);
     EXPECT_THAT(poll(ada, lunch)->options[0].voters, ElementsAre(cleo.account()));
 
-    // A vote can be changed and taken back, also after the clock was set back.
+    // A vote can be changed and withdrawn, even after the clock was set back.
     run(ben, "UPDATE pollVote SET ts = ts + 3600000 WHERE voter = ''");
     run(ada, "UPDATE pollVote SET ts = ts + 3600000 WHERE voter = ?", ben.account());
     ASSERT_TRUE(operations::vote(ben, lunch, {}).wait());
@@ -57,7 +57,7 @@ TEST_F(PollTest, IsVotedOnAndClosed) {
         MessengerError::NotAPoll);
 }
 
-/// Everything that belongs to a poll may come in any order.
+/// Everything that belongs to a poll can arrive in any order.
 TEST_F(PollTest, TheNewestVoteCountsWhateverComesFirst) {
     auto vote = [](std::string id, std::int64_t ts, std::vector<std::int64_t> choices) {
         return Vote{.id = std::move(id),

@@ -12,7 +12,7 @@ namespace {
 
 using testing::IsEmpty;
 
-/// Runs in one transaction that nobody keeps.
+/// Runs in one transaction that is never committed.
 struct RecordsTest : testing::Test {
     User ada;
 
@@ -66,7 +66,7 @@ TEST_F(RecordsTest, AdmitsPeopleByTheirLink) {
     const Bytes ended(16, 5);
     const Bytes unknown(16, 6);
     const struct {
-        std::optional<ContactState> before; ///< none: no contact
+        std::optional<ContactState> before; ///< nothing: not a contact
         Bytes intro;
         contacts::RequestOutcome::Kind outcome;
         std::optional<ContactState> after;

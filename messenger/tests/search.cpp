@@ -68,7 +68,7 @@ TEST_F(SearchTest, SecretChatsAreSearchedOnTheirOwnOnly) {
     EXPECT_EQ(search("hello", std::string(chat)), Ids{"open"});
 }
 
-/// Few and many hits are found in different ways.
+/// Few and many results are found in different ways.
 TEST_F(SearchTest, PagesFollowEachOtherHoweverManyAreFound) {
     change([](sqlite::Connection& db) -> Result<> {
         for (const auto* group : {"g:1", "g:2"})

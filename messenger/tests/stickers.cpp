@@ -18,7 +18,7 @@ using testing::IsEmpty;
 
 Bytes bytes(std::initializer_list<int> values) { return {values.begin(), values.end()}; }
 
-/// A GIF that is no more than its beginning. The number tells it from others.
+/// A GIF that consists only of its header. The number distinguishes it from others.
 Bytes gif(int number, int frames = 1) {
     auto picture = bytes({'G', 'I', 'F', '8', '9', 'a', 4, 0, 3, 0, 0, 0, 0});
     for (int frame = 0; frame < frames; ++frame)
@@ -55,7 +55,8 @@ TEST(PictureInfo, TellsTypeSizeAndWhetherItMoves) {
         EXPECT_EQ(info->width, width) << mime;
         EXPECT_EQ(info->height, height) << mime;
         EXPECT_EQ(info->animated, animated) << mime;
-        for (std::size_t length = 0; length < picture.size(); ++length) // cut anywhere, it ends no program
+        for (std::size_t length = 0; length < picture.size();
+             ++length) // truncating it anywhere must not crash the program
             stickers::look_at(ByteView(picture).first(length));
     }
     EXPECT_FALSE(stickers::look_at(bytes({'B', 'M', 1, 2, 3, 4})));
@@ -105,7 +106,7 @@ TEST_F(StickerTest, SetsAreStoredWholeAndInOrder) {
     EXPECT_THAT(titles(), ElementsAre("Stickers", "Cats 2")); // the latest first
     EXPECT_EQ(views::stickers_of(ada, "tg:cats")->at(0).emoji, "🐱");
 
-    // One that a peer sends keeps the title that the user knows, and another one is only visiting.
+    // A set from a peer keeps the title that the user knows, and a new one is only kept temporarily.
     ASSERT_TRUE(store("tg:cats", {4}, Peer, "Other"));
     ASSERT_TRUE(store("tg:owls", {5}, Peer, "Owls"));
     EXPECT_THAT(titles(), ElementsAre("Stickers", "Cats 2"));
@@ -144,7 +145,7 @@ TEST_F(StickerTest, ASetIsReplacedWholeOrNotAtAll) {
     ASSERT_TRUE(store_large(0));
     const auto before = shown();
     auto replaced = std::async(std::launch::async, [&] { return store_large(6); });
-    // What can be read at any moment is what a kill would leave.
+    // What can be read at any moment is what would be left after a kill.
     std::set<std::vector<std::string>> seen;
     while (replaced.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
         seen.insert(shown());
@@ -157,7 +158,7 @@ TEST_F(StickerTest, ASetIsReplacedWholeOrNotAtAll) {
 
     const auto rows = [&] { return ada.find<std::int64_t>("SELECT rowid FROM sticker ORDER BY rowid"); };
     const auto written = rows();
-    ASSERT_TRUE(store_large(6)); // the same once more writes nothing
+    ASSERT_TRUE(store_large(6)); // storing the same again writes nothing
     EXPECT_EQ(rows(), written);
 }
 
@@ -181,7 +182,7 @@ TEST_F(StickerTest, AnImportTakesWhatStandsStill) {
 
     const auto own = operations::make_sticker_set(ada, "Own", {cats}).wait();
     ASSERT_TRUE(own) << own.error().message();
-    EXPECT_EQ(own->count, 3); // its pictures are what they are, whatever their names say
+    EXPECT_EQ(own->count, 3); // the type of its pictures is determined by their content, not their names
     EXPECT_EQ(operations::make_sticker_set(ada, "", {cats / "x.gif"}).wait().error(), MessengerError::Empty);
 }
 
@@ -268,7 +269,7 @@ TEST(StickerPack, IsReadOnlyAsFarAsItHolds) {
     const auto cut = stickers::read_pack(ByteView(file).first(file.size() - 1));
     EXPECT_EQ(cut->stickers.size(), 1);
     auto changed = file;
-    changed.back() ^= 1; // no longer the picture that the manifest names
+    changed.back() ^= 1; // no longer the picture that the manifest describes
     EXPECT_EQ(stickers::read_pack(changed)->stickers.size(), 1);
     changed = file;
     changed[9] = 0xff; // a manifest larger than the file
@@ -285,7 +286,7 @@ TEST_F(StickerTest, WhatAKillLeftIsNoSet) {
                    "VALUES ('tg:cats new', 'x', 0, '', 1, 1, x'00')"));
         return {};
     }));
-    ASSERT_TRUE(stickers::tidy(state())); // it might still be written
+    ASSERT_TRUE(stickers::tidy(state())); // it may still be in the process of being written
     EXPECT_THAT(ada.find<std::string>("SELECT sha FROM sticker"), testing::SizeIs(3));
     ASSERT_TRUE(stickers::give_up_unfinished(state()));
     ASSERT_TRUE(stickers::tidy(state()));
@@ -315,7 +316,7 @@ TEST_F(StickerTest, GifsAreKeptWithTheLatestFirst) {
     EXPECT_TRUE(views::has_gif(ada, stickers::name_of(gif(7))));
 }
 
-/// Reading a picture takes a moment, in which the user writes on.
+/// Reading a picture takes a moment, during which the user continues to write.
 TEST_F(StickerTest, PicturesStandWhereTheyWereSent) {
     const Bytes picture = gif(1);
     const auto name = stickers::name_of(picture);

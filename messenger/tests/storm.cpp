@@ -5,8 +5,8 @@
 #include "messenger/storage.h"
 #include "messenger/tests/chat_test.h"
 
-/// Two people write for a while, each in a process of their own that may be killed at any moment, over a
-/// server that refuses, delays, repeats and forgets. Once the storm is over, both must have the same chat.
+/// Two people write for a while, each in a separate process that can be killed at any moment, over a server
+/// that rejects, delays, repeats and forgets messages. After the storm, both must have the same chat.
 ///
 ///     VELMO_STORM_SECONDS=300 VELMO_STORM_SEED=17 build/messenger/messenger-tests --gtest_filter='Storm*'
 namespace velmo {
@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr std::array emojis{"👍", "🎉", "😮"};
 
-/// One thing that people do in a chat.
+/// One action in a chat.
 void act(Messenger& messenger, const std::string& chat, Dice& dice) {
     const auto page = views::message_page(messenger, chat, 20).value();
     const auto message = page.empty() ? std::nullopt : std::optional(dice.one_of(page));
@@ -24,7 +24,7 @@ void act(Messenger& messenger, const std::string& chat, Dice& dice) {
     if (!message || what < 4) {
         attempt(operations::send_text(messenger, chat, {.text = writing_time()}));
     } else if (what == 4) {
-        const auto rest = std::string(3000, '.') + "\n"; // two of these don't fit into one message
+        const auto rest = std::string(3000, '.') + "\n"; // two of these are too long for one message
         attempt(
             operations::send_text(messenger, chat, {.text = writing_time() + rest + writing_time() + rest}));
     } else if (what == 5) {
@@ -48,13 +48,13 @@ void act(Messenger& messenger, const std::string& chat, Dice& dice) {
     }
 }
 
-/// What a player's process runs, until it is killed.
+/// What a player's process runs until it is killed.
 TEST(StormPlayer, DISABLED_WritesForEver) {
     play([](Messenger& messenger, const std::string& chat, Dice& dice) { act(messenger, chat, dice); });
 }
 
 struct StormTest : ChatTest {
-    /// Every message with its author, its time and its reactions.
+    /// All messages with their authors, times and reactions.
     static std::vector<std::string> chat_of(const User& user) {
         return user.find<std::string>(R"(
             SELECT CASE author WHEN '' THEN ?1 ELSE author END || ' ' || id || ' ' || ts || ' ' ||
@@ -73,7 +73,7 @@ struct StormTest : ChatTest {
         const ServerOptions options{
             .data = folder.path(), .port = server->port(), .limits = {.offline_per_day = 1'000'000}};
         server.reset();
-        ASSERT_TRUE(eventually([&] { // its port may be taken for a moment
+        ASSERT_TRUE(eventually([&] { // its port may still be taken for a moment
             server = Server::start(options).value_or(nullptr);
             return server != nullptr;
         }));

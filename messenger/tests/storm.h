@@ -10,8 +10,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-/// People who write for a while, each in a process of their own that may be killed at any moment, over a
-/// server that refuses, delays, repeats and forgets.
+/// People write for a while, each in a separate process that can be killed at any moment, over a server that
+/// rejects, delays, repeats and forgets messages.
 ///
 ///     VELMO_STORM_SECONDS=300 VELMO_STORM_SEED=17 build/messenger/messenger-tests --gtest_filter='Storm*'
 namespace velmo {
@@ -19,7 +19,7 @@ namespace velmo {
 class Dice {
 public:
     explicit Dice(std::uint64_t seed) : m_engine(seed) {}
-    /// From 0 to below that number.
+    /// From 0 up to, but not including, that number.
     int below(int end) { return std::uniform_int_distribution(0, end - 1)(m_engine); }
     template <class List> auto one_of(const List& list) {
         return list[below(static_cast<int>(std::size(list)))];
@@ -34,12 +34,12 @@ inline std::string environment(const char* name, const std::string& otherwise = 
     return value ? value : otherwise;
 }
 
-/// Grows from message to message, also across processes.
+/// Increases from message to message, across processes.
 inline std::string writing_time() {
     return std::to_string(std::chrono::steady_clock::now().time_since_epoch().count());
 }
 
-/// It may fail: the message can be gone already.
+/// The operation may fail, for example because the message is already gone.
 inline void attempt(auto operation) { std::ignore = std::move(operation).wait(); }
 
 struct StormSettings {
@@ -54,7 +54,7 @@ inline StormSettings storm_settings() {
     return settings;
 }
 
-/// Does one thing after the other in a player's process, for ever.
+/// Performs actions in a player's process, forever.
 inline void play(const std::function<void(Messenger&, const std::string& chat, Dice&)>& act) {
     const auto key = Secret<32>::from(b64url_decode(environment("VELMO_STORM_KEY")).value()).value();
     const std::filesystem::path folder = environment("VELMO_STORM_FOLDER");
@@ -69,10 +69,10 @@ inline void play(const std::function<void(Messenger&, const std::string& chat, D
     }
 }
 
-/// Somebody whose velmo runs in another process.
+/// A person whose velmo runs in another process.
 class Player {
 public:
-    /// The test that their process runs calls play().
+    /// The test that runs in their process calls play().
     Player(const User& user, const std::string& server, const std::string& chat, std::string_view test)
         : m_account(user.account()), m_test(fmt::format("--gtest_filter={}", test)),
           m_environment{"VELMO_STORM_KEY=" + b64url(user.key().view()),
@@ -97,7 +97,7 @@ public:
         if (m_process != 0)
             return;
         ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-        ::close_range(3, ~0U, 0); // the server's sockets would stay open
+        ::close_range(3, ~0U, 0); // otherwise the server's sockets would stay open
         if (::getppid() == parent)
             ::execve("/proc/self/exe", const_cast<char**>(arguments), variables.data());
         ::_exit(1);
@@ -120,7 +120,7 @@ private:
     pid_t m_process = 0;
 };
 
-/// One thing that goes wrong: at the server, on the way, or with somebody's computer.
+/// Causes one problem: at the server, on the way, or on somebody's computer.
 inline void make_trouble(Server& server, Dice& dice, const std::vector<Player*>& players,
                          std::chrono::milliseconds longest_absence = std::chrono::milliseconds(300)) {
     auto& hooks = server.hooks();

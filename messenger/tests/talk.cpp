@@ -3,7 +3,7 @@
 #include "messenger/own_account.h"
 #include "messenger/tests/chat_test.h"
 
-/// What only a server between two people brings to light.
+/// What only shows when two people talk over a server.
 namespace velmo {
 namespace {
 
@@ -69,7 +69,7 @@ TEST_F(TalkTest, WhatIsReadWithinAMomentIsToldTogether) {
     ASSERT_TRUE(eventually([&] {
         return ada.find<int>("SELECT count(*) FROM message WHERE status = 'delivered'") == std::vector{100};
     }));
-    // Ben's window reads one after the other, as fast as it can.
+    // Ben's window marks one message after the other as read, as fast as it can.
     const auto events = ada->subscribe();
     const auto began = std::chrono::steady_clock::now();
     for (const auto& message : ben.find<std::string>("SELECT id FROM message")) {

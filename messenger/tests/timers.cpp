@@ -8,7 +8,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Ada has begun a secret chat with Ben.
+/// Ada has started a secret chat with Ben.
 struct TimerTest : ChatTest {
     std::string secret;
 
@@ -36,7 +36,7 @@ TEST_F(TimerTest, TheNewestCountsOnBothSides) {
     ASSERT_TRUE(eventually([&] { return timer(ada) == 60; }));
     EXPECT_THAT(lines(ada), ElementsAre("Messages disappear after 1 min"));
 
-    // Both set it while they can't hear each other.
+    // Both set the timer while they can't hear each other.
     ada->stop();
     ben->stop();
     ASSERT_TRUE(operations::set_timer(ben, secret, 86'400).wait());
@@ -77,7 +77,7 @@ TEST_F(TimerTest, NothingOfAMessageIsLeftWhenItsTimeIsOver) {
     ASSERT_TRUE(operations::set_timer(ada, secret, 1).wait());
     ASSERT_TRUE(eventually([&] { return timer(ben) == 1; }));
     ben->stop();
-    write(ada, "gone soon"); // it waits at the server, or in the outbox
+    write(ada, "gone soon"); // it is waiting on the server or in the outbox
     EXPECT_TRUE(
         eventually([&] { return ada.find<int>("SELECT 1 FROM message WHERE type = 'text'").empty(); }));
     EXPECT_THAT(ada.find<int>("SELECT 1 FROM messageSearch WHERE messageSearch MATCH 'gone'"), IsEmpty());

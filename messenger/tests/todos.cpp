@@ -55,7 +55,7 @@ TEST_F(TodoTest, AMessageBecomesATodoOfItsChat) {
     EXPECT_THAT(lists(chat), ElementsAre("To-dos: See you at eight"));
     EXPECT_EQ(views::todo_lists(ada, chat).value().at(0).todos.at(0).message, message);
     EXPECT_EQ(operations::add_message_as_todo(ada, "gone").wait().error(), MessengerError::UnknownMessage);
-    EXPECT_THAT(waiting_of(ada), ElementsAre("text")); // nobody is told
+    EXPECT_THAT(waiting_of(ada), ElementsAre("text")); // nobody else is told
 }
 
 } // namespace

@@ -18,7 +18,7 @@
 
 namespace velmo {
 
-/// Somebody in a test, with an account in a folder of its own. Not connected until it starts.
+/// A person in a test, with an account in its own folder. Not connected until it starts.
 ///
 ///     User ada(server->url());
 ///     ada->start();
@@ -27,7 +27,7 @@ class User {
 public:
     explicit User(std::string server = "ws://127.0.0.1:9/ws") : m_server(std::move(server)) { open(); }
 
-    /// As starting the program again does.
+    /// Like restarting the program.
     void open() {
         m_events.reset();
         m_messenger.reset();
@@ -40,22 +40,22 @@ public:
         m_messenger.reset();
     }
 
-    std::shared_ptr<Desktop> desktop; ///< from the next open() on
+    std::shared_ptr<Desktop> desktop; ///< used from the next open() on
 
     std::unique_ptr<Store> open_store() const {
         return Store::open(m_folder.path() / "velmo.db", m_key).value();
     }
 
-    /// What another process needs to open the same account, while this one has closed it.
+    /// What another process needs to open the same account while it is closed here.
     const std::filesystem::path& folder() const { return m_folder.path(); }
     const Secret<32>& key() const { return m_key; }
 
     Messenger* operator->() const { return m_messenger.get(); }
     Messenger& messenger() const { return *m_messenger; }
     operator Messenger&() const { return *m_messenger; }   // NOLINT: for operations:: and views::
-    const AccountId& account() const { return m_account; } ///< also while it is closed
+    const AccountId& account() const { return m_account; } ///< available even while it is closed
 
-    /// The next event of that kind that fits; passes over all others.
+    /// Waits for the next event of this type that fits, skipping all others.
     template <class T> T expect(const std::function<bool(const T&)>& fits = [](const T&) { return true; }) {
         using namespace std::chrono_literals;
         const auto end = std::chrono::steady_clock::now() + 40s;
@@ -70,7 +70,7 @@ public:
         throw std::runtime_error("no event");
     }
 
-    /// What a statement finds in the account's data.
+    /// The result of a query on the account's data.
     template <class T, class... Values>
     std::vector<T> find(std::string_view sql, const Values&... values) const {
         auto rows = messenger().state().store->read(
@@ -88,7 +88,7 @@ private:
     std::unique_ptr<Subscription> m_events;
 };
 
-/// Whether something becomes true within a minute: longer than anything that velmo does every so often, also
+/// Whether something becomes true within a minute. That is longer than any of velmo's regular intervals, even
 /// on a busy machine.
 inline bool eventually(const std::function<bool()>& condition) {
     using namespace std::chrono_literals;
@@ -100,7 +100,7 @@ inline bool eventually(const std::function<bool()>& condition) {
     return false;
 }
 
-/// Makes two people contacts, as if they had asked and answered.
+/// Makes two people contacts, as if one had asked and the other had accepted.
 inline void introduce(const User& one, const User& other) {
     for (auto [user, contact] : {std::pair(&one, &other), std::pair(&other, &one)}) {
         const auto& key = (*contact)->state().identity.x25519_public();

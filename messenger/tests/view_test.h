@@ -15,7 +15,7 @@ struct ViewTest : testing::Test {
         store(ConversationRow::make(std::string(chat), ChatKind::Direct, "ben", 0));
     }
 
-    /// Stores the rows, in the place of those with the same keys.
+    /// Stores the rows, replacing those with the same keys.
     template <class... Row> void store(const Row&... rows) {
         change([&](sqlite::Connection& db) -> Result<> {
             Result<> result;
@@ -31,7 +31,7 @@ struct ViewTest : testing::Test {
         });
     }
 
-    /// A text of Ben's.
+    /// A text written by Ben.
     static MessageRow text(std::string id, std::int64_t ts, std::string text = "Hello") {
         return {.id = std::move(id),
                 .conv = std::string(chat),

@@ -12,7 +12,7 @@
 namespace velmo {
 namespace {
 
-/// Bytes that are written as hexadecimal digits and as characters, which stand behind a quote.
+/// Parses bytes written as hexadecimal digits and as characters, which follow a quote.
 struct Field {
     std::size_t place;
     Bytes bytes;
@@ -25,7 +25,7 @@ Field number(std::size_t place, std::uint32_t value) {
 }
 
 TEST(M4a, IsLaidOutAsPlayersExpect) {
-    // 47 frames that differ in length.
+    // 47 frames of different lengths.
     std::vector<Bytes> frames;
     std::uint32_t content = 0;
     for (std::uint32_t i = 0; i < 47; ++i) {
@@ -164,7 +164,7 @@ Bytes encode(const Samples& samples) {
     auto encoder = voice_codec()->make_encoder();
     EXPECT_TRUE(encoder);
     std::vector<Bytes> frames;
-    // In pieces of odd sizes, as microphones give them.
+    // In pieces of irregular sizes, as microphones deliver them.
     for (std::size_t from = 0; from < samples.size(); from += 700)
         EXPECT_TRUE((*encoder)->encode(
             std::span(samples).subspan(from, std::min<std::size_t>(700, samples.size() - from)), frames));
@@ -183,7 +183,7 @@ TEST(VoiceCodec, KeepsTheSoundToItsEnd) {
     EXPECT_GE(sound.size(), samples.size());
     EXPECT_LE(sound.size(), samples.size() + 4096);
     EXPECT_NEAR(frequency_of({sound.begin() + 4800, sound.begin() + 43200}, sound_rate), 440, 5);
-    // The encoder begins 1,024 samples late.
+    // The encoder starts 1,024 samples late.
     EXPECT_NEAR(frequency_of({sound.begin() + 50'000, sound.begin() + 53'000}, sound_rate), 1000, 40);
 
     file->seek(0.6);
@@ -255,7 +255,7 @@ TEST(VoiceCodec, RefusesWhatIsNoSound) {
     EXPECT_FALSE(
         voice_codec()->open(bytes("#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\nfile:///etc/hostname\n")));
     EXPECT_FALSE(voice_codec()->open(bytes("ffconcat version 1.0\nfile /etc/hostname\n")));
-    // Half of one is still something to hear.
+    // Half of the file can still be played.
     const auto half = voice_codec()->open({note.begin(), note.begin() + std::ssize(note) / 2});
     ASSERT_TRUE(half);
     EXPECT_GT(read_all(*half).size(), 10'000U);
@@ -269,7 +269,7 @@ TEST(VoiceCodec, TakesNoMemoryForWhatAFileOnlyClaims) {
             start[i] = static_cast<std::uint8_t>(value >> (24 - 8 * i));
     };
     constexpr std::uint32_t pieces = 80'000'000;
-    claim("stsz", 4, 1); // byte each
+    claim("stsz", 4, 1); // one byte each
     claim("stsz", 8, pieces);
     claim("stts", 8, pieces);
     claim("stsc", 12, pieces);
@@ -308,10 +308,10 @@ TEST(VoiceRecorder, RecordsTheTone) {
     EXPECT_EQ((*recorder)->seconds(), seconds);
     const Samples sound = read_all(*voice_codec()->open(**note));
     EXPECT_NEAR(static_cast<double>(sound.size()) / sound_rate, seconds, 0.05);
-    // What couldn't be sent is sent again.
+    // A note that couldn't be sent can be sent again.
     EXPECT_EQ((*recorder)->finish(), note);
 
-    // A short one is none.
+    // A short recording isn't a note.
     const auto short_one = VoiceRecorder::start({}, {}, {});
     EXPECT_EQ((*short_one)->finish(), std::nullopt);
     use_test_tone(0);

@@ -9,7 +9,7 @@
 namespace velmo {
 namespace {
 
-/// A tone takes the place of the microphone.
+/// Replaces the microphone with a tone.
 struct VoiceNotesTest : FilesTest {
     VoiceNotesTest() { use_test_tone(440); }
     ~VoiceNotesTest() override { use_test_tone(0); }
@@ -52,7 +52,7 @@ TEST_F(VoiceNotesTest, AreHeardByTheOtherPerson) {
     while ((*note)->sound->read(sound)) {
     }
     EXPECT_NEAR(static_cast<double>(sound.size()) / sound_rate, length - 0.3, 0.08);
-    // One that is as good as over begins anew.
+    // A note that was stopped just before its end starts from the beginning.
     EXPECT_EQ(views::voice_note(ben, message.file->id, (*note)->length - 0.01).wait()->position, 0);
 }
 
@@ -73,7 +73,7 @@ TEST_F(VoiceNotesTest, StayWhenTheyCantBeStored) {
     ASSERT_TRUE(views::voice_recording(ada));
     EXPECT_EQ(views::voice_recording(ada)->seconds, seconds);
 
-    // The next one takes its place, and one that isn't wanted any more never begins.
+    // A new recording replaces the previous one, and one that isn't wanted any more never starts.
     record(0.1, chat);
     EXPECT_EQ(views::voice_recording(ada)->conversation, chat);
     auto begun = operations::record_voice_note(ada, chat);
@@ -90,7 +90,8 @@ TEST_F(VoiceNotesTest, AreSpokenIntoTheMicrophoneOfCalls) {
     std::promise<void> stopped;
     ASSERT_TRUE(operations::record_voice_note(ada, chat, [&] { stopped.set_value(); }).wait());
     EXPECT_TRUE(views::voice_recording(ada)->listening);
-    sound.remove_speaker("desk"); // and with it the microphone before it, but not the system's default one
+    sound.remove_speaker(
+        "desk"); // along with the microphone in front of it, but not the system's default one
     ASSERT_EQ(stopped.get_future().wait_for(std::chrono::seconds(60)), std::future_status::ready);
     EXPECT_FALSE(views::voice_recording(ada)->listening);
 }

@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-/// Both are connected, and have told each other so: nothing is on its way.
+/// Both are connected and know about each other, and nothing is on its way.
 struct WritingTest : ChatTest {
     WritingTest() {
         start(ada);
@@ -69,11 +69,11 @@ TEST(SplitText, BreaksWhereAReaderWould) {
         {"one two\n  three four", {"one two", "  three", "four"}},
         {"one two three four", {"one two", "three four"}},
         {"abcdefghijklm", {"abcdefghij", "klm"}},
-        {"a b cdefghijklm", {"a b cdefgh", "ijklm"}},      // not after a word that is too short
-        {"one                    two", {"one", "   two"}}, // parts of nothing are left out
-        {"abcdefghi\u0301jk", {"abcdefgh", "i\u0301jk"}},  // not inside a character
+        {"a b cdefghijklm", {"a b cdefgh", "ijklm"}},      // doesn't split after a word that is too short
+        {"one                    two", {"one", "   two"}}, // parts that are blank are left out
+        {"abcdefghi\u0301jk", {"abcdefgh", "i\u0301jk"}},  // doesn't split inside a character
         {"a\u0301\u0301\u0301\u0301\u0301b",
-         {"a\u0301\u0301\u0301\u0301", "\u0301b"}}, // unless it is endless
+         {"a\u0301\u0301\u0301\u0301", "\u0301b"}}, // unless the character is endless
     };
     for (const auto& [text, parts] : cases)
         EXPECT_EQ(split_text(text, 10), parts) << text;
@@ -151,7 +151,7 @@ TEST_F(WritingTest, WhatIsDeletedForEveryoneBeforeItIsSentNeverGoes) {
     ASSERT_TRUE(operations::react(ada, message, "🙈", true).wait());
     ASSERT_TRUE(operations::delete_for_everyone(ada, {message}).wait());
     EXPECT_THAT(waiting_of(ada), IsEmpty());
-    // What is deleted only here is still meant for the others.
+    // A message that is only deleted here is still sent to the others.
     ASSERT_TRUE(operations::delete_message(ada, send(ada, "two")).wait());
     EXPECT_THAT(waiting_of(ada), ElementsAre("text"));
 }
@@ -253,7 +253,7 @@ TEST_F(WritingTest, AChatGoesWithEverythingInIt) {
     EXPECT_FALSE(views::chat_entry(ben.messenger(), chat));
     EXPECT_EQ(operations::set_muted(ben, chat, true).wait().error(), MessengerError::UnknownConversation);
     EXPECT_THAT(texts_of(ada), SizeIs(1));
-    // The next message begins it anew.
+    // The next message makes the indicator start over.
     deliver(ada, "two");
     EXPECT_THAT(texts_of(ben), ElementsAre("two"));
 }

@@ -88,7 +88,7 @@ TEST_F(GroupWritingTest, MentionsNameThoseWhomAMessageConcerns) {
         EXPECT_THAT(record->mentions.value_or(std::vector<AccountId>()), UnorderedElementsAreArray(mentions));
         EXPECT_EQ(message->everyone, draft.everyone);
     }
-    // In a chat of two, nobody is mentioned.
+    // In a chat between two people, nobody is mentioned.
     const auto direct =
         operations::send_text(ada, chat, {.text = "x", .mentions = {ben.account()}, .everyone = true}).wait();
     EXPECT_EQ(row(ada, *direct)->mentions, std::nullopt);

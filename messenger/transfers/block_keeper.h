@@ -8,10 +8,10 @@
 
 namespace velmo {
 
-/// Keeps the blocks of a received file, whichever way they come.
+/// Stores the blocks of a received file, whichever way they arrive.
 class BlockKeeper final : public rtc::BlockSink {
 public:
-    /// So many of the file's blocks are here already.
+    /// `stored` is the number of blocks that are here already.
     BlockKeeper(std::shared_ptr<MessengerState> state, const SentFile& sent, std::int64_t stored);
 
     awaitable<bool> store(std::vector<rtc::Block> blocks) override;

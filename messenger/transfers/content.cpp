@@ -15,13 +15,14 @@ namespace {
 constexpr auto log_target = "velmo_messenger";
 constexpr std::uint32_t read_at_once = 16;
 constexpr std::int64_t removed_at_once = 8;
-/// Others who wait to write get their turn.
+/// Gives others a chance to write.
 constexpr std::chrono::milliseconds between_removals{5};
 
-/// Which files have a use for blocks. One whose reading-in was cut off never gets all of them.
+/// The condition for files that still need their blocks. A file that couldn't be read to its end will never
+/// be complete.
 constexpr std::string_view has_use_for_blocks = "state <> 'saved' AND NOT (state = 'failed' AND sha256 = '')";
 
-/// Removes a few blocks. False when there are no more, or the file has a use for them after all.
+/// Removes a few blocks. Returns false if there are none left, or if the file needs them after all.
 Result<bool> remove_some(MessengerState& state, const std::string& file, bool also_useful) {
     static const auto sql = fmt::format("DELETE FROM fileBlock WHERE rowid IN "
                                         "(SELECT rowid FROM fileBlock WHERE file = ?1 LIMIT ?2) "
@@ -32,7 +33,7 @@ Result<bool> remove_some(MessengerState& state, const std::string& file, bool al
     });
 }
 
-/// Repeats a step until there is no more to do.
+/// Repeats a step until there is nothing more to do.
 awaitable<void> go_on(std::shared_ptr<MessengerState> state, std::function<Result<bool>()> step) {
     for (;;) {
         const auto more = co_await on(state->workers, step);
@@ -49,7 +50,7 @@ awaitable<void> remove(std::shared_ptr<MessengerState> state, std::string file, 
     co_await go_on(state, [&] { return remove_some(*state, file, also_useful); });
 }
 
-/// Steps from file to file, not from block to block.
+/// Steps from file to file rather than from block to block.
 Result<std::vector<std::string>> find_unneeded(MessengerState& state) {
     static const auto sql =
         fmt::format("WITH RECURSIVE stored(name) AS (SELECT min(file) FROM fileBlock UNION ALL "
@@ -78,7 +79,7 @@ awaitable<void> remove_unneeded(std::shared_ptr<MessengerState> state) {
                    [&]() -> Result<bool> { return TRY(state->store->write(free_room::give_back_some)); });
 }
 
-/// False behind the last block.
+/// Returns false after the last block.
 Result<bool> read_some(MessengerState& state, const Source& source, std::uint32_t& next,
                        const std::function<Result<>(ByteView)>& take) {
     for (const auto end = next + read_at_once; next < end; ++next) {

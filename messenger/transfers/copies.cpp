@@ -13,7 +13,7 @@ namespace {
 
 MessengerError failure(const FileError& error) { return StoreError(error); }
 
-/// The copy isn't in its place yet.
+/// Writes the copy, which isn't in its final place yet.
 awaitable<Result<FileReplacement>> write(std::shared_ptr<MessengerState> state, content::Source source,
                                          fs::path target) {
     auto copy = FileReplacement::create(target);

@@ -11,10 +11,10 @@
 namespace velmo {
 namespace {
 
-/// One file's copy on the server, which is read block by block.
+/// Reads a file's copy on the server block by block.
 class CopyReader {
 public:
-    /// None when the message tells too little, or nonsense.
+    /// Returns nothing if the message's description of the copy is incomplete or invalid.
     static std::optional<CopyReader> create(const std::string& server, const FileRow& file) {
         auto path = file.blob ? server_copy::path_of(*file.blob) : std::nullopt;
         const auto key = file.key ? Secret<32>::from(*file.key) : std::nullopt;
@@ -23,7 +23,8 @@ public:
         return CopyReader(server, std::move(*path), *key, file);
     }
 
-    /// The next block, or the status with which the server refused it; 0 without one. The log says more.
+    /// The next block, or the status with which the server refused it; 0 if there was no answer. The log says
+    /// more.
     awaitable<std::expected<Bytes, unsigned>> read(std::uint32_t index) {
         const auto start = server_copy::sealed_size(m_size, index);
         const auto size = server_copy::sealed_size(m_size, std::int64_t{index} + 1) - start;
@@ -74,7 +75,7 @@ awaitable<Delivery> download(std::shared_ptr<MessengerState> state, SentFile sen
         const bool is_last = !block || index == missing.back();
         if (block)
             blocks.push_back({index, std::move(*block)});
-        // What came before a failure is kept too.
+        // What arrived before a failure is kept as well.
         if (blocks.size() == content::at_once || (is_last && !blocks.empty()))
             if (!co_await keeper.store(std::exchange(blocks, {})))
                 co_return Delivery::NotWhole;

@@ -25,14 +25,14 @@ constexpr auto log_target = "velmo_messenger";
 
 bool is_recording(FileKind kind) { return kind == FileKind::Voice || kind == FileKind::Round; }
 
-/// A received file that isn't here.
+/// A received file whose content isn't here.
 struct Waiting {
     std::string id;
     AccountId author;
     std::string conversation;
     std::int64_t size = 0;
     Word<FileKind> kind;
-    bool has_copy = false; ///< on the server
+    bool has_copy = false; ///< the server has a copy
 
     static constexpr std::string_view sql =
         "SELECT f.id, m.author, m.conv, f.size, f.kind, f.blob IS NOT NULL FROM file f "
@@ -55,13 +55,13 @@ std::optional<SentFile> find(MessengerState& state, const std::string& id) {
         .value_or(std::nullopt);
 }
 
-/// Whether there is something to fetch. What the user sent themselves comes from nowhere.
+/// Whether there is something to fetch. The user's own files can't be fetched from anywhere.
 bool is_wanted(const std::optional<SentFile>& sent) {
     return sent && !sent->message.author.empty() && sent->file.state != FileState::Complete &&
            sent->file.state != FileState::Saved;
 }
 
-/// Somebody who is online and says that they have the file, or has sent it.
+/// Somebody online who sent the file or says that they have it.
 std::optional<AccountId> find_holder(MessengerState& state, const SentFile& sent) {
     const auto& id = sent.file.id;
     for (const auto& holder : {state.transfers.searches.take_offer(id), std::optional(sent.message.author)})
@@ -70,7 +70,7 @@ std::optional<AccountId> find_holder(MessengerState& state, const SentFile& sent
     return std::nullopt;
 }
 
-/// Those who are there and may have a file of their group.
+/// Online members who may have a file of their group.
 std::vector<AccountId> possible_holders(MessengerState& state, const SentFile& sent) {
     auto members =
         state.store
@@ -84,14 +84,14 @@ std::vector<AccountId> possible_holders(MessengerState& state, const SentFile& s
     return members;
 }
 
-/// Asks one member after the other until somebody has the file. Hundreds of files may be missing, and what
-/// the user writes would have to wait behind all those questions.
+/// Asks one member after the other until somebody has the file. Hundreds of files may be missing, and the
+/// user's messages would have to wait behind all these questions.
 awaitable<void> ask_members(std::shared_ptr<MessengerState> state, std::string id) {
     auto waiting = state->transfers.claim("question about " + id);
     if (!waiting)
         co_return;
     const auto turn = co_await state->transfers.questions.lock();
-    waiting.reset(); // who comes online from now on is asked by another one
+    waiting.reset(); // from now on, people who come online are asked by another attempt
     const auto sent = find(*state, id);
     if (!is_wanted(sent) || sent->file.state == FileState::Transferring)
         co_return;
@@ -116,8 +116,8 @@ sqlite::Result<void> forget_copy(sqlite::Connection& db, const std::string& id) 
     return {};
 }
 
-/// The sender of a file hears that it has arrived as soon as they are online. It isn't worth one of the few
-/// messages that the server keeps for people who are offline.
+/// The sender of a file is told that it has arrived once they are online. This isn't worth one of the few
+/// messages that the server stores for people who are offline.
 sqlite::Result<void> queue_receipt(sqlite::Connection& db, const AccountId& sender, const Envelope& receipt) {
     const auto json = receipt.to_json();
     OutboxEntry entry;
@@ -129,7 +129,7 @@ sqlite::Result<void> queue_receipt(sqlite::Connection& db, const AccountId& send
     return entry.insert(db);
 }
 
-/// One attempt to bring a file here, for whoever has claimed it.
+/// One attempt to fetch a file that the caller has claimed.
 class Attempt {
 public:
     Attempt(std::shared_ptr<MessengerState> state, SentFile sent)
@@ -175,8 +175,8 @@ private:
         co_return Delivery::NotWhole;
     }
 
-    /// Gives the blocks that are missing. None when nothing can come now: the file may have gone while it
-    /// waited for its place, or there is no room for it.
+    /// Returns the missing blocks; nothing if the file can't be fetched now, because it was deleted while
+    /// waiting or there isn't enough space.
     std::optional<std::vector<std::uint32_t>> begin() {
         if (m_state->net.link_state() != LinkState::Online || !is_wanted(find(*m_state, id())))
             return std::nullopt;
@@ -215,7 +215,7 @@ private:
         co_return false;
     }
 
-    /// False when that can't be stored.
+    /// Returns false if that can't be stored.
     bool complete() {
         auto receipt = m_state->envelope(EnvelopeType::FileGot);
         receipt.conv = conversation();
@@ -236,7 +236,7 @@ private:
             return false;
         }
         m_state->transfers.searches.forget(id());
-        if (!*completed) // deleted meanwhile
+        if (!*completed) // deleted in the meantime
             return true;
         m_state->wake_outbox();
         m_state->emit(events::FileProgress{conversation(), id(), 1, true});
@@ -251,7 +251,7 @@ private:
         const auto marked = m_state->store->write([&](sqlite::Connection& db) {
             return db.run("UPDATE file SET state = 'failed', progress = ? WHERE id = ?", progress, id());
         });
-        if (marked == 0) // deleted meanwhile
+        if (marked == 0) // deleted in the meantime
             return;
         const auto reason = m_state->transfers.why_not_kept(id());
         if (m_holder && !reason)
@@ -279,12 +279,12 @@ private:
     const std::shared_ptr<MessengerState> m_state;
     const SentFile m_sent;
     const std::size_t m_number;
-    bool m_begun = false; ///< the file's row says that it is on its way
+    bool m_begun = false; ///< the file's row says that it is being transferred
     std::int64_t m_stored_before = 0;
     std::optional<AccountId> m_holder;
 };
 
-/// False when somebody is working on the file.
+/// Returns false if something is already working on the file.
 awaitable<bool> attempt(std::shared_ptr<MessengerState> state, std::string id) {
     const auto claim = state->transfers.claim(id);
     if (!claim)
@@ -305,7 +305,7 @@ awaitable<void> fetch(std::shared_ptr<MessengerState> state, std::string id) {
     }
 }
 
-/// The files that aren't here. With an account, those that it may have.
+/// The files whose content isn't here; if an account is given, those that this person may have.
 sqlite::Result<std::vector<Waiting>> find_waiting(sqlite::Connection& db,
                                                   const std::optional<AccountId>& account) {
     auto files = TRY(db.all<Waiting>(Waiting::sql));
@@ -318,7 +318,7 @@ sqlite::Result<std::vector<Waiting>> find_waiting(sqlite::Connection& db,
     return files;
 }
 
-/// Whether a file that waits can be had, and comes without a click.
+/// Whether a waiting file is available and should be fetched automatically.
 bool can_come(const MessengerState& state, const Waiting& file) {
     const bool is_group = conversation_kind(file.conversation) == ChatKind::Group;
     const bool is_wanted =

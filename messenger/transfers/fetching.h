@@ -5,21 +5,22 @@
 #include <optional>
 #include <string>
 
-/// Received files on their way here: from the server when it has a copy, else straight from somebody who has
-/// the file. What breaks off goes on later with the blocks that are missing.
+/// Fetches received files: from the server if it has a copy, otherwise directly from somebody who has the
+/// file. An interrupted transfer continues later with the missing blocks.
 namespace velmo {
 
 class MessengerState;
 
 namespace fetching {
 
-/// Fetches a file if it can be had now, in the background. Nothing happens when it is here or on its way.
+/// Fetches a file in the background if it is currently available. Does nothing if it is here or already being
+/// fetched.
 void begin(MessengerState& state, const std::string& file);
 
-/// Whether a file that has just come in a message is fetched without a click.
+/// Whether a file that has just arrived in a message should be fetched automatically.
 sqlite::Result<bool> is_wanted_at_once(sqlite::Connection& db, const FileRow& file, const AccountId& sender);
 
-/// Begins with everything that waits: the session is up, or this person has come online.
+/// Starts fetching everything that is waiting, because the session is up or this person has come online.
 void go_on(MessengerState& state, const std::optional<AccountId>& account = {});
 
 /// Somebody says that they have a file.

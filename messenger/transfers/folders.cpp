@@ -27,10 +27,10 @@ constexpr std::string_view chosen_downloads = "downloads_dir";
 constexpr std::string_view account_folder = "downloads_folder";
 constexpr std::string_view moved_folder = "moved_folder";
 
-/// Saved pictures have large rows: a few at a time, or texts would wait.
+/// Saved pictures have large rows, so only a few are updated at a time to keep texts from waiting.
 constexpr std::size_t moved_at_once = 8;
 
-/// A folder that was renamed while files in it are still known by their old places.
+/// A folder that was renamed while files in it are still stored with their old paths.
 struct Move {
     std::string from;
     std::string to;
@@ -49,7 +49,7 @@ sqlite::Result<void> write_move(sqlite::Connection& db, const std::optional<Move
     return Store::set_meta(db, moved_folder, bytes_of(text));
 }
 
-/// The files that are known by a place in a folder which is now elsewhere.
+/// The files whose stored path is in a folder that was renamed.
 Result<std::vector<std::string>> files_in(MessengerState& state, const std::string& folder) {
     return state.store->read_aside([&](sqlite::Connection& db) -> Result<std::vector<std::string>> {
         return TRY(db.all<std::string>("SELECT id FROM file WHERE state IN ('saved', 'remote', 'failed') AND "
@@ -71,14 +71,14 @@ bool is_folder(const fs::path& path) {
     return fs::is_directory(fs::symlink_status(path, error));
 }
 
-/// Renames a folder, if it is there and the new name is free. The secret account never does: saved files of
-/// the main one may lie in the same folder, and would seem lost there.
+/// Renames a folder if it exists and the new name is unused. The secret account never does this: the main
+/// account may have saved files in the same folder, which it would then consider lost.
 awaitable<void> rename(std::shared_ptr<MessengerState> state, fs::path from, fs::path to) {
     std::error_code error;
     if (state->profile == Messenger::Profile::Secret || from == to || !is_folder(from) ||
         (fs::exists(to, error) && !fs::equivalent(from, to, error)))
         co_return;
-    // Known before it happens: a place that nobody remembers would make every file in it seem lost.
+    // Noted before renaming: if the old place were forgotten, every file in the folder would seem lost.
     const Move move{.from = from, .to = to};
     const auto noted = state->store->write([&](sqlite::Connection& db) { return write_move(db, move); });
     if (!noted || !text::is_valid_utf8(move.from))
@@ -88,7 +88,7 @@ awaitable<void> rename(std::shared_ptr<MessengerState> state, fs::path from, fs:
     co_await finish_move(state);
 }
 
-/// What a person's folder is called, and what it should be called.
+/// The current and the intended name of a person's folder.
 struct PersonFolder {
     std::optional<std::string> name;
     std::string wanted;
@@ -187,7 +187,7 @@ awaitable<void> finish_move(std::shared_ptr<MessengerState> state) {
     const auto move = read_move(*state);
     if (!move)
         co_return;
-    // Where the old folder still stands, nothing was moved.
+    // If the old folder still exists, nothing was moved.
     auto files =
         is_folder(move->from) ? std::vector<std::string>() : (co_await on(state->workers, [&] {
                                                                  return files_in(*state, move->from);
@@ -199,7 +199,7 @@ awaitable<void> finish_move(std::shared_ptr<MessengerState> state) {
             return state->store->write([&](sqlite::Connection& db) { return move_files(db, some, *move); });
         });
         if (!moved)
-            co_return; // the next start goes on
+            co_return; // the next start continues
     }
     std::ignore = state->store->write([](sqlite::Connection& db) { return write_move(db, std::nullopt); });
 }

@@ -5,7 +5,7 @@
 #include "messenger/transfers/fetching.h"
 #include "messenger/transfers/serving.h"
 
-/// What people say to each other about files that aren't where they should be.
+/// What people tell each other about files that are missing.
 namespace velmo {
 namespace {
 
@@ -33,7 +33,7 @@ sqlite::Result<bool> incoming::file_offer(const Incoming& in) {
         return false;
     for (const auto& file : TRY(sent_ids::files(in.db, *in.envelope.target))) {
         const auto sent = TRY(file_rows::with_message(in.db, file));
-        // Only members of its chat may have it, whoever else says so.
+        // Only members of its chat may have it, whoever claims to.
         if (sent && TRY(is_recipient(in.db, sent->message.conv, in.sender)))
             in.after.then([file, holder = in.sender](MessengerState& state) {
                 fetching::take_offer(state, file, holder);

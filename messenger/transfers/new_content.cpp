@@ -27,7 +27,7 @@ Result<NewContent> NewContent::open(std::variant<std::filesystem::path, Bytes> c
     }
     const auto& path = std::get<std::filesystem::path>(content);
     opened.m_name = path.filename();
-    // Without waiting: opening a pipe would, for somebody who writes into it.
+    // Without blocking: opening a pipe would wait for somebody to write into it.
     opened.m_file = Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat found{};
     if (!opened.m_file || ::fstat(opened.m_file.number(), &found) != 0)

@@ -8,21 +8,21 @@
 
 namespace velmo {
 
-/// What the user sends, before it lies in the account's data: a file, held open so that it may be moved or
-/// deleted meanwhile, or bytes in memory.
+/// Something that the user is sending, before it is stored in the account's data: a file, kept open so that
+/// it can be moved or deleted in the meantime, or bytes in memory.
 class NewContent {
 public:
-    /// Refuses everything that isn't an ordinary file: a pipe would never end.
+    /// Only accepts regular files, because a pipe might never end.
     static Result<NewContent> open(std::variant<std::filesystem::path, Bytes> content);
 
-    /// As it is now. The file may still grow or shrink.
+    /// The current size. The file may still grow or shrink.
     std::int64_t size() const { return m_size; }
-    /// The bytes from there on, fewer only at the end.
+    /// The bytes from `offset` on; fewer than `count` only at the end.
     Result<Bytes> read(std::int64_t offset, std::size_t count) const;
 
 private:
     Descriptor m_file;
-    std::string m_name; ///< for errors
+    std::string m_name; ///< for error messages
     Bytes m_bytes;
     std::int64_t m_size = 0;
 };

@@ -23,7 +23,7 @@ Result<FileRow> read_row(MessengerState& state, const std::string& id) {
     return row ? Result<FileRow>(std::move(*row)) : std::unexpected(MessengerError::UnknownMessage);
 }
 
-/// Who sent a file; empty for the user.
+/// The sender of a file; empty for the user.
 AccountId author_of(MessengerState& state, const FileRow& file) {
     return state.store
         ->read([&](sqlite::Connection& db) {
@@ -46,7 +46,7 @@ Result<content::Source> find_content(MessengerState& state, const FileRow& file)
 
 Result<> fetch_file(MessengerState& state, const std::string& id) {
     const auto file = TRY(read_row(state, id));
-    if (author_of(state, file).empty()) // nobody else has it if it isn't here
+    if (author_of(state, file).empty()) // if it isn't here, nobody else has it
         return std::unexpected(MessengerError::NotHere);
     state.transfers.searches.insist(id);
     fetching::begin(state, id);
@@ -116,7 +116,7 @@ namespace operations {
 
 Operation<std::string> send_file(Messenger& messenger, std::string conversation, OutgoingFile file) {
     auto& state = messenger.state();
-    // Whatever is written next stands behind it, even when the file takes a while to open.
+    // Later messages go below this one, even if the file takes a while to open.
     return before_the_end(state, sending::send, std::move(conversation), std::move(file),
                           state.timestamp(now_ms()));
 }

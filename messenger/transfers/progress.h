@@ -8,7 +8,8 @@ namespace velmo {
 
 class MessengerState;
 
-/// Tells the window how far a file is, ten times a second at most. The end is told by whoever reaches it.
+/// Reports the progress of a file to the window, at most ten times a second. Whoever completes the transfer
+/// reports its end.
 class Progress {
 public:
     Progress(std::shared_ptr<MessengerState> state, std::string conversation, std::string file,

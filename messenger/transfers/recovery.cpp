@@ -10,10 +10,10 @@
 namespace velmo {
 namespace {
 
-/// What was on its way here is fetched again: only the blocks that are missing.
+/// Interrupted downloads are resumed with only the missing blocks.
 sqlite::Result<void> stop_receptions(MessengerState& state, sqlite::Connection& db) {
     for (const auto& file : TRY(db.all<std::string>("SELECT id FROM file WHERE state = 'transferring'")))
-        if (const auto claim = state.transfers.claim(file)) // else its way goes on
+        if (const auto claim = state.transfers.claim(file)) // otherwise its transfer is still going on
             TRY(db.run("UPDATE file SET state = 'failed' WHERE id = ?", file));
     return {};
 }

@@ -4,8 +4,8 @@ namespace velmo {
 
 class MessengerState;
 
-/// Goes on where an earlier run was interrupted, as far as that needs no server. Returns at once. Comes
-/// before anything is fetched.
+/// Resumes the transfers of an earlier run, as far as that doesn't need the server. Returns immediately. Must
+/// run before anything is fetched.
 void go_on_with_files(MessengerState& state);
 
 } // namespace velmo

@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// Whether so many bytes fit on the drive of a folder. Some room is left: texts must be stored too.
+/// Whether this many bytes fit on the drive of a folder, leaving some space for storing texts.
 bool has_room(const std::filesystem::path& folder, std::int64_t bytes);
 
 } // namespace velmo

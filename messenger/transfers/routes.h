@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-/// The two roads on which a received file comes. Each stores the blocks that are missing; whether they are
-/// the file is up to the caller, who has claimed it.
+/// The two ways to fetch a received file. Both store the missing blocks; the caller, who has claimed the
+/// file, must check that they are its content.
 namespace velmo {
 
 class MessengerState;
@@ -15,16 +15,16 @@ class MessengerState;
 enum class Delivery : std::uint8_t {
     Whole,
     NotWhole,
-    NoCopy, ///< the server has none any more
+    NoCopy, ///< the server no longer has a copy
 };
 
 /// How others know a file: see messenger/records/sent_ids.h.
 std::string sent_id(MessengerState& state, const std::string& file);
 
-/// From the server.
+/// Fetches it from the server.
 awaitable<Delivery> download(std::shared_ptr<MessengerState> state, SentFile sent,
                              std::vector<std::uint32_t> missing);
-/// Straight from somebody who has it.
+/// Fetches it directly from somebody who has it.
 awaitable<Delivery> receive(std::shared_ptr<MessengerState> state, SentFile sent,
                             std::vector<std::uint32_t> missing, AccountId holder);
 

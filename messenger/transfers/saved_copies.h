@@ -7,15 +7,15 @@
 
 namespace velmo {
 
-/// The digests of files in the user's folders, as long as these don't change. Reading a large one for every
-/// member of a group would keep the drive busy.
+/// Remembers the digests of files in the user's folders as long as these don't change. Otherwise a large file
+/// would be read again for every member of a group.
 class SavedCopies {
 public:
-    /// What changes with the file: its size and the time of its last change. Empty when it can't be read.
+    /// A value that changes with the file: its size and modification time. Empty if the file can't be read.
     static std::string stamp_of(const std::filesystem::path& path);
 
     std::optional<std::string> known(const std::filesystem::path& path) const;
-    /// The stamp is from before the file was read.
+    /// Get the stamp before reading the file.
     void note(const std::filesystem::path& path, std::string stamp, std::string digest);
 
 private:

@@ -25,7 +25,8 @@ constexpr std::int64_t largest_picture = 64LL << 20;
 constexpr int preview_side = 1600;
 constexpr int preview_quality = 70;
 
-/// Where a complete file is about to be saved: none for one that isn't, and empty while nobody knows.
+/// Where a complete file is about to be saved: nothing if it isn't going to be, and empty while that isn't
+/// known.
 sqlite::Result<void> note_place(sqlite::Connection& db, const std::string& file,
                                 const std::optional<std::string>& place) {
     TRY(db.run("UPDATE file SET savedRef = ? WHERE id = ? AND state = 'complete'", place, file));
@@ -39,7 +40,7 @@ Result<> note_place(MessengerState& state, const std::string& file, const std::o
     });
 }
 
-/// The small picture that stands for a saved one.
+/// The small picture shown for a saved one.
 std::optional<Bytes> make_preview(MessengerState& state, const FileRow& file) {
     if (file.kind != FileKind::Image || file.size > largest_picture || !state.transfers.desktop)
         return std::nullopt;
@@ -51,7 +52,7 @@ std::optional<Bytes> make_preview(MessengerState& state, const FileRow& file) {
     return preview.empty() ? std::nullopt : std::optional(std::move(preview));
 }
 
-/// Whether an interrupted run has put the file there already.
+/// Whether an interrupted run has already saved the file there.
 awaitable<bool> is_there(std::shared_ptr<MessengerState> state, FileRow file) {
     const fs::path place = *file.saved_ref;
     if (place.empty())
@@ -73,7 +74,7 @@ awaitable<Result<fs::path>> put_into_folder(std::shared_ptr<MessengerState> stat
     if (!has_room(*folder, sent.file.size))
         co_return std::unexpected(MessengerError(MessengerError::Store, "the drive is full"));
     auto note = [state, file = sent.file.id](const fs::path& path) -> Result<> {
-        if (!text::is_valid_utf8(path.native())) // it couldn't be found again
+        if (!text::is_valid_utf8(path.native())) // the file couldn't be found again
             return std::unexpected(MessengerError(MessengerError::Failed, "the folder has no proper name"));
         return note_place(*state, file, path.native());
     };
@@ -81,7 +82,7 @@ awaitable<Result<fs::path>> put_into_folder(std::shared_ptr<MessengerState> stat
                                         std::move(note));
 }
 
-/// False when the message was deleted meanwhile.
+/// Returns false if the message was deleted in the meantime.
 Result<bool> mark_saved(MessengerState& state, const FileRow& file, const fs::path& path) {
     const auto preview = make_preview(state, file);
     return state.store->write([&](sqlite::Connection& db) -> Result<bool> {
@@ -136,7 +137,7 @@ awaitable<void> save(std::shared_ptr<MessengerState> state, std::string id) {
     }
     const auto marked = co_await on(state->workers, [&] { return mark_saved(*state, file, *path); });
     if (!marked)
-        co_return; // the next start goes on
+        co_return; // the next start continues
     if (!*marked) {
         std::ignore = files::remove(*path);
         co_return;

@@ -5,31 +5,30 @@
 #include <memory>
 #include <string>
 
-/// Received files on their way into a folder. Once a file lies there, the account's data doesn't keep its
-/// content.
+/// Saves received files in a folder. After that, the account's data doesn't keep their content.
 namespace velmo {
 
 class MessengerState;
 
 namespace saving {
 
-/// The setting for people for whom nothing else is chosen: "0" means that their files aren't saved.
+/// The setting for people without one of their own: "0" means that their files aren't saved.
 inline constexpr std::string_view saves_by_default = "save_out";
 
-/// Whether the user wants somebody's files in a folder.
+/// Whether the user wants somebody's files to be saved in a folder.
 sqlite::Result<bool> wants_files_from(sqlite::Connection& db, const AccountId& account);
 
-/// Whether a received file goes into a folder once it is here.
+/// Whether a received file should be saved in a folder once it is complete.
 sqlite::Result<bool> is_wanted(MessengerState& state, sqlite::Connection& db, const SentFile& sent);
 
-/// Notes that a complete file is to be saved: no interruption keeps it from getting there.
+/// Notes that a complete file should be saved, so that this happens even after an interruption.
 sqlite::Result<void> note(sqlite::Connection& db, const std::string& file);
-/// Saves a file for which that is noted. What can't be saved stays in the account's data. The caller has
-/// claimed the file.
+/// Saves a file for which this was noted. If it can't be saved, it stays in the account's data. The caller
+/// must have claimed the file.
 awaitable<void> save(std::shared_ptr<MessengerState> state, std::string file);
-/// The same in the background, for whoever hasn't claimed it.
+/// Does the same in the background for a caller who hasn't claimed it.
 void begin(MessengerState& state, const std::string& file);
-/// Saves what an interruption left.
+/// Saves files left over from an interruption.
 void go_on(MessengerState& state);
 
 /// To be called when the saved copy of a file isn't in its place, because the user has moved or deleted it:

@@ -27,10 +27,11 @@ namespace {
 
 constexpr auto log_target = "velmo_messenger";
 constexpr std::int64_t largest_inside = 2048;
-constexpr std::int64_t usual_message = 6144; ///< what servers take as long as they haven't said it
+constexpr std::int64_t usual_message = 6144; ///< the limit of servers that haven't stated theirs
 constexpr std::size_t longest_author = 64;
 
-/// What is still being read in when the account closes. With a larger one the user would wait in vain.
+/// The size up to which the account waits for files that are still being read when it closes. With a larger
+/// one, the user would wait in vain.
 constexpr std::int64_t largest_awaited = 64LL << 20;
 constexpr std::int64_t largest_picture = 64LL << 20;
 constexpr std::size_t largest_thumb = 3072;
@@ -42,21 +43,20 @@ constexpr std::chrono::seconds between_uploads{5};
 constexpr std::chrono::seconds between_attempts{15};
 constexpr std::chrono::seconds presence_comes_within{1};
 
-/// A block of the content that is to be read in. The last one is shorter than the others, if only by being
-/// empty.
+/// Returns a block of the content to be read. The last one is shorter than the others, if necessary empty.
 using ReadBlock = std::function<Result<Bytes>(std::uint32_t block)>;
 
-/// A file as it is stored first, and where its content comes from.
+/// A file as it is first stored, and the source of its content.
 struct NewFile {
     FileRow row;
     ReadBlock read;
     Draft message{};
-    std::optional<std::string> author{}; ///< of a forwarded file
+    std::optional<std::string> author{}; ///< the original author of a forwarded file
     std::int64_t ts = 0;
     bool is_only_copy = false; ///< else it can still be read when the program was ended meanwhile
 };
 
-/// None when the account closes: to draw a large picture takes seconds, and many may wait.
+/// Returns nothing if the account is closing: drawing a large picture takes seconds, and many may be waiting.
 std::optional<Bytes> make_thumb(MessengerState& state, const FileRow& row, const NewContent& content) {
     if (row.kind != FileKind::Image || content.size() > largest_picture || !state.transfers.desktop ||
         state.unfinished.is_urgent())
@@ -105,7 +105,7 @@ Result<NewFile> prepare(MessengerState& state, OutgoingFile file) {
     return prepared;
 }
 
-/// One after the other, as their small pictures are made: many at once would keep every worker waiting.
+/// Runs one at a time because of the small pictures: many at once would keep all workers busy.
 awaitable<Result<NewFile>> prepare_in_turn(std::shared_ptr<MessengerState> state, OutgoingFile file) {
     const auto turn = co_await state->transfers.opening.lock();
     co_return co_await on(state->workers, [&] { return prepare(*state, std::move(file)); });
@@ -153,7 +153,7 @@ std::optional<SentFile> find(MessengerState& state, const std::string& id) {
         .value_or(std::nullopt);
 }
 
-/// Says that a file can't be sent any more.
+/// Notes that a file can't be sent any more.
 sqlite::Result<void> mark_failed(sqlite::Connection& db, const std::string& file, std::string_view reason) {
     TRY(db.run("UPDATE file SET state = 'failed' WHERE id = ?", file));
     TRY(db.run("UPDATE message SET status = 'failed', error = ? WHERE fileId = ? AND status = 'queued'",
@@ -169,14 +169,14 @@ void give_up(MessengerState& state, const std::string& conversation, const std::
     content::tidy(state);
 }
 
-/// Reads a content into the account's data.
+/// Copies a content into the account's data.
 class ReadingIn {
 public:
     ReadingIn(std::shared_ptr<MessengerState> state, std::string conversation, const NewFile& file)
         : m_state(state), m_id(file.row.id), m_read(file.read), m_expected(blocks::count_for(file.row.size)),
           m_progress(std::move(state), std::move(conversation), m_id, false) {}
 
-    /// False after the last block, and when the file was deleted meanwhile.
+    /// Returns false after the last block, or if the file was deleted in the meantime.
     Result<bool> read_some() {
         std::vector<rtc::Block> blocks;
         while (blocks.size() < content::at_once && !m_ended) {
@@ -194,7 +194,7 @@ public:
         return m_kept && !m_ended;
     }
 
-    /// False when there is nothing left to send.
+    /// Returns false if there is nothing left to send.
     Result<bool> finish() {
         if (!m_kept)
             return false;
@@ -217,7 +217,7 @@ private:
     bool m_kept = true;
 };
 
-/// False when there is nothing to send after all.
+/// Returns false if there is nothing to send after all.
 awaitable<Result<bool>> read_in(std::shared_ptr<MessengerState> state, std::string conversation,
                                 NewFile file) {
     const auto turn = co_await state->transfers.reading_in.lock();
@@ -248,20 +248,20 @@ FileRef reference_of(const FileRow& row) {
     return file;
 }
 
-/// Whether the server would keep a message for somebody who is offline.
+/// Whether the server would store a message of this size for somebody who is offline.
 bool fits(MessengerState& state, const Envelope& envelope) {
     const auto limits = state.net.limits();
     const auto most = limits ? limits->max_body : usual_message;
     return std::cmp_less_equal(envelope.to_json().size() + seal_overhead, most);
 }
 
-/// How the content goes to the others: inside, on the server, or neither.
+/// How the others get the content: inside the message, from the server, or neither.
 struct Way {
     std::optional<Bytes> inside{};
     std::optional<ServerCopy> copy{};
 };
 
-/// False when the message is too long with the content inside.
+/// Returns false if the message is too long with the content included.
 Result<bool> queue(MessengerState& state, sqlite::Connection& db, const SentFile& sent, const Way& way) {
     auto file = reference_of(sent.file);
     if (way.inside)
@@ -284,12 +284,12 @@ Result<bool> queue(MessengerState& state, sqlite::Connection& db, const SentFile
     return true;
 }
 
-/// Queues the message of a file that is ready. False when it is too long with the content inside.
+/// Queues the message of a file that is ready. Returns false if it is too long with the content included.
 Result<bool> queue(MessengerState& state, const std::string& id, const Way& way) {
     std::string conversation;
     const bool queued = TRY(state.store->write([&](sqlite::Connection& db) -> Result<bool> {
         const auto sent = TRY(file_rows::with_message(db, id));
-        if (!sent) // deleted meanwhile
+        if (!sent) // deleted in the meantime
             return true;
         conversation = sent->message.conv;
         return queue(state, db, *sent, way);
@@ -301,7 +301,7 @@ Result<bool> queue(MessengerState& state, const std::string& id, const Way& way)
     return queued;
 }
 
-/// What the account's data doesn't take now, because the drive is full, it may take later.
+/// If the account's data can't be written now because the drive is full, it may work later.
 awaitable<Result<bool>> queue_in_turn(std::shared_ptr<MessengerState> state, std::string id, Way way) {
     for (;;) {
         const auto queued = co_await on(state->turns(), [&] { return queue(*state, id, way); });
@@ -328,7 +328,7 @@ bool needs_copy(MessengerState& state, const std::string& conversation) {
     return limits && limits->blobs && somebody_is_offline(state, conversation);
 }
 
-/// None when the server takes no copy: then the others have to fetch the file here.
+/// Returns nothing if the server doesn't accept a copy; then the others have to fetch the file from here.
 awaitable<std::optional<ServerCopy>> leave_copy(std::shared_ptr<MessengerState> state, SentFile sent) {
     const auto place = co_await state->transfers.uploads.lock();
     for (int attempt = 1; needs_copy(*state, sent.message.conv); ++attempt) {
@@ -344,7 +344,7 @@ awaitable<std::optional<ServerCopy>> leave_copy(std::shared_ptr<MessengerState> 
     co_return std::nullopt;
 }
 
-/// Brings a file that was read in on its way. While the server is out of reach it waits: see go_on().
+/// Sends a file that has been read. While the server can't be reached, the file waits: see go_on().
 awaitable<void> deliver(std::shared_ptr<MessengerState> state, std::string id) {
     const auto claim = state->transfers.claim(id);
     const auto sent = claim ? find(*state, id) : std::nullopt;
@@ -428,7 +428,7 @@ awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, st
 
 void go_on(MessengerState& state) {
     static constexpr auto run = [](std::shared_ptr<MessengerState> state) -> awaitable<void> {
-        // The server tells only now who is online. They need no copy there.
+        // The server has only just started to say who is online; these people don't need a copy there.
         asio::steady_timer pause(co_await asio::this_coro::executor, presence_comes_within);
         co_await pause.async_wait(use_awaitable);
         const auto files = state->store->read_aside([](sqlite::Connection& db) {

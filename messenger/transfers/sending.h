@@ -7,27 +7,27 @@
 #include <memory>
 #include <string>
 
-/// Own files on their way out. A file stands in its chat from the first moment, as one that is being sent.
-/// Its content is read into the account's data. Then it goes inside its message if it is small, waits on the
-/// server if somebody is offline, or stays here for others to fetch. Only then is its message queued.
+/// Sends the user's files. A file appears in its chat immediately as one that is being sent, and its content
+/// is copied into the account's data. Small content is then included in the message; otherwise a copy is left
+/// on the server if somebody is offline, or the others fetch it from here. Only then is its message queued.
 namespace velmo {
 
 class MessengerState;
 
 namespace sending {
 
-/// Stores the message of a file, with the time at which the user sent it. Everything else follows in the
+/// Stores the message of a file with the time when the user sent it. Everything else happens in the
 /// background.
 awaitable<Result<std::string>> send(std::shared_ptr<MessengerState> state, std::string conversation,
                                     OutgoingFile file, std::int64_t ts);
 
-/// The same with the content of a file that is here, as a message that names its first author.
+/// Does the same with the content of an existing file, in a message that names its original author.
 awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, std::string conversation,
                                        FileRow file, Draft message, std::string author, std::int64_t ts);
 
-/// Goes on with the files that waited for the server, or that an interruption left.
+/// Continues with files that were waiting for the server or were interrupted.
 void go_on(MessengerState& state);
-/// Files whose reading-in ended with an earlier run are lost: nobody knows where they were.
+/// Files that an earlier run didn't finish reading are lost, because nobody knows where they were.
 void give_up_lost(MessengerState& state);
 
 } // namespace sending

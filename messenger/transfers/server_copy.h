@@ -6,22 +6,22 @@
 #include <string>
 #include <string_view>
 
-/// The form in which a file waits on the server for people who are offline: its blocks one after the other,
-/// each sealed for itself. Only the message that announces the file has the key.
+/// The format in which a file waits on the server for people who are offline: its blocks in order, each
+/// sealed separately. Only the message that announces the file contains the key.
 namespace velmo::server_copy {
 
-/// Names the token that opens a copy.
+/// The header with the token that gives access to a copy.
 inline constexpr auto token_header = "x-velmo-token";
 
-/// Where the copy with this id is; none for what can't be an id. It comes from outside.
+/// The path of the copy with this id; nothing if the id, which comes from outside, is invalid.
 std::optional<std::string> path_of(std::string_view blob);
 
-/// How large the first blocks of a file of this size are once they are sealed.
+/// The size of the first blocks of a file of this size once they are sealed.
 std::int64_t sealed_size(std::int64_t file_size, std::int64_t blocks);
-/// All of them.
+/// The size of all sealed blocks.
 std::int64_t sealed_size(std::int64_t file_size);
 
-/// Appends a sealed block. The numbers of the blocks are their nonces: every copy needs a key of its own.
+/// Appends a sealed block. The block numbers serve as nonces, so every copy needs a key of its own.
 void seal(const Secret<32>& key, std::uint32_t index, ByteView block, Bytes& out);
 std::optional<Bytes> open(const Secret<32>& key, std::uint32_t index, ByteView sealed);
 

@@ -14,12 +14,12 @@
 namespace velmo::serving {
 namespace {
 
-/// So many files and sticker sets may one person fetch at once.
+/// How many files and sticker sets one person may fetch at once.
 constexpr int most_for_one = 6;
 constexpr std::chrono::milliseconds between_events{100};
 constexpr double nearly_all = 0.99;
 
-/// Whether what a folder holds is still the file. The user may have changed it.
+/// Whether the file in the folder is still the same, since the user may have changed it.
 awaitable<bool> is_intact(std::shared_ptr<MessengerState> state, FileRow file) {
     const auto source = content::Source::find(file);
     if (!source || source->saved_copy().empty())
@@ -34,7 +34,7 @@ awaitable<bool> is_intact(std::shared_ptr<MessengerState> state, FileRow file) {
     co_return digest == file.sha256;
 }
 
-/// Reads what somebody asks for, and tells how far they are.
+/// Reads the requested blocks and reports the progress.
 class Served final : public rtc::BlockSource {
 public:
     Served(std::shared_ptr<MessengerState> state, const SentFile& sent, content::Source source,

@@ -6,31 +6,32 @@
 #include <optional>
 #include <string>
 
-/// Files that are here, on their way to others who fetch them.
+/// Sends files from this PC to people who fetch them.
 namespace velmo {
 
 class MessengerState;
 
 namespace serving {
 
-/// A file that is here, for somebody who may have it: a member of its chat. In a group without shared history
-/// nobody gets what was sent before they came.
+/// Finds a file for somebody who may have it, which means a member of its chat. In a group without shared
+/// history, nobody gets what was sent before they joined.
 sqlite::Result<std::optional<SentFile>> find(sqlite::Connection& db, std::string_view file,
                                              const AccountId& account);
 
-/// Somebody who fetches something here, until they have gone.
+/// Somebody who is fetching something here, until they are done.
 struct Guest {
     Transfers::Claim room;
-    Transfers::Claim place; ///< one of a few that everybody has
+    Transfers::Claim place; ///< one of the few places that each person has
 };
-/// None when they are in that room already, or have taken all of their places: invitations cost them nothing.
+/// Returns nothing if they are already in that room or have used up their places, since invitations cost them
+/// nothing.
 std::optional<Guest> admit(MessengerState& state, const AccountId& account, const Room& room);
 
-/// Tells somebody who has asked that they can have a file here.
+/// Tells somebody who asked that they can get a file here.
 void offer(MessengerState& state, SentFile sent, const AccountId& account, const std::string& conversation);
 
-/// Gives somebody the blocks that they ask for, in the room to which they have invited. They have so many
-/// already.
+/// Sends somebody the blocks that they ask for, in the room to which they sent an invitation. `stored` is the
+/// number that they already have.
 void serve(MessengerState& state, SentFile sent, const AccountId& account, Room room, std::int64_t stored);
 
 } // namespace serving

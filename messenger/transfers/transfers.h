@@ -17,32 +17,32 @@ namespace velmo {
 
 class StoreError;
 
-/// The files that are on their way, as far as no row of the database tells it. Lives in memory only, and any
-/// thread may use it.
+/// The state of transfers that isn't in the database. Kept only in memory; can be used from any thread.
 class Transfers {
 public:
     Transfers(const asio::any_io_executor& executor, std::shared_ptr<Desktop> desktop);
 
-    const std::shared_ptr<Desktop> desktop; ///< may be missing
+    const std::shared_ptr<Desktop> desktop; ///< may be null
 
-    /// What needs the network. It ends when the messenger stops.
+    /// Work that needs the network. It ends when the messenger stops.
     TaskGroup tasks;
     Searches searches;
     SavedCopies saved_copies;
 
-    /// How many files travel at once, each on its road. The others wait in the order in which they came.
+    /// Limits how many files are transferred at once in each direction. The others wait in the order they
+    /// came.
     AsyncLock downloads;
     AsyncLock receptions;
     AsyncLock uploads;
-    AsyncLock questions; ///< about files that somebody lacks, with their answers
-    /// What only moves bytes on this computer goes one after the other.
+    AsyncLock questions; ///< about missing files, including the answers
+    /// Work that only moves bytes on this computer runs one at a time.
     AsyncLock opening; ///< files to be sent, with their small pictures
     AsyncLock reading_in;
     AsyncLock saving;
     AsyncLock tidying;
-    std::atomic<bool> will_tidy = false; ///< somebody waits for their turn to do it
+    std::atomic<bool> will_tidy = false; ///< somebody is waiting for their turn to do it
 
-    /// Says that a file is being worked on, until it goes. Nobody else begins with it meanwhile.
+    /// Marks a file as being worked on for as long as it exists, so that nobody else starts with it.
     class [[nodiscard]] Claim {
     public:
         Claim(Transfers& transfers, std::string file) : m_transfers(&transfers), m_file(std::move(file)) {}
@@ -58,21 +58,21 @@ public:
         Transfers* m_transfers;
         std::string m_file;
     };
-    /// None when somebody has it.
+    /// Returns nothing if somebody else has claimed the file.
     std::optional<Claim> claim(const std::string& file);
 
-    /// Where received files go as long as this messenger lives, whatever the account says.
+    /// The folder for received files while this messenger exists, overriding the account's setting.
     std::optional<std::filesystem::path> downloads_folder() const;
     void set_downloads_folder(std::optional<std::filesystem::path> folder);
 
-    /// Why a received file couldn't be kept on this computer, since the last attempt: "disk_full" or
-    /// "write_failed". To the user that is a failed file, whatever its row says.
+    /// Why a received file couldn't be stored on this computer in the last attempt: "disk_full" or
+    /// "write_failed". The user sees such a file as failed, whatever its row says.
     std::optional<std::string> why_not_kept(std::string_view file) const;
     void note_not_kept(const std::string& file, const StoreError& reason);
     void note_no_room(const std::string& file);
     void clear_not_kept(const std::string& file);
 
-    /// How much of an own file somebody has fetched, and when that was last told.
+    /// How much of a file somebody has fetched from here, and when that was last reported.
     struct Progress {
         double fraction = 0;
         std::chrono::steady_clock::time_point time{};
@@ -80,7 +80,7 @@ public:
     std::optional<Progress> recipient_progress(const std::string& file, const AccountId& recipient) const;
     void note_recipient_progress(const std::string& file, const AccountId& recipient, double fraction);
 
-    /// Keeps the computer awake while it lives.
+    /// Keeps the computer awake for as long as it exists.
     class [[nodiscard]] Movement {
     public:
         explicit Movement(Transfers& transfers) : m_transfers(&transfers) { transfers.count_movement(1); }
@@ -105,7 +105,7 @@ private:
     std::map<std::string, std::string, std::less<>> m_not_kept;
     std::map<std::pair<std::string, AccountId>, Progress> m_recipients;
 
-    std::mutex m_awake_lock; ///< also held while the desktop is told: it hears everything in order
+    std::mutex m_awake_lock; ///< also held while telling the desktop, so that it hears everything in order
     int m_moving = 0;
 };
 

@@ -19,7 +19,7 @@ std::unexpected<UploadFailure> failure(std::string reason, bool refused) {
     return std::unexpected(UploadFailure{std::move(reason), refused});
 }
 
-/// What the server gave for this file.
+/// What the server assigned to this file.
 struct Place {
     std::string blob;
     std::string path;
@@ -40,7 +40,7 @@ std::expected<Place, UploadFailure> read_place(const Reply& reply) {
         .blob = std::string(*blob), .path = *path, .put = std::string(*put), .get = std::string(*get)};
 }
 
-/// The next blocks, sealed.
+/// Seals the next blocks.
 Result<Bytes> seal_some(MessengerState& state, const SentFile& sent, const Secret<32>& key,
                         std::int64_t first, std::int64_t end) {
     Bytes sealed;
@@ -52,7 +52,7 @@ Result<Bytes> seal_some(MessengerState& state, const SentFile& sent, const Secre
     return sealed;
 }
 
-/// False when the message was deleted meanwhile.
+/// Returns false if the message was deleted in the meantime.
 bool note_progress(MessengerState& state, const std::string& file, double progress) {
     return content::store(state, file, {}, progress).value_or(true);
 }

@@ -11,7 +11,7 @@ namespace velmo {
 
 class MessengerState;
 
-/// How others get a file from the server: as its message tells them.
+/// How others get a file from the server, as stated in its message.
 struct ServerCopy {
     std::string blob;
     std::string get;
@@ -20,10 +20,10 @@ struct ServerCopy {
 
 struct UploadFailure {
     std::string reason; ///< for the log
-    bool refused;       ///< by the server, or by a file that isn't whole: trying again doesn't help
+    bool refused;       ///< the server refused it, or the file is incomplete: trying again doesn't help
 };
 
-/// Leaves a sealed copy of an own file on the server, for those who are offline.
+/// Leaves a sealed copy of a file on the server for people who are offline.
 awaitable<std::expected<ServerCopy, UploadFailure>> upload(std::shared_ptr<MessengerState> state,
                                                            SentFile sent);
 

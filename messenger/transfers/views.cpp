@@ -20,12 +20,12 @@ namespace {
 
 using std::chrono::steady_clock;
 
-/// Without a sign of life for so long, somebody's way to a file is interrupted.
+/// After this time without a sign of life, somebody's transfer counts as interrupted.
 constexpr std::chrono::seconds pauses_after{16};
-/// Nothing that is shown or played is larger.
+/// Anything larger is neither shown nor played.
 constexpr std::int64_t largest_shown = 512LL << 20;
 
-/// What a list of messages doesn't show of a file.
+/// The details of a file that a list of messages doesn't show.
 struct RestOfFile : Record<RestOfFile> {
     std::string id;
     std::optional<std::string> msg;
@@ -106,7 +106,7 @@ std::optional<Bytes> read_copy(const std::filesystem::path& path) {
     return files::read(path).value_or(std::nullopt);
 }
 
-/// Also a saved copy that was changed: that is what the user has now.
+/// Includes a saved copy that was changed, since that is what the user has now.
 Result<Bytes> read_content(MessengerState& state, const std::string& id) {
     auto file = TRY(state.store->read_aside([&](sqlite::Connection& db) { return FileRow::get(db, id); }));
     if (!file)

@@ -20,7 +20,7 @@ std::string title_of(const ConversationRow& chat, const Names& names) {
     return is_group ? "Group" : "Unknown";
 }
 
-/// Names are read for all chats at once.
+/// Reads the names for all chats at once.
 sqlite::Result<std::vector<ChatEntry>> entries(MessengerState& state, sqlite::Connection& db,
                                                std::vector<ConversationRow> chats) {
     std::vector<AccountId> peers;

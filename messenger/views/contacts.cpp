@@ -16,7 +16,7 @@
 namespace velmo::views {
 namespace {
 
-/// Whoever has the same name as somebody else keeps their place behind them.
+/// People with the same name stay in their original order.
 std::vector<Person> sorted_by_name(std::vector<Person> people) {
     std::multimap<std::string, Person> sorted;
     for (auto& person : people)

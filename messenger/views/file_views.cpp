@@ -7,7 +7,7 @@
 namespace velmo {
 namespace {
 
-/// A file without its key and its large preview, which no list of messages shows.
+/// A file without its key and its large preview, which lists of messages don't show.
 struct ShownFile : Record<ShownFile>, FileView {
     Word<FileKind> kind_word;
     Word<FileState> state_word;

@@ -9,8 +9,8 @@ namespace velmo {
 
 class MessengerState;
 
-/// Files as the window shows them, each under its id. The list of ids is a parameter as id_list() makes it.
-/// Runs in the caller's transaction.
+/// Files as the window shows them, by id. The list of ids is a parameter made by id_list(). Runs in the
+/// caller's transaction.
 sqlite::Result<std::map<std::string, FileView>> file_views(const MessengerState& state,
                                                            sqlite::Connection& db, const std::string& ids);
 

@@ -21,11 +21,11 @@ namespace {
 
 template <class Value> using ById = std::map<std::string, Value, std::less<>>;
 
-/// What an answer shows of the message before it.
+/// What a reply shows of the original message.
 struct Quoted {
     std::string answer;
     std::string id;
-    std::string author; ///< empty for the user
+    std::string author; ///< empty: the user
     Word<MessageKind> type;
     std::optional<std::string> text;
 
@@ -47,7 +47,7 @@ struct Quoted {
     }
 };
 
-/// What belongs to a list of messages, read with one statement for each kind of thing.
+/// Everything that belongs to a list of messages, read with one statement for each type.
 class Belongings {
 public:
     static sqlite::Result<Belongings> read(const MessengerState& state, sqlite::Connection& db,
@@ -124,7 +124,7 @@ private:
             sql, id_list(messages | std::views::transform(&MessageRow::id)));
     }
 
-    /// Of what the user wrote in groups. Large files have their own way to say who has them.
+    /// For the user's messages in groups. Large files have their own way of showing who has them.
     sqlite::Result<void> read_receipts(const MessengerState& state, sqlite::Connection& db,
                                        const std::vector<MessageRow>& messages) {
         std::map<std::string, std::vector<std::string>> sent;
@@ -173,7 +173,7 @@ private:
                                     id_list(ids));
     }
 
-    /// The ids in a column that not every message fills.
+    /// The ids in a column that may be empty.
     static std::string ids(const std::vector<MessageRow>& messages,
                            std::optional<std::string> MessageRow::* column) {
         auto has_one = [=](const MessageRow& message) { return (message.*column).has_value(); };

@@ -14,7 +14,7 @@ namespace {
 
 using Recipient = MessageReceipts::Person;
 
-/// Owner and admins first, then by name.
+/// Owner and admins first, then sorted by name.
 sqlite::Result<std::vector<Recipient>> members(sqlite::Connection& db, const AccountId& own,
                                                std::string_view group) {
     static const auto sql = MemberRow::select_sql() + " WHERE conv = ? AND account != ? ORDER BY rowid";

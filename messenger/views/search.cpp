@@ -16,18 +16,18 @@ namespace {
 
 constexpr std::size_t most_words = 16;
 constexpr std::int64_t most_places = 2000;
-/// Up to here it is faster to sort what was found than to walk through the messages by time.
+/// Up to this number, sorting the results is faster than going through the messages by time.
 constexpr std::int64_t few_hits = 1000;
 
 struct Search {
     std::string text;
-    std::optional<std::string> conversation; ///< none: all but the secret ones
+    std::optional<std::string> conversation; ///< nothing: all except secret ones
     std::int64_t count;
     std::optional<MessageCursor> before;
 };
 
-/// Each word typed as the beginning of a word. Only letters and digits get between the quotes, so that
-/// nothing typed can act as an operator.
+/// Treats each typed word as the beginning of a word. Only letters and digits end up between the quotes, so
+/// nothing that is typed can act as an operator.
 std::string query_of(std::string_view text) {
     std::string query;
     for (const auto word : text::words(text, most_words))
@@ -35,7 +35,7 @@ std::string query_of(std::string_view text) {
     return query;
 }
 
-/// A message that may be what is searched for.
+/// A message that may match.
 struct Candidate {
     std::int64_t row = 0;
     MessageCursor place;
@@ -49,7 +49,7 @@ struct Candidate {
     }
 };
 
-/// The newest ones before a place, as far as the condition allows them.
+/// The newest messages before a position that meet the condition.
 sqlite::Result<std::vector<Candidate>> candidates(sqlite::Connection& db, const Search& search,
                                                   const MessageCursor& before, std::string_view index,
                                                   std::int64_t count, std::string_view condition = "?5 = ''",
@@ -63,8 +63,8 @@ sqlite::Result<std::vector<Candidate>> candidates(sqlite::Connection& db, const 
                              search.conversation, before.ts, before.id, count, value);
 }
 
-/// The places of the found messages, the newest first. The index is asked once: gathering all words that
-/// begin as typed is most of the work.
+/// The positions of the results, newest first. The index is only queried once, because collecting all words
+/// with the typed beginnings is most of the work.
 sqlite::Result<std::vector<MessageCursor>> find(sqlite::Connection& db, const Search& search) {
     std::vector<MessageCursor> found;
     const auto query = query_of(search.text);
@@ -94,7 +94,7 @@ sqlite::Result<std::vector<MessageCursor>> find(sqlite::Connection& db, const Se
     return found;
 }
 
-/// Searches on the messenger's threads, and beside what the window reads.
+/// Searches on the messenger's threads, in parallel with what the window reads.
 template <class Value>
 Operation<std::vector<Value>> run(const Messenger& messenger, Search search,
                                   Result<std::vector<Value>> (*read)(MessengerState&, sqlite::Connection&,

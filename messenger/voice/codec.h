@@ -8,29 +8,28 @@
 #include <string>
 #include <vector>
 
-/// What FFmpeg does for voice notes. It stands in a module of its own, which is loaded with the first
-/// recording or the first note that plays.
+/// The part of voice notes that uses FFmpeg. It is a separate module that is loaded with the first recording,
+/// or when the first note is played.
 namespace velmo {
 
-/// Makes AAC frames of sound. An error is for people, and ends it.
+/// Encodes sound as AAC frames. Errors are meant for users, and end the encoding.
 class AacEncoder {
 public:
     virtual ~AacEncoder() = default;
 
-    /// Appends the frames that are ready, which may be none.
+    /// Appends the frames that are complete, possibly none.
     virtual std::expected<void, std::string> encode(std::span<const std::int16_t> samples,
                                                     std::vector<Bytes>& frames) = 0;
-    /// Appends the last ones: some sound is held back until then.
+    /// Appends the last frames, since some sound is held back until then.
     virtual std::expected<void, std::string> finish(std::vector<Bytes>& frames) = 0;
 };
 
-/// The sound of a file that anybody may have made. It is decoded while it is read, and only the file itself
-/// is kept.
+/// The sound in an untrusted file. It is decoded while being read; only the file itself is kept in memory.
 class SoundFile : public SoundSource {
 public:
-    /// In seconds, as far as the file tells.
+    /// In seconds, as stated in the file.
     virtual double length() const = 0;
-    /// Goes on from there, or from the nearest place before it.
+    /// Continues from this position, or from the closest possible one before it.
     virtual void seek(double seconds) = 0;
 };
 
@@ -39,11 +38,11 @@ public:
     virtual ~VoiceCodec() = default;
 
     virtual std::expected<std::unique_ptr<AacEncoder>, std::string> make_encoder() = 0;
-    /// Null when there is no sound in it that can be played. May take some seconds.
+    /// Returns null if the file contains no sound that can be played. Can take several seconds.
     virtual std::unique_ptr<SoundFile> open(Bytes file) = 0;
 };
 
-/// Null when the module can't be loaded. Takes a tenth of a second the first time.
+/// Returns null if the module can't be loaded. Takes a tenth of a second the first time.
 VoiceCodec* voice_codec();
 
 } // namespace velmo

@@ -5,7 +5,7 @@
 #include <initializer_list>
 #include <string_view>
 
-/// The boxes are those of ISO/IEC 14496-12, and the descriptors in "esds" those of 14496-1.
+/// The boxes are defined in ISO/IEC 14496-12, and the descriptors in "esds" in 14496-1.
 namespace velmo {
 namespace {
 
@@ -13,7 +13,7 @@ constexpr std::uint32_t rate = 48'000;
 constexpr std::uint32_t samples_in_frame = 1024;
 constexpr std::uint32_t bit_rate = 96'000;
 
-/// Numbers stand in a box with their highest byte first.
+/// Numbers in a box are stored with the highest byte first.
 template <std::unsigned_integral Number> Bytes number(Number value) {
     Bytes bytes;
     for (int shift = 8 * (sizeof value - 1); shift >= 0; shift -= 8)
@@ -58,9 +58,9 @@ Bytes stream_descriptor(std::uint32_t longest_frame) {
     const Bytes buffer_size = u32(std::max(longest_frame, 1U));
     const Bytes configuration =
         descriptor(4, {byte(0x40), // AAC
-                       byte(0x15), // a stream of sound
+                       byte(0x15), // an audio stream
                        Bytes(buffer_size.begin() + 1, buffer_size.end()), u32(bit_rate), u32(bit_rate),
-                       // AAC LC, 48,000 samples a second, one channel
+                       // AAC LC, 48,000 samples per second, one channel
                        descriptor(5, {{0x11, 0x88}})});
     return descriptor(3, {u16(1), byte(0), configuration, descriptor(6, {byte(2)})});
 }
@@ -72,7 +72,7 @@ Bytes sample_description(std::uint32_t longest_frame) {
                               full_box("esds", 0, {stream_descriptor(longest_frame)})})});
 }
 
-/// Where each frame lies: they follow each other from that place in the file on.
+/// The positions of the frames, which follow each other from the given place in the file.
 Bytes sample_table(std::span<const Bytes> frames, std::uint32_t first_frame) {
     const auto count = static_cast<std::uint32_t>(frames.size());
     Bytes sizes;
@@ -113,7 +113,8 @@ Bytes movie(std::span<const Bytes> frames, std::uint32_t first_frame) {
 Bytes write_m4a(std::span<const Bytes> frames) {
     constexpr std::uint32_t box_header = 8;
     const auto type = box("ftyp", {characters("M4A "), u32(0), characters("M4A mp42isom")});
-    // The header names the place of the first frame, which lies behind it. Its length doesn't depend on that.
+    // The header contains the position of the first frame, which follows the header. Its length doesn't
+    // depend on that number.
     const auto before = static_cast<std::uint32_t>(type.size() + movie(frames, 0).size()) + box_header;
     Bytes content;
     for (const Bytes& frame : frames)

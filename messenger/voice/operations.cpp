@@ -9,7 +9,7 @@
 namespace velmo {
 namespace {
 
-/// A microphone takes a moment to end: whoever throws a recording away doesn't wait for it.
+/// Switching off a microphone takes a moment, which discarding a recording doesn't wait for.
 void let_go(MessengerState& state, std::optional<Recording::Kept> recording) {
     if (recording)
         asio::post(state.workers, [recording = std::move(recording)]() mutable { recording.reset(); });

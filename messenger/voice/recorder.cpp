@@ -32,7 +32,7 @@ VoiceRecorder::start(const std::optional<std::string>& device, std::function<voi
     return recorder;
 }
 
-/// Encoding takes a sixtieth of the time that the sound does: the microphone doesn't wait for it.
+/// Encoding takes a sixtieth of the sound's duration, so it can run on the microphone's thread.
 void VoiceRecorder::hear(std::span<const std::int16_t> samples) {
     m_level.hear(samples);
     m_samples += samples.size();

@@ -8,24 +8,24 @@
 
 namespace velmo {
 
-/// Sound on its way from the microphone into a voice note.
+/// Turns sound from the microphone into a voice note.
 class VoiceRecorder {
 public:
-    /// Waits until that microphone is on, for some seconds at most. Without its name, or when it isn't there,
-    /// it is the system's default one. An error is for people. When the microphone stops by itself, its
-    /// thread says so.
+    /// Waits until the microphone is on, for several seconds at most. Uses the system's default microphone if
+    /// no name is given or the device isn't there. Errors are meant for users. If the microphone stops by
+    /// itself, the callback runs on its thread.
     static std::expected<std::unique_ptr<VoiceRecorder>, std::string>
     start(const std::optional<std::string>& microphone, std::function<void()> stopped,
           const std::stop_token& stop);
 
     double seconds() const { return static_cast<double>(m_samples) / sound_rate; }
-    /// The highest since this was last asked.
+    /// The highest level since the last call.
     float take_level() { return m_level.take(); }
     bool is_listening() const { return m_listening; }
 
     /// Waits until the last sound has arrived.
     void stop_listening();
-    /// Stops listening and gives the note's file; none when it is too short to be one.
+    /// Stops listening and returns the file of the note; nothing if it is too short.
     std::expected<std::optional<Bytes>, std::string> finish();
 
 private:
@@ -36,13 +36,13 @@ private:
     rtc::LevelMeter m_level;
     std::atomic<bool> m_listening = true;
 
-    // The encoder's side: on the microphone's thread, and after it.
-    std::unique_ptr<AacEncoder> m_encoder; ///< null when it is through
+    // For the encoder: used on the microphone's thread, and after that has ended.
+    std::unique_ptr<AacEncoder> m_encoder; ///< null once it has finished
     std::vector<Bytes> m_frames;
     std::optional<std::string> m_failure;
 
     std::mutex m_microphone_lock;
-    std::unique_ptr<Listening> m_microphone; ///< the first to go
+    std::unique_ptr<Listening> m_microphone; ///< declared last, so that it is destroyed first
 };
 
 } // namespace velmo

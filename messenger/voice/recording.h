@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// The account's recording, if there is one. Nothing here waits for a microphone but begin().
+/// The account's current recording, if there is one. Only begin() waits for a microphone.
 class Recording {
 public:
     struct Kept {
@@ -12,16 +12,16 @@ public:
         std::shared_ptr<VoiceRecorder> recorder;
     };
 
-    /// Makes place for a new recording, and gives the token that ends it before it has begun.
+    /// Prepares for a new recording and returns the token that cancels it before it has started.
     std::stop_token make_place();
-    /// Puts it there. False when it isn't wanted any more.
+    /// Stores the started recording. Returns false if it isn't wanted any more.
     bool put(const std::stop_token& place, Kept recording);
     std::optional<VoiceRecording> look();
     std::shared_ptr<VoiceRecorder> recorder();
 
-    /// Takes it out. What is about to begin doesn't.
+    /// Removes and returns the recording, and cancels one that is about to start.
     std::optional<Kept> take();
-    /// Puts back what was taken, unless another one has begun.
+    /// Puts a removed recording back, unless another one has started.
     void give_back(Kept recording);
 
 private:

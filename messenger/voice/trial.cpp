@@ -15,7 +15,7 @@ std::expected<SilentNote, std::string> encode_silence() {
         return std::unexpected("the encoder isn't there");
     const auto encoder = TRY(codec->make_encoder());
     std::vector<Bytes> frames;
-    // As it comes from a microphone.
+    // In pieces as a microphone delivers them.
     constexpr std::array<std::int16_t, sound_rate / 100> ten_milliseconds{};
     for (int i = 0; i < 100; ++i)
         TRY(encoder->encode(ten_milliseconds, frames));

@@ -2,7 +2,7 @@
 
 #include <boost/asio/io_context.hpp>
 
-/// Every line is one message of a session; "rid" is a request that waits for its reply.
+/// Each line is one message of a session; the request "rid" is waiting for its reply.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace velmo;
     static const auto identity = Identity::from_keys(Secret<32>(), Secret<32>());

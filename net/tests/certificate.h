@@ -6,7 +6,7 @@
 
 namespace velmo::net {
 
-/// A certificate with its key, made for one test run.
+/// A certificate with its key, created for one test run.
 struct Certificate {
     std::shared_ptr<X509> x509;
     std::shared_ptr<EVP_PKEY> key;
@@ -14,7 +14,7 @@ struct Certificate {
     std::string pem() const;
 };
 
-/// An authority that vouches for itself.
+/// A self-signed authority.
 Certificate make_authority();
 
 /// A server's certificate. The name is written as in OpenSSL's configuration: "DNS:localhost",

@@ -16,7 +16,7 @@ namespace velmo::net {
 
 using namespace std::chrono_literals;
 
-/// No test waits for long.
+/// Short times, so that no test waits for long.
 inline LinkSettings short_times() {
     LinkSettings settings;
     settings.times.first_wait = 20ms;
@@ -25,7 +25,7 @@ inline LinkSettings short_times() {
     return settings;
 }
 
-/// A client on threads of its own, and the server that it talks to.
+/// A client with its own threads, and the server it talks to.
 class NetClientTest : public testing::Test {
 protected:
     ~NetClientTest() override {
@@ -38,7 +38,7 @@ protected:
             std::make_unique<NetClient>(pool.get_executor(), server.url(), identity, std::move(settings));
     }
 
-    /// A started client whose session the server has accepted, with its events taken.
+    /// Starts a client, accepts its session and takes the resulting events.
     Peer go_online(std::string_view ready = R"({"t":"ready","account":"a"})") {
         make_client();
         client->start();

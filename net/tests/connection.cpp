@@ -61,7 +61,7 @@ TEST_F(NetClientTest, WaitsLongerAfterEachFailure) {
         wait *= 2;
     }
 
-    // An accepted session makes good for all of them.
+    // An accepted session resets the count of failures.
     peer->upgrade();
     peer->log_in();
     auto start = Clock::now();
@@ -81,7 +81,8 @@ TEST_F(NetClientTest, LeavesAServerThatFellSilent) {
     peer.log_in();
     EXPECT_EQ(peer.read().payload, R"({"t":"ping"})");
 
-    // A message that comes byte by byte is a sign of life, for much longer than a ping may stay unanswered.
+    // A message that arrives byte by byte is a sign of life, even if it takes much longer than a ping may
+    // stay unanswered.
     auto message = Peer::encode(Peer::Text, R"({"t":"slow","fill":"0123456789"})");
     for (char byte : message) {
         std::this_thread::sleep_for(25ms);
@@ -108,7 +109,7 @@ TEST_F(NetClientTest, HearsAnAnswerThatIsQuickerThanItsOwnWriting) {
 
     json::Object large{{"t", "large"},
                        {"fill", std::string(25'000'000, 'x')}}; // more than the system buffers
-    auto size = json::write(large).size() + 14;                 // with its head
+    auto size = json::write(large).size() + 14;                 // including its header
     client->send(large);
     peer.read_bytes(1);
     peer.send(R"({"t":"answer"})");

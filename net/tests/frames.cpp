@@ -6,7 +6,7 @@
 namespace velmo::net {
 namespace {
 
-/// A frame in one line, so that a table can say what it should be.
+/// Describes a frame in one line, so that a table can list what is expected.
 std::string describe(const NetEvent& event) {
     struct {
         std::string operator()(const link_event::Link&) { return "link"; }

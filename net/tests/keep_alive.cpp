@@ -10,10 +10,10 @@ namespace {
 using namespace std::chrono_literals;
 using Step = KeepAlive::Step;
 
-/// A session in which nothing happens but what the test says; times count from its start.
+/// A session in which only the events of the test happen; times count from its start.
 class Quiet {
 public:
-    /// Goes on to the next thing that is due and tells when and what it is.
+    /// Advances to the next step, and returns when it is due and what it is.
     std::pair<std::chrono::seconds, Step> next() {
         for (;;) {
             now = keep_alive.next();
@@ -42,7 +42,7 @@ TEST(KeepAlive, GivesUpTenSecondsAfterAnUnansweredPing) {
 TEST(KeepAlive, AsksFiveSecondsAfterAFrameWithoutEcho) {
     Quiet quiet;
     quiet.keep_alive.sent(KeepAlive::Sent::Frame, quiet.start + 1s, 0);
-    quiet.keep_alive.sent(KeepAlive::Sent::Frame, quiet.start + 4s, 0); // doesn't put it off
+    quiet.keep_alive.sent(KeepAlive::Sent::Frame, quiet.start + 4s, 0); // doesn't postpone it
     EXPECT_EQ(quiet.next(), std::pair(6s, Step::Ping));
     EXPECT_EQ(quiet.next(), std::pair(11s, Step::GiveUp));
 }

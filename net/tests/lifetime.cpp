@@ -17,7 +17,7 @@ TEST_F(NetClientTest, StopsAndStartsAgain) {
     client->stop();
     EXPECT_EQ(client->link_state(), LinkState::Offline);
     EXPECT_EQ(describe(reply.get()), "offline");
-    EXPECT_THROW(peer.read(), std::runtime_error); // gone without a word
+    EXPECT_THROW(peer.read(), std::runtime_error); // closed without a goodbye
     client->stop();
 
     client->start();
@@ -47,8 +47,7 @@ TEST_F(NetClientTest, LeavesNoConnectionToProgramsStartedMeanwhile) {
     waitpid(program, nullptr, 0);
 }
 
-/// Several clients are stopped, started and destroyed at whatever they are just doing, by a server that is no
-/// help.
+/// Stops, starts and destroys several clients at arbitrary moments, with a server that doesn't cooperate.
 TEST_F(NetClientTest, CanBeDestroyedAtAnyMoment) {
     std::atomic<bool> done = false;
     auto serving = std::async(std::launch::async, [&] {
@@ -64,7 +63,7 @@ TEST_F(NetClientTest, CanBeDestroyedAtAnyMoment) {
                 if (i % 4 == 2)
                     peer.ended();
             } catch (const std::runtime_error&) {
-                continue; // the client is gone already
+                continue; // the client is already gone
             }
         }
     });

@@ -61,7 +61,7 @@ TEST_F(NetClientTest, EndsEachRequestOnce) {
         peer.send(reply_to(request, answer));
         EXPECT_EQ(describe(reply.get()), result);
         peer.send(reply_to(request, R"("t":"again")"));
-        EXPECT_EQ(event(), "other again"); // and none for the first answer
+        EXPECT_EQ(event(), "other again"); // and no event for the first answer
     }
 
     auto reply = begin(client->request({{"t", "x"}}, 5s));
@@ -80,7 +80,7 @@ TEST_F(NetClientTest, FailsRequestsThatNobodyAnswers) {
     peer.send(reply_to(peer.read_frame(), R"("t":"late")"));
     EXPECT_EQ(event(), "other late");
 
-    // The frame leaves at once, the answer can be awaited later.
+    // The frame is sent immediately; its answer can be awaited later.
     auto first = client->send_envelope("b", "msg", bytes_of("hi"), {{"notify", true}});
     auto second = begin(client->request({{"t", "second"}}, 5s));
     const auto frame = peer.read_frame();

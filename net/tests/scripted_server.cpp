@@ -17,7 +17,7 @@
 namespace velmo::net {
 namespace {
 
-/// The proof of RFC 6455 that a server understood the upgrade.
+/// The value by which a server proves that it understood the upgrade (RFC 6455).
 std::string accept_key(std::string_view request) {
     constexpr std::string_view name = "Sec-WebSocket-Key: ";
     auto start = request.find(name) + name.size();
@@ -31,7 +31,7 @@ std::string accept_key(std::string_view request) {
     return reinterpret_cast<char*>(encoded);
 }
 
-/// Nothing waits for more than five seconds, and small frames leave at once.
+/// No operation waits longer than five seconds, and small frames are sent immediately.
 void set_up(int socket) {
     timeval limit{.tv_sec = 5, .tv_usec = 0};
     setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);

@@ -7,9 +7,8 @@
 
 namespace velmo::net {
 
-/// One connection of a client, as its server sees it. Plain blocking calls: a test reads like the
-/// conversation. What the client should have sent and didn't within five seconds ends the test by an
-/// exception.
+/// The server's end of one client connection. Its calls block, so that a test reads like the conversation. If
+/// the client doesn't send what is expected within five seconds, an exception ends the test.
 class Peer {
 public:
     enum Opcode : std::uint8_t { Continued = 0, Text = 1, Binary = 2, Close = 8, Ping = 9, Pong = 10 };
@@ -22,23 +21,23 @@ public:
     ~Peer();
     Peer(Peer&& other) noexcept;
 
-    /// Whether the client agrees to the certificate. Everything that follows is encrypted.
+    /// Returns whether the client accepts the certificate. Everything after this is encrypted.
     bool start_tls(const Certificate& certificate);
-    /// The next HTTP request, up to its body.
+    /// The next HTTP request up to its body.
     std::string read_head();
     /// Answers the client's upgrade request and returns it.
     std::string upgrade();
 
-    /// Part of a message.
+    /// Reads part of a message.
     std::string read_bytes(std::size_t count);
     Message read();
     /// The next message that isn't a ping, as a JSON object.
     json::Object read_frame();
-    /// Whether the client closed the connection, after whatever it still had to say.
+    /// Whether the client closed the connection, after reading everything that it still sent.
     bool ended();
 
     void send(std::string_view text) { write(encode(Text, text)); }
-    /// Bytes as they are, whole or not.
+    /// Sends raw bytes, whether or not they form a whole message.
     void write(std::string_view bytes);
     static std::string encode(Opcode opcode, std::string_view payload, bool last = true);
 
@@ -50,7 +49,7 @@ private:
     std::unique_ptr<SSL, decltype(&SSL_free)> m_tls{nullptr, SSL_free};
 };
 
-/// A server for one client at a time that does only what the test says.
+/// A server for one client at a time that does only what the test tells it to.
 class ScriptedServer {
 public:
     ScriptedServer();
@@ -59,11 +58,11 @@ public:
 
     std::string url(std::string_view scheme = "ws", std::string_view host = "127.0.0.1") const;
 
-    /// The next connection, before the first byte.
+    /// Waits for the next connection, before its first byte.
     Peer accept();
-    /// The next connection, open for messages.
+    /// Waits for the next connection and upgrades it, ready for messages.
     Peer accept_open();
-    /// Lets nobody wait for a connection any more. From any thread.
+    /// Ends all waiting for connections, now and later. Can be called from any thread.
     void stop();
 
 private:

@@ -27,10 +27,11 @@ bool read_animated_png(ByteView picture,
     const auto bytes =
         QByteArray::fromRawData(reinterpret_cast<const char*>(picture.data()), std::ssize(picture));
     const auto signature = bytes.first(std::min<qsizetype>(8, bytes.size()));
-    QByteArray header, shared, control, pixels; // `shared`: colours and the like, for every frame
+    QByteArray header, shared, control,
+        pixels; // `shared` holds chunks that apply to every frame, such as the palette
     QImage canvas;
 
-    // A frame is a PNG of its own, laid over the picture so far.
+    // Each frame is turned into a PNG of its own and painted over the picture so far.
     auto finish_frame = [&] {
         if (control.isEmpty() || pixels.isEmpty())
             return true;
@@ -88,7 +89,8 @@ bool read_animated_png(ByteView picture,
                 return false;
             control = data;
         } else if (type == "IDAT") {
-            if (!control.isEmpty()) // Else it is a still picture for those who know no better.
+            if (!control.isEmpty()) // Otherwise the picture is only a still one for programs without
+                                    // animation support.
                 pixels += data;
         } else if (type == "fdAT") {
             pixels += data.mid(4);

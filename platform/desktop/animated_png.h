@@ -8,8 +8,9 @@
 
 namespace velmo::pictures {
 
-/// Gives the frames of an animated PNG, each as the whole picture then looks, and how long it stays. Qt reads
-/// only the first. False when it is damaged, too large, or `take` wants no more.
+/// Reads an animated PNG and calls `take` for each frame with the complete picture and how long to show it;
+/// Qt only reads the first frame. Returns false if the picture is damaged or too large, or if `take` returned
+/// false.
 bool read_animated_png(ByteView picture,
                        const std::function<bool(const QImage&, std::chrono::milliseconds)>& take);
 

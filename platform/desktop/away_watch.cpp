@@ -18,7 +18,7 @@ constexpr auto own_session_path = "/org/freedesktop/login1/session/auto";
 constexpr auto session = "org.freedesktop.login1.Session";
 constexpr auto properties = "org.freedesktop.DBus.Properties";
 
-/// An error means that the system doesn't tell.
+/// Calls `then` with a property's value. On an error the system doesn't provide it, and nothing is called.
 template <class Value, class Then>
 void ask(QObject* owner, const QString& path, const char* interface, const char* method,
          const QVariantList& arguments, Then then) {
@@ -40,8 +40,8 @@ AwayWatch::AwayWatch() {
     find_session();
 }
 
-/// "auto" is the session also of a program that the desktop started outside it, as GNOME and KDE do. But
-/// signals come from the session's own path only.
+/// "auto" finds the session even if the desktop started the program outside of it, as GNOME and KDE do. But
+/// signals only come from the session's own path.
 void AwayWatch::find_session() {
     ask<QDBusVariant>(
         this, own_session_path, properties, "Get", {session, "Id"}, [this](const QDBusVariant& id) {
@@ -76,12 +76,12 @@ void AwayWatch::set(bool& cause, bool value) {
 
 void AwayWatch::delay_sleep() {
     m_holds_up_sleep = true;
-    ask<QDBusUnixFileDescriptor>(this, manager_path, manager, "Inhibit",
-                                 {"sleep", "velmo", "locks itself", "delay"},
-                                 [this](const QDBusUnixFileDescriptor& delay) {
-                                     if (m_holds_up_sleep) // else everything was put away before the answer
-                                         m_delay = delay;
-                                 });
+    ask<QDBusUnixFileDescriptor>(
+        this, manager_path, manager, "Inhibit", {"sleep", "velmo", "locks itself", "delay"},
+        [this](const QDBusUnixFileDescriptor& delay) {
+            if (m_holds_up_sleep) // otherwise everything was put away before the answer came
+                m_delay = delay;
+        });
 }
 
 void AwayWatch::let_sleep() {

@@ -5,8 +5,8 @@
 
 namespace velmo {
 
-/// Whether the user is away: the desktop's screen is locked, or the PC goes to sleep. Where the system
-/// doesn't tell, they never are.
+/// Watches whether the user is away: the screen is locked, or the PC is going to sleep. If the system doesn't
+/// tell, the user is never away.
 class AwayWatch : public QObject {
     Q_OBJECT
 
@@ -15,12 +15,12 @@ public:
 
     bool away() const { return m_locked || m_asleep; }
 
-    /// The PC may fall asleep from now on. To be called once everything is put away that came with away():
-    /// until then its sleep is held up, for as long as the system allows, which is five seconds.
+    /// Allows the PC to fall asleep. Call this once everything has been put away after changed(true): until
+    /// then velmo delays the sleep, for as long as the system allows, which is five seconds.
     void let_sleep();
 
 Q_SIGNALS:
-    /// Once for the first of the two, and once when neither is true any more.
+    /// Emitted with true when either of the two begins, and with false once neither applies any more.
     void changed(bool away);
 
 private Q_SLOTS:
@@ -36,7 +36,7 @@ private:
     bool m_locked = false;
     bool m_asleep = false;
     bool m_holds_up_sleep = false;
-    QDBusUnixFileDescriptor m_delay; ///< while it is open, the PC waits with falling asleep
+    QDBusUnixFileDescriptor m_delay; ///< as long as it is open, the PC delays its sleep
 };
 
 } // namespace velmo

@@ -7,8 +7,8 @@
 
 namespace velmo {
 
-/// Calls a service on that bus without waiting. The answer comes later, on the owner's thread, while the
-/// owner lives; without a bus it is an error.
+/// Calls a D-Bus service without waiting. The answer arrives later on the owner's thread, unless the owner
+/// has been destroyed. Without a bus, the answer is an error.
 template <class Then>
 void call_on_bus(const QDBusConnection& bus, QObject* owner, const QDBusMessage& message, Then then) {
     const auto call = bus.isConnected() ? bus.asyncCall(message)
@@ -20,7 +20,7 @@ void call_on_bus(const QDBusConnection& bus, QObject* owner, const QDBusMessage&
     });
 }
 
-/// The same on the user's own bus, where the desktop's services are.
+/// The same on the session bus, where the desktop's services are.
 template <class Then> void call_on_bus(QObject* owner, const QDBusMessage& message, Then then) {
     call_on_bus(QDBusConnection::sessionBus(), owner, message, std::move(then));
 }

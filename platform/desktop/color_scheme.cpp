@@ -19,7 +19,7 @@ constexpr uint prefers_dark = 1;
 } // namespace
 
 ColorScheme::ColorScheme() {
-    qRegisterMetaType<QDBusVariant>(); // or the signal finds no slot that takes one
+    qRegisterMetaType<QDBusVariant>(); // without this, the signal finds no slot for its argument
     QDBusConnection::sessionBus().connect(service, path, interface, "SettingChanged", this,
                                           SLOT(take(QString, QString, QDBusVariant)));
     auto question = QDBusMessage::createMethodCall(service, path, interface, "Read");
@@ -46,7 +46,7 @@ void ColorScheme::take(const QString& in_group, const QString& of_key, const QDB
 }
 
 void ColorScheme::set(const QVariant& value) {
-    // The portal wraps its answer once more than its signal.
+    // The portal's answer has one more level of wrapping than its signal.
     if (const auto inner = value.value<QDBusVariant>().variant(); inner.isValid())
         return set(inner);
     const bool dark = value.toUInt() == prefers_dark;

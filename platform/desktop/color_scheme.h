@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-/// Whether the desktop is light or dark, now and whenever the user changes it.
+/// Whether the desktop is light or dark, and when the user changes it.
 class ColorScheme : public QObject {
     Q_OBJECT
 
@@ -14,11 +14,11 @@ public:
     /// Asks the desktop, which answers later.
     ColorScheme();
 
-    /// False where the desktop says nothing.
+    /// False if the desktop doesn't say.
     bool is_dark() const { return m_dark; }
 
-    /// Lets the desktop answer, so that the first window doesn't flash in the wrong colours. A desktop that
-    /// needs longer is heard all the same.
+    /// Waits for the desktop's first answer, so that the window doesn't first appear in the wrong colours. A
+    /// slower answer is still used when it comes.
     void wait_for_first_answer(std::chrono::milliseconds at_most);
 
 Q_SIGNALS:

@@ -31,7 +31,8 @@ void send(const QString& reader, const char* method) {
     QDBusConnection::systemBus().send(QDBusMessage::createMethodCall(service, reader, device, method));
 }
 
-/// The reader that knows a finger of this user's, or the error that says why there is none.
+/// Finds a reader that has a finger of this user enrolled; otherwise passes on the error that says why there
+/// is none.
 template <class Then> void find_reader(QObject* owner, const Then& then) {
     call(owner, manager_path, manager, "GetDefaultDevice", {},
          [owner, then](const QDBusPendingReply<QDBusObjectPath>& found) {
@@ -62,8 +63,8 @@ void FingerprintCheck::begin() {
     });
 }
 
-/// The answer is waited for in any case: a reader that becomes velmo's after the check has gone must be given
-/// back, which its service refuses before.
+/// Waits for the answer even if the check has been deleted: a reader that is claimed afterwards must be
+/// released, and its service refuses that any earlier.
 void FingerprintCheck::claim(const QString& reader) {
     call(qApp, reader, device, "Claim", {this_user},
          [check = QPointer(this), reader](const QDBusPendingCall& claimed) {
@@ -89,7 +90,7 @@ void FingerprintCheck::ask_for_finger() {
 }
 
 void FingerprintCheck::take_status(const QString& result, bool done) {
-    if (m_reader.isEmpty() || !done) // a finger that was too quick: the reader asks again by itself
+    if (m_reader.isEmpty() || !done) // the finger was too quick: the reader asks again by itself
         return;
     if (result == "verify-match")
         return finish(Outcome::Confirmed);

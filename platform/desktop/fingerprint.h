@@ -5,21 +5,21 @@
 
 namespace velmo {
 
-/// Asks the user to prove by a fingerprint that it is them. The reader belongs to velmo only while it asks:
-/// the desktop's own lock screen needs it too.
+/// Asks the user to confirm their identity by a fingerprint. The reader is claimed only while asking, because
+/// the desktop's lock screen needs it too.
 class FingerprintCheck : public QObject {
     Q_OBJECT
 
 public:
     enum class Outcome {
         Confirmed,
-        NotConfirmed, ///< three fingers that nobody knows
-        NotSetUp,     ///< no reader, no service for it, or no finger that it knows
-        Busy,         ///< another program uses the reader
+        NotConfirmed, ///< three fingers that weren't recognised
+        NotSetUp,     ///< there is no reader, no service for it, or no enrolled finger
+        Busy,         ///< another program is using the reader
         Failed,
     };
 
-    /// Asks once. Deleting it gives the reader back.
+    /// Asks once. Deleting the object releases the reader.
     void begin();
     ~FingerprintCheck() override;
 
@@ -35,11 +35,12 @@ private:
     void finish(Outcome outcome);
     void give_back();
 
-    QString m_reader; ///< empty while it isn't velmo's
+    QString m_reader; ///< empty unless velmo has claimed one
     int m_tries_left = 3;
 };
 
-/// Whether this PC has a reader that knows a finger of the user's. Tells later, on the owner's thread.
+/// Finds out whether this PC has a reader with an enrolled finger of the user. The answer comes later, on the
+/// owner's thread.
 void find_fingerprint(QObject* owner, std::function<void(bool there)> then);
 
 } // namespace velmo

@@ -7,14 +7,14 @@
 namespace velmo::pictures {
 namespace {
 
-constexpr int clear = 255; ///< the colour that shows nothing
+constexpr int clear = 255; ///< the index of the transparent colour
 
 struct MapEnd {
     void operator()(ColorMapObject* map) const { GifFreeMapObject(map); }
 };
 using Colours = std::unique_ptr<ColorMapObject, MapEnd>;
 
-/// Which of the frame's own 255 colours each pixel has.
+/// Chooses 255 colours for the frame and finds the colour of each pixel.
 bool find_colours(const QImage& frame, ColorMapObject& colours, std::vector<GifByteType>& pixels) {
     const auto count = static_cast<std::size_t>(frame.width()) * static_cast<std::size_t>(frame.height());
     std::vector<GifByteType> red(count), green(count), blue(count);

@@ -11,16 +11,16 @@ struct GifFileType;
 
 namespace velmo::pictures {
 
-/// Writes a GIF that moves, and repeats for ever. Qt writes none.
+/// Writes an animated GIF that repeats forever. Qt can't write any.
 class GifWriter {
 public:
-    /// Every frame has that size. A GIF of more bytes fails.
+    /// All frames have this size. Fails if the GIF would exceed `most` bytes.
     GifWriter(QSize size, std::size_t most);
     ~GifWriter();
 
     bool add(const QImage& frame, std::chrono::milliseconds time);
     int frames() const { return m_frames; }
-    /// Empty when something went wrong on the way.
+    /// Empty if anything went wrong before.
     Bytes finish();
 
 private:

@@ -32,7 +32,7 @@ void IdleWatch::ask_gnome() {
                 });
 }
 
-/// Under Wayland, what the X server knows is only what its own windows got.
+/// On Wayland, the X server only knows about input to its own windows.
 void IdleWatch::ask_display() {
     if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY")) {
         m_wayland = std::make_unique<WaylandIdle>(m_after);

@@ -10,13 +10,13 @@
 
 namespace velmo {
 
-/// Tells when nobody has used keyboard or pointer for that long, and when somebody does again. Where the
-/// desktop doesn't tell, nobody is ever idle.
+/// Reports when keyboard and pointer haven't been used for a given time, and when they are used again. If the
+/// desktop doesn't tell, the user is never idle.
 class IdleWatch : public QObject {
     Q_OBJECT
 
 public:
-    /// Desktops that must be asked are asked once in that interval, but never before anybody can be idle.
+    /// Desktops that must be polled are asked at this interval, but never before anybody could be idle.
     explicit IdleWatch(std::chrono::milliseconds after,
                        std::chrono::milliseconds interval = std::chrono::seconds(20));
 
@@ -34,7 +34,7 @@ private:
     const std::chrono::milliseconds m_after;
     const std::chrono::milliseconds m_interval;
     QTimer m_next;
-    bool m_gnome = false; ///< the desktop is GNOME, which has a way of its own
+    bool m_gnome = false; ///< GNOME has its own interface for this
     std::unique_ptr<WaylandIdle> m_wayland;
     std::unique_ptr<X11Idle> m_x11;
     bool m_idle = false;

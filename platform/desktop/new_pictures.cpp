@@ -22,7 +22,7 @@ Bytes as_png(ByteView picture, int side) {
     const QImage image = read(picture, {side, side}).convertToFormat(QImage::Format_RGBA8888);
     if (image.isNull())
         return {};
-    // A photo's comments and colour profile stay behind.
+    // Drops the comments and the colour profile of a photo.
     const QImage bare(image.constBits(), image.width(), image.height(), image.bytesPerLine(), image.format());
     QBuffer out;
     out.open(QIODevice::WriteOnly);

@@ -4,13 +4,14 @@
 #include <cstdint>
 #include <limits>
 
-/// Pictures that velmo makes out of others, to keep and send them. As slow as pictures::read, or slower.
+/// Makes new pictures out of others, to store and send them. At least as slow as pictures::read.
 namespace velmo::pictures {
 
-/// A PNG that fits into a square and shows the picture upright. Empty when it can't be read.
+/// A PNG that fits into a square of this size and shows the picture upright. Empty if the picture can't be
+/// read.
 Bytes as_png(ByteView picture, int side);
-/// A GIF of a GIF, WebP or PNG that moves, within a square. Empty for everything else, and for one that has
-/// more pixels than that in all its frames: a hundred million take seconds.
+/// A GIF made of an animated GIF, WebP or PNG, fitted into a square. Empty for anything else, and if all
+/// frames together have more than `most_pixels` pixels: a hundred million take seconds.
 Bytes as_gif(ByteView picture, int side, std::int64_t most_pixels = std::numeric_limits<std::int64_t>::max());
 
 } // namespace velmo::pictures

@@ -11,7 +11,7 @@ namespace {
 constexpr auto service = "org.freedesktop.Notifications";
 constexpr auto path = "/org/freedesktop/Notifications";
 constexpr auto program = "velmo";
-constexpr auto desktop_decides = -1; ///< how long a notification stays
+constexpr auto desktop_decides = -1; ///< the desktop decides how long a notification stays
 constexpr uchar normal = 1, critical = 2;
 
 QDBusMessage request(const char* method, const QVariantList& arguments = {}) {
@@ -105,12 +105,12 @@ void Notifications::send(const Notification& notification) {
                     else if (std::exchange(m_sending, {}))
                         m_shown[tag] = id.value();
                     else
-                        close(id.value()); // removed in the meantime
+                        close(id.value()); // it was removed in the meantime
                     go_on();
                 });
 }
 
-/// A new service counts from 1 again: an old number would be that of another program's notification.
+/// A restarted service counts from 1 again, so an old number would refer to another program's notification.
 void Notifications::forget_service() {
     m_abilities.reset();
     m_shown.clear();
@@ -128,7 +128,7 @@ void Notifications::take_token(uint id, const QString& token) {
         m_token = token;
 }
 
-/// The signals tell of every program's notifications.
+/// The signals report the notifications of all programs.
 void Notifications::take_action(uint id, const QString& action) {
     if (const auto tag = tag_of(id))
         Q_EMIT activated(*tag, action == "default" ? QString() : action, std::exchange(m_token, {}));

@@ -9,17 +9,18 @@
 
 namespace velmo {
 
-/// What the desktop shows beside its windows. All texts are plain.
+/// A notification as the desktop shows it. All texts are plain.
 struct Notification {
-    QString
-        tag; ///< its name: clicks come back under it, and a new notification takes the place of an old one
+    QString tag; ///< its name: clicks are reported with it, and a new notification replaces an old one of the
+                 ///< same name
     QString title;
     QString body{};
-    std::vector<std::pair<QString, QString>> buttons{}; ///< an action's name and the words on its button
+    std::vector<std::pair<QString, QString>>
+        buttons{};       ///< the names of actions and the labels of their buttons
     bool urgent = false; ///< it stays in view, with its buttons, until somebody answers or it is removed
 };
 
-/// The desktop's notifications. Nothing here waits: the desktop answers later.
+/// The desktop's notifications. None of these calls waits; the desktop answers later.
 class Notifications : public QObject {
     Q_OBJECT
 
@@ -34,10 +35,10 @@ public:
     void remove(const QString& tag);
 
 Q_SIGNALS:
-    /// A click on a notification, or on the button with that action. The token lets a window come forward
-    /// where the desktop asks for one.
+    /// The user clicked a notification, or its button for this action. The token lets a window come to the
+    /// front on desktops that require one.
     void activated(const QString& tag, const QString& action, const QString& activation_token);
-    /// This desktop shows no notifications: say it in the window.
+    /// This desktop can't show notifications, so show it in the window instead.
     void not_shown(const QString& tag);
     /// The desktop has put it away: its time was over, or the user closed it.
     void closed(const QString& tag);
@@ -59,12 +60,13 @@ private:
     std::optional<QString> tag_of(uint id) const;
 
     std::optional<Abilities> m_abilities;
-    QHash<QString, uint> m_shown; ///< the desktop's numbers, by tag
-    // One at a time: the next one may replace what the desktop hasn't numbered yet.
+    QHash<QString, uint> m_shown; ///< the desktop's ids, by tag
+    // Notifications are sent one at a time: the next one may replace one that the desktop hasn't given an id
+    // yet.
     std::deque<Notification> m_waiting;
     bool m_busy = false;
     std::optional<QString>
-        m_sending;   ///< the tag of the one that the desktop is numbering, while it is wanted
+        m_sending;   ///< the tag of the notification that is being sent, as long as it is still wanted
     QString m_token; ///< for the next action
 };
 

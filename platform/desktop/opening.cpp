@@ -35,7 +35,7 @@ void show_in_folder(fs::path path) {
                                                   "ShowItems");
     request << QStringList(url_of(path).toString(QUrl::FullyEncoded)) << QString();
     call_on_bus(qApp, request, [path](const QDBusPendingCall& answer) {
-        // Not every file manager can select something.
+        // Not every file manager can select a file.
         if (answer.isError())
             QDesktopServices::openUrl(url_of(path.parent_path()));
     });

@@ -17,10 +17,10 @@ namespace {
 
 using namespace std::string_view_literals;
 
-/// For one picture. Qt's own limit doesn't hold for pictures that are scaled while they are read.
+/// The limit for one picture. Qt's own limit doesn't apply to pictures that are scaled while being read.
 constexpr std::int64_t most_memory = 512 << 20;
 
-/// Goes on to the next part of a JPEG that says how long it is. None behind the picture's end.
+/// Moves on to the next segment of a JPEG that states its length. Returns nothing at the end of the picture.
 std::optional<int> next_marker(ByteView jpeg, std::size_t& at) {
     for (; at + 16 < jpeg.size(); ++at) {
         const int marker = jpeg[at] == 0xFF ? jpeg[at + 1] : 0;
@@ -35,8 +35,9 @@ std::size_t end_of_part(ByteView jpeg, std::size_t at) {
     return at + 2 + std::max<std::size_t>(2, jpeg[at + 2] << 8 | jpeg[at + 3]);
 }
 
-/// A JPEG may come in several scans, each with a part of every pixel's value. Its reader keeps all of them
-/// until the last, however small the picture is wanted. Gives the bytes that it needs for that.
+/// How many bytes are needed to decode a JPEG. It may consist of several scans that each hold a part of every
+/// pixel's value, and the decoder keeps all of them until the last one, however small the requested picture
+/// is.
 std::int64_t memory_for_scans(ByteView jpeg) {
     std::int64_t values = 0;
     int components = 0;
@@ -48,15 +49,16 @@ std::int64_t memory_for_scans(ByteView jpeg) {
         if (marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC) {
             progressive = *marker % 4 == 2;
             components = content[7];
-            // Colours may have fewer values than pixels; that isn't worth the sums.
+            // Colour channels may have a lower resolution; ignoring that keeps the calculation simple.
             values = std::int64_t{content[3] << 8 | content[4]} * (content[5] << 8 | content[6]) * components;
         }
     }
     return 0;
 }
 
-/// A scan takes a few bytes and goes over the whole picture. With thousands of them a small file keeps a
-/// processor busy for hours; programs write about ten.
+/// Whether a JPEG has so many scans that decoding would never end. A scan takes only a few bytes but covers
+/// the whole picture, so thousands of them in a small file could keep a processor busy for hours; ordinary
+/// programs write about ten.
 bool has_endless_scans(ByteView jpeg) {
     constexpr int most = 100;
     int scans = 0;
@@ -66,14 +68,14 @@ bool has_endless_scans(ByteView jpeg) {
     return false;
 }
 
-/// Where the first picture of an icon lies.
+/// The position of the first picture in an icon.
 ByteView first_of_icon(ByteView icon) {
     const auto place = icon.size() < 22 ? icon.size() : qFromLittleEndian<quint32>(&icon[18]);
     return place + 24 > icon.size() ? ByteView() : icon.subspan(place);
 }
 
-/// Qt believes what the first part of a GIF or an icon says of its size. The picture that it makes of the
-/// rest can be thousands of times larger.
+/// The size that the actual picture data of a GIF or icon claims. Qt trusts the size in the file's header,
+/// while the picture itself can be thousands of times larger.
 QSize size_inside(ByteView bytes, Format format) {
     const auto size = [](quint32 width, quint32 height) {
         constexpr quint32 largest = 1 << 24;
@@ -84,12 +86,12 @@ QSize size_inside(ByteView bytes, Format format) {
     const auto picture = format == Format::Ico ? first_of_icon(bytes) : ByteView();
     if (picture.empty())
         return {};
-    // Below the picture lies its mask.
+    // The mask is stored below the picture and doubles its height.
     return size(qFromLittleEndian<quint32>(&picture[4]), qFromLittleEndian<quint32>(&picture[8]) / 2);
 }
 
-/// A PNG without the texts in it, if it has any. Nobody reads them here, and each may unfold to a thousand
-/// times its size.
+/// The PNG without its text chunks, if it has any. Nobody reads them here, and each could expand to a
+/// thousand times its size.
 std::optional<Bytes> without_texts(ByteView png) {
     constexpr std::size_t signature = 8, around_content = 12;
     std::vector<ByteView> chunks{png.first(signature)};
@@ -104,7 +106,7 @@ std::optional<Bytes> without_texts(ByteView png) {
         }
         left = left.subspan(chunk.size());
     }
-    if (size + around_content > png.size()) // all of it, but for what is no chunk at the end
+    if (size + around_content > png.size()) // take the rest, except for incomplete bytes at the end
         return std::nullopt;
     Bytes rest;
     rest.reserve(size);
@@ -120,7 +122,8 @@ const char* name_of(Format format) {
 
 } // namespace
 
-/// Qt guesses by itself otherwise, and opens formats that name other files.
+/// Reads a picture in a given format. If Qt had to guess the format, it would also open ones that refer to
+/// other files.
 class Reader {
 public:
     Reader(ByteView bytes, Format format) : m_bytes(bytes), m_format(format) {
@@ -140,7 +143,7 @@ public:
         m_reader.setAutoTransform(true);
     }
 
-    /// As it is stored. None when reading it would take too much memory.
+    /// The size as stored; nothing if reading the picture would take too much memory.
     std::optional<QSize> size() const {
         const QSize told = m_reader.size();
         const QSize size = told.expandedTo(size_inside(m_bytes, m_format));
@@ -153,10 +156,10 @@ public:
         return m_reader.transformation().testFlag(QImageIOHandler::TransformationRotate90);
     }
     int frames() const { return m_reader.imageCount(); }
-    /// How long the frame that was read last is shown.
+    /// How long to show the frame that was read last.
     std::chrono::milliseconds time() const { return std::chrono::milliseconds(m_reader.nextImageDelay()); }
 
-    /// None of what is read from now on is larger than that.
+    /// Limits the size of everything that is read from now on.
     void limit(QSize stored, QSize most) {
         if (lies_on_its_side())
             most.transpose();
@@ -175,7 +178,7 @@ private:
             return std::max(picture, memory_for_scans(m_bytes));
         case Format::Gif:
         case Format::WebP:
-            return 2 * picture; // the picture itself, and what moves on it
+            return 2 * picture; // the picture itself, and the moving parts on top of it
         default:
             return picture + std::ssize(m_bytes);
         }
@@ -257,7 +260,7 @@ Bytes bare_jpeg(QImage picture, int quality) {
     if (picture.colorSpace().isValid())
         picture.convertToColorSpace(QColorSpace::SRgb);
     picture = picture.convertToFormat(QImage::Format_RGB888);
-    // A photo's comments and colour profile stay behind.
+    // Drops the comments and the colour profile of a photo.
     const QImage bare(picture.constBits(), picture.width(), picture.height(), picture.bytesPerLine(),
                       picture.format());
     QBuffer out;
@@ -307,7 +310,7 @@ Animation::Frame Animation::next() {
         m_reader->limit(m_reader->size().value_or(QSize()), m_most);
         frame = m_reader->read();
     }
-    // Some name no time. Browsers take this for it.
+    // Some pictures don't state a time; browsers use this one.
     constexpr std::chrono::milliseconds shortest(20), usual(100);
     const auto time = m_reader->time();
     return {std::move(frame), time < shortest ? usual : time};

@@ -44,12 +44,12 @@ bool is_in_temporary_folder(const fs::path& program) {
     return !folder.empty() && std::ranges::mismatch(folder, place).in1 == folder.end();
 }
 
-/// Desktops disagree on how to read these.
+/// Whether desktops disagree on how to read this character.
 bool is_unsafe(char character) {
     return character == '\\' || static_cast<unsigned char>(character) < ' ' || character == '\x7f';
 }
 
-/// As one word of a command in a desktop entry. Its backslashes are read twice.
+/// Quotes a word of a command for a desktop entry, in which backslashes are interpreted twice.
 std::string in_quotes(std::string_view word) {
     std::string text = "\"";
     for (const char character : word) {
@@ -92,7 +92,8 @@ ProgramEntries::Result<std::string> ProgramEntries::command() const {
     const auto& path = m_program.native();
     if (std::ranges::any_of(path, is_unsafe))
         return advice("The desktop can't open a program from a folder of that name. Rename it first.");
-    // Before desktops read a "%%" as "%", they look for the program that is named first.
+    // Desktops look for the first program of a command before they read "%%" as "%", so a path that contains
+    // "%" must not come first.
     return (path.contains('%') ? "env " : "") + in_quotes(path);
 }
 
@@ -123,7 +124,7 @@ ProgramEntries::Result<void> ProgramEntries::remove() const {
     return {};
 }
 
-/// Desktops have settings of their own that turn an item off without removing it.
+/// Desktops have their own settings that disable an item without removing it.
 bool ProgramEntries::opens_at_login() const {
     const auto content = files::read(login_file());
     if (!content || !*content)

@@ -5,9 +5,9 @@
 
 namespace velmo {
 
-/// What makes a program a part of this user's desktop: its entry in the app menu, with its icon, and an item
-/// that opens it when the user signs in. All of them are files of the user's. Every function but the
-/// constructor blocks: never on the window's thread.
+/// Registers a program with this user's desktop: an entry in the app menu with its icon, and an item that
+/// starts it when the user signs in. These are all files in the user's folders. Every function except the
+/// constructor blocks, so never call them on the window's thread.
 class ProgramEntries {
 public:
     struct Error {
@@ -15,11 +15,11 @@ public:
         Error(const FileError& error) : text(error.text()) {}
 
         std::string text;
-        bool advice = false; ///< it is meant for the user, and says what they have to do first
+        bool advice = false; ///< the text is meant for the user and says what to do first
     };
     template <class T> using Result = std::expected<T, Error>;
 
-    /// The path of the program that runs.
+    /// The path of the running program.
     static std::filesystem::path this_program();
 
     /// The icon is an SVG file.
@@ -27,10 +27,10 @@ public:
 
     const std::filesystem::path& program() const { return m_program; }
 
-    /// Puts the program into the app menu, or brings its entry up to date, and so its login item if it has
-    /// one. What is as it should be isn't touched.
+    /// Adds the program to the app menu, or updates its entry and, if there is one, its login item. Files
+    /// that are up to date aren't touched.
     Result<void> add() const;
-    /// Takes all of it away, as far as that works. The error says what is left.
+    /// Removes as much of this as possible. The error says what is left.
     Result<void> remove() const;
 
     bool opens_at_login() const;

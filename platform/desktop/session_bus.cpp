@@ -13,7 +13,7 @@ void never_start_a_session_bus() {
     std::error_code missing;
     if (runtime_folder && std::filesystem::exists(std::filesystem::path(runtime_folder) / "bus", missing))
         return;
-    // No kind of address that anybody knows: connecting fails at once.
+    // An unknown type of address, so that connecting fails immediately.
     ::setenv(address, "disabled:", 0);
 }
 

@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-/// Where the system doesn't know this, the PC sleeps as always.
+/// If the system doesn't support this, the PC sleeps as usual.
 void SleepBlock::set(bool on) {
     if (std::exchange(m_on, on) == on)
         return;
@@ -18,7 +18,7 @@ void SleepBlock::set(bool on) {
     request << "sleep" << "velmo" << "sends and receives files" << "block";
     call_on_bus(QDBusConnection::systemBus(), this, request,
                 [this](const QDBusPendingReply<QDBusUnixFileDescriptor>& answer) {
-                    if (answer.isValid() && m_on) // else everything was done before the answer
+                    if (answer.isValid() && m_on) // otherwise the work was finished before the answer came
                         m_block = answer.value();
                 });
 }

@@ -4,14 +4,14 @@
 
 namespace velmo {
 
-/// Keeps the PC from falling asleep while there is something to do. Its screen may still go dark and lock.
+/// Keeps the PC awake while there is work to do. The screen may still turn off and lock.
 class SleepBlock : public QObject {
 public:
     void set(bool on);
 
 private:
     bool m_on = false;
-    QDBusUnixFileDescriptor m_block; ///< while it is open, the PC stays awake
+    QDBusUnixFileDescriptor m_block; ///< as long as it is open, the PC stays awake
 };
 
 } // namespace velmo

@@ -4,7 +4,7 @@
 
 namespace velmo {
 
-/// Whether the desktop has a tray that shows icons, now and later: a panel can come after velmo, end, and
+/// Whether the desktop has a tray that shows icons. This can change: a panel may start after velmo, end, and
 /// come back.
 class TrayHost : public QObject {
     Q_OBJECT
@@ -16,7 +16,7 @@ public:
 
 Q_SIGNALS:
     void changed(bool there);
-    /// The desktop has told whether there is one, the first time.
+    /// Emitted once, when the desktop has first said whether there is a tray.
     void answered();
 
 private Q_SLOTS:

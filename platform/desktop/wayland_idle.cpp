@@ -49,10 +49,10 @@ void WaylandIdle::take_global(void* self, wl_registry* registry, unsigned name, 
     ext_idle_notification_v1_add_listener(notification, &notification_events, self);
 }
 
-/// Something has arrived, so this doesn't wait.
+/// Doesn't block, because something has arrived.
 void WaylandIdle::take_events() {
     if (wl_display_dispatch(m_display.get()) < 0)
-        m_arrivals->setEnabled(false); // the desktop has gone
+        m_arrivals->setEnabled(false); // the compositor has gone
     else
         wl_display_flush(m_display.get());
 }

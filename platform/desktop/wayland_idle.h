@@ -13,8 +13,8 @@ struct wl_seat;
 
 namespace velmo {
 
-/// A Wayland desktop tells when nobody has used keyboard or pointer for that long. Not all of them do. It has
-/// a connection of its own: that of the windows belongs to Qt.
+/// Wayland's notification that keyboard and pointer haven't been used for a given time, which not all
+/// desktops support. Uses its own connection, since the one for the windows belongs to Qt.
 class WaylandIdle : public QObject {
     Q_OBJECT
 
@@ -35,7 +35,7 @@ private:
     std::chrono::milliseconds m_after;
     std::unique_ptr<wl_display, Disconnect> m_display;
     std::optional<QSocketNotifier> m_arrivals;
-    // They go with the connection.
+    // Destroyed along with the connection.
     ext_idle_notifier_v1* m_notifier = nullptr;
     wl_seat* m_seat = nullptr;
 };

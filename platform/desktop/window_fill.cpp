@@ -8,7 +8,7 @@
 namespace velmo {
 
 void fill_until_drawn(QWindow& window, const QColor& colour) {
-    // The invisible screen of tests and scripts has the interface too, and nothing behind it.
+    // The offscreen platform used by tests and scripts offers this interface too, but without a connection.
     const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
     if (!x11 || !x11->connection())
         return;

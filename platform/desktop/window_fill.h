@@ -5,8 +5,8 @@ class QWindow;
 
 namespace velmo {
 
-/// X11 shows a window before its first picture is there, and what has been added to it before the next one:
-/// in this colour instead of black. The window must exist on the desktop. Nothing happens elsewhere.
+/// Sets the colour in which X11 shows a window, or a newly enlarged part of it, before it has been painted;
+/// otherwise that is black. The window must exist on the desktop. Has no effect on other platforms.
 void fill_until_drawn(QWindow& window, const QColor& colour);
 
 } // namespace velmo

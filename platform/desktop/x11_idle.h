@@ -7,13 +7,13 @@ struct xcb_connection_t;
 
 namespace velmo {
 
-/// How long nobody has used keyboard or pointer, as the X server knows it.
+/// How long keyboard and pointer haven't been used, according to the X server.
 class X11Idle {
 public:
-    /// Null without a server that counts.
+    /// Null if no X server provides this.
     static std::unique_ptr<X11Idle> connect();
 
-    /// None once the server has gone.
+    /// Nothing once the server has gone.
     std::optional<std::chrono::milliseconds> time() const;
 
 private:

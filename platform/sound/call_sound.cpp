@@ -5,7 +5,7 @@
 namespace velmo {
 namespace {
 
-/// In place of a module that can't be loaded.
+/// Used if the module can't be loaded.
 class NoCallSound : public CallSound {
 public:
     std::expected<SoundDevices, std::string> devices(const std::stop_token&) override {

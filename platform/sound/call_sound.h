@@ -11,12 +11,12 @@
 #include <string>
 #include <vector>
 
-/// What calls need of the sound server beyond a microphone.
+/// What calls need from the sound server in addition to a microphone.
 namespace velmo {
 
-/// How a device takes or gives its samples.
+/// The sample format of a device.
 struct SoundFormat {
-    std::uint32_t rate = 0; ///< a second
+    std::uint32_t rate = 0; ///< samples per second
     unsigned channels = 0;
     unsigned bits = 0;
     bool is_float = false;
@@ -30,58 +30,59 @@ struct SoundDevice {
     bool operator==(const SoundDevice&) const = default;
 };
 
-/// Those that people can hear or speak into.
+/// The devices that people can listen to or speak into.
 struct SoundDevices {
     std::vector<SoundDevice> microphones;
     std::vector<SoundDevice> speakers;
-    std::optional<std::string> microphone; ///< the system's choice among them
+    std::optional<std::string> microphone; ///< the system's default devices
     std::optional<std::string> speaker;
-    std::string server{}; ///< its name and version
+    std::string server{}; ///< the sound server's name and version
     bool operator==(const SoundDevices&) const = default;
 };
 
-/// A program that plays, or is about to.
+/// A program that is playing sound, or about to.
 struct SoundProgram {
     std::uint32_t process = 0;
     std::string name;
-    std::string icon; ///< by its name on this desktop; may be empty
+    std::string icon; ///< an icon name of this desktop; may be empty
     bool playing = false;
     bool operator==(const SoundProgram&) const = default;
 };
 
-/// A speaker that is open. It falls silent when this goes.
+/// An open speaker. It falls silent when destroyed.
 class OpenSpeaker {
 public:
     virtual ~OpenSpeaker() = default;
-    /// Plays 10 ms in stereo, and returns when the next ones are wanted. False when the device is gone. One
-    /// that hangs misses them.
+    /// Plays 10 ms of stereo sound and returns when the next piece is due. Returns false if the device is
+    /// gone. If a device hangs, the piece is dropped.
     virtual bool play(std::span<const std::int16_t> samples) = 0;
     virtual bool is_gone() const = 0;
 };
 
-/// Everything here waits for the server, up to 10 seconds or until it is told to stop. Errors are for people.
+/// Each of these calls waits for the server, at most 10 seconds or until told to stop. Errors are meant for
+/// users.
 class CallSound {
 public:
     virtual ~CallSound() = default;
 
     virtual std::expected<SoundDevices, std::string> devices(const std::stop_token& stop) = 0;
-    /// Without an id, or when that one isn't there, it is the system's choice.
+    /// Opens the system's default speaker if no id is given or the device isn't there.
     virtual std::expected<std::unique_ptr<OpenSpeaker>, std::string>
     open_speaker(const std::optional<std::string>& id, const std::stop_token& stop) = 0;
 
-    /// Whether this program itself plays, records or is about to.
+    /// Whether this program is playing or recording, or about to.
     virtual std::expected<bool, std::string> is_in_use(const std::stop_token& stop) = 0;
 
-    /// Never this program itself.
+    /// Doesn't include this program.
     virtual std::expected<std::vector<SoundProgram>, std::string> programs(const std::stop_token& stop) = 0;
-    /// Hears what programs play, in stereo and in pieces of 10 ms: each whose process is wanted, also those
-    /// that begin later. Silence counts as sound.
+    /// Records what programs play, in stereo and in pieces of 10 ms: all whose process is wanted, including
+    /// those that start later. Silence counts as sound.
     virtual std::expected<std::unique_ptr<Listening>, std::string>
     overhear(std::function<bool(std::uint32_t process)> is_wanted, Listener listener,
              const std::stop_token& stop) = 0;
 };
 
-/// The user's own. Its library is loaded at the first call.
+/// The one for the user's sound server. Its library is loaded on the first call.
 CallSound& call_sound();
 
 } // namespace velmo

@@ -13,9 +13,9 @@
 namespace velmo {
 namespace {
 
-std::atomic<float> tone_of_program = 0; ///< 0: none
+std::atomic<float> tone_of_program = 0; ///< 0: no test tone
 
-/// A number and nothing else, but for white space around it.
+/// Reads a number with nothing but white space around it.
 std::optional<float> read_frequency(std::string_view text) {
     constexpr auto white = " \t\n\r\f\v";
     const auto begin = text.find_first_not_of(white);
@@ -37,7 +37,7 @@ public:
           }) {}
 
 private:
-    /// In real time: a piece that comes late is followed by the next at once.
+    /// Delivers pieces in real time: a delayed piece is followed immediately by the next.
     static void run(float frequency, const Listener& listener, const std::stop_token& stop) {
         constexpr float circle = 6.2831855F;
         constexpr float loudness = 0.3F * 32767;

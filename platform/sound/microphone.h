@@ -3,19 +3,20 @@
 
 namespace velmo {
 
-/// What is heard in the place of every microphone, and of other people's programs: a tone. For scripts, tests
-/// and PCs without sound. The frequency is in hertz; none: the real devices.
+/// The tone that replaces every microphone and the sound of other programs, for scripts, tests and PCs
+/// without sound. In hertz; nothing: use the real devices.
 ///
-/// VELMO_SYNTHETIC_AUDIO in the environment turns it on too, and may hold the frequency.
+/// It can also be turned on with the environment variable VELMO_SYNTHETIC_AUDIO, which may contain the
+/// frequency.
 std::optional<float> test_tone();
-/// To be called before anything listens.
+/// Call this before anything listens.
 void use_test_tone(float frequency);
 inline constexpr float usual_test_tone = 523.25F;
 
-/// A tone that is heard as if a device had brought it, in real time and in pieces of 10 ms.
+/// Delivers a tone as if a device had recorded it, in real time and in pieces of 10 ms.
 std::unique_ptr<Listening> play_tone(float frequency, Listener listener);
 
-/// Listens to a microphone or to the test tone: see SoundServer::listen. May wait for some seconds.
+/// Records from a microphone or the test tone: see SoundServer::listen. May take several seconds.
 std::expected<std::unique_ptr<Listening>, std::string>
 listen(const std::optional<std::string>& microphone, Listener listener, const std::stop_token& stop = {});
 

@@ -7,7 +7,7 @@
 namespace velmo {
 
 void* load_from_module(const std::string& module, const char* function) {
-    // It stays for good: threads may still run in it when the program ends.
+    // Never unloaded, because threads may still run in it when the program ends.
     void* library = ::dlopen((module + ".so").c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
     void* found = library ? ::dlsym(library, function) : nullptr;
     if (!found)

@@ -3,8 +3,8 @@
 
 namespace velmo {
 
-/// A function of a module, which is a library that lies beside the program and is loaded when it is first
-/// needed: what it stands on would make every start longer. Null when it can't be loaded; the log says why.
+/// Finds a function in a module, a library beside the program that is loaded when first needed: its own
+/// dependencies would slow down every start. Returns null if it can't be loaded; the log says why.
 void* load_from_module(const std::string& module, const char* function);
 
 } // namespace velmo

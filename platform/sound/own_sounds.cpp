@@ -9,7 +9,7 @@
 namespace velmo {
 namespace {
 
-/// Like a struck bar of wood: at once there, and soft soon after.
+/// A tone like that of a struck wooden bar: it starts immediately and fades quickly.
 struct Tone {
     double start; ///< in seconds
     double length;
@@ -31,7 +31,7 @@ constexpr Tone incoming_call[] = {
     {4.6, 1.1, 587.33, 0.26}, {4.82, 1.1, 659.26, 0.26}, {5.04, 1.6, 783.99, 0.28},
 };
 
-/// Two soft tones together, eight times, with long pauses between them.
+/// Two soft tones together, eight times, with long pauses in between.
 constexpr auto calling = [] {
     std::array<Tone, 16> tones{};
     for (std::size_t i = 0; i < tones.size(); i += 2) {
@@ -54,7 +54,7 @@ constexpr Tune tunes[] = {
 
 const Tune& tune_of(OwnSound sound) { return tunes[static_cast<std::size_t>(sound)]; }
 
-/// From 0 to 1 without a corner.
+/// Rises smoothly from 0 to 1.
 double ramp(double position) { return 0.5 - 0.5 * std::cos(std::numbers::pi * std::clamp(position, 0., 1.)); }
 
 double value_of(const Tone& tone, double time) {

@@ -7,7 +7,7 @@ namespace {
 
 constexpr auto component = "velmo::sound";
 
-/// Takes as long as the sound would. Whoever asks reads the source up to where it would be by now.
+/// Takes as long as the real sound. Each query reads the source up to the current position.
 class SilentPlayback final : public Playback {
 public:
     explicit SilentPlayback(std::unique_ptr<SoundSource> source) : m_source(std::move(source)) {}
@@ -109,7 +109,7 @@ std::optional<PlayingNote> SoundPlayer::note() {
     return state == Playback::State::Ended ? std::nullopt : std::optional(note);
 }
 
-/// What couldn't be heard keeps nobody waiting.
+/// A sound that couldn't be played doesn't hold up others.
 bool SoundPlayer::is_busy() {
     if (m_what == What::Nothing)
         return false;
@@ -126,7 +126,7 @@ void SoundPlayer::start(What what, std::string name, std::unique_ptr<SoundSource
     m_playback = m_server->play(std::move(source));
 }
 
-/// Letting go of a long note takes a moment, which a window can't wait for.
+/// Closing a long note takes a moment, which the window can't wait for.
 void SoundPlayer::stop() {
     m_what = What::Nothing;
     if (m_playback)

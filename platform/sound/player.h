@@ -11,37 +11,39 @@
 
 namespace velmo {
 
-/// A voice note on its way through the speakers. Times are in seconds.
+/// A voice note that is being played. Times are in seconds.
 struct PlayingNote {
     std::string file;
     double position = 0;
     double length = 0;
-    /// There is no device to hear it on. This is said once, and the note is over.
+    /// There is no device to play it on. This is reported once, and then the note has ended.
     bool failed = false;
 };
 
-/// Plays one sound at a time for the whole program, and decides which one that is. From any thread.
+/// Plays one sound at a time for the whole program and decides which one takes precedence. Can be used from
+/// any thread.
 class SoundPlayer {
 public:
     SoundPlayer() = default;
-    /// Plays on another server than the user's.
+    /// Plays on a different sound server than the user's.
     explicit SoundPlayer(SoundServer& server) : m_server(&server) {}
 
-    /// From now on nothing is heard, but everything else happens as if it were. What would be heard, or falls
-    /// silent, is told in words.
+    /// Mutes everything from now on while behaving as if sounds were played. `tell` receives a description of
+    /// what would be heard or stop.
     void play_silently(std::function<void(const std::string& what)> tell);
 
-    /// Plays it once, in the place of what plays now. Only a message waits for nobody: it is left out while
-    /// anything else plays.
+    /// Plays a sound once, replacing the current one. Only a Message sound is skipped if anything else is
+    /// playing.
     void play(OwnSound sound);
-    /// Plays it over and over, until stop_ring().
+    /// Repeats a sound until stop_ring().
     void ring(OwnSound sound);
-    /// Leaves everything but a ring alone.
+    /// Stops only a ringtone.
     void stop_ring();
 
-    /// Plays a voice note from that position on. The source begins there. False while a call rings.
+    /// Plays a voice note from the given position, where the source must begin. Returns false while a call is
+    /// ringing.
     bool play_note(std::string file, std::unique_ptr<SoundSource> source, double position, double length);
-    /// Ends the note that plays, if one does.
+    /// Stops the current voice note, if there is one.
     void stop_note();
     std::optional<PlayingNote> note();
 
@@ -54,18 +56,18 @@ private:
     void tell(const std::string& what);
 
     std::mutex m_lock;
-    SoundServer* m_server = nullptr; ///< none before the first sound
+    SoundServer* m_server = nullptr; ///< null before the first sound
     std::function<void(const std::string&)> m_tell;
 
     What m_what = What::Nothing;
-    std::string m_name; ///< of the sound, or the file of the note
+    std::string m_name; ///< the name of the sound, or the file of the note
     double m_offset = 0;
     double m_length = 0;
     std::unique_ptr<Playback> m_playback;
     std::future<void> m_letting_go;
 };
 
-/// The program's only one.
+/// The player of this program.
 SoundPlayer& sound_player();
 
 } // namespace velmo

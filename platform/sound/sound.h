@@ -4,20 +4,20 @@
 
 namespace velmo {
 
-/// Sound as it is everywhere here: one channel, 16 bits.
+/// Sound as it is used everywhere here: one channel, 16 bits.
 using Samples = std::vector<std::int16_t>;
 
-/// Of microphones and of velmo's own sounds: samples a second.
+/// Samples per second, for microphones and velmo's own sounds.
 inline constexpr int sound_rate = 48'000;
 
-/// Sound that is made, or decoded, while it plays.
+/// Sound that is generated or decoded while it plays.
 class SoundSource {
 public:
     virtual ~SoundSource() = default;
 
     virtual int rate() const { return sound_rate; }
-    /// Appends the next piece, of any size. False at the end. It may append nothing and still go on: a source
-    /// never keeps whoever plays it for long.
+    /// Appends the next piece, of any size, and returns false at the end. It may append nothing and still
+    /// continue later: a source never holds up the player for long.
     virtual bool read(Samples& samples) = 0;
 };
 

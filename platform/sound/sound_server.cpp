@@ -11,7 +11,7 @@ public:
     std::chrono::duration<double> heard() override { return {}; }
 };
 
-/// In place of a module that can't be loaded.
+/// Used if the module can't be loaded.
 class NoSoundServer : public SoundServer {
 public:
     std::unique_ptr<Playback> play(std::unique_ptr<SoundSource>) override {

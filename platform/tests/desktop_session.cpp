@@ -21,7 +21,7 @@ namespace {
 constexpr auto secret_service = "org.freedesktop.secrets";
 constexpr auto password = "password";
 
-/// Without service files, nothing starts on it by itself.
+/// Without service files, the bus starts nothing by itself.
 constexpr auto bus_configuration = R"(<busconfig>
   <type>session</type>
   <listen>unix:dir=FOLDER</listen>
@@ -56,7 +56,7 @@ void wait_until(auto&& condition) {
 
 std::vector<std::string> shell_command(const std::string& text) { return {"sh", "-c", text}; }
 
-/// Of a file that another program is about to write.
+/// Waits for a file that another program is about to write.
 std::string first_line_of(const std::filesystem::path& file) {
     std::string line;
     wait_until([&] { return static_cast<bool>(std::getline(std::ifstream(file), line)); });

@@ -8,7 +8,7 @@
 
 namespace velmo {
 
-/// Another program, ended with the test.
+/// A child process that is ended with the test.
 class ChildProcess {
 public:
     ChildProcess(const std::vector<std::string>& command, const std::string& input);
@@ -20,9 +20,8 @@ private:
     pid_t m_id;
 };
 
-/// A screen of this program's own, drawn by the processor, with a window manager on it: only there do windows
-/// become active, minimised or maximised. Later windows of this program, and of those that it starts, open
-/// there.
+/// A private screen with software rendering and a window manager, which windows need to become active,
+/// minimised or maximised. Later windows of this program and its child processes open there.
 class TestScreen {
 public:
     TestScreen();
@@ -33,8 +32,8 @@ private:
     std::optional<ChildProcess> m_manager;
 };
 
-/// A bus that only this test program knows, with nothing on it, in the place of the session's and of the
-/// system's. The first call starts it.
+/// Replaces the session bus and the system bus with an empty one that only this test program knows. The first
+/// call starts it.
 void use_private_session_bus();
 
 /// A real keyring on that bus, whose files last as long as this object.

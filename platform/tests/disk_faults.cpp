@@ -12,7 +12,7 @@ namespace velmo::disk_faults {
 
 namespace {
 
-std::atomic<int> steps_left = -1; ///< until the fault; below zero when none is arranged
+std::atomic<int> steps_left = -1; ///< steps until the fault; negative if none is arranged
 std::atomic<bool> reached = false;
 Fault arranged = Fault::Once;
 int error_number = 0;
@@ -56,7 +56,7 @@ bool clear() {
 
 } // namespace velmo::disk_faults
 
-// The program's own definitions come before those of the C library.
+// The program's own definitions take precedence over those of the C library.
 using velmo::disk_faults::call;
 
 extern "C" {

@@ -1,19 +1,19 @@
 #pragma once
 
-/// A disk that fails, or a program that dies, at a chosen step. Replaces the system calls that change files
-/// in the program that it is linked into, so that every library there meets the fault.
+/// Makes the disk fail, or the program die, at a chosen step. Replaces the system calls that change files, so
+/// that every library in the test program is affected.
 namespace velmo::disk_faults {
 
 enum class Fault {
-    Error, ///< the step fails with the given errno, and so do all after it until clear()
-    Once,  ///< only that step fails
+    Error, ///< this step and all later ones fail with the given errno, until clear()
+    Once,  ///< only this step fails
     Death, ///< the process is killed just before the step
 };
 
-/// The step counts from 0.
+/// Steps are counted from 0.
 void arrange(Fault fault, int step, int number = 0);
 
-/// Ends the fault and tells whether it was reached.
+/// Removes the fault and returns whether it was reached.
 bool clear();
 
 } // namespace velmo::disk_faults

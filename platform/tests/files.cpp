@@ -74,7 +74,7 @@ TEST(Files, RemovingAFileLeavesNoTraceOfIt) {
     ASSERT_TRUE(files::replace(folder.path() / "secret.key2", bytes_of("another file")));
     EXPECT_EXIT(
         {
-            disk_faults::arrange(Fault::Death, 2); // written and flushed, but not in its place
+            disk_faults::arrange(Fault::Death, 2); // written and flushed, but not moved into place
             std::ignore = files::replace(file, bytes_of("new"));
         },
         testing::KilledBySignal(SIGKILL), "");
@@ -83,7 +83,7 @@ TEST(Files, RemovingAFileLeavesNoTraceOfIt) {
     ASSERT_TRUE(files::remove(file));
     EXPECT_EQ(entries(folder.path()), 1U);
     EXPECT_EQ(content(folder.path() / "secret.key2"), "another file");
-    EXPECT_TRUE(files::remove(file)); // gone is gone
+    EXPECT_TRUE(files::remove(file)); // it stays removed
 }
 
 TEST(Files, ALongNameCanBeReplaced) {

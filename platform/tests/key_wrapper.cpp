@@ -45,7 +45,7 @@ protected:
 TEST_F(KeyWrapping, HangsOnTheKeyring) {
     m_keyring.start(TestKeyring::State::Unlocked);
     m_keyring.start(TestKeyring::State::Locked);
-    EXPECT_EQ(problem_of_wrap(), Problem::KeyringLocked); // and never a weaker way instead
+    EXPECT_EQ(problem_of_wrap(), Problem::KeyringLocked); // and never falls back to a weaker way
 
     m_keyring.start(TestKeyring::State::Unlocked);
     auto wrapped = m_wrapper->wrap(m_key, label).value();
@@ -80,8 +80,8 @@ TEST_F(KeyWrapping, UsesTheUsersFolderWhereThereIsNoKeyring) {
     EXPECT_EQ(std::filesystem::status(folder).permissions(), std::filesystem::perms::owner_all);
     EXPECT_EQ(problem_of_unwrap(wrapped), std::nullopt);
 
-    // A keyring that comes later takes new keys, and the old ones still open. One without any collection,
-    // whose question for a new one stays unanswered, counts as none.
+    // A keyring that appears later receives new keys, and the old ones still open. A keyring without any
+    // collection, whose request to create one goes unanswered, counts as none.
     m_keyring.start(TestKeyring::State::Locked);
     EXPECT_EQ(problem_of_wrap(), std::nullopt);
     m_keyring.start(TestKeyring::State::Unlocked);

@@ -6,7 +6,7 @@
 
 namespace velmo {
 
-/// A private folder that goes with the test.
+/// A private folder that is deleted with the test.
 class TemporaryFolder {
 public:
     TemporaryFolder() {

@@ -3,7 +3,8 @@
 #include "rtc/bench/worker.h"
 #include "rtc/tests/caller.h"
 
-/// What direct calls take: how soon people hear and see each other, and what that costs each of them.
+/// What direct calls cost: how soon people hear and see each other, and how much processor time and memory
+/// each of them needs.
 namespace velmo::rtc {
 namespace {
 
@@ -21,10 +22,11 @@ void start(CallMedia& media, DirectCall& call, Sends sends) {
     }
 }
 
-/// Says when they hear and see the first of the others, and then what the call with all of them takes.
+/// Reports when this person can hear and see the first of the others, and what the call with all of them
+/// costs.
 void take_part(const std::string& server, const std::string& room, Sends sends, int others) {
     boost::asio::thread_pool pool(2);
-    CallMedia media; // the library is there before anybody is called
+    CallMedia media; // creates the library before anybody is called
     const auto voice = sing(media.microphone, 440);
     const auto reports = std::make_shared<Reports>();
     const auto answered = Clock::now();

@@ -17,7 +17,7 @@ constexpr int width = 640, height = 480, rate = 15; ///< of the cameras
 /// Videos begin small, and grow as far as the line seems to take them.
 constexpr auto growing_for = 10s;
 
-/// Opens a room for a call, and keeps nothing else.
+/// Opens a room for a call and does nothing else.
 void open_room(const std::string& url, const Room& room) {
     boost::asio::thread_pool pool(1);
     NetClient account(pool.get_executor(), url,

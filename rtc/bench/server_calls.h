@@ -3,7 +3,7 @@
 
 namespace velmo::rtc {
 
-/// What calls over a server take, it and its guests: all of them come at the same moment.
+/// Measures server calls, both the server and its participants, who all join at the same moment.
 void measure_server_calls(const Worker& server, const std::string& url);
 
 } // namespace velmo::rtc

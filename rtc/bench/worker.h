@@ -15,18 +15,18 @@
 
 namespace velmo::rtc {
 
-/// The processor time that a process has taken, in seconds.
+/// The processor time that a process has used, in seconds.
 inline double processor_seconds(const std::string& process = "self") {
     std::ifstream file("/proc/" + process + "/stat");
     std::string word;
     double ticks = 0;
-    for (int i = 1; i <= 15 && file >> word; ++i) // its name is one word
+    for (int i = 1; i <= 15 && file >> word; ++i) // assumes that the program's name contains no spaces
         if (i >= 14)
             ticks += std::stod(word);
     return ticks / static_cast<double>(::sysconf(_SC_CLK_TCK));
 }
 
-/// In megabytes; what is shared with others counts in part.
+/// In megabytes; memory shared with other processes counts proportionally.
 inline double memory(const std::string& process = "self") {
     std::ifstream file("/proc/" + process + "/smaps_rollup");
     for (std::string word; file >> word;)
@@ -35,8 +35,8 @@ inline double memory(const std::string& process = "self") {
     return 0;
 }
 
-/// A part of the benchmark in a process of its own: what the others take isn't measured with it. This process
-/// has no threads, so that it can be copied.
+/// A part of the benchmark in a separate process, so that it isn't measured together with the others. This
+/// process has no threads, so it can be forked.
 class Worker {
 public:
     explicit Worker(const std::function<void()>& work) {
@@ -45,7 +45,7 @@ public:
         m_process = ::fork();
         VERIFY(m_process >= 0);
         if (m_process == 0) {
-            ::prctl(PR_SET_PDEATHSIG, SIGKILL); // nobody stays when the benchmark is broken off
+            ::prctl(PR_SET_PDEATHSIG, SIGKILL); // no worker is left behind if the benchmark is interrupted
             ::dup2(output[1], STDOUT_FILENO);
             work();
             std::fflush(stdout);
@@ -62,10 +62,10 @@ public:
     Worker(const Worker&) = delete;
     Worker& operator=(const Worker&) = delete;
 
-    /// Several at once end much sooner than one by one: they keep the processor from each other.
+    /// Stopping several at once is much faster than one by one, since they compete for the processor.
     void stop() const { ::kill(m_process, SIGKILL); }
 
-    /// The next line that it prints.
+    /// The next line that the worker prints.
     std::string line() {
         std::array<char, 200> text{};
         VERIFY(std::fgets(text.data(), text.size(), m_output));
@@ -75,7 +75,7 @@ public:
     }
     double number() { return std::stod(line()); }
 
-    /// The processor time that it has taken, in seconds.
+    /// The processor time that the worker has used, in seconds.
     double processor_seconds() const { return rtc::processor_seconds(std::to_string(m_process)); }
     double memory() const { return rtc::memory(std::to_string(m_process)); }
 

@@ -6,8 +6,8 @@
 
 using namespace velmo;
 
-/// One message after the other, each behind its length, from somebody who sends files: announcements are
-/// objects, everything else is a piece.
+/// Messages from somebody who sends files, each preceded by its length: announcements are objects, everything
+/// else is a piece.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     auto folder = (std::filesystem::temp_directory_path() / "velmo-fuzz-XXXXXX").string();
     if (!::mkdtemp(folder.data()))

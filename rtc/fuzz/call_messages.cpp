@@ -5,7 +5,7 @@
 
 using namespace velmo;
 
-/// What somebody in a call sends: a message, or the description of what they share.
+/// What somebody in a call could send: a message, or the description of a link for shared sound.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const ByteView input(data, size);
     const auto message = rtc::read_call_message(input);

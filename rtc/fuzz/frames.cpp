@@ -4,7 +4,7 @@
 
 using namespace velmo;
 
-/// Frames as a media server hands them on, and what it says of the sound that it offers.
+/// Frames as forwarded by a media server, and its descriptions of the sound that it offers.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static rtc::FrameCipher cipher(Room::from_secret(Secret<16>()));
     const ByteView input(data, size);

@@ -3,7 +3,7 @@
 
 using namespace velmo;
 
-/// Frames of a hostile server, and what somebody in the room sealed.
+/// Frames from a hostile server, and signals sealed by somebody in the room.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static const auto room = Room::from_secret(Secret<16>());
     const ByteView input(data, size);

@@ -4,7 +4,7 @@
 
 using namespace velmo;
 
-/// One message after the other, each behind its length, to somebody who asked for a few blocks.
+/// Messages to somebody who asked for a few blocks, each preceded by its length.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     rtc::IncomingBlocks incoming;
     incoming.expect(0, 0);

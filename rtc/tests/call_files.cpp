@@ -67,7 +67,7 @@ TEST_F(CallTest, TakesOnlySoManyFiles) {
     EXPECT_TRUE(std::holds_alternative<Chat>(ben.expect_first<FileOffered, Chat>()));
 }
 
-/// What one person sends, without the person.
+/// Feeds in what one person would send.
 struct FilesInTest : testing::Test {
     ~FilesInTest() override { pool.join(); }
 
@@ -115,12 +115,12 @@ TEST_F(FilesInTest, AnAnnouncementThatComesAgainChangesNothing) {
 }
 
 TEST_F(FilesInTest, WhatIsTooMuchIsNeverOffered) {
-    for (int i = 0; i < 256; ++i) // more than may wait before an announcement
+    for (int i = 0; i < 256; ++i) // more than may be kept before an announcement
         files->receive(piece(7, static_cast<std::uint8_t>(i), 300'000));
     files->announce(meta("flood", 4'177'920, 255));
     files->announce(meta("huge", (1LL << 31) + 1, 131'073));
     files->announce(meta("odd", 16'385, 1));
-    files->announce(meta("next", 1, 1)); // and the one after it is a file like any other
+    files->announce(meta("next", 1, 1)); // and the file after it is received as usual
     files->receive(piece(7, 0));
     EXPECT_EQ(reports->expect<FileOffered>().file.id, "next");
     EXPECT_EQ(reports->expect<FileComplete>().file.id, "next");
@@ -137,7 +137,7 @@ TEST_F(FilesInTest, EmptyPiecesAreNotFree) {
     EXPECT_EQ(reports->expect<FileComplete>().file.id, "next");
 }
 
-/// Its sender doesn't hear of it, and sends the rest all the same.
+/// The sender doesn't know that it failed, and sends the rest anyway.
 TEST_F(FilesInTest, TheRestOfAFailedFileIsInNobodysWay) {
     const auto send = [&](std::uint8_t number, int pieces) {
         for (int i = 0; i < pieces; ++i)
@@ -147,7 +147,7 @@ TEST_F(FilesInTest, TheRestOfAFailedFileIsInNobodysWay) {
         files->announce({number, std::move(id), "file", "name", "m", size, size});
     };
     files->announce(meta("failed", 4'194'304, 256));
-    send(8, 223); // as much as may wait before an announcement
+    send(8, 223); // as much as may be kept before an announcement
     send(7, 1);
     EXPECT_EQ(reports->expect<FileFailed>().file, "failed");
     announce(8, "waited", 1);
@@ -182,7 +182,7 @@ TEST_F(FilesInTest, AnAnnouncedFileTakesNoRoomYet) {
 TEST_F(FilesInTest, NothingUnfinishedStays) {
     files->announce(meta("a", 16'385, 2));
     files->receive(piece(7, 0, FilesIn::piece_size));
-    files->announce(meta("b", 16'385, 2)); // takes its place
+    files->announce(meta("b", 16'385, 2)); // reuses its number
     EXPECT_EQ(reports->expect<FileFailed>().file, "a");
     files->close();
     EXPECT_EQ(reports->expect<FileFailed>().file, "b");

@@ -23,7 +23,7 @@ TEST(CallStats, AreTold) {
         EXPECT_EQ(describe(stats), text);
 }
 
-/// What a link sends that has been up for so many seconds.
+/// The counters of a link that has been sending for this many seconds.
 LinkCount sent(int seconds, std::string limitation, std::uint64_t bytes_a_second = 100'000) {
     VideoCount count{.stats = {.limitation = std::move(limitation)}, .bytes = bytes_a_second * seconds};
     return {.outgoing = count};
@@ -32,8 +32,8 @@ LinkCount sent(int seconds, std::string limitation, std::uint64_t bytes_a_second
 TEST(CallStats, FindWhatHoldsAScreenUp) {
     struct Case {
         std::string_view what;
-        std::map<std::string, std::string> limitations; ///< of each peer
-        std::map<std::string, Limit> limits;            ///< once they have lasted
+        std::map<std::string, std::string> limitations; ///< by peer
+        std::map<std::string, Limit> limits;            ///< once they have lasted for a while
     };
     for (const auto& [what, limitations, limits] : {
              Case{"nothing", {{"a", ""}}, {{"a", Limit::None}}},

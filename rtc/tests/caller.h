@@ -18,7 +18,7 @@ namespace velmo::rtc {
 
 using namespace std::chrono_literals;
 
-/// Frames of a steady tone.
+/// Generates frames of a steady tone.
 class Tone {
 public:
     explicit Tone(double pitch, int channels = 1) : m_pitch(pitch), m_samples(frame_length * channels) {}
@@ -40,7 +40,7 @@ private:
     std::int64_t m_frames = 0;
 };
 
-/// Sends a tone until it is destroyed.
+/// Sends a tone until the thread is destroyed.
 inline std::jthread sing(std::shared_ptr<LocalSound> sound, double pitch, int channels = 1) {
     return std::jthread(
         [sound = std::move(sound), tone = Tone(pitch, channels)](const std::stop_token& stop) mutable {
@@ -51,7 +51,7 @@ inline std::jthread sing(std::shared_ptr<LocalSound> sound, double pitch, int ch
         });
 }
 
-/// What a call has told and nobody has read yet. It may outlive whoever reads.
+/// The reports of a call that haven't been read yet. May outlive its reader.
 class Reports {
 public:
     void put(CallReport report) {
@@ -59,7 +59,7 @@ public:
         m_reports.push_back(std::move(report));
         m_arrived.notify_all();
     }
-    /// None once somebody has read here for 40 seconds.
+    /// Returns nothing if there is no report within 40 seconds.
     std::optional<CallReport> next() {
         std::unique_lock lock(m_lock);
         if (std::chrono::steady_clock::now() > m_end ||
@@ -75,7 +75,7 @@ public:
     }
     void begin_to_read() { m_end = std::chrono::steady_clock::now() + 40s; }
 
-    /// The next report of that kind that fits; passes over all others.
+    /// Waits for the next report of this type that fits, skipping all others.
     template <class Report>
     Report expect(const std::function<bool(const Report&)>& fits = [](const Report&) { return true; }) {
         begin_to_read();
@@ -86,7 +86,7 @@ public:
         throw std::runtime_error("a report didn't come");
     }
 
-    /// Whichever of the two comes first.
+    /// Waits for whichever of the two comes first.
     template <class Report, class Other> std::variant<Report, Other> expect_first() {
         begin_to_read();
         while (auto report = next()) {
@@ -105,7 +105,7 @@ private:
     std::chrono::steady_clock::time_point m_end;
 };
 
-/// Somebody in a call, who is called by the pitch of their voice.
+/// A person in a call, whose voice is a tone.
 class Person {
 public:
     explicit Person(double pitch) : m_voice(sing(media.microphone, pitch)) {}
@@ -119,9 +119,9 @@ public:
     template <class Report, class Other> std::variant<Report, Other> expect_first() {
         return m_reports->expect_first<Report, Other>();
     }
-    /// What was told until now doesn't count.
+    /// Discards the reports received so far.
     void forget_reports() { m_reports->forget(); }
-    /// Waits until so many others can be heard at the same moment.
+    /// Waits until this many others can be heard at the same moment.
     void expect_voices(std::ptrdiff_t count) {
         expect<call_report::Levels>([&](const auto& levels) {
             return std::ranges::count_if(levels.peers, [](const auto& peer) { return peer.second > 0.5; }) ==
@@ -141,8 +141,8 @@ private:
     std::jthread m_voice;
 };
 
-/// The middle of somebody's picture, once it is that large; or half of that, where it comes in two sizes and
-/// a busy machine gets the smaller one.
+/// The colour in the middle of somebody's picture, once it has this size; or half of it, where a busy machine
+/// may receive the smaller version.
 inline std::array<int, 3> colour_of(const OngoingCall& call, const std::string& peer, VideoKind kind,
                                     int width, int height, bool or_half = false) {
     for (const auto end = std::chrono::steady_clock::now() + 40s; std::chrono::steady_clock::now() < end;) {
@@ -161,7 +161,7 @@ inline std::array<int, 3> colour_of(const OngoingCall& call, const std::string& 
     throw std::runtime_error("no picture of " + std::to_string(width) + " x " + std::to_string(height));
 }
 
-/// Somebody in a direct call.
+/// A person in a direct call.
 class Caller : public Person {
 public:
     Caller(boost::asio::thread_pool& pool, const Server& server, const Room& room, double pitch = 440)

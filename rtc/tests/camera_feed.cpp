@@ -19,7 +19,7 @@ bool soon(auto condition) {
     return false;
 }
 
-/// As cameras make them.
+/// Encoded the way cameras do it.
 std::string jpeg(std::array<std::uint8_t, 3> colour) {
     jpeg_compress_struct writer{};
     jpeg_error_mgr errors{};
@@ -33,7 +33,7 @@ std::string jpeg(std::array<std::uint8_t, 3> colour) {
     writer.input_components = 3;
     writer.in_color_space = JCS_RGB;
     jpeg_set_defaults(&writer);
-    writer.comp_info[0].v_samp_factor = 1; // two pixels beside each other share their colour
+    writer.comp_info[0].v_samp_factor = 1; // two neighbouring pixels share their colour
     jpeg_start_compress(&writer, TRUE);
     std::vector<std::uint8_t> row;
     for (std::uint32_t x = 0; x < GreyCamera::width; ++x)
@@ -75,7 +75,7 @@ TEST(CameraFeed, ReadsPicturesWhateverTheyAreMadeOf) {
     LocalVideo video(VideoKind::Camera);
     for (const auto& [pixels, stride] : std::initializer_list<std::pair<std::uint32_t, std::uint32_t>>{
              {V4L2_PIX_FMT_UYVY, 1280},
-             {V4L2_PIX_FMT_NV12, 704}, // some leave a gap behind each row
+             {V4L2_PIX_FMT_NV12, 704}, // some cameras leave a gap after each row
              {V4L2_PIX_FMT_NV21, 640},
              {V4L2_PIX_FMT_YUV420, 640},
          }) {

@@ -43,7 +43,7 @@ TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
     ann.call->screen_changed({1280, 15});
     EXPECT_TRUE(ben.expect<PeerScreen>().on);
     const auto [blue, green, red] = colour_of(*ben.call, ann_id, VideoKind::Camera, 320, 240);
-    EXPECT_GT(red, green); // the pattern is warm
+    EXPECT_GT(red, green); // the pattern is reddish
     EXPECT_GT(red, blue);
     colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360);
     EXPECT_TRUE(ann.media.camera->preview()->newer_than(0, {}));
@@ -59,7 +59,7 @@ TEST_F(CallTest, CameraAndScreenArriveAsWhatTheyAre) {
     ben.call->watch(ann_id, false);
     EXPECT_EQ(ann.expect<PeerWatch>().peer, ben_id);
     ben.expect<PeerVideo>([](const auto& video) { return video.kind == VideoKind::Screen && !video.on; });
-    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360); // the last picture stays
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360); // the last picture remains
     ann.call->screen_changed({1920, 15});
     EXPECT_TRUE(stats(ann)[ben_id].closed) << "another quality doesn't open it again";
     ben.call->watch(ann_id, true);
@@ -84,7 +84,7 @@ TEST_F(CallTest, AScreenMayBeDark) {
     colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 480);
     EXPECT_FALSE(ben.call->video(ann_id, VideoKind::Camera)); // as if it were off
     for (const auto& video : {ann.media.camera, ann.media.screen})
-        video->stop(); // before the camera is gone
+        video->stop(); // before the camera is released
 }
 
 TEST_F(CallTest, SharedSoundHasAWayOfItsOwn) {
@@ -117,7 +117,7 @@ TEST_F(CallTest, FourMeetAndAFifthDoesNot) {
     fifth.expect<Link>([](const auto& link) { return link.state == RoomState::Full; });
 }
 
-/// Takes a place in a room, and does nothing there.
+/// Joins a room and does nothing there.
 class Visitor {
 public:
     Visitor(boost::asio::thread_pool& pool, const Server& server, const Room& room) {
@@ -152,7 +152,7 @@ TEST_F(CallTest, WhoWasThereWaitsForTheirPlace) {
     way.cut();
     others.emplace_back(pool, *server, room);
     way.set_blocked(false);
-    // The room is full for now. That is no reason to end the call.
+    // The room is temporarily full, which is no reason to end the call.
     for (int attempt = 0; attempt < 3; ++attempt)
         expect(RoomState::Connecting);
     others.pop_back();
@@ -177,7 +177,7 @@ TEST_F(CallTest, OutlivesTheServer) {
     ben.expect_voices(1);
 }
 
-/// What is meant for somebody in the room would be taken for a false key there.
+/// Signals for people in the room would count as signed with the wrong key.
 TEST_F(CallTest, SaysNothingToTheServerBeforeItIsBackInTheRoom) {
     const auto port = server->port();
     Caller ann(pool, *server, room), ben(pool, *server, room);
@@ -186,7 +186,7 @@ TEST_F(CallTest, SaysNothingToTheServerBeforeItIsBackInTheRoom) {
     ann.expect<Link>([](const auto& link) { return link.state == RoomState::Connecting; });
     server = Server::start({.data = folder.path(), .port = port}).value();
     server->hooks().freeze();
-    ann.expect<OwnId>(); // she tries to come back
+    ann.expect<OwnId>(); // she tries to return
     ann.call->share_sound(std::make_shared<LocalSound>("velmo-music"), "player");
     std::this_thread::sleep_for(500ms);
     server->hooks().thaw();

@@ -13,7 +13,7 @@
 
 namespace velmo::rtc {
 
-/// A camera that sees nothing but one brightness, or one picture. Its memory is real.
+/// A camera that delivers a uniform grey, or one fixed picture. Its memory is real.
 class GreyCamera final : public VideoDevices {
 public:
     static constexpr std::uint32_t width = 640, height = 480, size = width * height * 2;
@@ -25,7 +25,7 @@ public:
     }
     ~GreyCamera() override { pretend_video_devices(nullptr); }
 
-    std::atomic<int> refusal = 0; ///< errno, for whoever wants pictures
+    std::atomic<int> refusal = 0; ///< the errno returned when pictures are requested
 
     std::vector<VideoNode> nodes() override { return {{"/dev/video0", "Grey", "usb", 0}}; }
     std::expected<std::unique_ptr<VideoDevice>, int> open(const std::string&) override {

@@ -7,13 +7,13 @@
 
 namespace velmo::rtc {
 
-/// Cameras where a PC has none, for as long as this lives.
+/// Simulates cameras on a PC without any, for as long as this object exists.
 class MadeUpCameras final : public VideoDevices {
 public:
     struct Device {
         VideoNode node;
         std::vector<CameraFormat> formats{};
-        int refusal = 0; ///< errno, for whoever opens it
+        int refusal = 0; ///< the errno returned when a camera is opened
         bool gives_pictures = true;
     };
 

@@ -10,7 +10,7 @@
 namespace velmo::rtc {
 namespace {
 
-/// What the speaker plays comes back through the microphone 60 ms later at half its strength.
+/// The speaker's sound reaches the microphone 60 ms later at half its strength.
 TEST(VoiceCleaner, TakesTheEchoAway) {
     VoiceCleaner cleaner;
     std::mt19937 random(1); // NOLINT: the same every time
@@ -20,7 +20,7 @@ TEST(VoiceCleaner, TakesTheEchoAway) {
     for (int frame = 0; frame < 1000; ++frame) {
         StereoFrame played{};
         std::array<std::int16_t, frame_length> heard{};
-        const double loudness = 1 + std::sin(frame / 15.0); // it comes and goes like speech
+        const double loudness = 1 + std::sin(frame / 15.0); // varies like speech
         for (std::size_t i = 0; i < heard.size(); ++i) {
             low = low * 0.9 + noise(random) * loudness * 0.3;
             played[2 * i] = played[2 * i + 1] = static_cast<std::int16_t>(low);

@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// One of two sides that hand each other their signals.
+/// One of two sides that pass signals to each other.
 class Side {
 public:
     Side(std::string own, std::string peer)
@@ -31,7 +31,7 @@ public:
     void close() { m_link.reset(); }
     PeerLink& link() { return *m_link; }
 
-    /// The next event of that kind that fits; passes over all others.
+    /// Waits for the next event of this type that fits, skipping all others.
     template <class Event>
     Event expect(const std::function<bool(const Event&)>& fits = [](auto&) { return true; }) {
         for (;;) {
@@ -86,7 +86,7 @@ TEST_F(PeerLinkTest, CarriesTextsAndBytesInOrder) {
     EXPECT_FALSE(hello.binary);
     EXPECT_EQ(text_of(hello.content), "hello");
 
-    // More than the channel takes at once.
+    // More than the channel accepts at once.
     constexpr std::uint32_t count = 600;
     std::vector<Bytes> messages(count, Bytes(16'000));
     for (std::uint32_t i = 0; i < count; ++i)
@@ -110,7 +110,7 @@ constexpr std::string_view channels = "application {} UDP/DTLS/SCTP webrtc-datac
 constexpr std::string_view sound =
     "audio {} UDP/TLS/RTP/SAVPF 111\r\na=rtpmap:111 opus/48000/2\r\na=rtcp-mux";
 
-/// Describes one thing. Port 0 refuses it.
+/// A description with a single section. Port 0 rejects it.
 SignalPayload description(std::string type, std::string_view thing, int port, std::string_view setup) {
     return {.description = SessionDescription{
                 std::move(type),
@@ -132,7 +132,7 @@ TEST_F(PeerLinkTest, NonsenseFromTheOtherSideChangesNothing) {
     connect();
 }
 
-/// The second offer takes back who begins the encryption: the library finds no answer to that.
+/// The second offer contradicts who starts the encryption, for which the library can't create an answer.
 TEST_F(PeerLinkTest, FailsInPeaceOverOffersThatContradictEachOther) {
     small.link().receive(description("offer", channels, 9, "actpass"));
     small.expect<peer_event::Signal>([](auto& signal) { return signal.payload.description.has_value(); });
@@ -151,7 +151,7 @@ TEST_F(PeerLinkTest, OffersOnAfterAnAnswerThatRefusesItsChannels) {
     great.expect<peer_event::Signal>([](auto& signal) { return signal.payload.description.has_value(); });
 }
 
-/// The second offer comes before the first is answered.
+/// The second offer arrives before the first has been answered.
 TEST_F(PeerLinkTest, AnswersOnlyTheNewestOffer) {
     small.link().receive(description("offer", sound, 9, "actpass"));
     small.expect<peer_event::Signal>([](auto& signal) { return signal.payload.description.has_value(); });
@@ -187,7 +187,7 @@ TEST_F(PeerLinkTest, HearsWhenTheOtherSideCloses) {
 TEST_F(PeerLinkTest, FailsWithServersThatAreNone) {
     Side side("a", "b");
     PeerLink link({"a", "b", {IceServer{{"nonsense"}}}, {}},
-                  [](const PeerEvent&) {}); // it must only end in peace
+                  [](const PeerEvent&) {}); // it only has to end without a crash
     link.offer();
 }
 

@@ -9,7 +9,7 @@
 #include <thread>
 #include <unistd.h>
 
-// Last: these define words that everybody uses.
+// Included last, because they define common words as macros.
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #undef None
@@ -19,7 +19,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// A red window on the screen, perhaps one that says whose it is.
+/// A red window, optionally with the id of its process.
 class RedWindow {
 public:
     RedWindow(const char* title, std::optional<long> process) : m_display(XOpenDisplay(nullptr)) {
@@ -55,7 +55,7 @@ bool soon(auto condition) {
     return false;
 }
 
-/// A little beside the middle, where the pointer may be.
+/// Checks a point beside the middle, where the pointer may be.
 bool is_red(const Picture& picture) {
     const auto* pixel =
         &picture.pixels[(std::size_t(picture.height) / 4 * picture.width + picture.width / 4) * 4];
@@ -99,7 +99,7 @@ TEST(Screens, AreListedAndShared) {
         EXPECT_FALSE(share_screen(video, id, {}, {})) << id;
 }
 
-/// As if this ran on Wayland, with a desktop that asks by itself.
+/// Simulates Wayland with a desktop that shows its own dialog.
 class AskingDesktop {
 public:
     AskingDesktop() {
@@ -126,7 +126,7 @@ TEST(Screens, GivingUpInTheDesktopsOwnDialogIsNoFailure) {
     LocalVideo video(VideoKind::Screen);
     const auto share = [&] { return share_screen(video, found[0].id, {}, {}); };
     const auto is_given_up = [](const auto& feed) { return feed && !*feed; };
-    ASSERT_TRUE(soon([&] { return is_given_up(share()); })); // the desktop takes a moment to begin
+    ASSERT_TRUE(soon([&] { return is_given_up(share()); })); // the desktop takes a moment to start
     EXPECT_TRUE(is_given_up(share()));
     const auto failed = share();
     ASSERT_FALSE(failed);
@@ -141,7 +141,7 @@ TEST(Screens, GoOutInTheSizeOfTheirQuality) {
     };
     for (const auto& [screen, quality, sent] : std::initializer_list<Case>{
              {{3840, 2160}, {1920, 30}, {1920, 1080}},
-             {{3840, 2160}, {1920, 5}, {2560, 1440}}, // texts stay readable
+             {{3840, 2160}, {1920, 5}, {2560, 1440}}, // text stays readable
              {{1280, 720}, {1280, 5}, {1280, 720}},
              {{1366, 768}, {1280, 30}, {1280, 718}},
              {{4, 4000}, {1280, 30}, {2, 1280}},

@@ -20,12 +20,12 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     ann.call->screen_changed({1280, 15});
     EXPECT_EQ(ben.expect<PeerScreen>().peer, ann_id);
     const auto [blue, green, red] = colour_of(*ben.call, ann_id, VideoKind::Camera, 640, 480, true);
-    EXPECT_GT(red, green); // the pattern is warm
+    EXPECT_GT(red, green); // the pattern is reddish
     EXPECT_GT(red, blue);
     colour_of(*ben.call, ann_id, VideoKind::Screen, 1280, 720, true);
 
-    // Once reports of it have come, its packets don't say any more where they belong, nor do those of the
-    // next.
+    // Once the server has received reports about a track, its packets no longer say where they belong, and
+    // neither do those of the next track.
     EXPECT_TRUE(hears_on(ben));
     ann.media.screen->stop();
     ann.call->screen_changed({1280, 15});
@@ -59,10 +59,10 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     EXPECT_EQ(ann.expect<PeerLeft>().peer, ben_id);
 }
 
-/// Hears what this process plays, each side by itself.
+/// Measures what this process plays, separately for each ear.
 class Ears : public Speaker {
 public:
-    /// How much louder the left one is.
+    /// How much louder the left channel is.
     float difference() { return left.take() - right.take(); }
 
 private:
@@ -73,13 +73,13 @@ private:
                 one[i] = samples[2 * i + (side == &right)];
             side->hear(one);
         }
-        return false; // at the usual pace
+        return false; // at normal speed
     }
 
     LevelMeter left, right;
 };
 
-/// A tone for the left ear alone.
+/// Plays a tone only in the left ear.
 std::jthread play_left(std::shared_ptr<LocalSound> sound) {
     return std::jthread([sound = std::move(sound), tone = Tone(660)](const std::stop_token& stop) mutable {
         for (auto next = std::chrono::steady_clock::now(); !stop.stop_requested(); next += 10ms) {
@@ -130,7 +130,7 @@ TEST_F(ServerCallTest, ItsHostHasTheSay) {
     Guest late(pool, server->url(), room);
     EXPECT_EQ(late.expect<Refused>().reason, "locked");
 
-    ben.call->end_for_everyone(); // in vain
+    ben.call->end_for_everyone(); // without effect
     ann.call->remove(ben_id);
     EXPECT_EQ(ben.expect<Closed>().reason, "removed");
     cleo.expect<PeerLeft>([&](const auto& left) { return left.peer == ben_id; });
@@ -173,7 +173,7 @@ TEST_F(ServerCallTest, GoesOnWhileTheDoorIsAway) {
     EXPECT_TRUE(hears_on(ann));
     EXPECT_TRUE(hears_on(ben));
 
-    // What changes meanwhile isn't lost.
+    // Changes made in the meantime aren't lost.
     ann.media.camera->start(start_test_pattern(*ann.media.camera, 640, 480, 15));
     ann.call->camera_changed();
     door.set_blocked(false);

@@ -7,7 +7,7 @@
 #include <fstream>
 #include <thread>
 
-/// Calls over the server when the network between is bad, or changes.
+/// Server calls on a network that is bad or changes.
 namespace velmo::rtc {
 namespace {
 
@@ -30,7 +30,7 @@ void film(Guest& guest) {
     guest.call->camera_changed();
 }
 
-/// Waits for newer pictures of somebody, so many, and as wide as that.
+/// Waits for this many new pictures from somebody, at this width.
 bool sees(const Guest& guest, const std::string& peer, int count, int width = 0) {
     std::uint64_t number = 0;
     int seen = 0;
@@ -60,7 +60,7 @@ TEST_F(BadNetworkTest, SoundAndPicturesGoOnWhenPacketsGetLost) {
     EXPECT_TRUE(sees(ben, ann_id, 30));
 }
 
-/// Where programs wait for the processor, every line seems to be slow, and nobody gets large pictures.
+/// If programs have to wait for the processor, every line seems slow and nobody receives large pictures.
 bool is_overloaded() {
     constexpr int looks = 20;
     int at_work = 0;
@@ -94,7 +94,7 @@ TEST_F(BadNetworkTest, ANarrowLineGetsSmallerPicturesAndWholeSound) {
     EXPECT_TRUE(sees_large(cleo, ann_id));
 }
 
-/// What somebody says arrives, and they were never away.
+/// Checks that somebody can be heard and was never considered gone.
 void is_still_there(Guest& speaker, Guest& listener) {
     speaker.call->tell(call_message::Caption{1, "still there", true});
     const auto report = listener.expect_first<Caption, PeerLeft>();
@@ -107,7 +107,7 @@ TEST_F(BadNetworkTest, PeopleComeBackWhenTheirFirstTokenHasExpired) {
     ann.expect_voices(1);
     ben.expect_voices(1);
     tell_server("call-outdate");
-    // Once she has heard this, she has her new token too.
+    // Once she has received this, she also has her new token.
     ben.call->set_microphone(false);
     EXPECT_FALSE(ann.expect<PeerMic>([](const auto& mic) { return !mic.on; }).on);
     tell_server("call-break " + ann_id);
@@ -116,7 +116,7 @@ TEST_F(BadNetworkTest, PeopleComeBackWhenTheirFirstTokenHasExpired) {
     is_still_there(ann, ben);
 }
 
-/// As when a laptop changes its network: its connection to the door breaks too, or only seems to be there.
+/// As when a laptop switches networks: its signalling connection breaks too, or only seems to be open.
 TEST_F(BadNetworkTest, PeopleComeBackFromAnotherNetwork) {
     Guest ann(pool, server->url(), room), ben(pool, server->url(), room);
     const auto ann_id = ann.joined();
@@ -126,7 +126,7 @@ TEST_F(BadNetworkTest, PeopleComeBackFromAnotherNetwork) {
         tell_server("call-move " + ann_id);
         if (door_breaks)
             tell_server("call-break " + ann_id);
-        for (int i = 0; i < 10; ++i) { // what was on its way is played by then
+        for (int i = 0; i < 10; ++i) { // by then, everything that was on its way has been played
             ann.expect<Levels>();
             ben.expect<Levels>();
         }
@@ -166,7 +166,7 @@ TEST_F(ServerCallTest, WhoLeavesMeanwhileIsGoneForThoseWhoComeBack) {
     EXPECT_EQ(ben.expect<PeerLeft>().peer, ann_id);
 }
 
-/// Two offers that contradict each other: the library closes its connection over the second one.
+/// Two contradictory offers, the second of which makes the library close its connection.
 TEST_F(ServerCallTest, GoesOnAfterAnOfferWithoutAnswer) {
     Tunnel way(server->port()), door(server->call_signal_port());
     way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));

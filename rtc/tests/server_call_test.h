@@ -6,7 +6,7 @@
 
 namespace velmo::rtc {
 
-/// Somebody in a call over the server.
+/// A person in a server call.
 class Guest : public Person {
 public:
     Guest(boost::asio::thread_pool& pool, std::string server, const Room& room, double pitch = 440,
@@ -20,7 +20,7 @@ public:
                                      .host = std::move(host)},
                      listener());
     }
-    /// Our own id, once we are in the call.
+    /// Waits until we are in the call, and returns our own id.
     std::string joined() { return expect<call_report::OwnId>().id; }
 
     std::optional<ServerCall> call;
@@ -29,7 +29,7 @@ public:
 struct ServerCallTest : CallTest {
     /// Opens the room in the host's name.
     void SetUp() override {
-        // The host needn't come, however long a busy machine takes.
+        // The host never has to join, however long a busy machine takes.
         server->hooks().set_limit("host_return_ms", 600'000);
         open_room();
     }
@@ -50,7 +50,8 @@ struct ServerCallTest : CallTest {
     const Identity host = Identity::from_keys(Secret<32>::random(), Secret<32>::random());
 };
 
-/// Whether another one can be heard for most of the next three seconds: a busy machine swallows some sound.
+/// Whether another participant can be heard for most of the next three seconds. A busy machine may lose some
+/// sound.
 inline bool hears_on(Guest& guest) {
     guest.forget_reports();
     int heard = 0;

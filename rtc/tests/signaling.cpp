@@ -9,7 +9,7 @@ namespace {
 using namespace net;
 using namespace std::chrono_literals;
 
-/// Somebody who joins rooms on a server that does what the test says.
+/// Joins rooms on a server that does what the test says.
 struct SignalingTest : testing::Test {
     ~SignalingTest() override {
         signaling.reset();
@@ -21,7 +21,7 @@ struct SignalingTest : testing::Test {
             [this](RoomEvent event, std::size_t) { events->push(std::move(event)); }, JoinOptions{},
             LinkSettings{.times = times});
     }
-    /// The number of the next event's kind, and the state when it is one.
+    /// Waits for the next event, which must be of this type.
     template <class Event> Event next() {
         auto event = asio::co_spawn(pool, events->pop_until(Clock::now() + 10s), asio::use_future).get();
         return std::get<Event>(event.value());

@@ -12,7 +12,7 @@ std::string amount(const std::optional<std::int64_t>& value) {
     return value ? std::to_string(*value) : "none";
 }
 
-/// An event in a few words.
+/// Describes an event in a few words.
 struct Describe {
     std::string operator()(const room_event::State& event) const {
         return std::array{"connecting", "joined", "closed", "unauthorized", "full"}[int(event.state)];
@@ -96,7 +96,7 @@ TEST(SignalingFrames, SignalsOpenForTheirRecipient) {
                                 .channel = "music-tx"};
     auto frame = signal_frame(room, "anna", "ben", payload);
     EXPECT_EQ(frame.text("to"), "ben");
-    frame.set("from", "anna"); // as the server passes it on
+    frame.set("from", "anna"); // as forwarded by the server
     const auto events = read_room_frame(frame, room, "ben");
     ASSERT_EQ(events.size(), 1u);
     EXPECT_EQ(std::get<room_event::Signal>(events[0]).payload, payload);

@@ -15,8 +15,8 @@ namespace {
 
 using namespace call_report;
 
-/// The program on a foreign library, and its place in the room: what velmo's calls keep to isn't only what
-/// velmo understands.
+/// A participant that uses a different library, to make sure that velmo's calls follow the standards and not
+/// just velmo's own behaviour.
 class Stranger {
 public:
     Stranger(boost::asio::thread_pool& pool, const Server& server, const Room& room) {

@@ -9,7 +9,7 @@
 namespace velmo::rtc {
 namespace {
 
-/// Nothing in these tests ends because somebody lost patience.
+/// Nothing in these tests may end because of a time limit.
 constexpr auto endless = 1h;
 
 TEST_F(TransferTest, FilesOfAllSizesArriveWhole) {
@@ -20,7 +20,7 @@ TEST_F(TransferTest, FilesOfAllSizesArriveWhole) {
         auto serving = begin(serve_blocks(meeting(), "file", file, endless));
         EXPECT_TRUE(begin(fetch_blocks(meeting(), file->request(), sink, endless)).get());
         EXPECT_TRUE(sink->holds(*file)) << size;
-        serving.get(); // it ends when the other side has what it wants
+        serving.get(); // it ends once the other side has what it wants
     }
 }
 
@@ -32,7 +32,7 @@ TEST_F(TransferTest, OnlyMissingBlocksTravel) {
     EXPECT_EQ(sink->blocks[7], file->block(7));
     serving.get();
     EXPECT_EQ(file->reads, 2);
-    // Without any the other side isn't needed.
+    // If no blocks are missing, the other side isn't needed.
     EXPECT_TRUE(begin(fetch_blocks(meeting(), {"file", file->size}, sink, endless)).get());
 }
 
@@ -68,7 +68,7 @@ TEST_F(TransferTest, EndsWhenNobodyComes) {
     EXPECT_FALSE(begin(fetch_blocks({"ws://127.0.0.1:9/ws", room}, file->request(), sink, endless)).get());
 }
 
-// What follows has a side that breaks the rules.
+// In the following tests, one side breaks the rules.
 
 /// Waits until the channel is open.
 awaitable<void> connect(TransferLink& link) {
@@ -81,7 +81,7 @@ awaitable<void> connect(TransferLink& link) {
 
 TEST_F(TransferTest, WhoSendsMoreThanAskedForIsCutOff) {
     const auto file = std::make_shared<TestFile>(10 * block_length);
-    // The flood comes while the first block is being stored, so that it can't be thrown away at once.
+    // The flood arrives while the first block is being stored, so that it can't be discarded immediately.
     std::promise<void> flooded;
     sink->stored = [&] {
         flooded.get_future().wait();
@@ -120,7 +120,7 @@ TEST_F(TransferTest, WhoAsksWithoutEndIsCutOff) {
     asking.get();
 }
 
-/// What the process runs that gets killed.
+/// Run in the process that gets killed.
 TEST_F(TransferTest, DISABLED_ServesUntilItIsKilled) {
     const auto link = parse_room_link(::getenv("VELMO_TEST_ROOM")).value();
     begin(serve_blocks({::getenv("VELMO_TEST_SERVER"), link}, "file",

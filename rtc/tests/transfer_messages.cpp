@@ -43,7 +43,7 @@ TEST(TransferMessages, BlocksTravelInPieces) {
 
         IncomingBlocks incoming;
         incoming.expect(7, size);
-        std::swap(messages.front(), messages.back()); // they may come in any order
+        std::swap(messages.front(), messages.back()); // they can arrive in any order
         for (std::size_t i = 0; i < pieces; ++i) {
             auto block = incoming.take(messages[i]);
             ASSERT_TRUE(block);

@@ -19,7 +19,7 @@ using boost::asio::awaitable;
 
 constexpr std::int64_t block_length = 262'144;
 
-/// A file whose every block differs from the others.
+/// A file in which every block is different.
 struct TestFile : BlockSource {
     explicit TestFile(std::int64_t length) : size(length) {}
 

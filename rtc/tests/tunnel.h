@@ -16,7 +16,7 @@
 
 namespace velmo {
 
-/// Passes connections on to a port of this machine, until it cuts them.
+/// Forwards connections to a port on this machine until it cuts them.
 class Tunnel {
 public:
     explicit Tunnel(std::uint16_t port) : m_target(boost::asio::ip::address_v4::loopback(), port) {
@@ -28,9 +28,9 @@ public:
     Tunnel& operator=(const Tunnel&) = delete;
 
     std::uint16_t port() const { return m_port; }
-    /// How many connections came.
+    /// The number of connections so far.
     int count() const { return m_count; }
-    /// What comes back says NEW where it says OLD. Both are of the same length.
+    /// Replaces text in the server's replies. Both texts must have the same length.
     void replace(std::string old, std::string with) {
         on_thread([&] { m_replaced = {std::move(old), std::move(with)}; });
     }
@@ -45,7 +45,7 @@ public:
     void silence() {
         on_thread([&] { m_silent = m_count; });
     }
-    /// New ones are cut at once.
+    /// Cuts new connections immediately.
     void set_blocked(bool blocked) {
         on_thread([&] { m_blocked = blocked; });
     }

@@ -56,7 +56,7 @@ TEST(Sound, DevicesAreCountedAsCallsOfferThem) {
         EXPECT_EQ(line_of_calls(), is_on);
     }
 
-    // The sound of the speaker takes the microphone's place with the server, but is none.
+    // The speaker's output takes the microphone's place on the sound server, but isn't a microphone.
     server.unplug_microphone();
     EXPECT_THAT(lines_of(check_sound)[0], HasSubstr("0 inputs, 1 outputs"));
     EXPECT_EQ(lines_of(check_sound)[1], "SKIP default microphone: none");

@@ -25,13 +25,13 @@ using asio::ip::udp;
 using testing::EndsWith;
 using testing::StartsWith;
 
-/// An address of this machine that no other run of these tests has: some ports can't be chosen.
+/// An address of this machine that no parallel run of these tests uses; some ports can't be chosen.
 std::string own_address() {
     const auto id = static_cast<unsigned>(::getpid());
     return fmt::format("127.{}.{}.{}", 64 + (id >> 16U) % 64, (id >> 8U) % 256, id % 256);
 }
 
-/// As "OK: detail", by name.
+/// The results by name, as "OK: detail".
 std::map<std::string, std::string> check(const std::string& server) {
     CheckList checks;
     check_network(server, checks);
@@ -52,7 +52,7 @@ Bytes stun_answer(const StunTransaction& transaction, Bytes attributes = {}) {
     return answer;
 }
 
-/// Answers one request at the port of STUN.
+/// Answers one request on the STUN port.
 class StunServer {
 public:
     explicit StunServer(const std::string& address)
@@ -124,7 +124,7 @@ TEST(Network, ComparesTheClocks) {
             auto peer = server.accept();
             EXPECT_THAT(peer.read_head(), StartsWith("GET /healthz "));
             const auto now = system_clock::to_time_t(system_clock::now() + difference);
-            // The body never comes, and nobody waits for it.
+            // The body never comes, and nobody may wait for it.
             peer.write(fmt::format(
                 "HTTP/1.1 200 OK\r\nDate: {:%a, %d %b %Y %H:%M:%S} GMT\r\nContent-Length: 5000000000\r\n\r\n",
                 fmt::gmtime(now)));
@@ -167,7 +167,7 @@ TEST(Stun, AnAnswerBelongsToItsRequest) {
         EXPECT_EQ(judge(changed), i == 2 || i == 3 ? StunAnswer::Answered : StunAnswer::NotStun) << i;
     }
     EXPECT_EQ(judge(Bytes(answer.begin(), answer.end() - 1)), StunAnswer::NotStun);
-    // Attributes are padded, and may claim more than there is.
+    // Attributes are padded, and may claim to be longer than they are.
     EXPECT_EQ(judge(stun_answer(transaction, {0, 6, 0, 5, 1, 2, 3, 4, 5, 0, 0, 0, 0, 1, 0, 8})),
               StunAnswer::AnsweredWithAddress);
     EXPECT_EQ(judge(stun_answer(transaction, {0, 6, 0xFF, 0xFF, 0, 1, 0, 8})), StunAnswer::Answered);

@@ -29,7 +29,7 @@ TEST(Storage, TellsWhoKeepsTheKeyAndWhenNobodyCan) {
     TestKeyring keyring;
     auto check = check_key_wrapping();
     EXPECT_EQ(check.detail, "wrapped for this user, unwrapped, the same (no keyring: a file keeps the key)");
-    EXPECT_TRUE(std::filesystem::exists(data.path() / "velmo-keys")); // accounts will hang on it
+    EXPECT_TRUE(std::filesystem::exists(data.path() / "velmo-keys")); // accounts will depend on it
 
     keyring.start(TestKeyring::State::Unlocked);
     check = check_key_wrapping();

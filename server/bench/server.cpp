@@ -1,5 +1,5 @@
-// 200 accounts write to each other through a real server, with all of its storage. Prints how many messages
-// got through in a second and how long they took, and fails when one was lost, doubled or out of order.
+// 200 accounts write to each other through a real server with all of its storage. Prints how many messages
+// arrived per second and how long they took. Fails if one was lost, duplicated or out of order.
 #include "server/server.h"
 
 #include "core/base64url.h"
@@ -35,10 +35,10 @@ constexpr auto result = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t account_count = 200;
 constexpr std::size_t body_size = 600; ///< a sealed line of text
 
-/// What a message carries behind its first byte.
+/// The content of a message after its first byte.
 struct Content {
     std::uint32_t sender;
-    std::uint32_t number; ///< counts what this sender wrote to this recipient
+    std::uint32_t number; ///< counts the messages from this sender to this recipient
     std::int64_t sent_at;
 };
 
@@ -46,7 +46,7 @@ class Account;
 
 struct Run {
     std::chrono::milliseconds
-        pause; ///< between two messages of an account; 0: the next one follows the confirmation
+        pause; ///< between two messages of an account; 0: the next one is sent upon confirmation
     std::vector<std::unique_ptr<Account>> accounts{};
     std::vector<double> delays{}; ///< from sending to arrival, in milliseconds
     std::size_t sent = 0;
@@ -160,13 +160,13 @@ private:
     websocket::stream<asio::ip::tcp::socket> m_stream;
     boost::beast::flat_buffer m_buffer;
     std::deque<std::string> m_outgoing;
-    asio::steady_timer m_bell; ///< rings when a message is confirmed
+    asio::steady_timer m_bell; ///< signals that a message was confirmed
     json::Array m_mids;
     std::vector<std::uint32_t> m_sent_to;
     std::vector<std::uint32_t> m_got_from;
 };
 
-/// True when every message arrived once and in order.
+/// Returns true if every message arrived exactly once and in order.
 bool measure(std::string_view name, std::chrono::milliseconds pause, std::chrono::seconds duration) {
     std::string folder = "/tmp/velmo-bench-XXXXXX";
     if (!::mkdtemp(folder.data()))

@@ -47,7 +47,7 @@ struct Visitor {
     std::optional<Client> client;
 };
 
-/// Databases in memory. Everything else is new for each input.
+/// Databases in memory. Everything else is recreated for each input.
 struct Ground {
     boost::asio::io_context loop{1};
     boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work{loop.get_executor()};
@@ -60,7 +60,7 @@ struct Ground {
 
     static Identity identity() { return Identity::from_keys(Secret<32>::random(), Secret<32>::random()); }
 
-    /// Waits until all messages are stored that were given so far.
+    /// Waits until all messages received so far are stored.
     void settle() {
         bool done = false;
         messages->run([](sqlite::Connection&) -> sqlite::Result<bool> { return true; },
@@ -70,7 +70,8 @@ struct Ground {
     }
 };
 
-/// Frames with a gap for the input. It finds its way into them much sooner than by spelling them itself.
+/// Templates of frames with a gap for the input, which reaches deeper this way than by spelling out whole
+/// frames.
 std::string fill(std::uint8_t choice, std::string_view gap, const Ground& ground) {
     const std::string pad(43, 'A');
     const std::string rid = R"(,"rid":"r"})";
@@ -117,7 +118,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     visitors[2].receive(
         {{"t", "join"}, {"room", ground.room.id}, {"peer", "p"}, {"pub", joined.pub}, {"sig", joined.sig}});
 
-    // Each line is one frame: its first byte says whose, and into which form it goes.
+    // Each line is a frame: its first byte selects the sender and the template.
     std::string_view input(reinterpret_cast<const char*>(data), size);
     while (!input.empty()) {
         auto line = input.substr(0, input.find('\n'));

@@ -10,10 +10,10 @@
 
 namespace velmo::forwarding {
 
-/// What lets somebody into a room of a LiveKit server: a JSON Web Token, signed with a secret that the server
+/// The permission to join a room on a LiveKit server: a JSON Web Token, signed with a secret that the server
 /// knows.
 struct AccessToken {
-    std::string issuer; ///< names the secret
+    std::string issuer; ///< identifies the secret
     std::string room;
     std::string identity;
     std::string name{};
@@ -21,11 +21,11 @@ struct AccessToken {
     std::string right = "roomJoin"; ///< what it allows there
 
     std::string sign(std::string_view secret) const;
-    /// None when it is not genuine, has expired, or opens no room.
+    /// Returns nothing if the token isn't genuine, has expired, or doesn't allow joining a room.
     static std::optional<AccessToken> read(std::string_view text, std::string_view secret, std::int64_t now);
 };
 
-/// Signs tokens with a secret that nobody else has, also no other start of this server.
+/// Signs tokens with a random secret that is different at each start of the server.
 class TokenMint {
 public:
     explicit TokenMint(std::chrono::seconds lifetime) : m_lifetime(lifetime) {}
@@ -33,7 +33,7 @@ public:
     std::string make(std::string_view room, std::string_view identity, std::string_view name) const;
     std::optional<AccessToken> read(std::string_view text) const;
     std::chrono::seconds lifetime() const { return m_lifetime; }
-    /// For tests: all tokens made so far have expired.
+    /// For tests: expires all tokens issued so far.
     void outdate() { m_passed += m_lifetime.count(); }
 
 private:
@@ -41,7 +41,7 @@ private:
 
     Secret<32> m_secret = Secret<32>::random();
     std::chrono::seconds m_lifetime;
-    std::atomic<std::int64_t> m_passed = 0; ///< seconds that its clock is ahead
+    std::atomic<std::int64_t> m_passed = 0; ///< how many seconds its clock is ahead
 };
 
 } // namespace velmo::forwarding

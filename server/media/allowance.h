@@ -5,14 +5,14 @@
 
 namespace velmo::forwarding {
 
-/// So much in each second. A second's worth may come at once.
+/// Limits a rate to a certain amount per second. One second's worth can be used at once.
 class Allowance {
 public:
     explicit Allowance(double per_second) : m_per_second(per_second), m_left(per_second) {}
 
     void change(double per_second) { m_per_second = per_second; }
 
-    /// False when it is used up.
+    /// Returns false if it is used up.
     bool take(double amount, Time now) {
         const std::chrono::duration<double> passed = now - m_last;
         m_left = std::min(m_per_second, m_left + passed.count() * m_per_second);

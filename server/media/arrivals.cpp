@@ -7,7 +7,7 @@ namespace velmo::forwarding {
 namespace {
 
 constexpr std::size_t most_noted = 5000;
-constexpr std::int64_t longest_gap = 1000; ///< of lost packets that are worth telling
+constexpr std::int64_t longest_gap = 1000; ///< the longest run of lost packets that is worth reporting
 
 webrtc::Timestamp timestamp(Time time) {
     return webrtc::Timestamp::Micros(
@@ -38,7 +38,7 @@ std::optional<Bytes> Arrivals::report(std::uint32_t ssrc) {
     while (next != m_new.end() &&
            feedback.AddReceivedPacket(static_cast<std::uint16_t>(next->first), timestamp(next->second)))
         m_next = (next++)->first + 1;
-    if (next == m_new.begin()) // It doesn't fit even alone.
+    if (next == m_new.begin()) // It doesn't even fit alone.
         m_next = (next++)->first + 1;
     m_new.erase(m_new.begin(), next);
     const auto packet = feedback.Build();

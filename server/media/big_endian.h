@@ -1,7 +1,7 @@
 #pragma once
 #include "core/bytes.h"
 
-/// Numbers in network order, as every packet of a call has them. Whoever reads has checked the size.
+/// Numbers in network byte order, as used in all packets of calls. The caller must have checked the size.
 namespace velmo::forwarding {
 
 inline std::uint16_t read_u16(ByteView bytes, std::size_t at) {

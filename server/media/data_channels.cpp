@@ -13,7 +13,7 @@ namespace velmo::forwarding {
 
 namespace {
 
-/// What a message is, by the number that travels with it.
+/// The type of a message, by the protocol number sent with it.
 enum Kind : std::uint32_t { Control = 50, Text = 51, Binary = 53 };
 enum Order : std::uint8_t { Acknowledge = 2, Open = 3 };
 enum ChannelType : std::uint8_t { Reliable = 0x00, WithoutRepeats = 0x81 };
@@ -24,7 +24,7 @@ constexpr std::size_t most_unread = 1'000'000;
 
 using DcSctpMilliseconds = dcsctp::DurationMs;
 
-/// One of the library's alarms. It may go while its end is on the way to the loop.
+/// One of the library's timers. It may be destroyed while its expiry is queued on the loop.
 class Alarm final : public dcsctp::Timeout {
 public:
     using Ring = std::function<void(dcsctp::TimeoutID)>;
@@ -96,7 +96,7 @@ private:
             options);
     }
 
-    /// The other side opens a channel. What else it may order needs no answer.
+    /// The other side opens a channel. Any other instructions need no answer.
     void obey(std::uint16_t stream, ByteView order) {
         if (order.size() < open_header || order[0] != Open || m_channels.size() >= most_channels)
             return;

@@ -9,7 +9,7 @@
 
 namespace velmo::forwarding {
 
-/// The data channels of one connection (RFC 8831 and 8832), inside its encryption.
+/// The data channels of a connection (RFC 8831 and 8832), inside its encryption.
 class DataChannels {
 public:
     struct Handlers {
@@ -21,7 +21,8 @@ public:
 
     void receive(ByteView packet);
     void open(std::string_view label, bool reliable);
-    /// Lost when there is no channel of that name, or when the other side has left too much unread.
+    /// The message is lost if there is no channel of that name, or if the other side has left too much
+    /// unread.
     void send(std::string_view label, std::string_view message);
 
     static constexpr std::size_t largest_message = 65'536;

@@ -9,7 +9,7 @@ namespace velmo::forwarding {
 
 namespace {
 
-/// With some clients they only grow in number: whatever a member has ever sent keeps its own.
+/// With some clients the number only grows: everything that a participant has ever sent keeps its section.
 constexpr std::size_t most_sections = 1000;
 constexpr std::size_t most_sizes = 3;
 constexpr std::size_t longest_word = 64;
@@ -27,7 +27,7 @@ constexpr std::pair<std::string_view, int ExtensionNumbers::*> known_extensions[
     {transport_extension_uri, &ExtensionNumbers::transport},
 };
 
-/// Takes the text up to a separator, and the separator.
+/// Removes and returns the text up to a separator, and removes the separator.
 std::string_view next(std::string_view& rest, char separator) {
     const auto end = std::min(rest.find(separator), rest.size());
     const auto part = rest.substr(0, end);
@@ -41,7 +41,7 @@ template <class Number> std::optional<Number> number_of(std::string_view text) {
     return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
 }
 
-/// Names are written into our answers: nothing else may come in with them.
+/// Names are copied into our answers, so they must not contain anything else.
 bool is_name(std::string_view text) {
     const auto fits = [](char c) {
         return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
@@ -68,7 +68,7 @@ bool is_wanted_codec(Medium medium, std::string_view codec) {
     return std::ranges::equal(wanted, codec.substr(0, wanted.size()), same);
 }
 
-/// False when the line makes no sense.
+/// Returns false if the line is invalid.
 bool take_attribute(Section& section, std::string_view name, std::string_view value) {
     if (name == "mid") {
         section.mid = value;
@@ -111,7 +111,7 @@ bool take_attribute(Section& section, std::string_view name, std::string_view va
     return true;
 }
 
-/// What all of our descriptions begin with.
+/// The common beginning of all our descriptions.
 std::string begin(const ServerEnd& end, int version, const std::vector<std::string_view>& mids) {
     return fmt::format(
         "v=0\r\no=- 1 {} IN IP4 127.0.0.1\r\ns=-\r\nt=0 0\r\na=ice-lite\r\na=group:BUNDLE {}\r\n"

@@ -7,65 +7,66 @@
 #include <string_view>
 #include <vector>
 
-/// Session descriptions (RFC 8866 and 8829): what travels on a connection, and how its ends find each other.
+/// Session descriptions (RFC 8866 and 8829): what a connection transports, and how its ends find each other.
 namespace velmo::forwarding {
 
 enum class Medium { Sound, Video, Data };
 
-/// One part of a member's description: a place for one track.
+/// One section of a participant's description, which holds one track.
 struct Section {
     Medium medium{};
     std::string mid{};
-    std::string track{}; ///< as the member calls it
+    std::string track{}; ///< the participant's own name for it
     bool sends = true;
-    bool is_over = false; ///< for good: a later offer may have another track there, with another mid
-    int codec = 0;        ///< the number of Opus or VP8; 0: neither is offered
-    bool repeats = false; ///< whether what got lost can be asked for
+    bool is_over = false; ///< for good; a later offer may use the section for another track with another mid
+    int codec = 0;        ///< the payload number of Opus or VP8; 0: neither is offered
+    bool repeats = false; ///< whether lost packets can be requested again
     ExtensionNumbers extensions{};
-    std::vector<std::string> rids{}; ///< of a video in several sizes
+    std::vector<std::string> rids{}; ///< for a video in several sizes
     std::optional<std::uint32_t> ssrc{};
 };
 
 struct MemberDescription {
-    std::string name{}; ///< that of the connection: a new one means that the member looks for its way anew
+    std::string name{}; ///< the ICE name of the connection; a new one means that the participant is looking
+                        ///< for a new path
     std::string fingerprint{};
     std::vector<Section> sections{};
 
-    /// None when it is nothing that a client could have meant.
+    /// Returns nothing if no client could have meant this.
     static std::optional<MemberDescription> read(std::string_view text);
 };
 
-/// How a member reaches this server.
+/// How a participant reaches this server.
 struct ServerEnd {
     std::string name;
     std::string password;
     std::string fingerprint{};
-    std::string address; ///< the one at which the member has reached us already
+    std::string address; ///< the one under which the participant has already reached us
     std::uint16_t port = 0;
 };
 
-/// How a track's sound is to be coded.
+/// How the sound of a track should be encoded.
 struct SoundWishes {
     bool stereo = false;
-    bool quiet_pauses = false; ///< sends next to nothing while nobody speaks
+    bool quiet_pauses = false; ///< send almost nothing while nobody speaks
 };
 
-/// The answer to an offer of somebody who sends. WISHES belong to its sections, in their order.
+/// The answer to an offer from somebody who sends. `wishes` belong to the offer's sections, in order.
 std::string write_answer(const ServerEnd& end, int version, const MemberDescription& offer,
                          const std::vector<SoundWishes>& wishes);
 
-/// One place in our own offer. Without a track it stays free.
+/// One section in our own offers. Without a track it stays unused.
 struct OfferedTrack {
     std::string mid{};
     Medium medium{};
-    std::string stream{}; ///< "participant|track", by which clients know whose it is
+    std::string stream{}; ///< "participant|track", which tells clients whose it is
     std::string track{};
     std::uint32_t ssrc = 0;
     bool stereo = false;
 };
 std::string write_offer(const ServerEnd& end, int version, const std::vector<OfferedTrack>& tracks);
 
-/// What our own offers name.
+/// The payload numbers in our own offers.
 inline constexpr int opus_number = 111;
 inline constexpr int vp8_number = 96;
 inline constexpr int transport_extension = 3;

@@ -20,7 +20,7 @@ constexpr std::size_t most_unreported = 5000;
 constexpr auto estimate_every = 25ms;
 constexpr std::int64_t first_guess = 2'000'000; ///< bits per second
 constexpr auto trial_patience = 1s;
-/// With less, there is nothing left to save.
+/// Below this, there is nothing left to save.
 constexpr std::int64_t thinnest_line = 150'000;
 /// More than a whole room sends.
 constexpr std::int64_t widest_line = 40'000'000;
@@ -32,9 +32,9 @@ constexpr double part_for_repeats = 0.25;
 constexpr auto way_lasts = 15s;
 /// A member's clock that is further away than this has been set meanwhile.
 constexpr std::int64_t furthest_clock = 3'000'000; ///< microseconds
-/// Packets that wait less than this in the line don't wait because of us.
+/// Packets that wait for less than this aren't being delayed by us.
 constexpr auto short_wait = webrtc::TimeDelta::Millis(80);
-/// Shares of lost packets: what any network may lose, and what only an overfull one does.
+/// Shares of lost packets: what any network may lose, and what only an overloaded one does.
 constexpr double usual_loss = 0.25;
 constexpr double heavy_loss = 0.35;
 /// A line that takes what goes out may well take more: so much of what goes out, or so many bits a second.
@@ -43,8 +43,8 @@ constexpr std::int64_t little_more = 200'000;
 /// That isn't tried for so long after a jam, and each time twice as long when it leads to the next one.
 constexpr auto shortest_caution = 3s, longest_caution = 120s;
 
-/// The library ends the program over a time before its zero, and a member's report may lead days back: all
-/// times stand a year later there.
+/// The library ends the program if a time is before its zero, and a participant's report may refer to days
+/// ago, so all times are shifted by a year.
 webrtc::Timestamp timestamp(Time time) {
     const auto later = time.time_since_epoch() + std::chrono::years(1);
     return webrtc::Timestamp::Micros(std::chrono::duration_cast<std::chrono::microseconds>(later).count());
@@ -52,7 +52,7 @@ webrtc::Timestamp timestamp(Time time) {
 
 } // namespace
 
-/// The estimator that members use themselves for what they send.
+/// The same estimator that participants use for what they send.
 class Downlink::Estimate {
 public:
     Estimate() {
@@ -62,7 +62,7 @@ public:
         config.constraints.starting_rate = webrtc::DataRate::BitsPerSec(first_guess);
         config.constraints.max_data_rate = webrtc::DataRate::BitsPerSec(widest_line);
         config.key_value_config = &m_trials;
-        config.event_log = &m_log; // It can't be without one.
+        config.event_log = &m_log; // It requires one.
         webrtc::GoogCcFactoryConfig how;
         how.feedback_only = true;
         m_control = webrtc::GoogCcNetworkControllerFactory(std::move(how)).Create(config);
@@ -72,7 +72,7 @@ public:
         take(m_control->OnNetworkAvailability(available));
         webrtc::StreamsConfig streams;
         streams.at_time = config.constraints.at_time;
-        streams.requests_alr_probing = true; // Also when we could send more than there is.
+        streams.requests_alr_probing = true; // Also try when we could send more than there is.
         take(m_control->OnStreamsConfig(streams));
     }
 
@@ -95,8 +95,8 @@ public:
     void take(const webrtc::rtcp::TransportFeedback& report, Time now) {
         webrtc::TransportPacketsFeedback feedback;
         feedback.feedback_time = timestamp(now);
-        // The member's clock tells only differences. It counts from where we first hear of it, in
-        // microseconds: the library's own times end the program when they become negative.
+        // The participant's clock only provides differences. We count in microseconds from when we first
+        // heard of it; negative times would make the library end the program.
         const auto present = feedback.feedback_time.us();
         if (m_last_base)
             m_member_time += report.GetBaseDelta(*m_last_base).us();
@@ -142,8 +142,8 @@ public:
             measure(now);
     }
 
-    /// The estimator is careful, and slow when a line narrows suddenly. What the reports say by themselves
-    /// helps it out.
+    /// The estimator is cautious, and slow to notice when a line suddenly narrows. The reports themselves
+    /// help it.
     std::int64_t rate(Time now) const {
         const bool is_silent = m_last_sent_rate > 0 && now - m_last_report > longest_report_pause;
         if (is_silent)
@@ -183,12 +183,12 @@ public:
         const auto wanted = std::min(due, trial.size());
         if (wanted > trial.bytes)
             return wanted - trial.bytes;
-        return trial.bytes >= trial.size() ? 1 : 0; // Large enough, but of too few packets.
+        return trial.bytes >= trial.size() ? 1 : 0; // Large enough, but with too few packets.
     }
 
 private:
-    /// Whether what goes out gets through. Some networks lose packets at any speed: to send less would help
-    /// nobody.
+    /// Whether what we send gets through. Some networks lose packets at any speed, so sending less wouldn't
+    /// help anybody.
     bool copes() const { return m_loss < usual_loss && m_last_wait < short_wait; }
 
     void measure(Time now) {
@@ -223,7 +223,7 @@ private:
         m_shortest_way = std::min(m_shortest_way, way);
         m_last_wait = way.IsFinite() ? way - std::min(m_shortest_way, m_former_shortest_way)
                                      : webrtc::TimeDelta::Zero();
-        // Clocks drift, and ways change.
+        // Clocks drift, and paths change.
         if (m_last_measured - m_way_since >= way_lasts) {
             m_way_since = m_last_measured;
             m_former_shortest_way = std::exchange(m_shortest_way, webrtc::TimeDelta::PlusInfinity());
@@ -243,7 +243,7 @@ private:
         }
     };
 
-    /// The estimator learns which packets belong to its trial.
+    /// The estimator must know which packets belong to its probe.
     void count_in(webrtc::SentPacket& sent, Time now) {
         auto& trial = m_trials_ahead.front();
         if (!trial.started)
@@ -281,7 +281,7 @@ private:
     Time m_last_tick;
     Time m_last_report = Clock::now();
 
-    // Since the last measurement, and what it found.
+    // Since the last measurement, and its result.
     Time m_last_measured = Clock::now();
     webrtc::DataSize m_sent = webrtc::DataSize::Zero();
     webrtc::DataSize m_arrived = webrtc::DataSize::Zero();

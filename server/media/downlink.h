@@ -8,8 +8,8 @@
 
 namespace velmo::forwarding {
 
-/// The way to one member. It numbers what goes out, and finds out from the member's reports how much the line
-/// takes.
+/// The outgoing path to one participant. It numbers the packets, and determines from the participant's
+/// reports how much the line can carry.
 class Downlink final : public Outlet {
 public:
     explicit Downlink(Transport& transport);
@@ -24,8 +24,8 @@ public:
     void take(const ArrivalReport& report, Time now);
     void tick(Time now);
 
-    /// Now and then the line is tried out: for some milliseconds more goes out than there is to say. So many
-    /// bytes are to be sent by now to that end; none: there is no trial.
+    /// From time to time the line is probed by sending more than necessary for a few milliseconds. Returns
+    /// how many bytes should have been sent for that by now; nothing if there is no probe.
     std::optional<std::size_t> padding_due(Time now);
     /// Orders a trial of whether it takes so many bits in a second.
     void try_out(std::int64_t rate, Time now);

@@ -29,7 +29,7 @@ std::string fingerprint_of(const X509& certificate) {
     return fmt::format("sha-256 {:02X}", fmt::join(digest, ":"));
 }
 
-/// Signed by itself, for ten years from yesterday.
+/// Self-signed, and valid for ten years from yesterday.
 CertificatePointer make_certificate(EVP_PKEY& key) {
     CertificatePointer certificate(X509_new());
     X509_set_version(certificate.get(), 2);
@@ -58,7 +58,7 @@ Certificate::Certificate() : m_context(SSL_CTX_new(DTLS_server_method())) {
     VERIFY(SSL_CTX_use_certificate(context, certificate.get()) == 1 &&
            SSL_CTX_use_PrivateKey(context, key.get()) == 1 &&
            SSL_CTX_set_tlsext_use_srtp(context, "SRTP_AES128_CM_SHA1_80") == 0);
-    // Members' certificates are signed by themselves: their fingerprint is compared after the handshake.
+    // Participants use self-signed certificates; their fingerprint is compared after the handshake.
     SSL_CTX_set_verify(context, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT,
                        [](int, X509_STORE_CTX*) { return 1; });
     m_fingerprint = fingerprint_of(*certificate);
@@ -76,7 +76,7 @@ Dtls::Dtls(const Certificate& certificate, Send send)
     SSL_set_options(session, SSL_OP_NO_QUERY_MTU);
     SSL_set_mtu(session, largest_datagram);
     SSL_set_accept_state(session);
-    // By itself the library waits for a whole second before it repeats anything.
+    // By default, the library waits a whole second before it repeats anything.
     DTLS_set_timer_cb(session,
                       [](SSL*, unsigned last) { return last ? std::min(last * 2, 1'000'000U) : 100'000U; });
 }
@@ -88,7 +88,7 @@ void Dtls::receive(ByteView datagram, const std::function<void(ByteView)>& hand_
     for (int size = 0; (size = SSL_read(session, message.data(), message.size())) > 0;)
         hand_on(ByteView(message).first(static_cast<std::size_t>(size)));
     ERR_clear_error();
-    // Also after the handshake: when its last words were lost, the other side asks for them here.
+    // This continues after the handshake: if its last messages were lost, the other side asks for them here.
     flush();
 }
 
@@ -105,7 +105,7 @@ void Dtls::repeat() {
     ERR_clear_error();
 }
 
-/// One datagram for each record.
+/// Sends one datagram for each record.
 void Dtls::flush() {
     auto* out = SSL_get_wbio(m_session.get());
     std::uint8_t* data = nullptr;

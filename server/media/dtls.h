@@ -11,8 +11,8 @@ struct ssl_ctx_st;
 
 namespace velmo::forwarding {
 
-/// The certificate of this server, made anew at each start. Members know it by its fingerprint, which they
-/// get in descriptions.
+/// This server's certificate, created at each start. Participants recognise it by the fingerprint in
+/// descriptions.
 class Certificate {
 public:
     Certificate();
@@ -27,24 +27,24 @@ private:
     std::string m_fingerprint;
 };
 
-/// The server's side of one encrypted connection over packets (RFC 6347, with the keys of RFC 5764).
+/// The server's side of an encrypted connection over packets (RFC 6347, with the keys of RFC 5764).
 class Dtls {
 public:
     using Send = std::function<void(ByteView datagram)>;
     Dtls(const Certificate& certificate, Send send);
 
-    /// Takes a datagram, and hands on what was sent within.
+    /// Processes a datagram and passes on the messages it contains.
     void receive(ByteView datagram, const std::function<void(ByteView message)>& hand_on);
     void send(ByteView message);
-    /// Says again what may have been lost. To be called every few milliseconds during the handshake.
+    /// Repeats messages that may have been lost. Call this every few milliseconds during the handshake.
     void repeat();
 
     bool is_established() const;
-    /// Of the other side's certificate, whatever it is: the caller compares it.
+    /// The fingerprint of the other side's certificate. The caller must compare it.
     std::string peer_fingerprint() const;
 
     struct Keys {
-        Secret<30> member; ///< for what the member sends: key and salt
+        Secret<30> member; ///< for what the participant sends: key and salt
         Secret<30> server;
     };
     Keys media_keys() const;

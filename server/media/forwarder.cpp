@@ -20,7 +20,7 @@ namespace {
 
 constexpr auto tick_every = 10ms;
 constexpr auto idle_tick_every = 100ms;
-/// For the last words to everybody.
+/// Time for the last messages to everybody.
 constexpr auto farewell = 100ms;
 
 } // namespace
@@ -65,7 +65,7 @@ struct Forwarder::Running {
         timer.async_wait([this](boost::system::error_code) { loop.stop(); });
     }
 
-    /// Runs a job on the server's thread, after those before it.
+    /// Queues a job on the server's thread.
     template <class Job> void post(Job job) {
         boost::asio::post(loop, [this, job = std::move(job)] { job(*registry); });
     }
@@ -97,7 +97,7 @@ std::uint16_t Forwarder::signal_port() const { return m_running->signals->port()
 std::uint16_t Forwarder::media() const { return m_running->port->port(); }
 
 std::string Forwarder::admit(std::string_view room, std::string_view identity, std::string_view name) {
-    // The door knows about it before anybody can come with the token.
+    // The token is registered before anybody can use it.
     m_running->post([room = std::string(room), identity = std::string(identity)](RoomRegistry& registry) {
         registry.admit(room, identity);
     });
@@ -131,7 +131,7 @@ bool Forwarder::narrow_line(std::string_view identity, std::int64_t bits_per_sec
         auto* member = m_running->registry->find(identity);
         if (!member)
             return false;
-        m_running->port->faults(); // Without them it doesn't look at lines.
+        m_running->port->faults(); // Without them, it doesn't check for line limits.
         member->set_thin_line(bits_per_second > 0 ? std::make_shared<ThinLine>(bits_per_second) : nullptr);
         return true;
     });

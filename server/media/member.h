@@ -6,25 +6,25 @@ namespace velmo::forwarding {
 
 class Room;
 
-/// A member's connection to the door. Everything but sound, pictures and members' own messages goes through
-/// it.
+/// A participant's signalling connection. It carries everything except sound, pictures and messages between
+/// participants.
 class Signal {
 public:
     virtual ~Signal() = default;
     virtual void send(const media::Response& response) = 0;
-    /// Ends it once everything is sent.
+    /// Closes it once everything has been sent.
     virtual void close() = 0;
-    /// Ends it without a word.
+    /// Closes it without a message.
     virtual void cut() = 0;
 };
 
-/// Somebody in a room, from joining to leaving. Between the two, connections may break and come back.
+/// A person in a room, from joining to leaving. Connections may break and be re-established in between.
 class Member {
 public:
     /// How they reached the server.
     struct Arrival {
         std::shared_ptr<Signal> signal;
-        std::string address; ///< ours, as they know it
+        std::string address; ///< our address as they know it
     };
     Member(Room& room, UdpPort& port, const Certificate& certificate, std::string identity, std::string name,
            Arrival arrival);
@@ -40,23 +40,24 @@ public:
     Publisher& publisher() { return m_publisher; }
     Subscriber& subscriber() { return m_subscriber; }
     void note_change() { ++m_version; }
-    /// Whether a message of this size may go to everybody. Some at once are fine, an endless flood isn't.
+    /// Whether a message of this size may be sent to everybody. Short bursts are allowed, an endless flood
+    /// isn't.
     bool may_say(std::size_t size) { return m_messages.take(static_cast<double>(size) + 1000, Clock::now()); }
 
-    /// To be called every few milliseconds.
+    /// Call this every few milliseconds.
     void tick(Time now);
 
-    /// The connection to the door broke; sound and pictures go on meanwhile.
+    /// The signalling connection broke; sound and pictures continue.
     void lose_signal() { m_signal_lost = true; }
     bool is_on(const Signal& signal) const { return m_arrival.signal.get() == &signal; }
     void resume(Arrival arrival);
     Signal& signal() const { return *m_arrival.signal; }
-    /// Faults that tests ask for.
+    /// Faults requested by tests.
     void set_thin_line(std::shared_ptr<ThinLine> line);
     void block_ways();
     bool is_lost(Time now) const;
 
-    /// Says why, and that there is no way back with this stay.
+    /// Tells them why, and that they can't return to this stay.
     void end(media::Leave::Reason reason);
 
 private:
@@ -68,7 +69,7 @@ private:
     void take(const media::Leave& leave);
     void take(const media::Ping& ping);
     void take(std::int64_t ping);
-    /// What a server like this one needs no words about.
+    /// ignores messages that don't concern a server like this one
     void take(const auto&) {}
 
     Room& m_room;

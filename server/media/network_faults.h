@@ -7,17 +7,17 @@
 #include <random>
 #include <set>
 
-/// What tests do to the network between the server and its members.
+/// What tests can do to the network between the server and the participants.
 namespace velmo::forwarding {
 
 enum class Way { In, Out };
 
-/// A member's line that takes only so much in a second, each way. What is too much waits, and is lost when
-/// that would take too long.
+/// A participant's line with a limited rate in each direction. Excess packets wait, and are lost if that
+/// would take too long.
 class ThinLine {
 public:
     explicit ThinLine(std::int64_t bits_per_second) : m_bits_per_second(bits_per_second) {}
-    /// When a packet is through; none: it is lost.
+    /// When a packet gets through; nothing if it is lost.
     std::optional<Time> pass(Way way, std::size_t size, Time now);
 
 private:
@@ -25,7 +25,7 @@ private:
     std::array<Time, 2> m_free_at{};
 };
 
-/// The packets that are on their way over thin lines, and the share of all packets that gets lost.
+/// The packets that are delayed by slow lines, and the share of all packets that gets lost.
 class NetworkFaults {
 public:
     void lose(int percent) { m_lost_percent = percent; }
@@ -37,9 +37,9 @@ public:
         Route route;
         Bytes packet;
     };
-    /// True when it took the packet over: it is lost, or comes later.
+    /// Returns true if it has taken over the packet, which is then lost or delivered later.
     bool take(Way way, ThinLine* line, const Route& route, ByteView packet, Time now);
-    /// The next one that is through by now.
+    /// The next packet that is due.
     std::optional<Late> next(Time now);
 
 private:

@@ -5,11 +5,11 @@
 
 namespace velmo::forwarding {
 
-/// Where packets leave for a member.
+/// Where packets for a participant are sent.
 class Outlet {
 public:
     virtual ~Outlet() = default;
-    /// Before the payload; the extension is filled in on the way.
+    /// The space in front of the payload; the extension is filled in later.
     static constexpr std::size_t header_size = 20;
     virtual void send(std::span<std::uint8_t> packet) = 0;
     virtual void send_control(ByteView packet) = 0;

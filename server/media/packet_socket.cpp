@@ -15,7 +15,8 @@ namespace ip = boost::asio::ip;
 
 constexpr int socket_buffer = 4 << 20;
 
-/// What the kernel says beside a datagram, or is told: when it came, and at which of our addresses.
+/// Additional data that the kernel provides with a datagram or expects: when it arrived, and at which of our
+/// addresses.
 struct alignas(cmsghdr) Notes {
     std::array<char, CMSG_SPACE(sizeof(timespec)) + CMSG_SPACE(sizeof(in6_pktinfo))> bytes;
 };
@@ -153,7 +154,7 @@ void PacketSocket::write(std::span<Datagram> datagrams) {
         if (m_is_everywhere)
             write_sender(header, notes[i], route.ours);
     }
-    // Those for the same member one after the other: it wakes up once.
+    // Packets for the same participant are sent together, so that they wake up only once.
     std::ranges::sort(std::span(messages).first(count), {}, [](const mmsghdr& message) {
         const auto& header = message.msg_hdr;
         const std::string_view member(static_cast<const char*>(header.msg_name), header.msg_namelen);
@@ -162,8 +163,8 @@ void PacketSocket::write(std::span<Datagram> datagrams) {
     for (std::size_t sent = 0; sent < count;) {
         const int taken = sendmmsg(m_socket.native_handle(), &messages[sent],
                                    static_cast<unsigned>(count - sent), MSG_DONTWAIT);
-        sent += static_cast<std::size_t>(
-            std::max(taken, 1)); // An address that can't be reached stops only itself.
+        sent +=
+            static_cast<std::size_t>(std::max(taken, 1)); // An unreachable address doesn't affect the others.
     }
 }
 

@@ -12,10 +12,11 @@ namespace velmo::forwarding {
 
 using boost::asio::ip::udp;
 
-/// Between a member and us. We may have several addresses, and must answer from the one that was asked.
+/// The addresses of a participant and of this server. We may have several, and must answer from the one that
+/// was contacted.
 struct Route {
     udp::endpoint member;
-    boost::asio::ip::address ours{}; ///< 0.0.0.0 when there is only one
+    boost::asio::ip::address ours{}; ///< 0.0.0.0 if there is only one
 
     bool operator==(const Route&) const = default;
 };
@@ -29,21 +30,21 @@ struct Datagram {
     std::span<std::uint8_t> content() { return std::span(bytes).first(size); }
 };
 
-/// A UDP socket that takes many datagrams at once, and never waits.
+/// A UDP socket that processes many datagrams at once and never blocks.
 class PacketSocket {
 public:
     static constexpr std::size_t batch = 64;
 
-    /// Port 0 picks a free one.
+    /// Port 0 chooses a free one.
     static std::expected<PacketSocket, std::string> open(const boost::asio::any_io_executor& executor,
                                                          const boost::asio::ip::address& address,
                                                          std::uint16_t port);
 
     udp::socket& socket() { return m_socket; }
 
-    /// Reads as many as there are, up to a batch. Gives their number.
+    /// Reads the available datagrams, up to a batch, and returns their number.
     std::size_t read(std::span<Datagram> into);
-    /// What the network doesn't take is lost, as on the way. At most a batch.
+    /// Writes at most a batch. Whatever the network doesn't accept is lost, as if on the way.
     void write(std::span<Datagram> datagrams);
 
 private:
@@ -51,7 +52,7 @@ private:
         : m_socket(std::move(socket)), m_is_everywhere(is_everywhere) {}
 
     udp::socket m_socket;
-    bool m_is_everywhere; ///< at all addresses of this machine
+    bool m_is_everywhere; ///< it listens on all addresses of this machine
 };
 
 } // namespace velmo::forwarding

@@ -6,16 +6,16 @@ namespace velmo::forwarding {
 
 class Relay;
 
-/// Something that a member sends to the room: a microphone, a camera, a screen or its sound.
+/// Something that a participant sends to the room: a microphone, a camera, a screen or its sound.
 struct PublishedTrack {
     media::Track info;
-    std::string owner;                ///< the id of the member's stay
-    std::string cid;                  ///< what the member itself calls it
-    bool is_running = false;          ///< once its packets may come
-    std::vector<Stream> streams{};    ///< one for each size, in an order that says nothing
-    std::vector<Relay*> relays{};     ///< those on whose way to others it is
-    std::vector<Time> last_watched{}; ///< each of the streams
-    int loudest = 127;                ///< since the last look, in decibels below the loudest
+    std::string owner;                ///< the id of the participant's stay
+    std::string cid;                  ///< the participant's own name for it
+    bool is_running = false;          ///< set once its packets may arrive
+    std::vector<Stream> streams{};    ///< one for each size, in no particular order
+    std::vector<Relay*> relays{};     ///< the relays that forward it to others
+    std::vector<Time> last_watched{}; ///< for each of the streams
+    int loudest = 127;                ///< since the last check, in decibels below the maximum
 
     bool is_video() const { return info.type == media::TrackType::Video; }
 };

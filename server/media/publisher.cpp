@@ -11,19 +11,20 @@ namespace velmo::forwarding {
 namespace {
 
 constexpr std::size_t most_tracks =
-    8; ///< microphone, camera, screen and its sound, and some that are on their way out
+    8; ///< microphone, camera, screen and its sound, and some that are about to end
 constexpr std::size_t longest_name = 256;
 constexpr std::size_t most_layers = 3;
 constexpr std::size_t sounds_kept = 64;
-constexpr std::size_t pictures_kept = 256; ///< packets: more than a second of them
+constexpr std::size_t pictures_kept = 256; ///< packets: more than a second's worth
 
 constexpr auto arrivals_every = 50ms;
 constexpr auto key_frames_every = 300ms;
 constexpr auto reports_every = 1s;
-/// A size that nobody watches goes on for so long: somebody may want it back.
+/// How long a size that nobody is watching continues, in case somebody wants it back.
 constexpr auto unwatched_patience = 5s;
 
-/// Clients know a size by its quality, and the quality by the name in their description, whatever its width.
+/// Clients identify a size by its quality, and the quality by the name in their description, whatever its
+/// width.
 media::Quality quality_of(std::string_view rid) {
     return rid == "q" ? media::Quality::Low : rid == "h" ? media::Quality::Medium : media::Quality::High;
 }
@@ -70,7 +71,7 @@ Publisher::Publisher(UdpPort& port, const Certificate& certificate, std::string 
                    .data = std::move(data)}) {}
 
 std::optional<media::TrackPublished> Publisher::add(const media::AddTrack& request) {
-    // Of several announced in a row, a member may send only the last.
+    // If several were announced in a row, a participant may send only the last one.
     const auto unused = std::ranges::find(m_tracks, false, &PublishedTrack::is_running);
     if (m_tracks.size() == most_tracks && unused != m_tracks.end())
         m_tracks.erase(unused);
@@ -131,11 +132,11 @@ std::optional<Publisher::Changes> Publisher::take(const media::Offer& offer, con
     return changes;
 }
 
-/// False when its packets would be of a kind that nobody expects.
+/// Returns false if its packets would be of an unexpected type.
 bool Publisher::start(PublishedTrack& track, const Section& section) {
     if (!section.codec || track.is_video() != (section.medium == Medium::Video))
         return false;
-    // They are the same in all sections, but not every section has all of them.
+    // They are the same in all sections, but not every section lists all of them.
     for (const auto number : {&ExtensionNumbers::mid, &ExtensionNumbers::rid, &ExtensionNumbers::level,
                               &ExtensionNumbers::transport})
         if (const int given = section.extensions.*number)
@@ -155,7 +156,7 @@ bool Publisher::start(PublishedTrack& track, const Section& section) {
     return true;
 }
 
-/// The first packets of a source say where they belong. Later ones don't any more.
+/// Only the first packets of a source say where they belong.
 Publisher::Source* Publisher::source_of(const RtpPacket& packet) {
     if (const auto known = m_sources.find(packet.ssrc); known != m_sources.end())
         return &known->second;
@@ -210,7 +211,7 @@ std::vector<media::SubscribedQualities> Publisher::new_wishes(Time now) {
         if (streams.size() < 2)
             continue;
         track->last_watched.resize(streams.size(), now);
-        // The smallest one always comes, for whoever enters next.
+        // The smallest size is always sent, for the next person who joins.
         const auto smallest = std::ranges::min_element(streams, {}, &Stream::width);
         bool changed = false;
         for (std::size_t i = 0; i < streams.size(); ++i) {

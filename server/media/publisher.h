@@ -10,24 +10,25 @@
 
 namespace velmo::forwarding {
 
-/// The connection on which a member sends, with its tracks.
+/// The connection on which a participant sends, with its tracks.
 class Publisher {
 public:
-    /// OWNER: the id of the member's stay. DATA: what hears its messages.
+    /// `owner` is the id of the participant's stay, `data` receives its messages.
     Publisher(UdpPort& port, const Certificate& certificate, std::string owner,
               std::function<void(std::string_view label, std::string_view message)> data);
 
-    /// A track is announced. None when the member has too many already.
+    /// The participant announces a track. Returns nothing if they have too many already.
     std::optional<media::TrackPublished> add(const media::AddTrack& request);
     void mute(const media::Mute& request);
 
-    /// What an offer changes.
+    /// The changes caused by an offer.
     struct Changes {
         media::Answer answer;
         std::vector<PublishedTrack*> started{};
         std::vector<std::unique_ptr<PublishedTrack>> ended{};
     };
-    /// ADDRESS: at which the member has reached us. None when the offer makes no sense.
+    /// `address` is the one under which the participant has reached us. Returns nothing if the offer is
+    /// invalid.
     std::optional<Changes> take(const media::Offer& offer, const std::string& address);
 
     const std::vector<std::unique_ptr<PublishedTrack>>& tracks() const { return m_tracks; }
@@ -35,10 +36,10 @@ public:
     void block_ways() { m_port.block_ways_of(m_transport); }
     Time last_heard() const { return m_transport.last_heard(); }
 
-    /// Tells the member which sizes of a video anybody watches, when that has changed.
+    /// Tells the participant which sizes of a video are being watched, if that has changed.
     std::vector<media::SubscribedQualities> new_wishes(Time now);
 
-    /// To be called every few milliseconds.
+    /// Call this every few milliseconds.
     void tick(Time now);
 
 private:
@@ -60,7 +61,7 @@ private:
     std::unordered_map<std::uint32_t, Source> m_sources; ///< by SSRC
     ExtensionNumbers m_extensions;
     Arrivals m_arrivals;
-    std::string m_member_name; ///< that of the connection's other end
+    std::string m_member_name; ///< the ICE name of the connection's other end
     int m_version = 0;
     Time m_last_arrivals, m_last_key_frames, m_last_reports;
     Transport m_transport;

@@ -6,10 +6,10 @@
 
 namespace velmo::forwarding {
 
-/// Letters and digits that nobody guesses, three quarters of a byte in each.
+/// Random letters and digits that can't be guessed, with about six bits each.
 template <std::size_t length> std::string random_text() {
     auto text = b64url(random_bytes<length * 3 / 4>());
-    // Names of connections may not hold the two signs of base64url.
+    // Names of connections can't contain the two special characters of base64url.
     for (auto& character : text)
         if (character == '-' || character == '_')
             character = character == '-' ? 'a' : 'Z';

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t runs_kept = 16;
 constexpr std::uint16_t numbers_kept = 8000;
-/// Packets from before a change-over can still come for so long.
+/// How long packets from before a switch can still arrive.
 constexpr std::uint32_t young_run = 1000;
 
 bool is_before(std::uint16_t sequence, std::uint16_t other) {
@@ -91,7 +91,8 @@ void Relay::pass(std::size_t stream, const RtpPacket& packet, const Vp8Header& h
         send(run, {packet.sequence, packet.marker, packet.timestamp});
 }
 
-/// Sequence numbers go round: what is half a round away can't be told from what is still to come.
+/// Sequence numbers wrap around: a packet half a cycle away can't be distinguished from one that is still to
+/// come.
 void Relay::forget_beginning(Run& run) {
     if (static_cast<std::uint16_t>(m_sequence - run.first) < 2 * numbers_kept)
         return;
@@ -100,7 +101,7 @@ void Relay::forget_beginning(Run& run) {
     m_runs.erase(m_runs.begin(), m_runs.end() - 1);
 }
 
-/// A packet that was asked for again, from before the present run.
+/// Forwards a late packet from before the current run.
 void Relay::pass_late(std::size_t stream, const RtpPacket& packet) {
     const auto* kept = m_track.streams[stream].kept(packet.sequence);
     for (std::size_t i = m_runs.size() - 1; kept && i > 0; --i) {
@@ -112,7 +113,7 @@ void Relay::pass_late(std::size_t stream, const RtpPacket& packet) {
     }
 }
 
-/// Goes on where the one before stopped.
+/// Continues where the previous run stopped.
 void Relay::begin_run(std::size_t stream, const RtpPacket& packet, const Vp8Header& header, Time now) {
     Run run{.stream = stream, .first = static_cast<std::uint16_t>(m_sequence + 1)};
     run.sequence_shift = static_cast<std::uint16_t>(run.first - packet.sequence);
@@ -186,7 +187,7 @@ std::size_t Relay::pad() {
     constexpr std::uint8_t filling = 224;
     if (m_runs.empty() || (!m_stopped && !m_picture_is_whole) || !m_track.is_video())
         return 0;
-    // What follows gets a number more, and is told apart from what was before.
+    // Everything after it is numbered one higher, and must be distinguished from what came before.
     if (m_runs.back().packets > 0) {
         auto run = m_runs.back();
         run.first = static_cast<std::uint16_t>(m_sequence + 1);

@@ -6,8 +6,8 @@
 
 namespace velmo::forwarding {
 
-/// Carries one track to one member, as if it came from here: what the member gets is a single stream without
-/// gaps, whichever size of the video it is at the moment.
+/// Forwards one track to one participant as if it originated here: they receive a single stream without gaps,
+/// whichever size of the video it currently is.
 class Relay {
 public:
     Relay(PublishedTrack& track, Outlet& outlet);
@@ -18,30 +18,29 @@ public:
     PublishedTrack& track() { return m_track; }
     std::uint32_t ssrc() const { return m_ssrc; }
 
-    /// The member knows about it: packets may go out.
+    /// The participant knows about the track, so packets may be sent.
     void start() { m_started = true; }
-    /// Which of the track's streams it is to carry; none: nothing. A video changes over at the next key
-    /// frame, but doesn't wait for it when the line is overfull.
+    /// Selects which of the track's streams to forward; nothing: none. A video switches at the next key
+    /// frame, unless the line is overloaded.
     void aim_at(std::optional<std::size_t> stream, bool at_once = false);
     std::optional<std::size_t> aim() const { return m_aim; }
-    Time last_lowered{}; ///< when it last had to change to a smaller size
-    /// The stream whose key frame it waits for.
+    Time last_lowered{}; ///< when it was last switched to a smaller size
+    /// The stream whose key frame it is waiting for.
     std::optional<std::size_t> awaited_key_frame() const;
     void ask_for_key_frame() { m_needs_key_frame = true; }
 
     void pass(std::size_t stream, const RtpPacket& packet, const Vp8Header& header, Time now);
     void pass(std::size_t stream, const SenderReport& report);
     void repeat(const RepeatRequest& request);
-    /// Sends a packet that says nothing and only fills the line. That is possible between two pictures. Gives
-    /// its size.
+    /// Sends an empty packet to fill the line, which is possible between two pictures. Returns its size.
     std::size_t pad();
 
 private:
-    /// What turns a stream's numbers into ours, from one change-over to the next.
+    /// Translates the numbers of a stream into ours, from one switch to the next.
     struct Run {
         std::size_t stream = 0;
-        std::uint16_t first = 0;   ///< of our sequence numbers
-        std::uint16_t padding = 0; ///< numbers before it that only filled the line
+        std::uint16_t first = 0;   ///< in our sequence numbers
+        std::uint16_t padding = 0; ///< the number of padding packets before it
         std::uint16_t sequence_shift = 0;
         std::uint32_t time_shift = 0;
         std::uint16_t picture_shift = 0;
@@ -61,10 +60,10 @@ private:
     bool m_started = false;
     bool m_needs_key_frame = false;
     std::optional<std::size_t> m_aim;
-    std::deque<Run> m_runs; ///< the last one is the present one
-    bool m_stopped = true;  ///< the present run doesn't go on
+    std::deque<Run> m_runs; ///< the last one is the current one
+    bool m_stopped = true;  ///< the current run has ended
 
-    // The latest that went out.
+    // The last packet that was sent.
     std::uint16_t m_sequence = 0;
     bool m_picture_is_whole = false;
     std::uint32_t m_timestamp = 0;

@@ -11,11 +11,12 @@ namespace {
 
 constexpr auto speakers_every = 300ms;
 constexpr std::size_t most_guests = 200;
-constexpr int audible = 40; ///< decibels below the loudest
+constexpr int audible = 40; ///< decibels below the maximum
 
 media::Join welcome(const std::string& sid, const std::string& name) {
     const std::vector<media::Codec> codecs = {{"audio/opus"}, {"video/VP8"}};
-    const std::string version = "1.9.0"; // of the protocol's own server, whose behaviour clients may go by
+    const std::string version =
+        "1.9.0"; // that of the protocol's official server, because clients may adapt to it
     return {.room = media::RoomInfo{.sid = sid, .name = name, .enabled_codecs = codecs},
             .server_version = version,
             .subscriber_primary = true,
@@ -32,7 +33,7 @@ Room::Room(std::string name, const Ground& ground)
 
 void Room::admit(const std::string& identity) {
     m_guests[identity] = {};
-    // Whoever comes and goes under ever new names is forgotten in time.
+    // Forgets people after a while, in case somebody keeps joining under new names.
     const auto is_forgotten = [&](const auto& guest) {
         return !guest.second.has_place && !find(guest.first);
     };
@@ -95,7 +96,7 @@ std::shared_ptr<Member> Room::join(const std::string& identity, const std::strin
     return member;
 }
 
-/// Whoever has a place at the account server goes before somebody who has left it.
+/// Somebody who has a place on the account server takes precedence over somebody who has left it.
 bool Room::make_place() {
     if (m_members.size() < m_ground.most_people)
         return true;
@@ -121,13 +122,13 @@ std::shared_ptr<Member> Room::resume(std::string_view identity, std::string_view
     return member;
 }
 
-/// Long before the old ones expire: they are what a broken connection comes back with.
+/// Done long before the old tokens expire, because they are needed for reconnecting.
 void Room::renew_tokens() {
     for (const auto& member : m_members)
         member->send({m_ground.mint.make(m_name, member->identity(), member->name())});
 }
 
-/// Whose connections are all silent is gone. They may still come back, to a new stay.
+/// Removes people whose connections are all silent. They can still return, with a new stay.
 void Room::remove_lost(Time now) {
     const auto is_lost = [&](const auto& member) { return member->is_lost(now); };
     for (;;) {
@@ -172,7 +173,7 @@ void Room::pass_message(Member& from, std::string_view label, std::string_view m
     const auto data = protobuf::read<media::Data>(bytes_of(message));
     if (!data || !from.may_say(message.size()))
         return;
-    // Of a field that comes twice, the last one counts: nobody speaks in another's name.
+    // If a field occurs twice, the last one counts, so nobody can pretend to be somebody else.
     media::Data sender{.identity = from.identity(), .participant = from.sid()};
     if (data->user)
         sender.user = {.participant = from.sid(), .identity = from.identity()};

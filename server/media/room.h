@@ -10,7 +10,7 @@ namespace velmo::forwarding {
 /// People who hear and see each other.
 class Room {
 public:
-    /// What all rooms stand on.
+    /// What all rooms share.
     struct Ground {
         UdpPort& port;
         const Certificate& certificate;
@@ -19,29 +19,29 @@ public:
     };
     Room(std::string name, const Ground& ground);
 
-    /// Whoever is let in may join, and come back, until they are sent away.
+    /// Lets somebody join, and return, until they are removed.
     void admit(const std::string& identity);
     bool admits(const std::string& identity) const { return m_guests.contains(identity); }
     void step_out(const std::string& identity);
     void send_away(const std::string& identity);
     void close(media::Leave::Reason reason);
 
-    /// Who is there under the same identity already has to go. Null: the room is full.
+    /// Anybody who is already there under the same identity has to leave. Returns null if the room is full.
     std::shared_ptr<Member> join(const std::string& identity, const std::string& name,
                                  Member::Arrival arrival);
-    /// The stay that SID names goes on over a new connection to the door. Null when it is over.
+    /// Continues the stay `sid` over a new signalling connection. Returns null if that stay has ended.
     std::shared_ptr<Member> resume(std::string_view identity, std::string_view sid, Member::Arrival arrival);
     void leave(Member& member, media::Leave::Reason reason);
 
     void announce(Member& changed);
     void change_tracks(Member& member, const std::vector<PublishedTrack*>& started,
                        const std::vector<std::unique_ptr<PublishedTrack>>& ended);
-    /// A message from one member to the others, or to those whom it names.
+    /// Passes a message from one participant to the others, or to those it names.
     void pass_message(Member& from, std::string_view label, std::string_view message);
 
     void renew_tokens();
 
-    /// To be called every few milliseconds.
+    /// Call this every few milliseconds.
     void tick(Time now);
     bool is_empty() const { return m_members.empty(); }
     Member* find(std::string_view identity) const;
@@ -56,7 +56,7 @@ private:
     std::string m_sid;
     Ground m_ground;
     struct Guest {
-        bool has_place = true; ///< in the room at the account server, too
+        bool has_place = true; ///< also in the room on the account server
     };
     std::map<std::string, Guest, std::less<>> m_guests;
     std::vector<std::shared_ptr<Member>> m_members;

@@ -12,12 +12,12 @@ namespace {
 enum Type : std::uint8_t { Sender = 200, Receiver = 201, TransportFeedback = 205, MediaFeedback = 206 };
 enum TransportFormat : std::uint8_t { Repeat = 1, Arrivals = 15 };
 enum MediaFormat : std::uint8_t { KeyFrame = 1, FullFrame = 4 };
-constexpr std::uint32_t own_ssrc = 1; ///< a server sends nothing of its own that would need one
+constexpr std::uint32_t own_ssrc = 1; ///< a server doesn't send anything of its own that would need one
 
 Bytes begin(std::uint8_t count_or_format, Type type) {
     return {static_cast<std::uint8_t>(0x80 | count_or_format), type, 0, 0};
 }
-/// The size counts words, without the first.
+/// The size is given in words, not counting the first.
 Bytes finish(Bytes message) {
     write_u16(message, 2, static_cast<std::uint16_t>(message.size() / 4 - 1));
     return message;
@@ -31,7 +31,7 @@ SenderReport read_sender_report(ByteView bytes) {
             .bytes = read_u32(bytes, 24)};
 }
 
-/// Pairs of a sequence number and a mask for the 16 that follow it.
+/// Pairs of a sequence number and a bit mask for the 16 that follow it.
 RepeatRequest read_repeat_request(ByteView bytes) {
     RepeatRequest request{read_u32(bytes, 8)};
     for (std::size_t at = 12; at + 4 <= bytes.size(); at += 4) {

@@ -7,8 +7,8 @@
 /// What both ends of a connection tell each other about its packets (RFC 3550 and 4585).
 namespace velmo::forwarding {
 
-/// A sender's: when in its own time a moment of the sound or video was, so that the two can be played
-/// together.
+/// A sender's report: when a moment of the sound or video took place in the sender's time, so that the two
+/// can be synchronised.
 struct SenderReport {
     std::uint32_t ssrc = 0;
     std::uint64_t wall_clock = 0;
@@ -18,11 +18,11 @@ struct SenderReport {
 
     Bytes write() const;
 };
-/// A receiver's, about one source.
+/// A receiver's report about one source.
 struct ReceiverReport {
     std::uint32_t ssrc = 0;
     std::uint32_t lost = 0;
-    std::uint32_t highest = 0; ///< the last sequence number, with its rounds
+    std::uint32_t highest = 0; ///< the highest extended sequence number
     std::uint32_t last_sender_report = 0;
     std::uint32_t since_then = 0; ///< in 1/65536 s
 
@@ -39,14 +39,14 @@ struct RepeatRequest {
 
     Bytes write() const;
 };
-/// When the packets of the whole connection arrived: for the one who works out how fast the line is.
+/// When the packets of the whole connection arrived, for estimating how fast the line is.
 struct ArrivalReport {
-    ByteView bytes; ///< as it stands; see arrivals.h
+    ByteView bytes; ///< unparsed; see arrivals.h
 };
 
 using ControlMessage = std::variant<SenderReport, KeyFrameRequest, RepeatRequest, ArrivalReport>;
 
-/// The messages of one packet, without those that a server has no use for.
+/// The messages in a packet, without those that a server has no use for.
 std::vector<ControlMessage> read_control(ByteView packet);
 
 } // namespace velmo::forwarding

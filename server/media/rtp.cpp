@@ -22,12 +22,12 @@ void take(RtpPacket& packet, const ExtensionNumbers& numbers, int number, ByteVi
         packet.transport = read_u16(value, 0);
 }
 
-/// False when they don't fit into their block.
+/// Returns false if they exceed their block.
 bool take_extensions(RtpPacket& packet, const ExtensionNumbers& numbers, std::uint16_t profile,
                      ByteView block) {
     const bool is_short = profile == short_extensions;
     while (!block.empty()) {
-        if (block[0] == 0) { // fills the block up
+        if (block[0] == 0) { // padding
             block = block.subspan(1);
             continue;
         }
@@ -101,7 +101,7 @@ Vp8Header Vp8Header::read(ByteView payload) {
             ++at;
     }
     const bool starts_frame = payload[0] & Start && !(payload[0] & Partition);
-    // A key frame has a clear lowest bit, and tells its size after a fixed start code.
+    // A key frame has its lowest bit cleared, and states its size after a fixed start code.
     if (starts_frame && at + 10 <= payload.size() && !(payload[at] & 1))
         header.key_frame_width = (payload[at + 6] | payload[at + 7] << 8) & 0x3FFF;
     return header;

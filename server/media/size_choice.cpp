@@ -6,17 +6,17 @@ namespace velmo::forwarding {
 
 namespace {
 
-/// A larger size must fit with room to spare, or it would come and go.
+/// A larger size must fit with a margin, or it would keep coming and going.
 constexpr double reserve = 1.2;
-/// The smallest ones may take a little more than there seems to be: better than to stand still.
+/// The smallest sizes may exceed the estimate a little, which is better than a frozen picture.
 constexpr double tolerance = 0.75;
-/// So long nobody tries again what was too much.
+/// How long to wait before trying a size again that was too large.
 constexpr auto raise_after = 5s;
 
-/// What a video of this width mostly takes, for one that doesn't come at the moment.
+/// The typical rate of a video with this width, if it isn't currently being sent.
 double usual_rate(int width) { return 40'000 + 1.1 * width * width; }
 
-/// How many of the sizes, from the smallest on, somebody wants.
+/// How many of the sizes, starting with the smallest, somebody wants.
 std::size_t wanted_sizes(const media::TrackSettings& settings, const std::vector<int>& widths) {
     if (settings.width > 0) {
         const auto enough = std::ranges::lower_bound(widths, static_cast<int>(settings.width));

@@ -4,7 +4,7 @@
 
 namespace velmo::forwarding {
 
-/// Which size of a video somebody gets, while it is being decided.
+/// Decides which size of a video somebody receives.
 class SizeChoice {
 public:
     SizeChoice(Relay& relay, const media::TrackSettings& settings, Time now);
@@ -13,8 +13,8 @@ public:
     bool is_chosen() const { return m_chosen.has_value(); }
     /// What the smallest size takes.
     double smallest() const { return m_sizes[0].rate; }
-    /// Both give the bits per second that it uses up, of those that are LEFT. A video whose smallest size
-    /// doesn't fit stands still.
+    /// Both return how many of the remaining bits per second they use. A video whose smallest size doesn't
+    /// fit isn't sent.
     double take_smallest(double left);
     std::optional<double> take_larger(double left, Time now);
     void apply(Time now);

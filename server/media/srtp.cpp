@@ -17,11 +17,11 @@ namespace {
 constexpr std::size_t master_key = 16;
 constexpr std::size_t proof_size = 10;
 constexpr std::size_t control_header = 8;
-constexpr std::uint32_t is_encrypted = 0x80000000; ///< beside the number of a control packet
-/// A long call has many, one after the other. Whoever makes up more only loses their own.
+constexpr std::uint32_t is_encrypted = 0x80000000; ///< set together with the number of a control packet
+/// A long call has many of them in sequence. Somebody who invents more only loses their own.
 constexpr std::size_t most_sources = 256;
 
-/// What a key is for, by the numbers of RFC 3711.
+/// The purposes of the keys, by the numbers in RFC 3711.
 enum Use : std::uint8_t { MediaCipher, MediaProof, MediaSalt, ControlCipher, ControlProof, ControlSalt };
 
 using CipherContext = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
@@ -33,7 +33,7 @@ CipherContext cipher_with(const std::uint8_t* key) {
     return context;
 }
 
-/// Encrypting and decrypting are the same.
+/// Encrypts or decrypts, which is the same operation.
 void run(EVP_CIPHER_CTX& cipher, const ByteArray<16>& start, std::span<std::uint8_t> bytes) {
     int size = 0;
     VERIFY(EVP_EncryptInit_ex(&cipher, nullptr, nullptr, nullptr, start.data()) == 1 &&
@@ -62,7 +62,7 @@ ProofContext proof_with(const Secret<20>& key) {
 
 } // namespace
 
-/// What media packets and control packets have each for themselves.
+/// The keys and methods that media packets and control packets have separately.
 class Srtp::Cover {
 public:
     Cover(const Secret<30>& key, Use first)
@@ -80,7 +80,7 @@ public:
         run(*m_cipher, start, payload);
     }
 
-    /// MORE: what belongs to the packet without being in it.
+    /// `more` is authenticated as well, but isn't part of the packet.
     ByteArray<proof_size> proof(ByteView packet, ByteView more = {}) {
         ByteArray<20> whole{};
         std::size_t size = 0;
@@ -101,7 +101,7 @@ private:
 
 namespace {
 
-/// The rounds of a packet's number, which it doesn't tell itself.
+/// The upper part of a packet's number, which the packet itself doesn't contain.
 ByteArray<4> rounds_of(std::uint64_t number) {
     ByteArray<4> rounds{};
     write_u32(rounds, 0, static_cast<std::uint32_t>(number >> 16));
@@ -182,7 +182,7 @@ std::optional<ByteView> Srtp::close(std::span<std::uint8_t> packet_and_room) {
     return packet_and_room.first(packet.size() + proof.size());
 }
 
-/// Nobody is remembered before one of their packets has proved genuine.
+/// A source is only remembered once one of its packets has been authenticated.
 const Srtp::Source& Srtp::known(std::uint32_t ssrc) const {
     static const Source nobody;
     const auto source = m_sources.find(ssrc);

@@ -9,27 +9,27 @@
 
 namespace velmo::forwarding {
 
-/// Opens or closes the packets that go one way (RFC 3711). This is the cover around each packet between a
-/// member and the server; what members keep from the server is encrypted once more, within.
+/// Decrypts or encrypts the packets in one direction (RFC 3711). This protects each packet between a
+/// participant and the server; what participants hide from the server is additionally encrypted inside.
 ///
-/// It stands here, and not in libsrtp, because that takes six times as long: a third of a server's time.
+/// libsrtp isn't used because it takes six times as long, which was a third of the server's time.
 class Srtp {
 public:
-    /// Of the connection: key and salt.
+    /// The connection's key and salt.
     explicit Srtp(const Secret<30>& key);
     ~Srtp();
 
-    /// In place. None when the packet isn't genuine, or came before.
+    /// Decrypts in place. Returns nothing if the packet isn't genuine or arrived before.
     std::optional<ByteView> open(std::span<std::uint8_t> packet);
-    /// In place; there must be `room` bytes more than the packet has.
+    /// Encrypts in place; there must be `room` additional bytes after the packet.
     std::optional<ByteView> close(std::span<std::uint8_t> packet_and_room);
     static constexpr std::size_t room = 14;
 
 private:
-    /// The packets of one source, by their numbers.
+    /// The packet numbers of one source.
     class Numbers {
     public:
-        /// A packet tells only the end of its number. None: it is from before the first one.
+        /// A packet only contains the end of its number. Returns nothing if it is from before the first one.
         std::optional<std::uint64_t> whole(std::uint16_t end) const;
         bool is_new(std::uint64_t number) const;
         void note(std::uint64_t number);
@@ -57,7 +57,7 @@ private:
     std::uint32_t m_control_packets = 0;
 };
 
-/// Whether a packet carries control messages (RFC 5761).
+/// Whether a packet contains control messages (RFC 5761).
 inline bool is_control(ByteView packet) { return packet[1] >= 192 && packet[1] < 224; }
 
 } // namespace velmo::forwarding

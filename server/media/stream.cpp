@@ -6,7 +6,7 @@ namespace velmo::forwarding {
 
 namespace {
 
-constexpr int longest_gap = 100; ///< a larger one is no loss but a pause or another beginning
+constexpr int longest_gap = 100; ///< a longer gap isn't a loss, but a pause or a restart
 constexpr std::size_t most_missing = 300;
 constexpr int most_asked = 10;
 constexpr auto ask_again_after = 40ms;

@@ -10,32 +10,32 @@
 
 namespace velmo::forwarding {
 
-/// The packets of one sound, or of one size of a video, as they come from a member.
+/// The packets of one sound, or of one size of a video, as received from a participant.
 class Stream {
 public:
-    /// KEPT: how many packets stay at hand for those who miss one.
+    /// `kept` is the number of packets that are kept in case somebody misses one.
     Stream(std::string rid, std::size_t kept) : m_rid(std::move(rid)), m_kept(kept) {}
 
     const std::string& rid() const { return m_rid; }
     std::uint32_t ssrc() const { return m_ssrc; }
     void set_ssrc(std::uint32_t ssrc) { m_ssrc = ssrc; }
 
-    /// Of the pictures, as the last key frame says; 0 before the first one, and for sound.
+    /// The width of the pictures according to the last key frame; 0 before the first one, and for sound.
     int width() const { return m_width; }
-    /// Bits in a second, in the last one or two.
+    /// Bits per second, averaged over the last one or two seconds.
     std::int64_t rate() const { return m_rate; }
-    /// Whether anybody wants it: what nobody watches needn't be sent.
+    /// Whether anybody wants it; otherwise it doesn't have to be sent.
     bool is_wanted() const { return m_is_wanted; }
     void want(bool wanted, Time now) {
         if (wanted && !m_is_wanted)
             m_wanted_since = now;
         m_is_wanted = wanted;
     }
-    /// Whether it comes, or would if anybody wanted it.
+    /// Whether it is arriving, or would be if anybody wanted it.
     bool is_available(Time now) const {
         return flows(now) || (m_width > 0 && (!m_is_wanted || now - m_wanted_since < 3s));
     }
-    /// Whether packets still come.
+    /// Whether packets are still arriving.
     bool flows(Time now) const { return m_packets > 0 && now - m_last_packet < 1s; }
 
     void take(const RtpPacket& packet, const Vp8Header& header, Time now);
@@ -46,15 +46,15 @@ public:
         std::uint32_t timestamp = 0;
         Bytes payload{};
     };
-    /// None when it never came, or is too old.
+    /// Returns nothing if the packet never arrived or is too old.
     const Kept* kept(std::uint16_t sequence) const;
 
-    /// Numbers of packets that are missing, to be asked for. Nothing is asked for for ever.
+    /// The numbers of missing packets to request again. Each is only requested for a limited time.
     RepeatRequest missing(Time now);
 
     void take(const SenderReport& report, Time now);
     std::optional<ReceiverReport> report(Time now) const;
-    /// Once a second.
+    /// Call this once a second.
     void measure();
 
 private:
@@ -68,9 +68,9 @@ private:
     std::string m_rid;
     std::uint32_t m_ssrc = 0;
     int m_width = 0;
-    std::vector<Kept> m_kept; ///< a ring, by sequence number
+    std::vector<Kept> m_kept; ///< a ring buffer, by sequence number
 
-    std::uint32_t m_first = 0; ///< sequence numbers with their rounds
+    std::uint32_t m_first = 0; ///< extended sequence numbers
     std::uint32_t m_highest = 0;
     std::uint32_t m_packets = 0;
     Time m_last_packet;

@@ -34,7 +34,7 @@ std::uint32_t crc32(ByteView bytes) {
     return ~crc;
 }
 
-/// Of everything before the signature, in whose header the length already counts it.
+/// Signs everything before the signature. The length in the header already includes it.
 ByteArray<signature_size> sign(ByteView message, std::string_view password) {
     Bytes copy(message.begin(), message.end());
     write_u16(copy, 2, static_cast<std::uint16_t>(copy.size() + 4 + signature_size - header_size));
@@ -50,12 +50,12 @@ void append_attribute(Bytes& message, Attribute attribute, ByteView value) {
     message.insert(message.end(), value.begin(), value.end());
 }
 
-/// An address in the form that no router rewrites on the way.
+/// An address in the masked form that routers don't rewrite.
 Bytes masked(const boost::asio::ip::udp::endpoint& endpoint, ByteView packet) {
     const auto& address = endpoint.address();
     Bytes value = {0, static_cast<std::uint8_t>(address.is_v6() ? 2 : 1)};
     append_u16(value, static_cast<std::uint16_t>(endpoint.port() ^ (magic >> 16)));
-    const auto mask = packet.subspan(4, 16); // the magic number and the number of the request
+    const auto mask = packet.subspan(4, 16); // the magic number and the id of the request
     const auto append = [&](const auto& bytes) {
         for (std::size_t i = 0; i < bytes.size(); ++i)
             value.push_back(bytes[i] ^ mask[i]);

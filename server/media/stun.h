@@ -8,16 +8,16 @@
 
 namespace velmo::forwarding {
 
-/// A member's question whether packets get through on this path (RFC 8445). Its name and signature prove that
-/// it knows the description that we gave it. It looks at the packet, which must stay.
+/// A participant's check whether packets get through on this path (RFC 8445). Its name and signature prove
+/// that it knows the description we sent. Points into the packet, which must stay valid.
 class BindingRequest {
 public:
     static std::optional<BindingRequest> read(ByteView packet);
 
-    /// By which of our names it asks.
+    /// The name by which it addresses us.
     std::string_view asked_name() const { return m_asked_name; }
     bool is_signed_with(std::string_view password) const;
-    /// The answer, which tells where the question came from.
+    /// The answer, which says where the request came from.
     Bytes answer(const boost::asio::ip::udp::endpoint& from, std::string_view password) const;
 
 private:

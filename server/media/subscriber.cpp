@@ -12,7 +12,7 @@ namespace {
 
 constexpr auto choice_every = 100ms;
 constexpr auto trial_step = 2ms;
-constexpr double sound_rate = 40'000; ///< bits per second, with all headers
+constexpr double sound_rate = 40'000; ///< bits per second, including all headers
 constexpr auto trial_every = 3s;
 constexpr auto try_every = 30s;
 constexpr auto try_for = 2s;
@@ -139,7 +139,7 @@ void Subscriber::tick(Time now) {
     }
 }
 
-/// In small steps, so that what the estimator measures is the line and not our haste.
+/// In small steps, so that the estimator measures the line and not our own burst.
 void Subscriber::try_out_line() {
     const auto due = m_downlink.padding_due(Clock::now());
     m_is_trying = due.has_value();
@@ -160,8 +160,8 @@ void Subscriber::try_out_line() {
     });
 }
 
-/// Only pictures tell how many the line takes. When it seems too thin for any, somebody's go out now and then
-/// all the same: it may have seemed so because there were only voices.
+/// Only pictures show how much the line can carry. Even if it seems too slow for any, one is sent from time
+/// to time: it may only seem that way because there were just voices.
 bool Subscriber::is_time_to_try(const std::vector<SizeChoice>& choices, Time now) {
     if (choices.empty()) {
         m_next_try = now;
@@ -175,7 +175,7 @@ bool Subscriber::is_time_to_try(const std::vector<SizeChoice>& choices, Time now
     return now < m_try_until;
 }
 
-/// Sound always goes out. The rest of the line is for videos: the smallest size of each first, then larger
+/// Sound is always sent. The rest of the capacity is for videos: first the smallest size of each, then larger
 /// ones as long as they fit.
 void Subscriber::choose_sizes(Time now) {
     std::vector<SizeChoice> choices;

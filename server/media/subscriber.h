@@ -13,7 +13,7 @@ namespace velmo::forwarding {
 
 class SizeChoice;
 
-/// The connection on which a member gets what the others send.
+/// The connection on which a participant receives what the others send.
 class Subscriber {
 public:
     Subscriber(UdpPort& port, const Certificate& certificate);
@@ -22,11 +22,11 @@ public:
     void unsubscribe(const PublishedTrack& track);
     void take(const media::TrackSettings& settings);
 
-    /// The next offer, when something has changed and the last one has been answered: one for all changes
-    /// that came meanwhile. ADDRESS: at which the member has reached us.
+    /// The next offer, if something has changed and the last one has been answered. It covers all changes
+    /// since then. `address` is the one under which the participant has reached us.
     std::optional<media::Offer> next_offer(const std::string& address);
     void take(const media::Answer& answer);
-    /// The member has lost its way, and maybe our last offer: it gets a new one.
+    /// The participant has lost its path and maybe our last offer, so it gets a new one.
     void restart();
 
     void send_data(std::string_view label, std::string_view message) {
@@ -36,17 +36,17 @@ public:
     void block_ways() { m_port.block_ways_of(m_transport); }
     Time last_heard() const { return m_transport.last_heard(); }
 
-    /// To be called every few milliseconds.
+    /// Call this every few milliseconds.
     void tick(Time now);
 
 private:
-    /// One section of the description. It is used again once the member knows that it is free: else its
-    /// client wouldn't notice that somebody else's track is there now.
+    /// A section of the description. It is only reused once the participant knows that it is free: otherwise
+    /// its client wouldn't notice that it now contains somebody else's track.
     struct Place {
         std::string mid;
         Medium medium{};
         std::unique_ptr<Relay> relay{};
-        bool is_offered = false; ///< in the last offer, with this track
+        bool is_offered = false; ///< part of the last offer, with this track
         bool is_free = true;
         media::TrackSettings settings{};
     };

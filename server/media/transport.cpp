@@ -9,7 +9,7 @@ namespace {
 constexpr std::size_t names_kept = 2;
 constexpr auto way_is_silent = 2s;
 constexpr std::size_t largest_media_packet = 1400;
-/// More than a camera and a screen take, and little enough for everybody else's lines. In bytes.
+/// More than a camera and a screen need, and little enough for everybody else's lines. In bytes.
 constexpr double most_per_second = 3'000'000;
 
 } // namespace
@@ -39,11 +39,11 @@ std::string_view Transport::password_of(std::string_view name) const {
     return std::ranges::find(m_names, name, &Name::name)->password;
 }
 
-/// A member tries several ways at once, and says of each that it has chosen it. All stay open: we answer
-/// where real packets come from.
+/// A participant tries several paths at once and claims to have chosen each. All stay open: we answer where
+/// real packets come from.
 void Transport::path_works(const Route& route) {
     m_last_heard = Clock::now();
-    // After a change of network the first thing that comes over the new way may be this.
+    // After a change of network, this may be the first packet on the new path.
     if (!m_route || m_last_heard - m_last_packet > way_is_silent)
         m_route = route;
 }

@@ -11,8 +11,8 @@
 
 namespace velmo::forwarding {
 
-/// One of a member's two connections, as a server sees it: it never asks for a way, but answers where the
-/// member asks from.
+/// One of a participant's two connections on the server's side: it never looks for a path itself, but answers
+/// on the one that the participant uses.
 class Transport final : public PacketSink {
 public:
     struct Handlers {
@@ -26,21 +26,21 @@ public:
     Transport(const Transport&) = delete;
     Transport& operator=(const Transport&) = delete;
 
-    /// By which the member reaches it.
+    /// The ICE name and password by which the participant reaches it.
     struct Name {
         std::string name;
         std::string password;
     };
     const Name& name() const { return m_names.back(); }
-    /// For a member that looks for its way anew. The name before stays good until then.
+    /// For a participant that is looking for a new path. The previous name stays valid until then.
     void rename();
 
-    /// The member's certificate, as its description says. The handshake may be over before that comes;
-    /// nothing is passed on until both fit.
+    /// Sets the fingerprint of the participant's certificate from its description. The handshake may be
+    /// complete before that; nothing is passed on until both match.
     void expect(std::string_view fingerprint);
 
     bool is_connected() const { return m_outgoing.has_value(); }
-    /// When a genuine packet last came.
+    /// When the last genuine packet arrived.
     Time last_heard() const { return m_last_heard; }
 
     void send_media(ByteView packet) { send_closed(packet); }
@@ -48,7 +48,7 @@ public:
     void open_channel(std::string_view label, bool reliable);
     void send_data(std::string_view label, std::string_view message);
 
-    /// To be called every few milliseconds.
+    /// Call this every few milliseconds.
     void tick();
 
 private:
@@ -69,7 +69,7 @@ private:
     std::optional<Srtp> m_outgoing;
     std::optional<DataChannels> m_channels;
     Time m_last_heard = Clock::now();
-    Time m_last_packet; ///< without checks of the way
+    Time m_last_packet; ///< not counting path checks
     Allowance m_allowance;
 };
 

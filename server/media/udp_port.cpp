@@ -14,14 +14,15 @@ namespace velmo::forwarding {
 namespace {
 
 constexpr auto batch = PacketSocket::batch;
-/// So many packets are taken from the socket before the first of them is passed on.
+/// How many packets are read from the socket before the first of them is forwarded.
 constexpr std::size_t most_at_once = 4096;
-/// Sound and pictures that waited longer than this would only make those behind them late, too.
+/// Sound and pictures that have waited longer than this would only delay those behind them.
 constexpr auto too_old = 200ms;
-/// Packets that come within this time are passed on together: to wake up for each of them takes more than
-/// they do themselves.
+/// Packets that arrive within this time are forwarded together, because waking up for each of them costs more
+/// than the work itself.
 constexpr auto gathered_for = 5ms;
-/// One member tries a few at a time. Whoever sends from ever new addresses only loses their own.
+/// A participant tries only a few at a time. Somebody who keeps sending from new addresses only loses their
+/// own.
 constexpr std::ptrdiff_t most_paths = 32;
 
 bool is_binding(ByteView packet) { return packet[0] < 4; }
@@ -69,8 +70,8 @@ void UdpPort::look() {
     });
 }
 
-/// Empties the socket first. Members who are connecting go before sound and pictures: on a busy machine they
-/// would wait for seconds behind them. False when there was nothing.
+/// Empties the socket first, and then handles connecting participants before sound and pictures: on a busy
+/// machine, they would otherwise wait for seconds. Returns false if there was nothing to read.
 bool UdpPort::read_all() {
     std::size_t count = 0;
     for (std::size_t more = batch; more == batch && count < most_at_once; count += more) {
@@ -147,7 +148,7 @@ void UdpPort::answer_binding(ByteView packet, const Route& route) {
     name->second->path_works(route);
 }
 
-/// False when the address is somebody else's: a forged sender must not lead their packets astray.
+/// Returns false if the address belongs to somebody else: a forged sender must not redirect their packets.
 bool UdpPort::take_path(const udp::endpoint& from, PacketSink& sink) {
     const auto is_own = [&](const auto& entry) { return entry.second.sink == &sink; };
     if (!m_paths.contains(from) && std::ranges::count_if(m_paths, is_own) >= most_paths) {

@@ -13,25 +13,25 @@
 
 namespace velmo::forwarding {
 
-/// Whoever gets packets from the port: one connection of a member.
+/// Receives packets from the port: one connection of a participant.
 class PacketSink {
 public:
     virtual ~PacketSink() = default;
-    /// The secret word that belongs to one of its names.
+    /// The password that belongs to one of its names.
     virtual std::string_view password_of(std::string_view name) const = 0;
     virtual void receive_handshake(std::span<std::uint8_t> packet, const Route& route) = 0;
     virtual void receive_media(std::span<std::uint8_t> packet, const Route& route, Time arrived) = 0;
-    /// Packets get through here.
+    /// Packets get through on this path.
     virtual void path_works(const Route& route) = 0;
 
-    std::shared_ptr<ThinLine> thin_line{}; ///< only in tests
+    std::shared_ptr<ThinLine> thin_line{}; ///< only set in tests
 };
 
-/// The one UDP port at which all members reach the server. It knows them by the names in their descriptions;
-/// from an address that hasn't shown such a name and its password, nothing else is taken.
+/// The single UDP port on which all participants reach the server. It recognises them by the names in their
+/// descriptions; an address that hasn't proved such a name with its password can't send anything else.
 class UdpPort {
 public:
-    /// Port 0 picks a free one.
+    /// Port 0 chooses a free one.
     static std::expected<std::unique_ptr<UdpPort>, std::string>
     open(const boost::asio::any_io_executor& executor, const boost::asio::ip::address& address,
          std::uint16_t port);
@@ -44,14 +44,14 @@ public:
     void remove_name(const std::string& name) { m_names.erase(name); }
     void remove(const PacketSink& sink);
 
-    /// For tests. From then on, packets may be lost or late.
+    /// For tests: lets packets get lost or delayed from now on.
     NetworkFaults& faults();
-    /// From now on, whatever goes the ways that a connection has taken so far is lost.
+    /// From now on, everything on the paths that a connection has used so far is lost.
     void block_ways_of(const PacketSink& sink);
-    /// Lets late packets through. To be called every few milliseconds.
+    /// Delivers delayed packets. Call this every few milliseconds.
     void tick(Time now);
 
-    /// Queues a packet; it leaves with the others of this turn of the loop.
+    /// Queues a packet, which is sent together with the others from this iteration of the loop.
     void send(const Route& route, ByteView packet);
 
 private:
@@ -80,7 +80,7 @@ private:
     std::map<udp::endpoint, Path> m_paths;
     std::vector<Datagram> m_incoming;
     std::vector<Datagram> m_outgoing;
-    std::size_t m_waiting = 0; ///< packets in m_outgoing
+    std::size_t m_waiting = 0; ///< the number of packets in m_outgoing
     std::unique_ptr<NetworkFaults> m_faults;
     std::shared_ptr<bool> m_alive = std::make_shared<bool>(true);
 };

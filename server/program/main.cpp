@@ -68,7 +68,7 @@ std::optional<ServerOptions> options_of(std::span<char*> arguments) {
     return options.data.empty() ? std::nullopt : std::optional(options);
 }
 
-/// Holds these signals back from every thread that starts later, so that wait() gets them.
+/// Blocks these signals in every thread that starts later, so that wait() receives them.
 sigset_t block_signals() {
     sigset_t signals;
     sigemptyset(&signals);

@@ -13,7 +13,7 @@ namespace velmo::server::test {
 
 namespace {
 
-/// Whether such a frame comes at last.
+/// Whether a frame like this arrives eventually.
 bool hears(TestClient& client, std::string_view key, std::string_view value) {
     for (;;) {
         const auto frame = client.next();
@@ -24,7 +24,7 @@ bool hears(TestClient& client, std::string_view key, std::string_view value) {
 
 } // namespace
 
-/// Clients that do what none should. The server stays well, and so do the others.
+/// Clients that misbehave. The server and the other clients must not be affected.
 using Abuse = ServerTest;
 
 TEST_F(Abuse, FramesOfEveryKindAreSurvived) {
@@ -169,7 +169,7 @@ TEST_F(Abuse, NonsenseInsteadOfHttpIsSurvived) {
         asio::write(socket, asio::buffer(text), error);
         socket.shutdown(asio::ip::tcp::socket::shutdown_send, error);
         std::string answer;
-        asio::read(socket, asio::dynamic_buffer(answer), error); // until the server closes
+        asio::read(socket, asio::dynamic_buffer(answer), error); // until the server closes the connection
         EXPECT_TRUE(answer.empty() || answer.starts_with("HTTP/1.1 4")) << answer;
     }
     EXPECT_EQ(http(server->port(), "GET", "/healthz").status, 200U);

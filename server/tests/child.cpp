@@ -32,7 +32,7 @@ ChildServer::ChildServer(const std::filesystem::path& data, std::vector<std::str
             m_process = -1;
         posix_spawn_file_actions_destroy(&actions);
     }
-    // It says "velmo-server listens on ADDRESS:PORT".
+    // It prints "velmo-server listens on ADDRESS:PORT".
     std::string line;
     for (char next = 0; ::read(output.number(), &next, 1) == 1 && next != '\n';)
         line += next;

@@ -7,17 +7,17 @@
 
 namespace velmo::server::test {
 
-/// The program velmo-server as a process of its own, for tests that kill it.
+/// Runs velmo-server as a separate process, for tests that kill it.
 class ChildServer {
 public:
-    /// Comes back once it listens. Its port is 0 when it doesn't.
+    /// Returns once it is listening. If it isn't, its port is 0.
     explicit ChildServer(const std::filesystem::path& data, std::vector<std::string> options = {});
     ~ChildServer() { kill(); }
     ChildServer(const ChildServer&) = delete;
     ChildServer& operator=(const ChildServer&) = delete;
 
     std::uint16_t port() const { return m_port; }
-    /// Gives it no time for anything, as a crash.
+    /// Gives it no time for anything, like a crash.
     void kill();
 
 private:

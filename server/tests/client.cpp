@@ -40,7 +40,7 @@ void TestClient::send_text(std::string_view text) {
     m_socket->stream.write(asio::buffer(text), error);
 }
 
-/// Takes one more frame from the socket; false when none came in time or the connection has ended.
+/// Reads another frame from the socket; returns false if none came in time or the connection has ended.
 bool TestClient::read(std::chrono::milliseconds patience) {
     auto& socket = *m_socket;
     if (!socket.reading) {
@@ -136,7 +136,7 @@ std::string content_of(const json::Object& message) {
     auto bytes = b64url_decode(message.text("body").value_or(""));
     if (!bytes || bytes->empty())
         return "";
-    return reinterpret_cast<const char*>(bytes->data()) + 1; // sealed() fills up with zeros
+    return reinterpret_cast<const char*>(bytes->data()) + 1; // sealed() pads with zeros
 }
 
 } // namespace velmo::server::test

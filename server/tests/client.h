@@ -14,13 +14,13 @@ namespace velmo::server::test {
 
 using namespace std::chrono_literals;
 
-/// Somebody with keys of their own.
+/// A new person with their own keys.
 Identity new_identity();
 
-/// A WebSocket client that says what a test tells it to, and nothing of its own.
+/// A WebSocket client that only sends what a test tells it to.
 class TestClient {
 public:
-    /// Connects and takes the server's greeting.
+    /// Connects and reads the server's greeting.
     explicit TestClient(std::uint16_t port);
     ~TestClient();
     TestClient(TestClient&&) noexcept;
@@ -29,28 +29,29 @@ public:
     void send_text(std::string_view text);
     void send(const json::Object& frame) { send_text(json::write(frame)); }
 
-    /// The next frame. When none comes, the test fails and the frame is empty.
+    /// The next frame. If none comes, the test fails and the frame is empty.
     json::Object next(std::chrono::milliseconds patience = 5s);
-    /// Whether the server ends the connection; frames that still come are dropped.
+    /// Whether the server ends the connection; frames received until then are dropped.
     bool is_ended(std::chrono::milliseconds patience = 5s);
-    /// Whether nothing comes for a while.
+    /// Whether nothing arrives for a while.
     bool hears_nothing(std::chrono::milliseconds duration = 100ms);
 
-    /// Sends a frame with a fresh "rid" and gives its answer. Other frames that come first stay for next().
+    /// Sends a frame with a new "rid" and returns its answer. Other frames that arrive first are kept for
+    /// next().
     json::Object ask(const json::Object& frame);
-    /// The same when the connection may break: none without an answer.
+    /// Like ask(), but returns nothing if the connection breaks.
     std::optional<json::Object> try_ask(json::Object frame);
-    /// The "code" of an answer that must be a refusal, or "ok".
+    /// The "code" of an answer, which must be a refusal; "ok" otherwise.
     std::string outcome(const json::Object& frame);
 
-    /// Comes back when the server has taken in everything that was sent before.
+    /// Returns when the server has processed everything sent before.
     void sync() { ask({{"t", "nothing"}}); }
 
-    /// Signs in and gives the "ready" frame.
+    /// Signs in and returns the "ready" frame.
     json::Object sign_in(const Identity& identity);
     const std::string& nonce() const { return m_nonce; }
 
-    void vanish(); ///< closes the socket without a word
+    void vanish(); ///< closes the socket without a closing message
 
 private:
     struct Socket;
@@ -62,9 +63,10 @@ private:
     int m_requests = 0;
 };
 
-/// A well-formed sealed message whose content tells it apart: at least 82 bytes of which the first is 1.
+/// A well-formed sealed message that can be recognised by its content: at least 82 bytes, the first of which
+/// is 1.
 std::string sealed(std::string_view content, std::size_t size = 100);
-/// What sealed() was made of.
+/// The text that was passed to sealed().
 std::string content_of(const json::Object& message);
 
 } // namespace velmo::server::test

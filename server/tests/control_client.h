@@ -9,7 +9,7 @@
 
 namespace velmo::server::test {
 
-/// Gives commands at a server's second port: see server/control.h.
+/// Sends commands to a server's second port: see server/control.h.
 class ControlClient {
 public:
     explicit ControlClient(std::uint16_t port) {

@@ -7,10 +7,10 @@ namespace velmo::server::test {
 
 namespace {
 
-constexpr std::size_t block = 262'160;   ///< one sealed block of a file
+constexpr std::size_t block = 262'160;   ///< a sealed block of a file
 constexpr std::size_t part = 16 * block; ///< what a client uploads at a time
 
-/// Bytes that are the same nowhere.
+/// Content without any repetition.
 std::string content(std::size_t size) {
     std::string bytes(size, '\0');
     for (std::size_t i = 0; i < size; ++i)
@@ -86,7 +86,7 @@ TEST_F(Files, RefuseWhatDoesntFit) {
                               "bytes=0-9223372036854775807", "0-9"})
         EXPECT_EQ(get(blob, range).status, 416U) << range;
 
-    // The largest file that is allowed is larger once it is sealed.
+    // The largest allowed file is larger once it is sealed.
     server->hooks().set_limit("blob_max", 262'145);
     client.next();
     EXPECT_EQ(client.outcome({{"t", "blob-new"}, {"size", 262'177}}), "ok");
@@ -110,7 +110,7 @@ TEST_F(Files, StickerSetsComeFromAFolder) {
     std::ofstream(folder.path / "stickers/Cats/moving.webm") << "a film";
 
     auto client = connect(anna);
-    auto set = client.ask({{"t", "tg-set"}, {"name", "cATS"}}); // the case doesn't count
+    auto set = client.ask({{"t", "tg-set"}, {"name", "cATS"}}); // upper and lower case don't matter
     EXPECT_EQ(set.text("title"), "Cats");
     ASSERT_TRUE(set.array("stickers") && set.array("stickers")->size() == 2);
     EXPECT_EQ(set.array("stickers")->at(0).as_object()->text("format"), "video");

@@ -10,7 +10,7 @@
 
 namespace velmo::server::test {
 
-/// A folder that goes with the test.
+/// A folder that is deleted with the test.
 class TemporaryFolder {
 public:
     TemporaryFolder() {

@@ -57,7 +57,7 @@ TEST_F(Hooks, StandStillAndGoOn) {
     EXPECT_TRUE(client.hears_nothing());
     server->hooks().thaw();
     EXPECT_EQ(client.next().text("t"), "pong");
-    server->hooks().freeze(); // and it still stops
+    server->hooks().freeze(); // and it can still be stopped
 }
 
 TEST_F(Hooks, GoOnWhenTheyAreToldToWhileTheyStop) {

@@ -6,12 +6,12 @@
 namespace velmo::server::test {
 
 struct Answer {
-    unsigned status = 0; ///< 0: no answer at all
+    unsigned status = 0; ///< 0: there was no answer
     std::string body;
     std::map<std::string, std::string> headers{};
 };
 
-/// One HTTP request on a connection of its own.
+/// Makes an HTTP request on its own connection.
 Answer http(std::uint16_t port, const std::string& method, const std::string& path,
             const std::map<std::string, std::string>& headers = {}, const std::string& body = {});
 

@@ -25,7 +25,7 @@ json::Object acknowledgement(const json::Object& message) {
 
 class Messages : public ServerTest {
 protected:
-    /// The contents of the next messages, in their order.
+    /// The contents of the next messages, in order.
     static std::vector<std::string> take(TestClient& client, std::size_t count) {
         std::vector<std::string> contents;
         while (contents.size() < count) {
@@ -50,7 +50,7 @@ TEST_F(Messages, ComeAgainInEachSessionUntilTheyAreAcknowledged) {
     EXPECT_EQ(content_of(oldest), "message 0");
     EXPECT_EQ(take(first, 4).back(), "message 4");
 
-    // Acknowledging somebody else's message changes nothing.
+    // Acknowledging somebody else's message has no effect.
     from.send(acknowledgement(oldest));
     from.sync();
     auto second = connect(ben);
@@ -78,7 +78,8 @@ TEST_F(Messages, ObeyTheRulesOfTheirKind) {
         EXPECT_EQ(from.outcome(of_kind(rule.kind, message(to, "", rule.size))), expected)
             << rule.kind << " of " << rule.size << " bytes";
     };
-    constexpr std::size_t largest = 786'240; // as base64url, with the rest of its frame, a mebibyte
+    constexpr std::size_t largest =
+        786'240; // as base64url, together with the rest of its frame, this is one mebibyte
     const std::vector<Case> cases = {
         {"msg", 82, "ok", "ok"},
         {"msg", 81, "bad_request", "bad_request"},
@@ -163,7 +164,7 @@ TEST_F(Messages, WaitOnTheDiskForAClientThatReadsSlowly) {
     EXPECT_TRUE(slow.hears_nothing());
 }
 
-/// People who write as fast as they can while the server is killed.
+/// People write as fast as they can while the server is killed.
 class Crash : public testing::Test {
 protected:
     struct Sender {
@@ -172,7 +173,7 @@ protected:
         std::vector<int> confirmed{};
     };
 
-    /// Counts down once its writing is well under way.
+    /// Counts down once a person is writing steadily.
     void write_until_killed(std::uint16_t port, Sender& sender, std::latch& under_way) const {
         TestClient client(port);
         client.sign_in(sender.identity);
@@ -186,7 +187,7 @@ protected:
         }
     }
 
-    /// Everything that is stored for the recipient: server's mark and time, content.
+    /// Everything that is stored for the recipient: the server's id and time, and the content.
     std::vector<std::string> read_all(std::uint16_t port) const {
         TestClient client(port);
         client.sign_in(recipient);
@@ -212,7 +213,7 @@ TEST_F(Crash, LosesNothingThatWasConfirmed) {
     for (int round = 0; round < 3; ++round) {
         ChildServer child(folder.path);
         ASSERT_NE(child.port(), 0);
-        TestClient online(child.port()); // No limit counts for someone who is online.
+        TestClient online(child.port()); // There is no limit for somebody who is online.
         online.sign_in(recipient);
         std::latch under_way(static_cast<std::ptrdiff_t>(senders.size()));
         std::vector<std::jthread> threads;

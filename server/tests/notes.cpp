@@ -37,7 +37,7 @@ TEST_F(Notes, EveryoneSeesEditsSelectionsAndPeople) {
     EXPECT_EQ(json::write(first.next()),
               R"({"t":"pad-op","pad":")" + pad + R"(","op":["Fresh ",7],"rev":1})");
 
-    // The selection moved with its text, and the note goes with its last editor.
+    // The selection moved with its text, and the note is forgotten with its last editor.
     auto third = connect(cleo);
     third.send(join(""));
     EXPECT_EQ(json::write(*third.next().array("people")->at(0).as_object()->find("sel")), "[11,13]");

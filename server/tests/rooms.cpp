@@ -12,7 +12,7 @@ namespace {
 
 json::Object to_json(const StatementProof& proof) { return {{"pub", proof.pub}, {"sig", proof.sig}}; }
 
-/// The first frame of someone who knows the room.
+/// The first frame of somebody who knows the room.
 json::Object join(const TestClient& client, const Room& room, std::string_view peer,
                   const Identity* owner = nullptr) {
     auto proof = sign_join(room, client.nonce());
@@ -43,7 +43,7 @@ json::Object claims_of(std::string_view token) {
 
 class Rooms : public ServerTest {
 protected:
-    /// Connects and joins; the answers are still to be read.
+    /// Connects and joins; the answers haven't been read yet.
     TestClient join_as(std::string_view peer, const Identity* owner = nullptr) {
         TestClient client(server->port());
         client.send(join(client, room, peer, owner));
@@ -116,7 +116,7 @@ protected:
             "ok");
     }
 
-    /// Takes "welcome" and gives "lk".
+    /// Reads "welcome" and returns "lk".
     static json::Object admission(TestClient& client) {
         EXPECT_EQ(client.next().text("t"), "welcome");
         return client.next();
@@ -149,7 +149,7 @@ TEST_F(Calls, AdmitPeopleToTheMediaServer) {
     EXPECT_EQ(claims.text("name"), "Name of a");
     EXPECT_EQ(json::write(*claims.object("video")), R"({"room":")" + room.id + R"(","roomJoin":true})");
 
-    // Somebody else's proof doesn't make a host.
+    // Somebody else's proof doesn't make them the host.
     auto guest = join_call_as("b", &ben.identity);
     EXPECT_EQ(admission(guest).flag("host"), false);
     EXPECT_EQ(guest.outcome({{"t", "call-end"}}), "not_allowed");
@@ -162,11 +162,11 @@ TEST_F(Calls, ObeyTheirHost) {
     admission(guest);
     admission(other);
     EXPECT_EQ(host.ask({{"t", "call-lock"}, {"locked", true}}).text("t"), "call-ack");
-    // Neither a new id opens a locked call nor that of somebody who is in it.
+    // A locked call can't be joined with a new id, nor with that of somebody who is in it.
     for (std::string_view id : {"d", "a", "b", "c"})
         EXPECT_EQ(join_call_as(id, nullptr, &anna.identity).next().text("code"), "locked") << id;
 
-    // Who comes back takes its old place.
+    // Somebody who returns gets their old place.
     auto again = join_call_as("b", nullptr, &ben.identity);
     admission(again);
     EXPECT_TRUE(guest.is_ended());
@@ -222,7 +222,7 @@ TEST_F(Calls, DontWaitLongerForTheirHostWhenGuestsComeAndGo) {
     EXPECT_EQ(join_call_as("c").next().text("code"), "not_found");
 }
 
-/// A call that this server holds itself.
+/// A call that this server hosts itself.
 class HeldCalls : public Calls {
 protected:
     void SetUp() override {
@@ -234,7 +234,7 @@ protected:
         const auto path = "/rtc/validate?access_token=" + std::string(token);
         return http(server->call_signal_port(), "GET", path).status == 200;
     }
-    /// Comes back when the door is closed to the token.
+    /// Returns once the token is refused.
     void expect_refusal(std::string_view token) const {
         while (opens_call(token))
             std::this_thread::sleep_for(10ms);
@@ -253,7 +253,7 @@ TEST_F(HeldCalls, OpenTheDoorOnlyToThoseWhoAreLetIn) {
     const auto foreign = MediaServer{"", "velmo-server", "secret"}.token(room.id, "b", "", 4'000'000'000);
     EXPECT_FALSE(opens_call(foreign)) << "signed by somebody else";
 
-    // Also when their connection here has broken meanwhile.
+    // This applies even if their connection here has broken in the meantime.
     EXPECT_TRUE(server->hooks().drop("b", ServerHooks::Ending::Cut));
     EXPECT_TRUE(guest.is_ended());
     EXPECT_TRUE(opens_call(*guest_way.text("token")));

@@ -10,7 +10,7 @@ json::Object watch(std::initializer_list<AccountId> accounts) {
     return {{"t", "watch"}, {"accounts", json::Array(accounts.begin(), accounts.end())}};
 }
 
-/// Expects a presence frame next.
+/// The next frame must be this presence report.
 void expect_presence(TestClient& client, const AccountId& account, bool online) {
     auto frame = client.next();
     EXPECT_EQ(frame.text("t"), "presence");
@@ -48,7 +48,7 @@ TEST_F(Sessions, WatchersHearWhoComesAndGoes) {
     expect_presence(watcher, ben.id, true);
     expect_presence(online, anna.id, true);
 
-    // A newer session takes over unnoticed, and a list that keeps an account doesn't repeat it.
+    // A newer session takes over unnoticed, and accounts that remain on the list aren't reported again.
     auto newer = connect(ben);
     EXPECT_TRUE(online.is_ended());
     newer.send(watch({anna.id}));

@@ -19,7 +19,7 @@ namespace {
 constexpr int message_count = 100'000;
 constexpr std::string_view chat = "d:ada:bo";
 
-/// A database without encryption, used in the same way as a Store.
+/// A database without encryption, with the same interface as a Store.
 class PlainStore {
 public:
     explicit PlainStore(const std::filesystem::path& file) : m_writer(open(file)), m_reader(open(file)) {}
@@ -49,7 +49,7 @@ double seconds(auto&& work) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-/// How often a second the work gets done, over a second or so.
+/// How many times per second the work gets done, measured for about a second.
 double rate(auto&& work) {
     int done = 0;
     auto start = std::chrono::steady_clock::now();
@@ -61,7 +61,7 @@ double rate(auto&& work) {
     return done / passed.count();
 }
 
-/// Some ten words of a vocabulary in which few are common and many are rare, as in any language.
+/// About ten words from a vocabulary in which few are common and many are rare, as in any language.
 std::string sentence(std::mt19937& random) {
     std::uniform_real_distribution<double> unit(0, 1);
     std::string text;
@@ -141,7 +141,7 @@ void print(const char* what, double encrypted, double plain, bool more_is_better
                plain < 100 ? 1 : 0, cost);
 }
 
-/// In a process of its own: how SQLite uses memory is settled for a whole process, and differs here.
+/// Runs in a separate process: SQLite's memory settings apply to a whole process, and they differ here.
 template <typename Open> Measures measure_apart(Open open) {
     int ends[2];
     VERIFY(::pipe(ends) == 0);

@@ -46,7 +46,7 @@ TEST_F(BlocksTest, CutsAnItemIntoBlocks) {
         {1, {1}},
         {0, {0}},
     };
-    // Under one name, each shorter than the one before: nothing of the old item may stay.
+    // All under one name, each shorter than the previous one: nothing of the old item may remain.
     for (const auto& [size, blocks] : cases) {
         auto stored = store_blob(*store, "item", item(size)).value();
         EXPECT_EQ(stored.size, static_cast<std::int64_t>(size));

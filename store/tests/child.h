@@ -9,8 +9,8 @@ namespace velmo {
 
 constexpr int skipped = 77;
 
-/// Starts the body in a process of its own and gives its id. No database may be open here meanwhile: two
-/// processes would believe to hold the same one.
+/// Runs the body in a child process and returns its id. No database may be open at that moment: both
+/// processes would believe that they own it.
 template <typename Body> pid_t start_child(Body&& body) {
     std::fflush(stdout);
     pid_t child = ::fork();
@@ -22,7 +22,7 @@ template <typename Body> pid_t start_child(Body&& body) {
     return child;
 }
 
-/// Runs the body in a process of its own to its end. What it expects counts for this test.
+/// Runs the body in a child process and waits for it. Its expectations count for this test.
 template <typename Body> void run_in_child(Body&& body) {
     int status = 0;
     ASSERT_GT(::waitpid(start_child(body), &status, 0), 0);

@@ -24,8 +24,8 @@ void write_to(const char* file, std::string_view text) {
     ::close(descriptor);
 }
 
-/// Puts a drive of this size on a folder, seen by this process alone. Needs no rights where the system lets
-/// anybody have a namespace.
+/// Mounts a drive of this size on a folder, visible only to this process. Needs no privileges where the
+/// system allows user namespaces.
 bool mount_small_drive(const std::filesystem::path& folder, int kilobytes) {
     auto user = fmt::format("0 {} 1", ::geteuid()), group = fmt::format("0 {} 1", ::getegid());
     if (::unshare(CLONE_NEWNS) != 0) {
@@ -63,7 +63,7 @@ TEST(Disk, LosesNothingWhenItIsFull) {
         EXPECT_GT(stored, 50);
         EXPECT_EQ(store->read(count).value(), stored);
 
-        // Not a byte is left for what SQLite keeps beside an open database.
+        // Leaves no space even for the files that SQLite keeps beside an open database.
         store.reset();
         int rest = ::open(others.c_str(), O_WRONLY | O_APPEND);
         while (::write(rest, "\0", 1) == 1) {
@@ -89,7 +89,7 @@ TEST(Disk, SaysWhenAnAccountMayNotBeWritten) {
     auto account = folder.path() / "account";
     auto key = Secret<32>::random();
     std::filesystem::create_directory(account);
-    // Root may write everywhere, so this takes somebody else.
+    // Root can write everywhere, so this needs another user.
     constexpr uid_t nobody = 65534;
     if (::geteuid() == 0) {
         VERIFY(::chown(folder.path().c_str(), nobody, nobody) == 0);
@@ -106,7 +106,7 @@ TEST(Disk, SaysWhenAnAccountMayNotBeWritten) {
             ::chmod(account.c_str(), 0700);
             EXPECT_TRUE(Store::open(account / "velmo.db", key)) << state;
         }
-        // As a copy from a drive that can only be read.
+        // As if copied from a read-only drive.
         ::chmod((account / "velmo.db").c_str(), 0400);
         const auto store = Store::open(account / "velmo.db", key);
         ASSERT_FALSE(store) << "nothing that is written would be kept";

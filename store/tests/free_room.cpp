@@ -19,7 +19,7 @@ struct FreeRoom : testing::Test {
     std::filesystem::path file = folder.path() / "velmo.db";
     Secret<32> key = Secret<32>::random();
 
-    /// Between two small files, so that what stays doesn't just lie in front.
+    /// Deletes it from between two small files, so that the remaining data isn't all at the start.
     static sqlite::Result<void> store_and_delete_large_file(Connection& db) {
         for (const auto& [name, size] :
              {std::pair("first", 9000), std::pair("large", 36 << 20), std::pair("last", 9000)})
@@ -60,7 +60,7 @@ TEST_F(FreeRoom, GoesBackFromADatabaseOfAnEarlierVersionWhenItOpens) {
         db.set_key(key.view()).value();
         db.execute("PRAGMA journal_mode = WAL").value();
         schema::migrate(db).value();
-        // The search knows a message by its number, also where others before it are gone.
+        // The search refers to messages by rowid, which must stay right when earlier messages are gone.
         for (const auto* id : {"a", "b", "c"})
             MessageRow{.id = id,
                        .conv = "c",

@@ -19,7 +19,8 @@ namespace {
 using sqlite::Connection;
 using sqlite::Result;
 
-/// One transaction that touches many pages of several tables. Each says which transaction wrote it last.
+/// One transaction that touches many pages of several tables. Each table records which transaction wrote it
+/// last.
 Result<void> write_transaction(Connection& db, int number) {
     auto text = std::to_string(number);
     for (int i = 0; i < 5; ++i) {
@@ -36,7 +37,7 @@ Result<void> write_transaction(Connection& db, int number) {
     return Store::set_meta(db, "last", bytes_of(text));
 }
 
-/// The newest transaction in the database, after a look at whether all that it wrote is there.
+/// The newest transaction in the database, after checking that everything it wrote is there.
 Result<int> last_transaction(Connection& db) {
     auto meta = TRY(Store::get_meta(db, "last"));
     int last = meta ? std::stoi(std::string(text_of(*meta))) : 0;
@@ -55,7 +56,7 @@ TEST(Kill, LosesNothingThatWasCommitted) {
     TemporaryFolder folder;
     auto file = folder.path() / "velmo.db";
     auto key = Secret<32>::random();
-    // Shared with the writers: the last transaction that `write` reported as done.
+    // Shared with the writers: the last transaction that `write` reported as committed.
     void* page = ::mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     auto& reported = *new (page) std::atomic<int>(0);
 
@@ -72,7 +73,7 @@ TEST(Kill, LosesNothingThatWasCommitted) {
                 reported = next;
             }
         });
-        // One in four dies while it opens the database, the others while they write.
+        // One process in four is killed while opening the database, the others while writing.
         if (kill % 4 == 0)
             sleep(random() % 10'000);
         else
@@ -87,7 +88,7 @@ TEST(Kill, LosesNothingThatWasCommitted) {
         auto store = Store::open(file, key);
         ASSERT_TRUE(store) << store.error().text();
         last = (*store)->read(last_transaction).value();
-        // The one that was killed between its commit and its report may be there too.
+        // A transaction that was committed just before the kill, but not yet reported, may be there too.
         EXPECT_TRUE(last == reported || last == reported + 1) << last << " after " << reported;
         reported = last;
     }

@@ -12,7 +12,7 @@
 namespace velmo {
 namespace {
 
-// Before any test opens a database.
+// Must run before any test opens a database.
 const bool locked = lock_database_memory();
 
 struct Piece {
@@ -64,7 +64,7 @@ TEST(LockedHeap, OverwritesWhatItTakesBack) {
     Piece piece(static_cast<std::uint8_t*>(sqlite3_malloc(1000)), 1000, 0xAB);
     piece.fill();
     sqlite3_free(piece.memory);
-    // The region stays mapped, so the test may look.
+    // The region stays mapped, so the test can still read it.
     EXPECT_EQ(std::ranges::count(std::span(piece.memory, 1000), 0xAB), 0);
 }
 

@@ -13,7 +13,7 @@ struct Rows : testing::Test {
     void SetUp() override { ASSERT_TRUE(schema::migrate(db)); }
 };
 
-/// Every column gets a value of its own, so that two that changed places are noticed.
+/// Gives every column a different value, so that two swapped columns are noticed.
 template <typename Row> Row filled() {
     Row row;
     int next = 1;

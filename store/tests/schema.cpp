@@ -22,8 +22,7 @@ Connection database_of_version(std::size_t version) {
     return db;
 }
 
-/// Every table, index and trigger with the columns that it has now. SQLite's and the search's own ones are
-/// left out.
+/// Every table, index and trigger with its current columns, except SQLite's own and those of the search.
 std::vector<std::string> shape(Connection& db) {
     return db
         .all<std::string>(R"(

@@ -40,7 +40,7 @@ TEST_F(Sqlite, ReadsWhatWasWritten) {
     EXPECT_EQ(db.one<int>("SELECT age FROM person WHERE name = 'Cy'").error().code, SQLITE_EMPTY);
 }
 
-// Only the end of the statement tells that it can't be saved.
+// Only finishing the statement shows that it can't be saved.
 TEST_F(Sqlite, NoticesWhenARowThatItReturnsWasNotSaved) {
     ASSERT_TRUE(db.execute("CREATE TABLE parent(id INTEGER PRIMARY KEY);"
                            "CREATE TABLE child(parent REFERENCES parent DEFERRABLE INITIALLY DEFERRED)"));
@@ -49,7 +49,7 @@ TEST_F(Sqlite, NoticesWhenARowThatItReturnsWasNotSaved) {
     EXPECT_EQ(db.one<int>("SELECT count(*) FROM child").value(), 0);
 }
 
-// An empty vector or view may point nowhere, and SQLite takes that for NULL.
+// An empty vector or view may be a null pointer, which SQLite treats as NULL.
 TEST_F(Sqlite, KeepsEmptyValuesApartFromNull) {
     auto kinds = db.one<std::tuple<std::string, std::string, std::string>>(
         "SELECT typeof(?), typeof(?), typeof(?)", Bytes(), std::string_view(), std::optional<std::string>());
@@ -95,7 +95,7 @@ TEST_F(Sqlite, UndoesATransactionWhoseBodyFails) {
     EXPECT_EQ(db.one<int>("SELECT count(*) FROM number").value(), 0);
 }
 
-// Many callers have nobody to whom they could tell it.
+// Many callers have nobody to report an error to.
 TEST_F(Sqlite, LogsWhatFailsButNoValues) {
     struct Lines final : log::Sink {
         bool wants(log::Level, std::string_view) const override { return true; }
@@ -111,7 +111,8 @@ TEST_F(Sqlite, LogsWhatFailsButNoValues) {
     EXPECT_EQ(lines.all, "constraint failed: INSERT INTO person VALUES (?)");
 }
 
-// A full disk makes SQLite undo everything at once. A body that overlooks it may not save its second half.
+// A full disk makes SQLite roll everything back at once. If the body overlooks that, its second half must not
+// be saved.
 TEST_F(Sqlite, SavesNothingAfterATransactionWasLost) {
     ASSERT_TRUE(db.execute("CREATE TABLE number(n)"));
     auto overlook = [](Connection& inside) -> Result<void> {

@@ -50,7 +50,7 @@ TEST_F(StoreTest, OpensOnlyWithItsKey) {
 }
 
 TEST_F(StoreTest, JoinsTransactionsOfTheSameThread) {
-    // The inner failure is the outer body's to judge: here it goes on.
+    // The outer body decides what to do about the inner failure; here it goes on.
     auto outer = store->write([&](Connection& db) -> Result<int> {
         TRY(add(db, "outer"));
         auto inner = store->write([&](Connection& same) -> Result<void> {
@@ -58,7 +58,7 @@ TEST_F(StoreTest, JoinsTransactionsOfTheSameThread) {
             return same.execute("no such statement");
         });
         EXPECT_EQ(inner.error().as<StoreError::Sql>()->primary(), SQLITE_ERROR);
-        // A read has its own view, without what isn't committed yet.
+        // A read has its own snapshot, without uncommitted changes.
         EXPECT_EQ(store->read(count).value(), 0);
         return count(db);
     });
@@ -92,7 +92,7 @@ TEST_F(StoreTest, NobodyWaitsForWhatReadsAside) {
 }
 
 TEST_F(StoreTest, UndoesAWriteThatCantBeCommittedOrIsLeftByAnException) {
-    // A receipt without its message is only noticed by the commit, which leaves the transaction open.
+    // A receipt without its message is only noticed on commit, which leaves the transaction open.
     auto dangling = store->write([](Connection& db) -> Result<void> {
         TRY(db.execute("PRAGMA defer_foreign_keys = ON"));
         return db.execute("INSERT INTO receipt VALUES ('none', 'bo', 'read', 1)");
@@ -125,19 +125,20 @@ TEST_F(StoreTest, LetsABodyHaveItsOwnError) {
     };
     EXPECT_EQ(store->write(refuse).error().why, "not today");
     EXPECT_EQ(store->read(count).value(), 0);
-    // A std::expected<bool> made from a failed one of another kind would be true.
+    // A failed std::expected of another type, converted to std::expected<bool>, would be true.
     auto failed = store->read([](Connection& db) { return db.one<bool>("SELECT 1 WHERE 0"); });
     EXPECT_FALSE(failed.has_value());
 }
 
 TEST_F(StoreTest, ServesManyThreadsAndProcessesAtOnce) {
-    // A second store on the same file is what another process would be.
+    // A second store on the same file behaves like another process.
     auto other = Store::open(file, key).value();
     auto count_up = [&](Store& own, Store& seen) {
         for (int i = 0; i < 50; ++i) {
             own.write([&](Connection& db) -> Result<void> {
                    auto value = TRY(Store::get_meta(db, "sum")).value_or(Bytes{0});
-                   // Taken while the writer is ours: another thread may hold it the other way round.
+                   // Allowed here because this thread holds the writer lock; otherwise another thread could
+                   // take both locks in the opposite order.
                    EXPECT_TRUE(own.read(count));
                    EXPECT_TRUE(seen.read(count));
                    return Store::set_meta(db, "sum", Bytes{static_cast<std::uint8_t>(value[0] + 1)});
@@ -164,7 +165,7 @@ TEST_F(StoreTest, RefusesToWriteInsideARead) {
     EXPECT_DEATH(std::ignore = store->read(write), "is_mine");
 }
 
-/// A plain database that somebody else keeps to himself.
+/// A plain database that somebody else has locked exclusively.
 struct BusyTest : testing::Test {
     TemporaryFolder folder;
     Connection other = open();

@@ -61,7 +61,7 @@ TEST_F(VaultTest, APinStandsBeforeTheAccount) {
     EXPECT_EQ(problem(vault.set_pin("000000", "222222")), Problem::Wrong);
     ASSERT_TRUE(vault.set_pin("111111", "222222"));
     EXPECT_EQ(problem(vault.unlock("111111")), Problem::Wrong);
-    EXPECT_EQ(vault.unlock("222222").value(), opened.main); // the database was never re-keyed
+    EXPECT_EQ(vault.unlock("222222").value(), opened.main); // the database keeps its key
 
     EXPECT_EQ(problem(vault.remove_pin("111111")), Problem::Wrong);
     ASSERT_TRUE(vault.remove_pin("222222"));
@@ -90,7 +90,7 @@ TEST_F(VaultTest, ASecretAccountOpensBothWithItsOwnPin) {
     EXPECT_EQ(name_in_secret(opened.secret.value()), "(new)");
     EXPECT_FALSE(vault.unlock_with_pin("111111").value().secret);
 
-    // Without its database, the PIN finds nothing and makes nothing.
+    // Without the database, the PIN finds nothing and creates nothing.
     fs::remove_all(file("secret"));
     EXPECT_EQ(problem(vault.unlock_with_pin("333333")), Problem::Damaged);
     EXPECT_FALSE(exists("secret"));
@@ -130,7 +130,7 @@ TEST_F(VaultTest, TheCountOfFailsIsReadLeniently) {
     }
 }
 
-/// What no PIN could open isn't the fault of the PIN.
+/// If no PIN could open the lock, the PIN isn't to blame.
 TEST_F(VaultTest, ADamagedLockCountsNoTry) {
     ASSERT_TRUE(vault.set_pin({}, "111111"));
     ASSERT_TRUE(vault.set_secret_pin("333333", "111111"));
@@ -176,7 +176,7 @@ TEST_F(VaultTest, QuickUnlockOpensTheMainAccount) {
     EXPECT_FALSE(exists("quick.key"));
 }
 
-/// It may be all that opens a backup which somebody has put back.
+/// It may be the only key to a backup that somebody restored.
 TEST_F(VaultTest, OnlyACopyOfTheLockedKeyIsRemoved) {
     auto wrapped = [&](const Secret<32>& key) { return wrapper->wrap(key, "velmo/dbkey/v1").value(); };
     ASSERT_TRUE(vault.set_pin({}, "111111"));
@@ -195,7 +195,7 @@ TEST_F(VaultTest, WipingMakesRoomForANewAccount) {
     ASSERT_TRUE(vault.set_pin({}, "111111"));
     ASSERT_TRUE(vault.set_secret_pin("333333", "111111"));
     ASSERT_TRUE(vault.turn_on_quick_unlock("111111"));
-    fs::remove(file("b.wrap")); // the secret account's files go even when nothing opens them any more
+    fs::remove(file("b.wrap")); // the secret account's files must go even if nothing can open them any more
     ASSERT_TRUE(vault.wipe());
     EXPECT_TRUE(fs::is_empty(folder));
     EXPECT_EQ(name_in(*vault.open_account().value()), "(new)");

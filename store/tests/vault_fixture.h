@@ -28,7 +28,7 @@ inline std::string name_in(Store& store) {
     return name ? std::string(text_of(*name)) : "(new)";
 }
 
-/// An account of Ada's in a folder, with PINs that cost little.
+/// Ada's account in a folder, with PINs that are cheap to check.
 class VaultTest : public testing::Test {
 protected:
     VaultTest() { EXPECT_TRUE(set_name(*vault.open_account().value(), "Ada")); }

@@ -12,7 +12,8 @@
 #include <thread>
 #include <unistd.h>
 
-/// Changes of the lock that fail or are killed at every step. Whatever happens, the accounts open afterwards.
+/// Interrupts changes of the lock at every step, by an error or a kill. Whatever happens, the accounts must
+/// open afterwards.
 namespace velmo {
 
 namespace fs = std::filesystem;
@@ -20,7 +21,7 @@ using disk_faults::Fault;
 
 namespace {
 
-/// How both accounts open: "plain" or by which PIN, and whose name is in the secret one.
+/// How both accounts open: "plain" or with which PIN, and whose name is in the secret one.
 struct Ways {
     std::string main;
     std::string secret;
@@ -30,7 +31,7 @@ struct Ways {
 
 struct Change {
     const char* name;
-    Ways before; ///< the folder that the change is made on
+    Ways before; ///< the state of the folder before the change
     Ways after;
     std::function<PinResult<void>(Vault&)> make;
     friend void PrintTo(const Change& change, std::ostream* out) { *out << change.name; }
@@ -91,7 +92,7 @@ protected:
             else
                 ways.main = pin;
         }
-        // Nothing is left lying about, least of all an unlocked key.
+        // Nothing may be left behind, least of all an unlocked key.
         EXPECT_FALSE(exists("secret.new"));
         EXPECT_EQ(exists("secret"), ways.secret != "none");
         EXPECT_EQ(exists("velmo.key"), ways.main == "plain");
@@ -101,7 +102,8 @@ protected:
     }
 };
 
-/// Makes the change in a process that dies just before the step. False when it had none left to take.
+/// Makes the change in a process that dies just before the given step. Returns false if the change had fewer
+/// steps.
 bool killed_at(int step, const std::function<bool()>& change) {
     auto child = ::fork();
     if (child == 0) {

@@ -63,7 +63,7 @@ TEST(Attendance, LocksOnceACallIsOverWhoseUserHasGone) {
     account.unlock("135790");
     FakeDesktop::wait_until([&] { return logind.sleep_waits(); });
     auto& messenger = account.app().messenger();
-    use_test_tone(440); // there is no microphone
+    use_test_tone(440); // replaces the missing microphone
     const auto started = operations::start_call(messenger, "chat-1").wait();
     use_test_tone(0);
     ASSERT_TRUE(started);

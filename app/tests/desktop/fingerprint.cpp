@@ -14,7 +14,7 @@ TEST(Fingerprint, OpensVelmoOnceTheUserWantsThat) {
     const auto is_free = [&] { return reader.log.ends_with("release "); };
     const auto lock = [](Shell& shell) {
         shell.lock();
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); // the views go
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); // deletes the views
     };
     Account account;
     account.set_pin(pin);
@@ -33,7 +33,7 @@ TEST(Fingerprint, OpensVelmoOnceTheUserWantsThat) {
     FakeDesktop::wait_until([&] { return account.shell().locks().has_quick_unlock(); });
     FakeDesktop::wait_until(is_free);
 
-    // It is asked for when somebody comes to the window, and not before.
+    // The reader is only used once someone is at the window.
     lock(account.shell());
     FakeDesktop::wait_until([&] { return account.shell().lock_screen()->has_fingerprint(); });
     EXPECT_TRUE(is_free());
@@ -48,7 +48,7 @@ TEST(Fingerprint, OpensVelmoOnceTheUserWantsThat) {
     EXPECT_EQ(account.app().my_name(), "Ada");
     FakeDesktop::wait_until(is_free);
 
-    // The PIN may be faster.
+    // Unlocking with the PIN releases the reader, too.
     lock(account.shell());
     account.shell().lock_screen()->set_watched(true);
     FakeDesktop::wait_until(asks);

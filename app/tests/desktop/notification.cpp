@@ -31,7 +31,7 @@ TEST_F(NotificationTest, ComesFromBehindAnotherWindowAndAClickOpensItsChat) {
     account.set_pin("135790");
     account.add_secret_account("246802", "135790");
     account.open();
-    account.unlock("246802"); // which shows the secret account
+    account.unlock("246802"); // shows the secret account
     QQmlEngine engine;
     const auto window = open_window(engine, "MainWindow", {{"shell", QVariant::fromValue(&account.shell())}});
     QObject::connect(&account.shell(), &Shell::wanted, window->get(),

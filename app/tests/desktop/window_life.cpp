@@ -14,7 +14,8 @@ namespace velmo {
 
 namespace {
 
-/// A desktop whose panel has a tray, or not. It answers on a thread of its own: Qt waits for it.
+/// A desktop panel with or without a tray. It answers on its own thread, because Qt blocks while it waits for
+/// the answer.
 struct Panel {
     explicit Panel(bool shown) {
         tray.shown = shown;
@@ -85,7 +86,7 @@ TEST_F(WindowLifeTest, GoesIntoATrayThatComesLaterUnlessItIsUsed) {
     std::optional<Panel> panel(std::in_place, true);
     FakeDesktop::wait_until([&] { return !window.isVisible(); });
 
-    panel.reset(); // and is started again
+    panel.reset(); // the panel restarts
     FakeDesktop::wait_until([&] { return is_minimised(); });
     window.showNormal();
     FakeDesktop::wait_until([&] { return window.isActive(); });

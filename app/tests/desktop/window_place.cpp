@@ -21,14 +21,14 @@ void wait_until(const std::function<bool()>& condition) {
     EXPECT_TRUE(condition()) << "waited in vain";
 }
 
-/// What the window manager has to say comes in several steps.
+/// Waits, because the window manager reports a change in several steps.
 void let_things_settle() {
     const QDeadlineTimer deadline(300);
     while (!deadline.hasExpired())
         QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
 }
 
-/// One run of the program, as far as its window's place is concerned.
+/// One run of the program, reduced to the place of its window.
 struct Session {
     explicit Session(const std::filesystem::path& folder) : settings(folder), place(window, settings) {
         window.setVisible(true);
@@ -58,7 +58,7 @@ TEST(WindowPlace, IsTheSameInTheNextRun) {
         Session session(folder.path());
         EXPECT_EQ(session.window.geometry(), area);
         session.window.showMaximized();
-        let_things_settle(); // and then it closes, before the half second is over
+        let_things_settle(); // the window then closes before the half-second delay for saving is over
     }
     Session session(folder.path());
     EXPECT_TRUE(session.window.windowStates().testFlag(Qt::WindowMaximized));
@@ -66,7 +66,7 @@ TEST(WindowPlace, IsTheSameInTheNextRun) {
     wait_until([&] { return session.window.size() == area.size(); });
 }
 
-/// It was on a larger display before.
+/// The saved window comes from a larger display.
 TEST(WindowPlace, LeavesRoomForTheTitleBar) {
     const TemporaryFolder folder;
     Settings(folder.path())

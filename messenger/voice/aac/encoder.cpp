@@ -58,7 +58,7 @@ private:
         return pushed;
     }
 
-    /// Without a frame it gives what it still holds.
+    /// Without a frame, flushes what the encoder still holds.
     std::expected<void, std::string> push(const AVFrame* frame, std::vector<Bytes>& frames) {
         if (const int error = avcodec_send_frame(m_codec.get(), frame); error < 0)
             return failure("the AAC encoder", error);
@@ -77,7 +77,7 @@ private:
     const Codec m_codec;
     const Packet m_packet{av_packet_alloc()};
     const Frame m_frame{av_frame_alloc()};
-    std::vector<float> m_waiting; ///< for a whole frame
+    std::vector<float> m_waiting; ///< until there are enough for a frame
     std::int64_t m_given = 0;
 };
 

@@ -12,7 +12,7 @@ extern "C" {
 
 namespace velmo::aac {
 
-/// Frees what FFmpeg gave: its functions take the address of the pointer, and set it to null.
+/// Frees objects of FFmpeg, whose functions take the address of the pointer and set it to null.
 template <auto free> struct Free {
     void operator()(auto* thing) const { free(&thing); }
 };

@@ -7,9 +7,10 @@ namespace {
 class Codec final : public velmo::VoiceCodec {
 public:
     Codec() {
-        // It would tell standard error all that it finds odd in a file.
+        // Otherwise FFmpeg prints everything it finds odd about a file to standard error.
         av_log_set_level(AV_LOG_QUIET);
-        // A file of some kilobytes can claim to hold a billion pieces. A day of sound needs less than this.
+        // A file of a few kilobytes can claim to contain a billion pieces. A day of sound needs less than
+        // this.
         av_max_alloc(std::size_t{128} << 20);
     }
 

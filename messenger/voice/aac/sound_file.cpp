@@ -9,12 +9,12 @@
 namespace velmo::aac {
 namespace {
 
-// Other readers follow addresses and paths that they find in the file.
+// FFmpeg's other readers follow addresses and paths that they find in the file.
 constexpr auto formats = "mov,wav,caf,mp3,aac";
 constexpr auto codecs = "aac,mp3float,mp3,pcm_u8,pcm_s8,pcm_s16le,pcm_s16be,pcm_s24le,pcm_s24be,pcm_s32le,"
                         "pcm_s32be,pcm_f32le,pcm_f32be";
 
-/// What devices play, in samples a second.
+/// What devices can play, in samples per second.
 constexpr int lowest_rate = 1000;
 constexpr int highest_rate = 384'000;
 
@@ -62,7 +62,7 @@ private:
     AVIOContext* m_context;
 };
 
-/// One value of a frame, from -1 to 1.
+/// One sample of a frame, from -1 to 1.
 float value_at(const AVFrame& frame, int channel, int i) {
     const auto format = static_cast<AVSampleFormat>(frame.format);
     const bool planar = av_sample_fmt_is_planar(format) != 0;
@@ -82,7 +82,7 @@ float value_at(const AVFrame& frame, int channel, int i) {
     }
 }
 
-/// All channels together.
+/// Mixes all channels into one.
 void mix(const AVFrame& frame, Samples& samples) {
     const int channels = frame.ch_layout.nb_channels;
     for (int i = 0; i < frame.nb_samples; ++i) {
@@ -90,7 +90,7 @@ void mix(const AVFrame& frame, Samples& samples) {
         for (int channel = 0; channel < channels; ++channel)
             sum += value_at(frame, channel, i);
         const float value = sum / static_cast<float>(channels) * 32768;
-        // Some files hold what is no number.
+        // Some files contain values that aren't numbers.
         samples.push_back(
             std::isfinite(value) ? static_cast<std::int16_t>(std::clamp(value, -32768.F, 32767.F)) : 0);
     }
@@ -125,7 +125,7 @@ public:
 
     int rate() const override { return m_rate; }
 
-    /// The headers of some files know better than others: the last piece tells as well.
+    /// The headers of some files are wrong, so the last piece counts as well.
     double length() const override {
         std::int64_t end = std::max<std::int64_t>(m_track->duration, 0);
         if (const int pieces = avformat_index_get_entries_count(m_track); pieces > 0)
@@ -140,7 +140,7 @@ public:
     }
 
     bool read(Samples& samples) override {
-        // A file may hold millions of pieces without any sound in them.
+        // A file may contain millions of pieces without any sound.
         for (int pieces = 0; pieces < 100; ++pieces) {
             if (avcodec_receive_frame(m_decoder.get(), m_frame.get()) == 0) {
                 mix(*m_frame, samples);
@@ -149,14 +149,15 @@ public:
             if (av_read_frame(m_format, m_packet.get()) < 0)
                 return false;
             if (m_packet->stream_index == m_track->index)
-                avcodec_send_packet(m_decoder.get(), m_packet.get()); // one that can't be decoded is left out
+                avcodec_send_packet(m_decoder.get(),
+                                    m_packet.get()); // a piece that can't be decoded is left out
             av_packet_unref(m_packet.get());
         }
         return true;
     }
 
 private:
-    /// The decoder knows the rate only from the first sound on.
+    /// The decoder only knows the sample rate once it has found sound.
     bool find_sound() {
         Samples first;
         while (first.empty())

@@ -2,14 +2,14 @@
 
 #include "core/verify.h"
 
-/// A picture from somebody else, which is never larger than it may be. Qt's own readers tell the fuzzer
-/// nothing.
+/// Checks that a picture from outside never exceeds its size limit. Qt's own readers aren't instrumented for
+/// the fuzzer.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace velmo;
     const ByteView input(data, size);
     const auto whole = pictures::size_of(input);
-    if (whole &&
-        std::int64_t{whole->width()} * whole->height() > 1'000'000) // it may take much memory, and time
+    if (whole && std::int64_t{whole->width()} * whole->height() >
+                     1'000'000) // decoding it could take a lot of memory and time
         return 0;
     const auto fits = [](const QImage& picture, int side) {
         return picture.width() <= side && picture.height() <= side;

@@ -12,18 +12,18 @@ struct wl_resource;
 
 namespace velmo {
 
-/// A Wayland desktop that knows one thing: how long nobody has used the PC. Programs find it by the
-/// environment, while it lives.
+/// A Wayland compositor that only supports idle notifications. While it exists, programs find it through the
+/// environment.
 class FakeCompositor {
 public:
     FakeCompositor();
     ~FakeCompositor();
 
-    /// What some program waits for; none while nobody does.
+    /// The idle time that a client has asked for, if any.
     std::optional<unsigned> wanted_time() const { return m_time; }
     void tell(bool idle);
 
-    /// For the requests of its clients.
+    /// Handles the requests of its clients.
     static void take_request(wl_client* client, wl_resource* notifier, unsigned id, unsigned time,
                              wl_resource* seat);
 

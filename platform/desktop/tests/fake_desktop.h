@@ -19,7 +19,7 @@
 
 namespace velmo {
 
-/// A program on a session bus of its own, with a second connection for the services that it talks to.
+/// Puts a program on a session bus of its own, with a second connection for the services it talks to.
 class FakeDesktop {
 public:
     FakeDesktop();
@@ -27,10 +27,10 @@ public:
 
     void offer(const char* name, const char* path, QObject& service);
     void withdraw(const char* name, const char* path);
-    /// Says that properties of an offered service have these values now.
+    /// Announces new values for the properties of an offered service.
     void tell_change(const char* path, const char* interface, const QVariantMap& values);
 
-    /// Lets the program work until that is true; the test fails after five seconds.
+    /// Processes events until the condition is true; fails the test after five seconds.
     static void wait_until(const std::function<bool()>& condition);
 
 private:
@@ -60,7 +60,7 @@ class FakeNotifier : public QObject {
 
 public:
     QStringList abilities{"body", "actions"};
-    std::vector<std::string> log; ///< what it was asked for
+    std::vector<std::string> log; ///< the calls it received
     uint last_id = 0;
     QString icon;           ///< of the last one, and so are these:
     bool is_silent = false; ///< the desktop plays no sound with it
@@ -133,7 +133,7 @@ private:
     }
 };
 
-/// The panel that shows the icons of the tray.
+/// The panel that shows tray icons.
 class FakeTray : public QObject {
     Q_OBJECT
     Q_CLASSINFO("D-Bus Interface", "org.kde.StatusNotifierWatcher")
@@ -141,7 +141,7 @@ class FakeTray : public QObject {
 
 public:
     bool shown = false;
-    std::atomic<int> icons = 0; ///< that programs have put there
+    std::atomic<int> icons = 0; ///< that programs have added
 
 public Q_SLOTS:
     void RegisterStatusNotifierItem(const QString&) { ++icons; }
@@ -151,7 +151,7 @@ Q_SIGNALS:
     void StatusNotifierHostUnregistered();
 };
 
-/// GNOME's compositor, as far as it knows how long nobody has used the PC.
+/// GNOME's compositor, reduced to its idle monitor.
 class FakeIdleMonitor : public QObject {
     Q_OBJECT
     Q_CLASSINFO("D-Bus Interface", "org.gnome.Mutter.IdleMonitor")
@@ -163,7 +163,7 @@ public Q_SLOTS:
     qulonglong GetIdletime() const { return milliseconds; }
 };
 
-/// The programs that the user has chosen for addresses.
+/// The user's preferred programs for addresses.
 class FakePrograms : public QObject {
     Q_OBJECT
 

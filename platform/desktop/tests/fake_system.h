@@ -10,7 +10,7 @@
 
 namespace velmo {
 
-/// The user's session, under one of its paths.
+/// The user's session under one of its paths.
 class FakeSession : public QObject {
     Q_OBJECT
     Q_CLASSINFO("D-Bus Interface", "org.freedesktop.login1.Session")
@@ -22,7 +22,7 @@ public:
     bool locked = false;
 };
 
-/// The system's service for sessions and sleep.
+/// The system service for sessions and sleep.
 class FakeLogind : public QObject {
     Q_OBJECT
     Q_CLASSINFO("D-Bus Interface", "org.freedesktop.login1.Manager")
@@ -32,9 +32,9 @@ public:
 
     void lock_screen(bool locked);
     void sleep(bool begins) { Q_EMIT PrepareForSleep(begins); }
-    /// Whether some program holds up the next sleep.
+    /// Whether a program is delaying the next sleep.
     bool sleep_waits() const;
-    QStringList asked; ///< what programs wanted to hold up, and how
+    QStringList asked; ///< what programs asked to delay or block, and how
 
 public Q_SLOTS:
     QDBusObjectPath GetSession(const QString& id) const;
@@ -46,9 +46,9 @@ Q_SIGNALS:
 
 private:
     FakeDesktop* m_desktop;
-    FakeSession m_auto; ///< answers, but never signals
+    FakeSession m_auto; ///< answers calls, but never emits signals
     FakeSession m_session;
-    Descriptor m_delay; ///< hangs up when nobody holds the other end
+    Descriptor m_delay; ///< hangs up once nobody holds the other end
 };
 
 class FakeFingerprintManager : public QObject {
@@ -59,7 +59,7 @@ public Q_SLOTS:
     QDBusObjectPath GetDefaultDevice() const;
 };
 
-/// A reader of fingerprints, and the service that lends it to one program at a time.
+/// A fingerprint reader, and the service that lends it to one program at a time.
 class FakeFingerprints : public QObject, protected QDBusContext {
     Q_OBJECT
     Q_CLASSINFO("D-Bus Interface", "net.reactivated.Fprint.Device")
@@ -67,12 +67,12 @@ class FakeFingerprints : public QObject, protected QDBusContext {
 public:
     explicit FakeFingerprints(FakeDesktop& desktop);
 
-    std::string log;                           ///< what it was asked for
-    QStringList fingers{"right-index-finger"}; ///< that it knows
+    std::string log;                           ///< the calls it received
+    QStringList fingers{"right-index-finger"}; ///< the enrolled fingers
     bool lent = false;                         ///< to another program
     std::function<void()> before_lending = [] {};
 
-    /// Somebody puts a finger on it.
+    /// Simulates a finger on the reader.
     void scan(const QString& result, bool done = true) { Q_EMIT VerifyStatus(result, done); }
 
 public Q_SLOTS:

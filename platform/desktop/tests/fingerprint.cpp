@@ -10,7 +10,7 @@ using Outcome = FingerprintCheck::Outcome;
 
 namespace {
 
-/// A check that keeps its answer.
+/// A check that remembers its result.
 struct Asked {
     Asked() {
         QObject::connect(check.get(), &FingerprintCheck::finished, check.get(),

@@ -13,7 +13,7 @@ namespace {
 constexpr auto service = "org.freedesktop.Notifications";
 constexpr auto path = "/org/freedesktop/Notifications";
 
-/// What came back from the desktop, as one text each.
+/// The signals received from the desktop, each as one text.
 struct Returns {
     explicit Returns(Notifications& notifications) {
         QObject::connect(&notifications, &Notifications::activated, &notifications,
@@ -49,7 +49,7 @@ TEST(Notifications, ShowPlainTextsAndBringClicksBack) {
     EXPECT_EQ(notifier.log[1], "2: Bob, calls [default Open accept Accept]");
     EXPECT_TRUE(notifier.is_silent);
 
-    Q_EMIT notifier.ActionInvoked(3, "default"); // of another program
+    Q_EMIT notifier.ActionInvoked(3, "default"); // belongs to another program
     Q_EMIT notifier.ActivationToken(1, "token");
     Q_EMIT notifier.ActionInvoked(1, "default");
     Q_EMIT notifier.ActionInvoked(2, "accept");
@@ -107,7 +107,7 @@ TEST(Notifications, SayWhenNobodyShowsThemAndForgetAServiceThatWent) {
     desktop.withdraw(service, path);
     desktop.offer(service, path, notifier);
     notifier.last_id = 0;
-    Q_EMIT notifier.ActionInvoked(1, "default"); // another program's first one
+    Q_EMIT notifier.ActionInvoked(1, "default"); // the first notification of another program
     notifications.show({"c", "C", ""});
     FakeDesktop::wait_until([&] { return notifier.log.size() == 2; });
     EXPECT_THAT(returns.log, ElementsAre("a not shown"));

@@ -11,7 +11,7 @@ namespace {
 
 using namespace std::string_literals;
 
-/// Red at the left, blue at the right.
+/// Red on the left, blue on the right.
 QImage sample(QSize size) {
     QImage picture(size, QImage::Format_RGB32);
     picture.fill(Qt::red);
@@ -31,14 +31,14 @@ std::string written(const char* format, QSize size, bool progressive = false) {
     return out.data().toStdString();
 }
 
-/// What a camera writes when it was held upright.
+/// As written by a camera that was held upright.
 std::string turned(std::string jpeg) {
     const auto orientation = "\xff\xe1\0\x22"s
                              "Exif\0\0MM\0\x2a\0\0\0\x08\0\1\x01\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0"s;
     return jpeg.insert(2, orientation);
 }
 
-/// Says that it has 20,000 by 20,000 pixels.
+/// Makes the picture claim to have 20,000 by 20,000 pixels.
 std::string enlarged(std::string jpeg) {
     const auto size = jpeg.find("\xff\xc2"s) + 5;
     return jpeg.replace(size, 4, "\x4e\x20\x4e\x20");
@@ -92,10 +92,10 @@ TEST(Pictures, ReadsOnlyWhatItKnows) {
     }
 }
 
-/// The sizes stand in several places, and Qt believes the first.
+/// Files state their size in several places, and Qt trusts the first.
 TEST(Pictures, AreNotLargerThanTheySay) {
     auto gif = *moving();
-    gif[6] = gif[8] = 0x2c; // 300 by 300 pixels, of which the first picture fills four
+    gif[6] = gif[8] = 0x2c; // 300 by 300 pixels, although the first picture says four
     gif[7] = gif[9] = 1;
     const auto png = written("png", {300, 300});
     auto icon = "\0\0\1\0\1\0\x10\x10\0\0\1\0\x20\0????\x16\0\0\0"s + png; // 16 by 16 pixels
@@ -108,7 +108,7 @@ TEST(Pictures, AreNotLargerThanTheySay) {
     }
 }
 
-/// A small one can hold gigabytes of them, packed.
+/// A small file can contain gigabytes of compressed text.
 TEST(Pictures, ComeWithoutTheTextsInThem) {
     const auto png = written("png", {3, 2});
     ASSERT_NE(png.find("taken at home"), png.npos);
@@ -117,7 +117,7 @@ TEST(Pictures, ComeWithoutTheTextsInThem) {
     EXPECT_THAT(picture.textKeys(), testing::IsEmpty());
 }
 
-/// Each goes over the whole picture once more.
+/// Each scan covers the whole picture again.
 TEST(Pictures, AreNotMadeOfEndlessScans) {
     auto jpeg = written("jpeg", {300, 200}, true);
     ASSERT_TRUE(pictures::size_of(bytes_of(jpeg)));

@@ -14,14 +14,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// A user with nothing in their folders, and a program that writes down how it was started.
+/// A user with empty folders, and a program that records how it was started.
 struct User {
     User() {
         ::setenv("XDG_DATA_HOME", (home.path() / "data").c_str(), 1);
         ::setenv("XDG_CONFIG_HOME", (home.path() / "settings").c_str(), 1);
         ::setenv("TMPDIR", (home.path() / "tmp").c_str(), 1);
         fs::create_directories(home.path() / "tmp");
-        // A program that the desktop starts gets no folder of this test's by itself.
+        // A program started by the desktop doesn't know this test's folder otherwise.
         ::setenv("STARTED", started.c_str(), 1);
     }
     fs::path install(const fs::path& folder) const {

@@ -16,7 +16,7 @@ TEST(SleepBlock, KeepsThePcAwakeAsLongAsItIsOn) {
         block.set(false);
         FakeDesktop::wait_until([&] { return !logind.sleep_waits(); });
     }
-    // The answer finds nobody who needs it any more.
+    // When the answer comes, nobody needs it any more.
     block.set(true);
     block.set(false);
     FakeDesktop::wait_until([&] { return logind.asked.size() == 3 && !logind.sleep_waits(); });

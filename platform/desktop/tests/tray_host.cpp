@@ -17,7 +17,7 @@ TEST(TrayHost, ComesAndGoesWithThePanel) {
     EXPECT_FALSE(host.there());
 
     FakeTray tray;
-    desktop.offer(service, path, tray); // as GNOME does: somebody counts the icons, but nobody shows them
+    desktop.offer(service, path, tray); // as on GNOME: something counts the icons, but nothing shows them
     tray.shown = true;
     Q_EMIT tray.StatusNotifierHostRegistered();
     FakeDesktop::wait_until([&] { return host.there(); });

@@ -12,7 +12,7 @@
 #include <string_view>
 #include <unistd.h>
 
-/// The sound of calls by way of PulseAudio and PipeWire.
+/// The sound of calls through PulseAudio or PipeWire.
 namespace velmo {
 namespace {
 
@@ -32,8 +32,8 @@ public:
     }
 
     bool play(std::span<const std::int16_t> samples) override {
-        // A device may hang, as headphones do that are out of reach, and new ones can take two seconds to
-        // begin. The call goes on at its own pace meanwhile.
+        // A device can hang, for example headphones that are out of range, and a new one can take two seconds
+        // to start. The call goes on at its own pace in the meantime.
         const auto end = Clock::now() + (m_hangs ? 10ms : 100ms);
         while (!m_gone) {
             m_has_room = false;
@@ -97,10 +97,10 @@ private:
     std::mutex m_room_lock;
     std::condition_variable m_room;
     std::atomic<bool> m_has_room = false;
-    bool m_hangs = false; ///< for play() alone
+    bool m_hangs = false; ///< only used by play()
 };
 
-/// Asks the server something once.
+/// A single query to the server.
 template <class Answer> class Question : protected Connection {
 public:
     std::expected<Answer, std::string> answer(const std::stop_token& stop) {
@@ -135,12 +135,12 @@ public:
 
 private:
     void on_connected() override {
-        // The answers come in the order of the questions.
+        // Answers arrive in the order of the questions.
         const bool all_asked =
             asked(pa_context_get_sink_info_list(
                 context(),
                 [](pa_context*, const pa_sink_info* sink, int, void* self) {
-                    // What a server plays into nothing isn't heard by anybody.
+                    // Nobody hears what is played to the null sink.
                     if (sink && std::strcmp(sink->name, "auto_null") != 0)
                         static_cast<DevicesQuestion*>(self)->m_answer.speakers.push_back(
                             {text_of(sink->name), text_of(sink->description), format_of(sink->sample_spec)});
@@ -180,12 +180,12 @@ private:
     }
 };
 
-/// Of a stream that plays or records.
+/// A property of a stream that plays or records.
 std::string property(const auto& stream, const char* key) {
     return text_of(pa_proplist_gets(stream.proplist, key));
 }
 
-/// 0 for what has no process on this computer.
+/// Returns 0 for streams without a process on this computer.
 std::uint32_t process_number(const auto& stream) {
     const auto text = property(stream, PA_PROP_APPLICATION_PROCESS_ID);
     std::uint32_t process = 0;
@@ -193,7 +193,7 @@ std::uint32_t process_number(const auto& stream) {
     return process;
 }
 
-/// None for the desktop's own small sounds, and for what has no process on this computer.
+/// Returns nothing for the desktop's own event sounds and for streams without a process on this computer.
 std::optional<std::uint32_t> process_of(const pa_sink_input_info& stream) {
     const auto process = process_number(stream);
     if (process == 0 || property(stream, PA_PROP_MEDIA_ROLE) == "event")
@@ -201,7 +201,7 @@ std::optional<std::uint32_t> process_of(const pa_sink_input_info& stream) {
     return process;
 }
 
-/// Whether this program has a stream with the server.
+/// Asks whether this program has a stream on the server.
 class OwnStreamsQuestion final : public Question<bool> {
 public:
     OwnStreamsQuestion() { connect(); }
@@ -209,7 +209,7 @@ public:
 
 private:
     void on_connected() override {
-        // The answers come in the order of the questions.
+        // Answers arrive in the order of the questions.
         const bool all_asked = asked(pa_context_get_sink_input_info_list(
                                    context(),
                                    [](pa_context*, const pa_sink_input_info* stream, int end, void* self) {
@@ -257,7 +257,7 @@ private:
             on_failed();
     }
 
-    /// A program may play several things at once.
+    /// A program may play several streams at once.
     void add(const pa_sink_input_info& stream) {
         const auto process = process_of(stream);
         if (!process || *process == static_cast<std::uint32_t>(::getpid()))
@@ -272,17 +272,17 @@ private:
     }
 };
 
-/// One stream that is overheard, until it is mixed with the others.
+/// A stream that is being recorded, buffered until it is mixed with the others.
 class Overheard {
 public:
     void add(std::span<const std::int16_t> samples) {
-        constexpr std::size_t most = 20 * piece; // more than that is late already
+        constexpr std::size_t most = 20 * piece; // anything beyond this is too late already
         m_samples.insert(m_samples.end(), samples.begin(), samples.end());
         if (m_samples.size() > most)
             m_samples.erase(m_samples.begin(), m_samples.end() - static_cast<std::ptrdiff_t>(most / 2));
     }
 
-    /// Adds the next 10 ms. One that has run dry waits until there is enough to go on without gaps.
+    /// Adds the next 10 ms. After running dry, it waits until there is enough to continue without gaps.
     void mix_into(std::array<int, piece>& sum) {
         constexpr std::size_t enough = 4 * piece;
         m_flows = m_samples.size() >= (m_flows ? piece : enough);
@@ -298,7 +298,7 @@ private:
     bool m_flows = false;
 };
 
-/// Listens to each playing stream that is wanted, and mixes them.
+/// Records every playing stream that is wanted, and mixes them.
 class PulseOverhearing final : public Listening, Connection {
 public:
     PulseOverhearing(std::function<bool(std::uint32_t)> is_wanted, Listener listener)
@@ -315,7 +315,7 @@ private:
     struct Ear {
         PulseOverhearing* owner;
         std::uint32_t input;
-        std::uint32_t speaker; ///< that the stream plays on
+        std::uint32_t speaker; ///< the speaker that the stream plays on
         pa_stream* stream = nullptr;
         Overheard sound{};
     };
@@ -350,7 +350,7 @@ private:
             close(m_ears.begin()->first);
     }
 
-    /// Each stream tells when it begins, changes, moves to another speaker and ends.
+    /// The server reports when a stream starts, changes, moves to another speaker or ends.
     void notice(pa_subscription_event_type_t event, std::uint32_t input) {
         if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE)
             close(input);
@@ -366,7 +366,7 @@ private:
         if (!process || !self->m_is_wanted(*process))
             return;
         self->m_ears.emplace(input->index, Ear{self, input->index, input->sink});
-        // Each speaker has a place where one can hear what it plays.
+        // Each speaker has a monitor source, which records what it plays.
         const bool is_asked = asked(pa_context_get_sink_info_by_index(
             context, input->sink,
             [](pa_context*, const pa_sink_info* speaker, int, void* listener) {
@@ -413,7 +413,8 @@ private:
             close(input);
     }
 
-    /// A stream that moved to another speaker is lost here, and told as changed: then it is opened anew.
+    /// A stream that moves to another speaker is lost here. The server reports it as changed, and then it is
+    /// reopened.
     void close_soon(std::uint32_t input) { m_lost.push_back(input); }
 
     void close(std::uint32_t input) {
@@ -444,7 +445,7 @@ private:
             self->close(input);
             asked(pa_context_get_sink_input_info(self->context(), input, take_input, self));
         }
-        // Who is very late begins anew.
+        // After a long delay, start over instead of catching up.
         const auto due = (Clock::now() - self->m_began) / 10ms;
         if (due > self->m_told + 20)
             self->m_told = due - 1;
@@ -472,11 +473,11 @@ private:
     const Listener m_listener;
     Beginning m_beginning;
     // For the connection's thread:
-    std::map<std::uint32_t, Ear> m_ears; ///< by the stream that they hear
+    std::map<std::uint32_t, Ear> m_ears; ///< by the stream that they record
     std::vector<std::uint32_t> m_lost;
     pa_time_event* m_clock = nullptr;
     Clock::time_point m_began;
-    std::int64_t m_told = 0; ///< pieces since then
+    std::int64_t m_told = 0; ///< pieces delivered since then
 };
 
 class PulseCallSound final : public CallSound {

@@ -19,9 +19,9 @@ inline pa_sample_spec sound_format(int rate, std::uint8_t channels) {
     return {.format = PA_SAMPLE_S16LE, .rate = static_cast<std::uint32_t>(rate), .channels = channels};
 }
 
-/// A connection to the server with one stream in it, or none. The server is heard on a thread of its own,
-/// which sleeps while nothing comes. Whoever derives from this calls connect() at last and disconnect() at
-/// first.
+/// A connection to the sound server with at most one stream. Events are handled on its own thread, which
+/// sleeps when there are none. Derived classes call connect() at the end of their constructor and
+/// disconnect() at the start of their destructor.
 class Connection {
 public:
     Connection() : m_loop(pa_threaded_mainloop_new()) {}
@@ -33,9 +33,9 @@ protected:
     // All of these are called on the connection's thread.
     virtual void on_connected() = 0;
     virtual void on_stream_ready() {}
-    /// The server is not there, refuses the stream, or has gone.
+    /// The server isn't available, refused the stream, or has gone.
     virtual void on_failed() = 0;
-    /// Whatever else was made in the context.
+    /// Releases anything else that was created in the context.
     virtual void on_hang_up() {}
 
     /// For other threads that use the stream.
@@ -53,12 +53,12 @@ protected:
         m_context = pa_context_new(api(), "velmo");
         pa_context_set_state_callback(
             m_context, [](pa_context*, void* self) { static_cast<Connection*>(self)->take_state(); }, this);
-        // The desktop starts its sound server; this program never does.
+        // Starting the sound server is up to the desktop; this program never does it.
         if (pa_context_connect(m_context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0)
             on_failed();
     }
 
-    /// Nothing is called after this. Not on the connection's thread.
+    /// No callback runs after this. Don't call it on the connection's thread.
     void disconnect() {
         {
             const Lock lock(m_loop);
@@ -67,8 +67,8 @@ protected:
         pa_threaded_mainloop_stop(m_loop);
     }
 
-    /// On the connection's thread: lets go of the device as soon as the library has finished what it is
-    /// doing. A stream left open would keep both sides awake.
+    /// Call this on the connection's thread. Releases the device as soon as the library has finished its
+    /// current work. An open stream would keep both sides awake.
     void hang_up_soon() {
         pa_mainloop_api_once(
             api(), [](pa_mainloop_api*, void* self) { static_cast<Connection*>(self)->hang_up(); }, this);
@@ -100,7 +100,7 @@ private:
         if (m_context)
             on_hang_up();
         if (m_stream) {
-            // The server may still answer a stream that is being closed.
+            // The server can still send events for a stream that is being closed.
             pa_stream_set_write_callback(m_stream, nullptr, nullptr);
             pa_stream_set_read_callback(m_stream, nullptr, nullptr);
             pa_stream_set_started_callback(m_stream, nullptr, nullptr);
@@ -128,18 +128,18 @@ private:
     pa_stream* m_stream = nullptr;
 };
 
-/// How something that asks the server begins, for those who wait for that on another thread.
+/// The start of something on the server, for another thread that waits for it.
 class Beginning {
 public:
     enum State : std::uint8_t { Waiting, Running, Refused };
 
-    /// Gives what was known before.
+    /// Returns the previous state.
     State tell(State state) {
         const std::lock_guard lock(m_lock);
         m_changed.notify_all();
         return std::exchange(m_state, state);
     }
-    /// None once it runs, or why it can't.
+    /// Returns nothing once it has started, or why it can't.
     std::optional<std::string> wait(const std::stop_token& stop, const char* refused) {
         std::unique_lock lock(m_lock);
         if (!m_changed.wait_for(lock, stop, std::chrono::seconds(10), [this] { return m_state != Waiting; }))
@@ -153,7 +153,8 @@ private:
     State m_state = Waiting;
 };
 
-/// Lets go of what the library gives for each question. False when there was none: it wasn't asked.
+/// Releases the object that the library returns for each query. Returns false if there was none, which means
+/// that the query wasn't sent.
 inline bool asked(pa_operation* question) {
     if (question)
         pa_operation_unref(question);

@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <atomic>
 
-/// The way to PulseAudio and PipeWire: a module, which knows nothing of the rest of velmo.
+/// Connects velmo to PulseAudio or PipeWire. This is a separate module that knows nothing about the rest of
+/// velmo.
 namespace velmo {
 namespace {
 
@@ -23,7 +24,7 @@ public:
     }
 
     State state() override {
-        // Some servers take the connection and say nothing.
+        // Some servers accept the connection and then never respond.
         constexpr auto patience = std::chrono::seconds(5);
         const State state = m_state;
         return state == State::Starting && Clock::now() > m_made + patience ? State::Failed : state;
@@ -49,7 +50,8 @@ private:
             stream, [](pa_stream*, void* self) { static_cast<PulsePlayback*>(self)->on_started(); }, this);
         const pa_buffer_attr buffer{.maxlength = UINT32_MAX,
                                     .tlength = bytes_of(std::chrono::milliseconds(200), m_format),
-                                    .prebuf = UINT32_MAX, // with 0 it never says that all was heard
+                                    .prebuf =
+                                        UINT32_MAX, // with 0, it never reports that everything was played
                                     .minreq = UINT32_MAX,
                                     .fragsize = 0};
         if (pa_stream_connect_playback(stream, nullptr, &buffer, PA_STREAM_ADJUST_LATENCY, nullptr, nullptr) <
@@ -77,7 +79,7 @@ private:
         hang_up_soon();
     }
 
-    /// Gives the server what it has room for, and no more: the source may be hours long.
+    /// Writes only as much as the server has room for, since the source may be hours long.
     void write(std::size_t room) {
         while (!m_stopped && m_pending.size() * 2 < room) {
             if (!m_source->read(m_pending)) {
@@ -109,7 +111,7 @@ private:
     const pa_sample_spec m_format;
     const Clock::time_point m_made = Clock::now();
     std::unique_ptr<SoundSource> m_source;
-    Samples m_pending; ///< read, and not yet sent
+    Samples m_pending; ///< read from the source, but not sent yet
     std::atomic<bool> m_stopped = false;
     std::atomic<State> m_state = State::Starting;
     std::atomic<std::uint64_t> m_written = 0;
@@ -127,7 +129,7 @@ public:
     }
     ~PulseListening() override { disconnect(); }
 
-    /// None once it listens, or why it can't.
+    /// Returns nothing once it is recording, or why it can't.
     std::optional<std::string> wait_for_start(const std::stop_token& stop) {
         return m_beginning.wait(stop, "no microphone");
     }
@@ -135,7 +137,7 @@ public:
 private:
     void on_connected() override { ask_for(m_wanted ? m_wanted->c_str() : default_source); }
 
-    /// Asks whether this is a microphone: where there is none, servers offer what the speakers play.
+    /// Checks that this is a microphone: without one, servers offer what the speakers play.
     void ask_for(const char* name) {
         m_is_microphone = false;
         const bool is_asked = asked(pa_context_get_source_info_by_name(
@@ -173,7 +175,7 @@ private:
                                     .prebuf = 0,
                                     .minreq = 0,
                                     .fragsize = bytes_of(std::chrono::milliseconds(20), mono)};
-        // Otherwise an unplugged microphone is replaced, without a word, by whatever else the server has.
+        // Otherwise the server silently replaces an unplugged microphone with whatever else it has.
         const auto flags = static_cast<pa_stream_flags_t>(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
         if (pa_stream_connect_record(stream, name.c_str(), &buffer, flags) < 0)
             on_failed();

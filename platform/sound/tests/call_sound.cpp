@@ -18,7 +18,7 @@ using testing::IsEmpty;
 bool play_until(OpenSpeaker& speaker, const std::function<bool()>& condition) {
     constexpr std::size_t length = sound_rate / 100;
     std::array<std::int16_t, 2 * length> piece{};
-    for (std::size_t i = 0; i < length; ++i) // 500 Hz: five whole turns
+    for (std::size_t i = 0; i < length; ++i) // 500 Hz: exactly five periods
         piece[2 * i] = piece[2 * i + 1] =
             static_cast<std::int16_t>(9000 * std::sin(2 * std::numbers::pi * 5 * i / length));
     const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
@@ -28,7 +28,7 @@ bool play_until(OpenSpeaker& speaker, const std::function<bool()>& condition) {
     return true;
 }
 
-/// One side of what is heard in stereo.
+/// The left channel of a stereo recording.
 Samples left_of(const Samples& stereo) {
     Samples left;
     for (std::size_t i = 0; i + 1 < stereo.size(); i += 2)
@@ -43,9 +43,9 @@ TEST(CallSound, PlaysWhatAMicrophoneHears) {
     ASSERT_EQ(devices->speakers.size(), 1);
     EXPECT_EQ(devices->speakers[0].id, "air");
     EXPECT_EQ(devices->speaker, "air");
-    EXPECT_EQ(devices->speakers[0].format, SoundFormat(44'100, 2, 16, false)); // PulseAudio's usual one
+    EXPECT_EQ(devices->speakers[0].format, SoundFormat(44'100, 2, 16, false)); // PulseAudio's default format
     EXPECT_THAT(devices->server, testing::StartsWith("pulseaudio "));
-    ASSERT_EQ(devices->microphones.size(), 1); // what speakers play is none
+    ASSERT_EQ(devices->microphones.size(), 1); // the monitor of a speaker isn't a microphone
     EXPECT_EQ(devices->microphone, "mike");
 
     TestRecording recording;
@@ -80,7 +80,7 @@ TEST(CallSound, OverhearsTheProgramsThatAreWanted) {
     const auto first = sound_server().play(std::make_unique<Tone>(440, 60s, sound_rate));
     const auto us = overhear(ours, [&](std::uint32_t process) { return process == own; });
     const auto them = overhear(others, [&](std::uint32_t process) { return process != own; });
-    // A busy machine may hear the beginning with gaps.
+    // On a busy machine, the beginning may have gaps.
     EXPECT_TRUE(soon([&] {
         const auto heard = left_of(ours.sound());
         return heard.size() > sound_rate &&
@@ -90,7 +90,7 @@ TEST(CallSound, OverhearsTheProgramsThatAreWanted) {
     EXPECT_GT(others.size(), sound_rate);
     EXPECT_THAT(call_sound().programs({}).value(), IsEmpty());
 
-    // Somebody else begins later.
+    // Another program starts later.
     const ChildProcess player({"sh", "-c", "tr '\\0' '\\20' </dev/zero | exec pacat --raw"}, "");
     ASSERT_TRUE(soon([&] { return others.sound().size() > sound_rate; }));
     const auto programs = call_sound().programs({}).value();

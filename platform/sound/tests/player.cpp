@@ -8,7 +8,7 @@
 namespace velmo {
 namespace {
 
-/// Plays nothing, and is told by the test how far each sound is.
+/// Plays nothing; the test says how far each sound has got.
 class FakeServer : public SoundServer {
 public:
     struct Sound {
@@ -70,7 +70,7 @@ TEST_F(Player, MessageIsLeftOutWhileAnythingElsePlays) {
     player.play(OwnSound::Message);
     EXPECT_EQ(server.sounds.size(), 4U);
 
-    // What can't be heard keeps nothing back.
+    // A sound that can't be played doesn't hold up others.
     server.sounds.back()->state = Playback::State::Failed;
     player.play(OwnSound::Message);
     EXPECT_EQ(server.sounds.size(), 5U);
@@ -131,7 +131,7 @@ TEST(OwnSounds, HaveNoClicks) {
         }
         const auto expected = static_cast<std::size_t>(length_of(sound).count()) * sound_rate / 1000;
         EXPECT_EQ(samples.size(), expected) << name_of(sound);
-        // Silence stands before and after it.
+        // There is silence before and after it.
         int last = 0, highest_step = 0, highest = 0;
         samples.push_back(0);
         for (const int sample : samples) {

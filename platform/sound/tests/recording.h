@@ -42,7 +42,7 @@ private:
     int m_rate;
 };
 
-/// What a microphone heard until now.
+/// What a microphone has recorded so far.
 class TestRecording {
 public:
     Listener listener() {
@@ -80,7 +80,7 @@ inline double frequency_of(const Samples& sound) {
     return static_cast<double>(crossings) * sound_rate / static_cast<double>(sound.size());
 }
 
-/// How strong one pitch is in a sound.
+/// How strong one frequency is within a sound.
 inline double share_of(double pitch, std::span<const std::int16_t> sound) {
     double sine = 0, cosine = 0;
     for (std::size_t i = 0; i < sound.size(); ++i) {

@@ -25,7 +25,7 @@ TEST(SoundServer, MicrophoneHearsAllThatPlays) {
         ASSERT_TRUE(soon([&] { return playback->state() == Playback::State::Ended; }));
         EXPECT_NEAR(playback->heard().count(), 0.7, 0.01);
     }
-    // Both were heard to their end, one after the other.
+    // Both were played to their end, one after the other.
     ASSERT_TRUE(soon([&] { return recording.sound().size() >= 1.39 * sound_rate; }));
     const Samples sound = recording.sound();
     EXPECT_NEAR(frequency_of({sound.begin(), sound.begin() + sound_rate / 2}), 440, 10);
@@ -54,7 +54,7 @@ TEST(SoundServer, SaysWhenTheMicrophoneIsUnplugged) {
     ASSERT_TRUE(soon([&] { return recording.size() > 0; }));
     server.unplug_microphone();
     EXPECT_TRUE(soon([&] { return recording.ended.load(); }));
-    // What the speakers play is no microphone.
+    // The monitor of a speaker isn't a microphone.
     EXPECT_EQ(listen({}, recording.listener()).error(), "no microphone");
 }
 
@@ -68,13 +68,13 @@ TEST(SoundServer, SaysWhenItIsGone) {
     EXPECT_TRUE(soon([&] { return playback->state() == Playback::State::Failed && recording.ended; }));
     EXPECT_EQ(listen({}, recording.listener()).error(), "no microphone");
 
-    // Another one takes its place.
+    // A new server takes its place.
     const TestSoundServer next;
     const auto heard = sound_server().play(make_sound(OwnSound::Message));
     EXPECT_TRUE(soon([&] { return heard->state() == Playback::State::Ended; }));
 }
 
-/// Takes connections and says nothing.
+/// Accepts connections and never responds.
 class MuteServer {
 public:
     MuteServer() {

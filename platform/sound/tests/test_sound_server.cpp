@@ -13,7 +13,7 @@
 namespace velmo {
 namespace {
 
-/// Programs are let in last, when everything is there.
+/// Programs are only let in at the end, once everything is set up.
 constexpr auto set_up = R"(load-module module-null-sink sink_name=air
 load-module module-remap-source master=air.monitor source_name=mike
 set-default-sink air

@@ -9,7 +9,7 @@
 using namespace velmo;
 using namespace velmo::forwarding;
 
-/// Two ends talk to each other, and the input changes bytes on their way.
+/// Two ends communicate while the input changes bytes on the way.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     boost::asio::io_context loop;
     std::deque<Bytes> to_server, to_member;

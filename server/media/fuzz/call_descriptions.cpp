@@ -4,7 +4,7 @@
 using namespace velmo;
 using namespace velmo::forwarding;
 
-/// Our answer to any offer must be a description by itself, with the same places.
+/// Our answer to any offer must itself be a valid description with the same sections.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const auto offer = MemberDescription::read(text_of({data, size}));
     if (!offer)

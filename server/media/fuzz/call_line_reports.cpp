@@ -6,7 +6,8 @@
 using namespace velmo;
 using namespace velmo::forwarding;
 
-/// What a member says about the packets that it got. A library works with it whose checks end the program.
+/// A participant's reports about received packets. They are processed by a library whose checks end the
+/// program.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static boost::asio::io_context loop; // NOLINT: these live as long as the process
     static const auto port = *UdpPort::open(loop.get_executor(), boost::asio::ip::address_v4::loopback(), 0);
@@ -21,7 +22,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         }
         const auto part = input.first(std::min<std::size_t>(input.size(), 4 + input[0]));
         input = input.subspan(part.size());
-        // As a well-formed report begins; the rest is up to the input.
+        // The beginning of a well-formed report; the rest is up to the input.
         Bytes report = {0x8F, 205, 0, 0, 0, 0, 0, 1, 0, 0, 0, 1};
         report.insert(report.end(), part.begin(), part.end());
         report.resize((report.size() + 3) / 4 * 4);

@@ -33,7 +33,7 @@ static void cover_and_uncover(ByteView packet) {
     }
 }
 
-/// Whatever a stranger sends to the port for sound and pictures.
+/// Anything that a stranger could send to the port for sound and pictures.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const ByteView packet(data, size);
     if (const auto request = BindingRequest::read(packet)) {

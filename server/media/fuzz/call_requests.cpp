@@ -17,7 +17,8 @@ public:
 
 } // namespace
 
-/// What a member may say at the door, and to the others. Each line is one message; its first byte says whose.
+/// Anything that participants could send to the signalling port and to each other. Each line is one message;
+/// its first byte selects the sender.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static boost::asio::io_context loop; // NOLINT: lives as long as the process
     static const auto port = *UdpPort::open(loop.get_executor(), boost::asio::ip::address_v4::loopback(), 0);

@@ -10,7 +10,7 @@ namespace velmo::forwarding::test {
 using velmo::test::OfficialMember;
 using Fact = json::Object;
 
-/// Real clients in a room, each in a process of its own.
+/// Real clients in a room, each in a separate process.
 class OfficialClients : public testing::Test {
 protected:
     void SetUp() override {
@@ -26,7 +26,7 @@ protected:
                 .height = height};
     }
 
-    /// What the door says to somebody with this token.
+    /// How the signalling port responds to somebody with this token.
     unsigned answer_to(std::string_view token) const {
         return server::test::http(forwarder->signal_port(), "GET",
                                   "/rtc/validate?access_token=" + std::string(token))
@@ -60,7 +60,7 @@ TEST_F(OfficialClients, HearAndSeeEachOther) {
     ben.tell("leave");
     ASSERT_TRUE(anna.notices({{"t", "left"}, {"who", "ben"}})) << anna.log();
 
-    // Eve was there all the time, but holds another key.
+    // Eve was there the whole time, but has a different key.
     ASSERT_TRUE(eve.notices({{"t", "left"}, {"who", "ben"}})) << eve.log();
     EXPECT_EQ(eve.log().find(R"("hertz":440)"), std::string::npos) << eve.log();
     EXPECT_EQ(eve.log().find(R"("t":"sees")"), std::string::npos) << eve.log();
@@ -88,7 +88,7 @@ TEST_F(OfficialClients, ComeBackWithoutSilenceWhenTheirFirstTokenHasExpired) {
     ASSERT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 660}})) << anna.log();
     forwarder->outdate_tokens();
     EXPECT_EQ(answer_to(invited.token), 401U);
-    // Once he has heard this, he has his new token too.
+    // Once he has received this, he also has his new token.
     anna.tell("mute");
     ASSERT_TRUE(ben.notices({{"t", "muted"}, {"who", "anna"}})) << ben.log();
     EXPECT_TRUE(forwarder->break_signal("ben"));

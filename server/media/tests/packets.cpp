@@ -60,7 +60,7 @@ TEST(RtpPackets, AreReadWithEitherFormOfExtensions) {
 }
 
 TEST(Vp8Headers, TellTheSizeOfAKeyFrame) {
-    // With a long picture number, the base layer's and the layer's; then a key frame of 640 x 360.
+    // With a long picture number, and those of the base layer and the layer; then a key frame of 640 x 360.
     const Bytes key_frame = {0x90, 0xE0, 0x81, 0x23, 7,    0,    0x10, 0,
                              0,    0x9D, 0x01, 0x2A, 0x80, 0x02, 0x68, 0x01};
     const auto header = Vp8Header::read(key_frame);
@@ -72,7 +72,7 @@ TEST(Vp8Headers, TellTheSizeOfAKeyFrame) {
     other[6] |= 1;
     EXPECT_EQ(Vp8Header::read(other).key_frame_width, 0);
     other = key_frame;
-    other[0] = 0x80; // goes on with a frame
+    other[0] = 0x80; // continues a frame
     EXPECT_EQ(Vp8Header::read(other).key_frame_width, 0);
 }
 
@@ -131,7 +131,7 @@ TEST(Descriptions, TellWhatAMemberSends) {
           "a=simulcast:recv q;h\r\n", "a=group:BUNDLE 0 1\r\n", "\r\nm=video 0 "})
         EXPECT_NE(answer.find(line), answer.npos) << line << "\n" << answer;
 
-    // Names come back in our answer, and must bring nothing else with them.
+    // Names are copied into our answer and must not contain anything else.
     for (const auto* line :
          {"m=nonsense 9\r\n", "m=audio 9\r\na=mid:0 1\r\n", "m=audio 9\r\n",
           "m=video 9\r\na=mid:0\r\na=rid:q;h send\r\n", "m=audio 9\r\na=mid:0\r\na=rtpmap:x opus/48000\r\n"})
@@ -139,7 +139,7 @@ TEST(Descriptions, TellWhatAMemberSends) {
 }
 
 TEST(BindingRequests, AreAnsweredOnlyWithThePassword) {
-    // As a client sends it, but for the signature.
+    // As sent by a client, but without the signature.
     Bytes packet = {0,  1,  0, 36, 0x21, 0x12, 0xA4, 0x42, 1,   2,   3,   4,   5,   6, 7, 8, 9, 10,
                     11, 12, 0, 6,  0,    7,    'u',  's',  ':', 'm', 'i', 'n', 'e', 0, 0, 8, 0, 20};
     packet.resize(packet.size() + 20);
@@ -147,7 +147,7 @@ TEST(BindingRequests, AreAnsweredOnlyWithThePassword) {
     ASSERT_TRUE(request);
     EXPECT_EQ(request->asked_name(), "us");
     EXPECT_FALSE(request->is_signed_with("password"));
-    // Our own answers are signed in the same way.
+    // Our own answers are signed the same way.
     const boost::asio::ip::udp::endpoint from(boost::asio::ip::make_address("10.0.0.1"), 99);
     const auto answer = request->answer(from, "password");
     EXPECT_EQ(answer.size(), 20U + 12 + 24 + 8);

@@ -12,11 +12,11 @@ namespace velmo::forwarding::test {
 
 namespace {
 
-/// A member that keeps what it gets.
+/// A participant that records what it receives.
 class Receiver final : public Outlet {
 public:
     void send(std::span<std::uint8_t> bytes) override {
-        write_u32(bytes, 12, 1); // an empty extension, as somebody fills it in on the way
+        write_u32(bytes, 12, 1); // an empty extension, which would be filled in on the way
         write_u32(bytes, 16, 0);
         const auto packet = RtpPacket::read(bytes, {});
         ASSERT_TRUE(packet);
@@ -26,8 +26,8 @@ public:
     void send_control(ByteView) override {}
     bool may_repeat(std::size_t) override { return true; }
 
-    /// Texts of the pictures in the order of their packets. Their numbers must follow each other, and time
-    /// goes on.
+    /// The texts of the pictures in the order of their packets, whose numbers must be consecutive and whose
+    /// times must increase.
     std::string pictures() const {
         std::string text;
         std::optional<int> last_number;
@@ -56,7 +56,7 @@ public:
     std::map<std::uint16_t, Bytes> got;
 };
 
-/// A video in two sizes. Each picture is one packet, and ends with a letter that tells it apart.
+/// A video in two sizes. Each picture is one packet and ends with a letter that identifies it.
 class Video : public testing::Test {
 protected:
     void SetUp() override {
@@ -132,7 +132,7 @@ TEST_F(Video, ChangesItsSizeAtAKeyFrameAndStaysOneStream) {
     show(0, 'x', true);
     show(1, 'E', false);
     EXPECT_EQ(receiver.pictures(), "cdDE");
-    // In a hurry the large ones stop before a small one can begin.
+    // On an overloaded line, the large pictures stop before a small one can begin.
     relay.aim_at(0, true);
     show(1, 'x', false);
     show(0, 'f', true);

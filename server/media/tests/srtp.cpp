@@ -8,7 +8,7 @@
 
 namespace velmo::forwarding::test {
 
-/// Another implementation of the same, with which ours has to get on.
+/// Another implementation of the protocol, with which ours must be compatible.
 class OtherEnd {
 public:
     OtherEnd(const Secret<30>& key, srtp_ssrc_type_t way) {
@@ -72,7 +72,7 @@ TEST(Srtp, UnderstandsOthersAndIsUnderstood) {
         closed.resize(size);
         EXPECT_EQ(receiver.open(closed), packet);
     };
-    // Twice around, since packets tell only the end of their numbers; and some get lost.
+    // Covers two cycles, since packets only contain the end of their numbers, and loses some.
     for (std::uint32_t number = 60'000; number < 200'000; number += number % 100 == 0 ? 300 : 1)
         goes_both_ways(media_packet(static_cast<std::uint16_t>(number)));
     for (int i = 0; i < 3; ++i)

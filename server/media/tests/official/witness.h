@@ -11,11 +11,11 @@
 
 namespace velmo::test {
 
-/// A member of a call that runs in a program of its own. It writes each thing that it notices as a line of
-/// JSON, such as {"t": "hears", "who": "anna", "hertz": 440}, and reads what it is to do.
+/// A participant that runs as a separate program. It reports everything it notices as a line of JSON, such as
+/// {"t": "hears", "who": "anna", "hertz": 440}, and reads commands.
 class Witness {
 public:
-    /// FIRST: what it is told at the beginning.
+    /// `first` is sent to it at the start.
     explicit Witness(const std::vector<std::string>& command, std::string_view first = {});
     ~Witness();
     Witness(const Witness&) = delete;
@@ -24,16 +24,15 @@ public:
     void tell(std::string_view command) const;
 
     using Fits = std::function<bool(const json::Object& fact)>;
-    /// The next thing that it notices of this kind, with whatever else it says of it. None when it doesn't
-    /// come.
+    /// Waits for the next report of this kind with these details. Returns nothing if it doesn't come.
     std::optional<json::Object> notices(const Fits& fits,
                                         std::chrono::seconds patience = std::chrono::seconds(60));
     std::optional<json::Object> notices(const json::Object& part);
-    /// The same, also when it noticed it earlier.
+    /// Like notices(), but also accepts earlier reports.
     std::optional<json::Object> knows(const Fits& fits);
     std::optional<json::Object> knows(const json::Object& part);
 
-    /// Everything that it has written so far, for the message of a test that fails.
+    /// Everything it has reported so far, for the message of a failed test.
     const std::string& log() const { return m_log; }
 
 private:
