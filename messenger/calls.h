@@ -43,8 +43,8 @@ struct Call {
     std::optional<std::string> voice_channel{}; ///< the group, if this is its voice channel
     std::string link;                           ///< lets others join; contains the secret of the call
     std::int64_t started_at = 0;                ///< milliseconds since 1970
-    std::optional<std::int64_t>
-        connected_at{};    ///< when the first other participant was present; nothing until then
+    /// When the first other participant was present; nothing until then.
+    std::optional<std::int64_t> connected_at{};
     bool outgoing = false; ///< the user started the call
     bool video = false;
     bool server = false; ///< goes through the server

@@ -26,8 +26,8 @@ struct OutgoingFile {
     std::optional<FileKind> kind{};       ///< nothing: Image or File, depending on the media type
     std::optional<double> duration{};     ///< seconds
     std::optional<StickerView> sticker{}; ///< for FileKind::Sticker
-    std::optional<Bytes>
-        thumb{}; ///< a small JPEG to show until the file has arrived; nothing: generated from the file
+    /// A small JPEG to show until the file has arrived; nothing: generated from the file.
+    std::optional<Bytes> thumb{};
 };
 
 /// Everything known about a file.

@@ -18,8 +18,8 @@ inline constexpr std::size_t longest_name = 64;
 inline constexpr std::size_t longest_title = 80; ///< of a group
 inline constexpr std::size_t longest_id = 64;
 inline constexpr std::size_t most_ids = 500; ///< the number of messages in one receipt or deletion
-inline constexpr std::int64_t longest_timer =
-    365LL * 24 * 60 * 60; ///< the longest time until messages disappear, in seconds
+/// The longest time until messages disappear, in seconds.
+inline constexpr std::int64_t longest_timer = 365LL * 24 * 60 * 60;
 
 /// The number of people in a group, including the user.
 inline constexpr std::size_t largest_group = 50;

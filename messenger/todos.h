@@ -16,8 +16,8 @@ class Messenger;
 struct Todo {
     std::string id;
     std::string text;
-    std::optional<std::string>
-        message; ///< the message that it was made from, which may have been deleted since
+    /// The message that it was made from, which may have been deleted since.
+    std::optional<std::string> message;
     std::optional<std::int64_t> done_at; ///< in milliseconds since 1970; nothing while it is open
     bool operator==(const Todo&) const = default;
 };

@@ -76,8 +76,8 @@ private:
     const Identity m_identity;
     Queue<NetEvent> m_events;
 
-    mutable std::mutex
-        m_mutex; ///< protects everything below, and keeps events in the order of what they report
+    /// Protects everything below, and keeps events in the order of what they report.
+    mutable std::mutex m_mutex;
     std::shared_ptr<Run> m_run;
     LinkState m_state = LinkState::Offline;
     bool m_invisible = false;

@@ -15,8 +15,8 @@ struct LinkTimes {
     Duration longest_wait = std::chrono::seconds(10);
     Duration ping_every = std::chrono::seconds(25);
     Duration ping_answer = std::chrono::seconds(10); ///< until the first byte after a ping
-    Duration frame_answer =
-        std::chrono::seconds(5);                 ///< until the first byte after a frame; then a ping is sent
+    /// Until the first byte after a frame; then a ping is sent.
+    Duration frame_answer = std::chrono::seconds(5);
     Duration write = std::chrono::seconds(30);   ///< until a frame has been sent
     Duration farewell = std::chrono::seconds(1); ///< for a server that fell silent to confirm the end
     Duration gather_acks = std::chrono::milliseconds(100);

@@ -16,8 +16,8 @@ enum class LinkState : std::uint8_t {
 struct AccountLimits {
     std::string account{};     ///< the account's id as the server knows it
     std::string tier = "free"; ///< "free" or "paid"
-    std::optional<std::int64_t>
-        offline_per_day{};      ///< messages a day to people who are offline; nothing: unlimited
+    /// Messages a day to people who are offline; nothing: unlimited.
+    std::optional<std::int64_t> offline_per_day{};
     std::int64_t max_body = 0;  ///< the largest message that can wait for somebody offline
     std::int64_t wait_days = 0; ///< how many days it waits
     bool blobs = false;         ///< whether the server also stores files for people who are offline

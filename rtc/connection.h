@@ -69,8 +69,8 @@ private:
     const Ways m_ways;
     ::rtc::scoped_refptr<webrtc::PeerConnectionInterface> m_connection;
     std::vector<IceCandidate> m_early; ///< arrived before their description
-    std::map<std::size_t, bool>
-        m_refused;            ///< whether each section was rejected in the other side's last description
+    /// Whether each section was rejected in the other side's last description.
+    std::map<std::size_t, bool> m_refused;
     std::size_t m_offers = 0; ///< number of offers from the other side
     bool m_offering = false;  ///< we are creating an offer
     bool m_described = false; ///< the other side's description has arrived

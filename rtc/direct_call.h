@@ -21,8 +21,8 @@ struct CallSetup {
     std::string name{};
     JoinProof sponsor{};           ///< asks the server for a relay
     std::filesystem::path files{}; ///< a folder that is used only for files received from others
-    boost::asio::any_io_executor
-        workers{}; ///< for reading and writing files; if there is none, the call's own threads are used
+    /// For reading and writing files; if there is none, the call's own threads are used.
+    boost::asio::any_io_executor workers{};
     LinkSettings link{};
 };
 

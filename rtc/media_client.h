@@ -160,8 +160,8 @@ private:
     std::string m_url;
     std::string m_token;
     std::shared_ptr<SignalSocket> m_signal_socket;
-    std::uint64_t m_signal_sockets =
-        0; ///< how many signalling connections were opened; events from earlier ones are ignored
+    /// How many signalling connections were opened; events from earlier ones are ignored.
+    std::uint64_t m_signal_sockets = 0;
     std::uint64_t m_stay = 0; ///< the same for the connections that carry sound and pictures
     std::shared_ptr<Publisher> m_publisher;
     std::shared_ptr<Subscriber> m_subscriber;

@@ -73,8 +73,8 @@ private:
 
     const std::function<void()> m_hear;
     GDBusConnection* const m_bus;
-    std::string
-        m_requests; ///< how the paths of our requests begin, since answers to other programs arrive too
+    /// How the paths of our requests begin, since answers to other programs arrive too.
+    std::string m_requests;
     unsigned m_subscription = 0;
 };
 

@@ -27,8 +27,8 @@ struct IceCandidate {
 struct SignalPayload {
     std::optional<SessionDescription> description{};
     std::optional<IceCandidate> candidate{};
-    std::optional<std::string>
-        channel{}; ///< which of several links between the two sides; nothing: the main one
+    /// Which of several links between the two sides; nothing: the main one.
+    std::optional<std::string> channel{};
     bool operator==(const SignalPayload&) const = default;
 };
 

@@ -29,8 +29,8 @@ std::string text_of(const SelfTestReport& report);
 
 struct SelfTestSummary {
     std::string text;
-    std::expected<std::filesystem::path, std::string>
-        written; ///< the file of the report, or why it couldn't be written
+    /// The file of the report, or why it couldn't be written.
+    std::expected<std::filesystem::path, std::string> written;
     std::size_t failures = 0;
     std::size_t checks = 0;
 };

@@ -202,8 +202,8 @@ void AccountSession::send_stored(StoredMessage message, std::size_t size, std::s
 
 void AccountSession::answer_deposit(const sqlite::Result<Deposit>& deposit, std::string_view rid) {
     if (!deposit)
-        return refuse(rid,
-                      "rate"); // The disk may have space again later, so the sender should keep the message.
+        // The disk may have space again later, so the sender should keep the message.
+        return refuse(rid, "rate");
     if (!deposit->message)
         return refuse(rid, "limit");
     confirm(rid);

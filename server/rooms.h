@@ -18,8 +18,8 @@ class RoomPeer;
 /// Somebody who joins a room with an id of their choice.
 struct Newcomer {
     std::string id;
-    std::optional<std::string>
-        key{}; ///< showing it again gives this place back; older clients don't have one
+    /// Showing it again gives this place back; older clients don't have one.
+    std::optional<std::string> key{};
     bool is_host = false;
 };
 

@@ -5,8 +5,8 @@ namespace velmo::account_folder {
 
 inline constexpr auto database = "velmo.db";   ///< with SQLite's "-wal" and "-shm" beside it
 inline constexpr auto plain_key = "velmo.key"; ///< key file of the database; only present without a PIN
-inline constexpr auto main_wrap =
-    "a.wrap"; ///< the same key, locked with the PIN; if it is present, there is a lock
+/// The same key, locked with the PIN; if it is present, there is a lock.
+inline constexpr auto main_wrap = "a.wrap";
 inline constexpr auto quick_key = "quick.key"; ///< the same key for unlocking without typing the PIN
 inline constexpr auto device = "vault.device"; ///< key file of a secret that is mixed into every PIN
 inline constexpr auto salt = "vault.salt";     ///< 16 bytes that are mixed into every PIN

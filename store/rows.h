@@ -35,8 +35,8 @@ struct ContactRow : Record<ContactRow> {
     Word<ContactState> state;
     std::int64_t added_at = 0;
     std::optional<std::string> alias = {}; ///< the user's own name for them
-    std::optional<bool> save_files =
-        {}; ///< whether received files are saved in the user's folder; nothing: as set for everybody
+    /// Whether received files are saved in the user's folder; nothing: as set for everybody.
+    std::optional<bool> save_files = {};
     std::optional<std::string> folder = {};
     bool stranger = false; ///< not a contact, only listed because they are blocked
 
@@ -97,8 +97,8 @@ struct ConversationRow : Record<ConversationRow> {
     std::string photo_id = {}; ///< the photo named by the newest change; it may not have arrived yet
     std::optional<std::int64_t> answer_at =
         {}; ///< when the user, as the owner, tells everybody the current state of the group
-    std::int64_t written_ts =
-        0; ///< the latest time given with a message by others, according to their clocks
+    /// The latest time given with a message by others, according to their clocks.
+    std::int64_t written_ts = 0;
 
     /// A new, empty chat.
     static ConversationRow make(std::string id, ChatKind kind, std::optional<std::string> peer,
@@ -154,8 +154,8 @@ struct GroupPersonRow : Record<GroupPersonRow> {
     std::string conv;
     std::string account;
     Bytes ik;
-    std::optional<std::int64_t> refused_at =
-        {}; ///< since when they have made changes that they aren't allowed to make
+    /// Since when they have made changes that they aren't allowed to make.
+    std::optional<std::int64_t> refused_at = {};
     std::optional<std::int64_t> answered_at = {}; ///< when they were last told so
     std::int64_t answers = 0;                     ///< how often they were told so
 

@@ -232,8 +232,8 @@ void AppModel::take(const events::ConversationRemoved& event) {
     m_invites_changed |= is_invitation(event.conversation);
     m_syncs.erase(event.conversation);
     Q_EMIT chatRemoved(QString::fromStdString(event.conversation));
-    set_draft(QString::fromStdString(event.conversation),
-              {}); // after the view that had the chat open has put its draft back
+    // After the view that had the chat open has put its draft back.
+    set_draft(QString::fromStdString(event.conversation), {});
 }
 
 void AppModel::take(const events::MessagesChanged& event) {

@@ -216,8 +216,8 @@ private:
 
     StorageWatch m_storage;
     QTimer m_minute;
-    std::unique_ptr<Subscription>
-        m_events; ///< declared last, so that it is destroyed first: its bell calls this object
+    /// Declared last, so that it is destroyed first: its bell calls this object.
+    std::unique_ptr<Subscription> m_events;
 };
 
 } // namespace velmo

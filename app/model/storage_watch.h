@@ -31,8 +31,8 @@ private:
         std::mutex mutex;
         std::filesystem::path account;
         std::filesystem::path downloads;
-        std::atomic<bool> full =
-            false; ///< as last reported to the window, which is only woken up for changes
+        /// As last reported to the window, which is only woken up for changes.
+        std::atomic<bool> full = false;
     };
     static bool is_full(Watched& watched);
     void set_full(bool full);

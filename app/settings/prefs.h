@@ -22,8 +22,8 @@ struct SavedWindow {
 /// Settings of this PC that are stored outside the encrypted account, in desktop.json in the data folder.
 /// Must not contain secrets.
 struct Prefs {
-    std::optional<std::string>
-        downloads{}; ///< from older versions, until moved into the account; never written
+    /// From older versions, until moved into the account; never written.
+    std::optional<std::string> downloads{};
     std::optional<SavedWindow> window{};
     std::optional<std::string> last_chat{};
     std::optional<std::string> dismissed_update{};

@@ -45,8 +45,8 @@ private:
     bool m_begun = false;
     bool m_waits_for_tray = false; ///< starts in the background, but doesn't know yet whether there is a tray
     bool m_hidden = false;
-    bool m_misses_tray =
-        false; ///< minimised only for lack of a tray; the desktop's panel may start later, or restart
+    /// Minimised only for lack of a tray; the desktop's panel may start later, or restart.
+    bool m_misses_tray = false;
     bool m_quitting = false;
 };
 

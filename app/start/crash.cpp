@@ -23,8 +23,8 @@ constexpr unsigned longest_report = 5; ///< seconds
 struct Preparations {
     std::string log;
     std::vector<std::string> command;
-    std::vector<char*>
-        arguments; ///< of the command, with a place for the last words; empty without a command
+    /// Of the command, with a place for the last words; empty without a command.
+    std::vector<char*> arguments;
     std::array<char, 65536> stack{}; ///< for the signal handler, because the crashed stack may be full
 };
 

@@ -17,8 +17,8 @@ struct StartOptions {
     std::filesystem::path data_folder;
     std::vector<std::string> steps{}; ///< script steps that drive the window
     Appearance appearance = Appearance::System;
-    std::optional<std::filesystem::path>
-        downloads{}; ///< where received files go; if not given, the account's settings decide
+    /// Where received files go; if not given, the account's settings decide.
+    std::optional<std::filesystem::path> downloads{};
     std::optional<std::string> update_url{}; ///< address of the document that names the newest version
     bool background = false;                 ///< starts without drawing the user's attention
     bool self_test = false;                  ///< only checks whether everything velmo needs works

@@ -72,8 +72,8 @@ void Program::open_account() {
 /// './dev bench window' waits for this log line to measure the startup time. Switching between the two
 /// accounts logs nothing, so that the log doesn't reveal that there are two.
 void Program::log_first_picture() {
-    if (!m_shell->home() &&
-        !m_shell->lock_screen()) // between two accounts: one is closed, the next isn't open yet
+    // Between two accounts: one is closed, the next isn't open yet.
+    if (!m_shell->home() && !m_shell->lock_screen())
         return;
     const std::string what = m_shell->home() ? "account" : "lock screen";
     if (std::exchange(m_last_shown, what) == what)

@@ -38,8 +38,8 @@ TEST(StatusEdit, EndsDaysAtMidnightWhereTheUserIs) {
         {"Europe/Berlin", at(2025, 1, 19, 12, 0), StatusEdit::ThisWeek, "2025-01-19T23:00:00Z"}, // a Sunday
         {"Europe/Berlin", at(2025, 1, 20, 12, 0), StatusEdit::ThisWeek, "2025-01-26T23:00:00Z"},
         {"Africa/Cairo", at(2024, 4, 25, 12, 0), StatusEdit::Today, ""}, // midnight is skipped
-        {"America/Havana", at(2024, 11, 2, 12, 0), StatusEdit::Today,
-         "2024-11-03T04:00:00Z"}, // midnight comes twice
+        // Midnight comes twice.
+        {"America/Havana", at(2024, 11, 2, 12, 0), StatusEdit::Today, "2024-11-03T04:00:00Z"},
         {"UTC", at(2025, 1, 1, 12, 0), StatusEdit::ThirtyMinutes, "2025-01-01T12:30:00Z"},
         {"UTC", at(2025, 1, 1, 12, 0), StatusEdit::DontClear, ""},
     };

@@ -234,10 +234,9 @@ TEST_F(StickerTest, TheCardTellsHowItsSetArrives) {
     stage().wait_until([&] { return newest(ada()) && newest(ada())->id == sent; });
     const auto sticker = QString::fromStdString("sticker-" + newest(ada())->file->id);
     stage().wait_until([&] { return stage().shows(sticker) && stage().value(sticker, "loaded").toBool(); });
-    ASSERT_TRUE(
-        ben()->state().store->write([](sqlite::Connection& db) { // so that the set can't arrive complete
-            return db.run("UPDATE sticker SET data = x'00'");
-        }));
+    // So that the set can't arrive complete.
+    ASSERT_TRUE(ben()->state().store->write(
+        [](sqlite::Connection& db) { return db.run("UPDATE sticker SET data = x'00'"); }));
     ben().close();
     stage().wait_until([&] { return !ada().state().presence.is_online(ben().account()); });
 

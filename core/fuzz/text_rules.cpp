@@ -27,8 +27,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
 
     const auto name = sanitize_file_name(input);
     VERIFY(!name.empty() && text::is_valid_utf8(name) && name.find('/') == std::string::npos);
-    VERIFY(text::byte_to_utf16_offset(name, name.size()) <=
-           201); // 200 units, and the "_" in front of a device name
+    // 200 units, and the "_" in front of a device name.
+    VERIFY(text::byte_to_utf16_offset(name, name.size()) <= 201);
     VERIFY(name != "." && name != "..");
 
     const auto received = received_file_name(input);

@@ -49,8 +49,8 @@ public:
     std::optional<Ending> ending{};
     bool is_new = false; ///< the others can be met from now on
     bool may_be_alone = false;
-    bool is_time_to_check =
-        false; ///< whether it is time to check that the user's own media are still being delivered
+    /// Whether it is time to check that the user's own media are still being delivered.
+    bool is_time_to_check = false;
     std::optional<std::string> arrived{}; ///< a file that has become complete
 
     void take(report::OwnId& own) { m_call.shown.own_peer = std::move(own.id); }

@@ -235,8 +235,8 @@ bool switch_microphone(MessengerState& state, bool on) {
         [](Table& table) { return table.current ? table.current->media : std::shared_ptr<OwnMedia>(); });
     if (!media)
         return false;
-    media->tracks.microphone->set_on(
-        on); // this waits for the library, so don't do it while the table is locked
+    // This waits for the library, so don't do it while the table is locked.
+    media->tracks.microphone->set_on(on);
     media->headset->look_again();
     const auto change = state.calls->with([&](Table& table) -> std::optional<events::MicChanged> {
         if (!table.current || table.current->media != media)

@@ -117,10 +117,10 @@ public:
         std::chrono::milliseconds for_answer = std::chrono::seconds(60);
         std::chrono::milliseconds ringing = std::chrono::seconds(70); ///< if the caller says nothing more
         std::chrono::milliseconds in_empty_room = std::chrono::seconds(10); ///< where the others should be
-        std::chrono::milliseconds alone =
-            std::chrono::seconds(4); ///< after the others declared the call over
-        std::chrono::milliseconds deserted =
-            std::chrono::minutes(1); ///< after the only other person has disappeared
+        /// After the others declared the call over.
+        std::chrono::milliseconds alone = std::chrono::seconds(4);
+        /// After the only other person has disappeared.
+        std::chrono::milliseconds deserted = std::chrono::minutes(1);
     };
     Patience patience;
 

@@ -22,11 +22,11 @@ using events::SyncProgressChanged;
 using Stage = SyncProgressChanged::Stage;
 
 constexpr auto patience = std::chrono::seconds(15);
-constexpr auto breath =
-    std::chrono::milliseconds(250); ///< a pause between pages, for the sake of the member being asked
+/// A pause between pages, for the sake of the member being asked.
+constexpr auto breath = std::chrono::milliseconds(250);
 constexpr int pages_at_once = 3;
-constexpr auto time_for_others =
-    std::chrono::minutes(1); ///< how long to wait for others if nobody online has the complete history
+/// How long to wait for others if nobody online has the complete history.
+constexpr auto time_for_others = std::chrono::minutes(1);
 /// Marks a page from somebody who doesn't have the complete history yet.
 constexpr auto still_catching_up = "partial";
 
@@ -342,8 +342,8 @@ std::optional<History::Run> History::go_on(MessengerState& state, const Envelope
     auto& run = found->second;
     run.news += applied.news;
     run.earlier |= ++run.pages >= pages_at_once || applied.news == 0;
-    const bool has_more =
-        applied.next && applied.next != run.place; // otherwise they could return the same page forever
+    // Otherwise they could return the same page forever.
+    const bool has_more = applied.next && applied.next != run.place;
     run.place = applied.next;
     if (!has_more && run.gaps)
         m_learners[group].insert(run.peer);

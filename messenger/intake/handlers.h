@@ -12,8 +12,8 @@ struct Incoming {
     sqlite::Connection& db;
     const Envelope& envelope;
     const AccountId& sender;
-    const PublicKey&
-        key; ///< the key that sealed it, which is the sender's known key unless this is a stranger
+    /// The key that sealed it, which is the sender's known key unless this is a stranger.
+    const PublicKey& key;
     Aftermath& after;
     NoteMerges& merges;
     /// When the server took it, in milliseconds since 1970. None for what it doesn't keep for people who are

@@ -166,8 +166,8 @@ void LiveNote::leave() {
         return;
     {
         std::lock_guard lock(m_lock);
-        const bool is_asking =
-            m_session.joining(); // The server counts us as present even before we get its answer.
+        // The server counts us as present even before we get its answer.
+        const bool is_asking = m_session.joining();
         const auto session = session_of(*state);
         if (is_asking && m_awaits_answer && session && session == m_joined_in)
             state->notes.expect_late_answer(pad, *session);

@@ -79,8 +79,8 @@ private:
     };
     std::deque<WaitingCopy> m_copies;       ///< to be taken in
     std::optional<std::string> m_joined_in; ///< the server session in which the note was last joined
-    bool m_awaits_answer =
-        false;       ///< whether the answer to that is still to arrive; one that has may not be processed yet
+    /// Whether the answer to that is still to arrive; one that has may not be processed yet.
+    bool m_awaits_answer = false;
     int m_users = 0; ///< guarded by the lock of LiveNotes
     std::atomic<std::uint64_t> m_changes = 0;
     std::atomic<bool> m_saving = false;

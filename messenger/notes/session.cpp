@@ -137,8 +137,8 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     m_pad.load(textop::utf16_to_string(arrival.text), arrival.revision, false);
     note_common();
     send(m_pad.local_edit(missing), outcome.frames);
-    read_people(arrival.visitors,
-                own_account); // again, since their carets are positions in the server's text
+    // Again, since their carets are positions in the server's text.
+    read_people(arrival.visitors, own_account);
     m_merging = m_pad.has_pending();
     m_told.clear();
     send_selection(outcome.frames);

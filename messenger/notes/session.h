@@ -124,8 +124,8 @@ private:
     std::map<std::string, Person> m_people;
     std::optional<Selection> m_selection;
     std::optional<Selection> m_sent_selection;
-    std::optional<std::uint64_t>
-        m_unfinished; ///< revision of an incomplete text whose rest somebody seems to be sending
+    /// Revision of an incomplete text whose rest somebody seems to be sending.
+    std::optional<std::uint64_t> m_unfinished;
     /// Whether words from a merge are being sent. Somebody else may be sending the same words: from a copy
     /// that both received, or because their writer has come back. Whoever is second then merges again.
     bool m_merging = false;

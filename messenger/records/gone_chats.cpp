@@ -11,8 +11,8 @@ namespace velmo::gone_chats {
 namespace {
 
 constexpr std::int64_t settling = 5000;
-constexpr std::int64_t most_goodbyes =
-    100; ///< per group, so that nobody can keep the user's program sending forever
+/// Per group, so that nobody can keep the user's program sending forever.
+constexpr std::int64_t most_goodbyes = 100;
 
 /// Strangers can name any number of groups, so only the latest hundred are kept.
 sqlite::Result<void> trim_groups(sqlite::Connection& db) {

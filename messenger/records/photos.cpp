@@ -63,8 +63,8 @@ bool is_jpeg(ByteView file) {
         at += 2;
         if (marker == 0x01 || (marker >= 0xd0 && marker <= 0xd8)) // these have no content
             continue;
-        if (marker == 0xd9 || marker == 0xda ||
-            at + 7 > file.size()) // the picture data begins without a size
+        // The picture data begins without a size.
+        if (marker == 0xd9 || marker == 0xda || at + 7 > file.size())
             return false;
         if (is_frame(marker))
             return fits(number(file.subspan(at + 5, 2)), number(file.subspan(at + 3, 2)));

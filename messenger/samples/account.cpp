@@ -17,8 +17,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto account_age = std::chrono::milliseconds(24h * 730);
-constexpr auto last_talk =
-    std::chrono::milliseconds(2h);     ///< how long before now the last conversation took place
+/// How long before now the last conversation took place.
+constexpr auto last_talk = std::chrono::milliseconds(2h);
 constexpr int messages_at_once = 1000; ///< in one transaction
 
 struct Chat {

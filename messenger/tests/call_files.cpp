@@ -55,8 +55,8 @@ TEST_F(CallFilesTest, GoToTheOthersAndAreKeptByThoseWhoWantThem) {
     const auto saved = operations::save_call_file(ben, file.id).wait().value();
     EXPECT_EQ(saved.filename(), "notes.txt");
     EXPECT_EQ(fs::file_size(saved), 300'000);
-    EXPECT_EQ(operations::save_call_file(ben, file.id).wait(),
-              saved); // saving it again returns the same file
+    // Saving it again returns the same file.
+    EXPECT_EQ(operations::save_call_file(ben, file.id).wait(), saved);
     EXPECT_EQ(operations::save_call_file(ben, "another").wait().error(), MessengerError::NotHere);
 
     // The next file is saved automatically, another one where the user chooses, and the rest is deleted with

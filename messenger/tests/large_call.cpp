@@ -69,8 +69,8 @@ class Ears : public rtc::Speaker {
     }
 
     Samples m_left, m_right;
-    std::map<int, std::optional<int>>
-        m_missed; ///< consecutive pieces without the tone; nothing: it can't be heard
+    /// Consecutive pieces without the tone; nothing: it can't be heard.
+    std::map<int, std::optional<int>> m_missed;
 };
 
 /// Reports what somebody sees of the call whenever it changes.

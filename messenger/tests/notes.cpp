@@ -239,8 +239,8 @@ TEST_F(NoteTest, OpenedAgainBeforeTheServerAnswersItWaitsForItsOwnAnswer) {
     leave_text(ada, u"milk bread tea ");
     ASSERT_TRUE(keeps(ada, "milk bread tea "));
     server->hooks().delay_frames(200ms);
-    Field(ada, chat).write(
-        u"bread tea nuts "); // same length as before, so that the server can't tell the difference
+    // Same length as before, so that the server can't tell the difference.
+    Field(ada, chat).write(u"bread tea nuts ");
     const Field adas(ada, chat);
     ASSERT_TRUE(eventually([&] { return adas.note().connected(); }));
     server->hooks().delay_frames(0ms);

@@ -55,8 +55,8 @@ TEST(PictureInfo, TellsTypeSizeAndWhetherItMoves) {
         EXPECT_EQ(info->width, width) << mime;
         EXPECT_EQ(info->height, height) << mime;
         EXPECT_EQ(info->animated, animated) << mime;
-        for (std::size_t length = 0; length < picture.size();
-             ++length) // truncating it anywhere must not crash the program
+        // Truncating it anywhere must not crash the program.
+        for (std::size_t length = 0; length < picture.size(); ++length)
             stickers::look_at(ByteView(picture).first(length));
     }
     EXPECT_FALSE(stickers::look_at(bytes({'B', 'M', 1, 2, 3, 4})));

@@ -90,8 +90,8 @@ TEST_F(VoiceNotesTest, AreSpokenIntoTheMicrophoneOfCalls) {
     std::promise<void> stopped;
     ASSERT_TRUE(operations::record_voice_note(ada, chat, [&] { stopped.set_value(); }).wait());
     EXPECT_TRUE(views::voice_recording(ada)->listening);
-    sound.remove_speaker(
-        "desk"); // along with the microphone in front of it, but not the system's default one
+    // Along with the microphone in front of it, but not the system's default one.
+    sound.remove_speaker("desk");
     ASSERT_EQ(stopped.get_future().wait_for(std::chrono::seconds(60)), std::future_status::ready);
     EXPECT_FALSE(views::voice_recording(ada)->listening);
 }

@@ -27,8 +27,8 @@ bool read_animated_png(ByteView picture,
     const auto bytes =
         QByteArray::fromRawData(reinterpret_cast<const char*>(picture.data()), std::ssize(picture));
     const auto signature = bytes.first(std::min<qsizetype>(8, bytes.size()));
-    QByteArray header, shared, control,
-        pixels; // `shared` holds chunks that apply to every frame, such as the palette
+    // `shared` holds chunks that apply to every frame, such as the palette.
+    QByteArray header, shared, control, pixels;
     QImage canvas;
 
     // Each frame is turned into a PNG of its own and painted over the picture so far.

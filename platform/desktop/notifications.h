@@ -15,8 +15,8 @@ struct Notification {
                  ///< same name
     QString title;
     QString body{};
-    std::vector<std::pair<QString, QString>>
-        buttons{};       ///< the names of actions and the labels of their buttons
+    /// The names of actions and the labels of their buttons.
+    std::vector<std::pair<QString, QString>> buttons{};
     bool urgent = false; ///< it stays in view, with its buttons, until somebody answers or it is removed
 };
 

@@ -15,8 +15,8 @@ constexpr int audible = 40; ///< decibels below the maximum
 
 media::Join welcome(const std::string& sid, const std::string& name) {
     const std::vector<media::Codec> codecs = {{"audio/opus"}, {"video/VP8"}};
-    const std::string version =
-        "1.9.0"; // that of the protocol's official server, because clients may adapt to it
+    // That of the protocol's official server, because clients may adapt to it.
+    const std::string version = "1.9.0";
     return {.room = media::RoomInfo{.sid = sid, .name = name, .enabled_codecs = codecs},
             .server_version = version,
             .subscriber_primary = true,

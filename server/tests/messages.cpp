@@ -78,8 +78,8 @@ TEST_F(Messages, ObeyTheRulesOfTheirKind) {
         EXPECT_EQ(from.outcome(of_kind(rule.kind, message(to, "", rule.size))), expected)
             << rule.kind << " of " << rule.size << " bytes";
     };
-    constexpr std::size_t largest =
-        786'240; // as base64url, together with the rest of its frame, this is one mebibyte
+    // As base64url, together with the rest of its frame, this is one mebibyte.
+    constexpr std::size_t largest = 786'240;
     const std::vector<Case> cases = {
         {"msg", 82, "ok", "ok"},
         {"msg", 81, "bad_request", "bad_request"},

@@ -149,8 +149,8 @@ public:
             if (av_read_frame(m_format, m_packet.get()) < 0)
                 return false;
             if (m_packet->stream_index == m_track->index)
-                avcodec_send_packet(m_decoder.get(),
-                                    m_packet.get()); // a piece that can't be decoded is left out
+                // A piece that can't be decoded is left out.
+                avcodec_send_packet(m_decoder.get(), m_packet.get());
             av_packet_unref(m_packet.get());
         }
         return true;

@@ -50,8 +50,8 @@ private:
             stream, [](pa_stream*, void* self) { static_cast<PulsePlayback*>(self)->on_started(); }, this);
         const pa_buffer_attr buffer{.maxlength = UINT32_MAX,
                                     .tlength = bytes_of(std::chrono::milliseconds(200), m_format),
-                                    .prebuf =
-                                        UINT32_MAX, // with 0, it never reports that everything was played
+                                    // With 0, it never reports that everything was played.
+                                    .prebuf = UINT32_MAX,
                                     .minreq = UINT32_MAX,
                                     .fragsize = 0};
         if (pa_stream_connect_playback(stream, nullptr, &buffer, PA_STREAM_ADJUST_LATENCY, nullptr, nullptr) <
