@@ -14,9 +14,14 @@ namespace {
 
 using testing::ElementsAre;
 
+/// Answers only when a test says so.
+struct SilentDesktop : Notifications {
+    void show(const Notification&) override {}
+};
+
 struct AlertsTest : testing::Test {
     Account account;
-    Notifications desktop;
+    SilentDesktop desktop;
     std::unique_ptr<Alerts> alerts;
     std::vector<std::string> shown;
 

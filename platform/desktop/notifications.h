@@ -31,7 +31,7 @@ public:
     Notifications(const Notifications&) = delete;
     Notifications& operator=(const Notifications&) = delete;
 
-    void show(const Notification& notification);
+    virtual void show(const Notification& notification);
     void remove(const QString& tag);
 
 Q_SIGNALS:
