@@ -7,6 +7,9 @@
 #include "messenger/tests/call_test.h"
 #include "platform/sound/tests/test_sound_server.h"
 
+#include <boost/asio/post.hpp>
+#include <boost/asio/use_future.hpp>
+
 namespace velmo {
 namespace {
 
@@ -100,8 +103,12 @@ TEST_F(CallsTest, PeopleBearTheNameThatTheUserGaveThem) {
     talk();
     ASSERT_TRUE(eventually([&] { return other_in_call(ada).account == ben.account(); }));
     EXPECT_EQ(other_in_call(ada).name, "Benny");
-    const auto serial = ada->state().calls->with([](calls::Table& table) { return table.current->serial; });
-    calls::take_report(ada->state(), serial, rtc::call_report::PeerName{other_in_call(ada).peer, "Cleo"});
+    auto& calls = *ada->state().calls;
+    const auto serial = calls.with([](calls::Table& table) { return table.current->serial; });
+    const auto rename = [&] {
+        calls::take_report(ada->state(), serial, rtc::call_report::PeerName{other_in_call(ada).peer, "Cleo"});
+    };
+    asio::post(calls.reports, asio::use_future(rename)).get();
     EXPECT_EQ(other_in_call(ada).name, "Benny");
 }
 
