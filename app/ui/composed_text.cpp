@@ -24,17 +24,25 @@ void drop_repeated(QInputMethodEvent& event) {
         finished.clear();
 }
 
-class PressListener : public QObject {
+class Finisher : public QObject {
 public:
     using QObject::QObject;
 
     bool eventFilter(QObject* receiver, QEvent* event) override {
-        const bool presses = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin;
-        if (presses && qobject_cast<QQuickWindow*>(receiver))
-            finish_composing();
-        if (event->type() == QEvent::InputMethod)
+        switch (event->type()) {
+        case QEvent::MouseButtonPress:
+        case QEvent::TouchBegin:
+        case QEvent::FocusAboutToChange:
+        case QEvent::Close:
+            if (qobject_cast<QQuickWindow*>(receiver))
+                finish_composing();
+            return false;
+        case QEvent::InputMethod:
             drop_repeated(static_cast<QInputMethodEvent&>(*event));
-        return false;
+            return false;
+        default:
+            return false;
+        }
     }
 };
 
@@ -53,6 +61,6 @@ void finish_composing() {
     QGuiApplication::inputMethod()->reset();
 }
 
-void finish_composing_by_presses() { qApp->installEventFilter(new PressListener(qApp)); }
+void finish_composing_in_time() { qApp->installEventFilter(new Finisher(qApp)); }
 
 } // namespace velmo
