@@ -132,7 +132,7 @@ void prepare_windows() {
     make_sure_of_a_mouse();
     rest_the_caret();
     listen_for_action_keys();
-    finish_composing_by_presses();
+    finish_composing_in_time();
 }
 
 std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,
