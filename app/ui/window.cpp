@@ -4,6 +4,7 @@
 #include "app/ui/caret.h"
 #include "app/ui/composed_text.h"
 #include "app/ui/logo.h"
+#include "app/ui/menu_accessibility.h"
 #include "app/ui/theme.h"
 #include "platform/desktop/window_fill.h"
 #include "platform/memory.h"
@@ -130,6 +131,7 @@ void prepare_windows() {
     QObject::connect(&theme(), &Theme::changed, qApp, color_title_bars);
     QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
     make_sure_of_a_mouse();
+    make_menus_accessible();
     rest_the_caret();
     listen_for_action_keys();
     finish_composing_in_time();
