@@ -57,6 +57,7 @@ public:
     /// What others did to it since.
     std::optional<TextOp> take_edit();
     void select(std::int64_t first, std::int64_t last);
+    void deselect();
 
     /// Whether others can see what is written now.
     bool connected() const;

@@ -461,6 +461,21 @@ CREATE TABLE noteVersion (
 constexpr const char* index_for_waiting_envelopes =
     "CREATE INDEX outbox_waiting ON outbox(\"to\") WHERE parked = 0";
 
+/// A copy says itself what its writer deleted. Those that came wait here until they are in the text.
+constexpr const char* copies_of_notes = R"sql(
+DROP TABLE noteVersion;
+CREATE TABLE noteCopy (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    conv TEXT NOT NULL,
+    writer TEXT NOT NULL,
+    envelope BLOB NOT NULL,
+    UNIQUE (conv, writer)
+);
+ALTER TABLE sharedNote ADD COLUMN known TEXT NOT NULL DEFAULT '';
+ALTER TABLE sharedNote ADD COLUMN deleted TEXT NOT NULL DEFAULT '';
+UPDATE sharedNote SET known = common;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -483,6 +498,7 @@ constexpr std::array steps{
     indexes_for_long_outboxes,
     versions_of_notes,
     index_for_waiting_envelopes,
+    copies_of_notes,
 };
 
 } // namespace

@@ -60,7 +60,7 @@ sqlite::Result<void> take(const Incoming& record) {
         TRY(kept::remove(record.db, arrival));
         arrival.kept.reset(); // it is news still
         if (TRY(is_member(record.db, group, arrival.sender)))
-            TRY(take_in(record.state, record.db, arrival, record.after, record.merges));
+            TRY(take_in(record.state, record.db, arrival, record.after));
     }
     return {};
 }

@@ -2,7 +2,6 @@
 #include "core/envelope.h"
 #include "messenger/engine/state.h"
 #include "messenger/intake/aftermath.h"
-#include "messenger/intake/note_merges.h"
 
 namespace velmo {
 
@@ -14,7 +13,6 @@ struct Incoming {
     const AccountId& sender;
     const PublicKey& key; ///< that sealed it: the one known as the sender's, unless this is a stranger
     Aftermath& after;
-    NoteMerges& merges;
 
     const AccountId& own() const { return state.account(); }
 };

@@ -51,7 +51,7 @@ void confirm(MessengerState& state, const std::vector<Aftermath::Received>& rece
 } // namespace
 
 sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, const Arrival& arrival,
-                             Aftermath& after, NoteMerges& merges) {
+                             Aftermath& after) {
     const auto& envelope = arrival.envelope;
     const auto sender =
         TRY(find_sender(db, arrival.sender, envelope ? envelope->conv : std::optional<std::string>()));
@@ -69,7 +69,7 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
     // Strangers may ask to be a contact, and bring the user into a group.
     if (!sender.key && envelope->type != EnvelopeType::ContactRequest && envelope->type != EnvelopeType::Conv)
         return {};
-    const Incoming in{state, db, *envelope, arrival.sender, arrival.key, after, merges};
+    const Incoming in{state, db, *envelope, arrival.sender, arrival.key, after};
     const bool is_news = TRY(handle(in));
     if (is_news && !arrival.kept && arrival.kind == "msg")
         if (auto event = TRY(notification(in, arrival.mid)))
@@ -122,15 +122,9 @@ awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
     // doesn't take its neighbours with it.
     auto together = arrivals.size();
     auto pause = first_pause;
-    NoteMerges merges;
     for (std::span<const Arrival> rest(arrivals); !rest.empty();) {
         const auto part = rest.first(std::min(together, rest.size()));
-        const auto outcome = try_to_store(part, merges);
-        if (outcome == Outcome::AfterMerging) {
-            co_await on(m_state->workers, [&merges] { return merges.run(), true; });
-            together = 1; // The others needn't be taken in anew for each.
-            continue;
-        }
+        const auto outcome = try_to_store(part);
         if (outcome != Outcome::Stored && part.size() > 1) {
             together = 1;
             continue;
@@ -151,14 +145,14 @@ awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
     }
 }
 
-MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arrivals, NoteMerges& merges) {
+MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arrivals) {
     Aftermath after;
     std::string failure;
     auto outcome = Outcome::Refused;
     try {
         auto stored = m_state->store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
             for (const auto& arrival : arrivals)
-                TRY(take_in(*m_state, db, arrival, after, merges));
+                TRY(take_in(*m_state, db, arrival, after));
             return {};
         });
         if (stored) {
@@ -166,8 +160,6 @@ MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arri
             confirm(*m_state, after.received());
             return Outcome::Stored;
         }
-        if (merges.are_needed())
-            return Outcome::AfterMerging;
         failure = stored.error().text();
         outcome = is_for_good(stored.error()) ? Outcome::Refused : Outcome::NotNow;
     } catch (const std::exception& error) {

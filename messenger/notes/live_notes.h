@@ -24,9 +24,8 @@ public:
     std::shared_ptr<LiveNote> find(std::string_view pad) const;
     std::shared_ptr<LiveNote> of(std::string_view conversation) const;
     std::vector<std::shared_ptr<LiveNote>> all() const;
-    /// One that is open, or was until a moment ago and isn't stored yet.
-    std::shared_ptr<LiveNote> open(std::string_view pad);
-    void open(std::shared_ptr<LiveNote> note);
+    /// Gives the one that is open already, or was until a moment ago and isn't stored yet.
+    std::shared_ptr<LiveNote> open(std::shared_ptr<LiveNote> note);
     /// False while somebody else has it open.
     bool close(LiveNote& note);
     bool is_open(const LiveNote& note) const;

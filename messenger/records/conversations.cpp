@@ -157,7 +157,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
         Rows{"todoList", "conv = ?"},
         Rows{"todo", "conv = ?"},
         Rows{"sharedNote", "conv = ?"},
-        Rows{"noteVersion", "conv = ?"},
+        Rows{"noteCopy", "conv = ?"},
     };
     if (conversation.empty()) // that is where the user's private to-dos are
         return {};

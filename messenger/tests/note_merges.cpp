@@ -1,0 +1,120 @@
+#include "messenger/notes/merge.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <ctime>
+#include <iterator>
+#include <numeric>
+#include <random>
+#include <set>
+
+namespace velmo::notes {
+namespace {
+
+/// Two texts that were made of one that both knew.
+std::u16string merge_texts(const std::u16string& common, std::u16string_view mine,
+                           std::u16string_view theirs) {
+    const auto before = known_version(common);
+    return merge(changed(before, theirs), changed(before, mine)).text;
+}
+
+} // namespace
+
+TEST(NoteMerge, KeepsWhatEitherSideDid) {
+    struct {
+        std::u16string common, mine, theirs, merged;
+    } const cases[] = {
+        {u"a b c ", u"a x b c ", u"a b c y ", u"a x b c y "},
+        {u"a b c ", u"a c ", u"a b c ", u"a c "},
+        {u"a b c ", u"b c ", u"a b ", u"b "},
+        {u"a ", u"a x ", u"a x ", u"a x "},
+        {u"", u"mine ", u"", u"mine "},
+        // The last word has no space behind it, until somebody writes on.
+        {u"milk", u"milk\nbread", u"milk tea", u"milk tea\nbread"},
+        {u"milk", u"milk\nbread", u"milk\ntea", u"milk\ntea\nbread"},
+        {u"a b", u"a", u"a b c", u"a c"},
+        {u"", u"one", u"two", u"two\none"},
+        // Written on in a line, while others add new ones or put them in another order.
+        {u"milk\nbread", u"milk 2 liters\nbread", u"milk\nbread\ntea", u"milk 2 liters\nbread\ntea"},
+        {u"milk\nbread", u"milk 2 liters\nbread", u"milk\ntea\nbread", u"milk 2 liters\ntea\nbread"},
+        {u"milk\neggs and ham\ntea", u"milk\neggs and ham\ntea", u"tea\nmilk\neggs\nand ham",
+         u"tea\nmilk\neggs\nand ham"},
+        {u"milk\nbread\ntea", u"milk\ntea", u"milk\nfresh bread\ntea", u"milk\nfresh\ntea"},
+        // Written in its place, not behind what others wrote after it.
+        {u"buy milc", u"buy a milk", u"buy milc today", u"buy a milk today"},
+    };
+    for (const auto& [common, mine, theirs, merged] : cases) {
+        EXPECT_EQ(merge_texts(common, mine, theirs), merged);
+        EXPECT_EQ(diff(mine, merged).apply(mine), merged);
+    }
+}
+
+/// A word that only one of two texts has is either new there, or was deleted in the other.
+TEST(NoteMerge, TellsDeletedWordsFromNewOnes) {
+    const auto old = known_version(u"milk bread");
+    const auto bought = told(changed(old, u"bread")); // and everybody has heard of it
+    EXPECT_EQ(merge(bought, old).text, u"bread");
+    EXPECT_EQ(merge(old, bought).text, u"bread");
+    EXPECT_EQ(merge(bought, changed(known_version(u""), u"tea")).text, u"bread\ntea");
+    // Written once more, it stands there whoever has heard of what.
+    const auto again = changed(bought, u"milk bread");
+    for (const auto& version : {again, told(again)})
+        for (const auto& other : {old, bought}) {
+            EXPECT_EQ(merge(version, other).text, u"milk bread");
+            EXPECT_EQ(merge(other, version).text, u"milk bread");
+        }
+}
+
+/// However much two people changed while they were apart.
+TEST(NoteMerge, PutsEachWordOfLongTextsInOnce) {
+    constexpr std::size_t written_before = 3000, changes = 4000;
+    std::mt19937 dice(1);
+    std::size_t count = 0;
+    const auto change = [&](std::vector<std::u16string>& words, std::size_t times, unsigned deletes_in_ten) {
+        for (; times > 0; --times) {
+            const auto place = words.begin() + static_cast<std::ptrdiff_t>(dice() % (words.size() + 1));
+            if (place != words.end() && dice() % 10 < deletes_in_ten)
+                words.erase(place);
+            else
+                words.insert(place, textop::string_to_utf16(std::to_string(++count)) + u' ');
+        }
+        return std::accumulate(words.begin(), words.end(), std::u16string());
+    };
+    std::vector<std::u16string> before;
+    const auto common = change(before, written_before, 0);
+    auto ours = before, theirs = before;
+    const auto mine = change(ours, changes, 5), other = change(theirs, changes, 5);
+
+    const std::set old(before.begin(), before.end()), left(ours.begin(), ours.end()),
+        right(theirs.begin(), theirs.end());
+    std::multiset<std::u16string> expected, merged;
+    for (const auto& word : left)
+        if (!old.contains(word) || right.contains(word))
+            expected.insert(word);
+    std::ranges::set_difference(right, old, std::inserter(expected, expected.end()));
+    std::u16string word;
+    for (const auto unit : merge_texts(common, mine, other)) {
+        word += unit;
+        if (unit == u' ')
+            merged.insert(std::exchange(word, {}));
+    }
+    EXPECT_TRUE(merged == expected) << merged.size() << " words in place of " << expected.size();
+}
+
+/// Many parts between words that both have, and nothing but the same few words in each.
+TEST(NoteMerge, WhatSomebodyWritesToBeSlowCostsLittle) {
+    std::mt19937 dice(1);
+    std::u16string texts[3];
+    for (char16_t part = 0; part < 75; ++part)
+        for (auto& text : texts) {
+            text += char16_t(0x5000 + part);
+            for (int word = 0; word < 2000; ++word)
+                text += char16_t(0x4000 + dice() % 2);
+        }
+    const auto before = std::clock();
+    merge_texts(texts[0], texts[1], texts[2]);
+    EXPECT_LT((std::clock() - before) / CLOCKS_PER_SEC, 3);
+}
+
+} // namespace velmo::notes
