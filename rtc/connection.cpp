@@ -54,6 +54,9 @@ webrtc::PeerConnectionInterface::RTCConfiguration configuration(const std::vecto
     // four that on a busy machine it reads no answer for many seconds.
     result.bundle_policy = webrtc::PeerConnectionInterface::kBundlePolicyMaxBundle;
     result.enable_implicit_rollback = true; // an offer of the other side takes the place of ours
+    // Otherwise the library fills up what a calm picture leaves free with empty packets, and a media server
+    // passes them on to everybody.
+    result.media_config.video.periodic_alr_bandwidth_probing = true;
     if (ways.relay_only)
         result.type = webrtc::PeerConnectionInterface::kRelay;
     if (!ways.tcp)

@@ -10,6 +10,7 @@
 #include <api/audio_codecs/opus/audio_decoder_opus.h>
 #include <api/audio_codecs/opus/audio_encoder_opus.h>
 #include <api/create_peerconnection_factory.h>
+#include <api/field_trials.h>
 #include <api/video_codecs/video_decoder_factory_template.h>
 #include <api/video_codecs/video_decoder_factory_template_libvpx_vp8_adapter.h>
 #include <api/video_codecs/video_decoder_factory_template_libvpx_vp9_adapter.h>
@@ -63,7 +64,9 @@ Library::Library() {
     m_factory = webrtc::CreatePeerConnectionFactory(
         thread, thread, thread, playout(), webrtc::CreateAudioEncoderFactory<webrtc::AudioEncoderOpus>(),
         webrtc::CreateAudioDecoderFactory<webrtc::AudioDecoderOpus>(), std::make_unique<VideoEncoders>(),
-        std::make_unique<VideoDecoders>(), nullptr, webrtc::AudioProcessingBuilder().Create());
+        std::make_unique<VideoDecoders>(), nullptr, webrtc::AudioProcessingBuilder().Create(), nullptr,
+        // By default, a video of few pixels only goes out in the smaller one of its two sizes.
+        webrtc::FieldTrials::CreateNoGlobal("WebRTC-LegacySimulcastLayerLimit/Disabled/"));
 
     webrtc::PeerConnectionFactoryInterface::Options options;
     options.network_ignore_mask = 0; // a machine without a network still reaches itself

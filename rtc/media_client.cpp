@@ -13,10 +13,15 @@ using boost::system::error_code;
 
 constexpr auto log_target = "velmo_rtc::server";
 constexpr auto ping_every = 10s;
-/// For as long a connection is looked for again.
+/// How long we try to get back into the call.
 constexpr auto longest_absence = 30s;
+/// How long we try to get in at all.
+constexpr auto longest_beginning = 15s;
 /// A moment without connection is no reason to look for another one.
 constexpr auto patience = 3s;
+/// How long the server may take to answer a ping: a full line or a busy machine delays it. Less than
+/// `ping_every`.
+constexpr auto longest_answer = 9s;
 /// A call has no more people, by far.
 constexpr std::size_t most_others = 200;
 constexpr std::size_t most_unread = 4 << 20;
@@ -67,13 +72,15 @@ template <class Work> void MediaClient::post(Work work) {
 
 MediaClient::MediaClient(Strand strand, const Room& room, LinkSettings settings, Listener listener)
     : m_strand(std::move(strand)), m_settings(std::move(settings)), m_listener(std::move(listener)),
-      m_cipher(std::make_shared<FrameCipher>(room)), m_retry(m_strand), m_pings(m_strand), m_down(m_strand) {}
+      m_cipher(std::make_shared<FrameCipher>(room)), m_retry(m_strand), m_pings(m_strand), m_answer(m_strand),
+      m_down(m_strand) {}
 
 void MediaClient::join(std::string url, std::string token) {
     m_url = std::move(url);
     if (m_url.ends_with('/'))
         m_url.pop_back();
     m_token = std::move(token);
+    m_way_back_until = Timer::clock_type::now() + longest_beginning;
     open_door(false);
 }
 
@@ -87,6 +94,7 @@ void MediaClient::leave() {
     close_links();
     m_retry.cancel();
     m_pings.cancel();
+    m_answer.cancel();
     m_publications.clear();
 }
 
@@ -99,6 +107,7 @@ void MediaClient::open_door(bool resume) {
     if (m_door)
         m_door->give_up();
     m_has_door = false;
+    m_answer.cancel();
     ++m_doors;
     auto url = m_url + "/rtc?sdk=cpp&protocol=15&auto_subscribe=1&adaptive_stream=0";
     if (resume)
@@ -124,8 +133,10 @@ void MediaClient::look_for_way_back(std::string_view why) {
         if (now - m_returned >= longest_absence)
             m_attempts = 0;
     }
-    if (now >= *m_way_back_until)
+    if (now >= *m_way_back_until) {
+        m_was_joined = m_returned != Timer::time_point(); // The door let us in, but did anything get through?
         return end(std::string(why));
+    }
     connect_again(std::min<Timer::duration>(m_attempts * m_attempts * 300ms, 5s));
     ++m_attempts;
 }
@@ -150,12 +161,25 @@ void MediaClient::check_return() {
         m_returned = Timer::clock_type::now();
 }
 
+/// After a change of the network, a connection to the door may look alive though nothing gets through any
+/// more. LiveKit then goes on sending sound and pictures to our old address until we knock again.
+void MediaClient::ask_door(Timer::duration longest) {
+    if (!m_has_door)
+        return;
+    send({media::Ping{.timestamp = now_ms()}});
+    m_answer.expires_after(longest);
+    m_answer.async_wait([self = shared_from_this()](const error_code& error) {
+        if (!error && !self->m_ended && self->m_has_door)
+            self->look_for_way_back("no answer");
+    });
+}
+
 void MediaClient::say_pings() {
     m_pings.expires_after(ping_every);
     m_pings.async_wait([self = shared_from_this()](const error_code& error) {
         if (error || self->m_ended)
             return;
-        self->send({media::Ping{.timestamp = now_ms()}});
+        self->ask_door(longest_answer);
         self->say_pings();
     });
 }
@@ -367,6 +391,11 @@ void MediaClient::take(const media_event::Connection& event) {
         m_down.cancel();
         return check_return();
     }
+    if (event.state == Connection::Rerouted) {
+        if (!m_way_back_until) // We aren't knocking already.
+            ask_door(patience);
+        return;
+    }
     m_connected.erase(event.side);
     if (event.state == Connection::Closed)
         return begin_anew("a connection had to be closed");
@@ -429,7 +458,8 @@ void MediaClient::part(const std::string& sid) {
         m_listener(media_room::Left{identity});
 }
 
-/// Tells of a track once it has arrived and it is known whose it is.
+/// Tells of a track once it has arrived and it is known whose it is. When somebody sends something anew, the
+/// new track may come before the old one goes: the old one is told of as gone first.
 void MediaClient::introduce(const std::string& sid) {
     const auto arrived = m_unknown.find(sid);
     const auto* owner = arrived != m_unknown.end() ? find(arrived->second.participant) : nullptr;
@@ -438,6 +468,13 @@ void MediaClient::introduce(const std::string& sid) {
     const auto track = std::ranges::find(owner->tracks, sid, &media::Track::sid);
     if (track == owner->tracks.end())
         return;
+    // Some programs name the same source for their sound and their video.
+    const auto is_replaced = [&](const media::Track& old) {
+        return old.sid != sid && old.source == track->source && old.type == track->type;
+    };
+    for (const auto& old : owner->tracks)
+        if (is_replaced(old) && m_introduced.erase(old.sid))
+            m_listener(media_room::TrackGone{owner->identity, old});
     m_introduced.insert(sid);
     const auto media = m_unknown.extract(arrived);
     m_listener(media_room::TrackCame{owner->identity, *track, media.mapped().media});

@@ -111,6 +111,7 @@ private:
     void check_return();
     void begin_anew(std::string_view why);
     void end(std::string why);
+    void ask_door(Timer::duration longest);
     void say_pings();
 
     void take(const media::Response& response);
@@ -125,6 +126,7 @@ private:
     void take(const media::Speakers& speakers);
     void take(const media::SubscribedQualities& wanted);
     void take(const std::string& token) { m_token = token; }
+    void take(const media::Pong&) { m_answer.cancel(); }
     template <class Other> void take(const Other&) {}
 
     void take(std::uint64_t stay, MediaEvent event);
@@ -174,7 +176,7 @@ private:
     std::optional<Timer::time_point> m_way_back_until; ///< set while we look for one
     Timer::time_point m_returned;                      ///< when the last one was found
     int m_attempts = 0; ///< also counts those that led back for no more than a moment
-    Timer m_retry, m_pings, m_down;
+    Timer m_retry, m_pings, m_answer, m_down;
 };
 
 } // namespace velmo::rtc

@@ -166,13 +166,15 @@ void Publisher::publish(const Publication& publication) {
     m_has_changed = true;
 }
 
-/// Its place isn't used again: the server would take what comes next for the same track, or, as its packets
-/// don't say any more where they belong, for none. But its section is free for a new place.
+/// Its place in the description is never used again: the server would take the next track there for the same
+/// one, or, as its packets don't say any more where they belong, for none. The place isn't stopped either, or
+/// the library would give its section to the next track, and LiveKit overlooks a new track in an old section.
 void Publisher::unpublish(media::TrackSource source) {
     const auto place = m_places.extract(source);
     if (place.empty())
         return;
-    place.mapped()->StopStandard();
+    place.mapped()->sender()->SetTrack(nullptr);
+    place.mapped()->SetDirectionWithError(webrtc::RtpTransceiverDirection::kInactive);
     m_has_changed = true;
 }
 
@@ -212,14 +214,13 @@ void Publisher::start_over() {
 }
 
 void Publisher::described(SessionDescription description) {
-    m_offered = description.sdp;
     tell(media_event::ToServer{
         {media::Offer{{std::move(description.type), std::move(description.sdp), ++m_offers}}}});
 }
 
 void Publisher::take(const media::Answer& answer) {
     if (library() && m_awaits_answer && (answer.id == m_offers || answer.id == 0))
-        apply(SdpType::kAnswer, without_ended(answer.sdp, m_offered));
+        apply(SdpType::kAnswer, answer.sdp);
 }
 
 void Publisher::applied(SdpType) {

@@ -47,6 +47,7 @@ struct Connection {
     media::Target side;
     enum State : std::uint8_t {
         Up,
+        Rerouted, ///< still up, but over another way
         Down,
         Lost,
         Closed, ///< it makes no sense any more, and never comes back
@@ -76,6 +77,9 @@ private:
     void found(IceCandidate candidate) override;
     void failed() override;
     void OnConnectionChange(webrtc::PeerConnectionInterface::PeerConnectionState state) override;
+    void OnIceSelectedCandidatePairChanged(const cricket::CandidatePairChangeEvent&) override {
+        tell(media_event::Connection{m_side, media_event::Connection::Rerouted});
+    }
 
     const media::Target m_side;
     const std::shared_ptr<FrameCipher> m_cipher;
@@ -113,7 +117,6 @@ private:
     std::map<media::TrackSource, Transceiver> m_places;
     std::unique_ptr<Channel> m_reliable, m_lossy;
     std::uint32_t m_offers = 0;
-    std::string m_offered;        ///< the last of them
     bool m_awaits_answer = false; ///< to the last of them
     bool m_has_changed = false;   ///< since the last offer
 };

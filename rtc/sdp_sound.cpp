@@ -46,22 +46,6 @@ std::vector<std::string_view> parts_of(std::string_view sdp) {
     return parts;
 }
 
-/// Whether a part describes something that has ended. One that shares the way of another has no port either.
-bool has_ended(std::string_view part) {
-    const auto port = part.find(' ');
-    return part.starts_with("m=") && port != part.npos && part.substr(port).starts_with(" 0 ") &&
-           !part.contains("\r\na=bundle-only\r\n");
-}
-
-/// The value of a line that begins with the mark.
-std::string_view value_of(std::string_view part, std::string_view mark) {
-    const auto begin = part.find(mark);
-    if (begin == part.npos)
-        return {};
-    const auto value = part.substr(begin + mark.size());
-    return value.substr(0, value.find("\r\n"));
-}
-
 std::string repeats_line(std::string_view number) { return "a=rtcp-fb:" + std::string(number) + " nack\r\n"; }
 
 } // namespace
@@ -114,29 +98,9 @@ std::string with_stereo_as_offered(std::string_view answer, std::string_view off
     const auto offered = parts_of(offer), answered = parts_of(answer);
     std::string result;
     for (std::size_t i = 0; i < answered.size(); ++i) {
-        const bool is_stereo = i < offered.size() && offered[i].contains(";stereo=1");
+        const bool is_stereo = i < offered.size() && offered[i].contains("sprop-stereo=1");
         result += is_stereo ? with_stereo(answered[i]) : std::string(answered[i]);
     }
-    return result;
-}
-
-std::string without_ended(std::string_view answer, std::string_view offer) {
-    constexpr std::string_view group = "a=group:BUNDLE";
-    const auto offered = parts_of(offer), answered = parts_of(answer);
-    std::string together, result;
-    for (std::size_t i = 0; i < answered.size(); ++i) {
-        const auto part = answered[i];
-        const auto port = part.find(' '), behind_port = part.find(' ', port + 1);
-        const bool is_over = i < offered.size() && has_ended(offered[i]) && behind_port != part.npos;
-        if (is_over)
-            result.append(part.substr(0, port)).append(" 0").append(part.substr(behind_port));
-        else
-            result += part;
-        if (i > 0 && !is_over && !has_ended(part))
-            together.append(" ").append(value_of(part, "\r\na=mid:"));
-    }
-    if (const auto old = value_of(result, group); !old.empty())
-        result.replace(old.data() - result.data(), old.size(), together);
     return result;
 }
 

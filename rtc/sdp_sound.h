@@ -2,7 +2,7 @@
 #include <string>
 #include <string_view>
 
-/// Changes to what a description (SDP) says, mostly of sound, before anybody sees it.
+/// Changes to what a description (SDP) says of sound, before anybody sees it.
 namespace velmo::rtc {
 
 /// Sound is sent in stereo, at a quality for music, and without gaps.
@@ -16,8 +16,5 @@ std::string without_repeats(std::string_view sdp);
 
 /// Takes from each part of an offer whether it is in stereo. The library doesn't answer that by itself.
 std::string with_stereo_as_offered(std::string_view answer, std::string_view offer);
-
-/// Leaves out what has ended in the offer. Earlier servers answer that too, which the library refuses.
-std::string without_ended(std::string_view answer, std::string_view offer);
 
 } // namespace velmo::rtc

@@ -1,6 +1,10 @@
 #pragma once
+#include "core/json.h"
 #include "server/media_server.h"
 
+#include <boost/asio/any_io_executor.hpp>
+
+#include <memory>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -16,7 +20,8 @@ namespace velmo::server {
 class CallMedia {
 public:
     explicit CallMedia(Forwarder& own) : m_media(&own) {}
-    explicit CallMedia(MediaServer outside) : m_media(std::move(outside)) {}
+    /// Whatever goes wrong with the outside server is logged, and nobody waits for it.
+    CallMedia(MediaServer outside, boost::asio::any_io_executor executor);
 
     struct Way {
         std::string url;
@@ -27,12 +32,19 @@ public:
               std::string_view address) const;
     /// They have left the room here, or lost their connection to it. Sound and pictures go on.
     void step_out(std::string_view room, std::string_view participant) const;
-    /// Cuts them off. People on an outside server leave it by themselves.
+    /// Cuts them off. An outside server lets them in again as long as their last token is good.
     void remove(std::string_view room, std::string_view participant) const;
     void close(std::string_view room) const;
 
 private:
-    std::variant<Forwarder*, MediaServer> m_media;
+    struct Outside {
+        MediaServer server;
+        boost::asio::any_io_executor executor;
+        std::shared_ptr<const int> under_way = std::make_shared<int>(); ///< held by each order
+
+        void order(std::string what, std::string_view right, const json::Object& details) const;
+    };
+    std::variant<Forwarder*, Outside> m_media;
 };
 
 } // namespace velmo::server

@@ -5,12 +5,13 @@
 namespace velmo {
 
 std::string MediaServer::token(std::string_view room, std::string_view participant, std::string_view name,
-                               std::int64_t now) const {
+                               std::int64_t now, std::string_view right) const {
     const forwarding::AccessToken token{.issuer = key,
                                         .room = std::string(room),
                                         .identity = std::string(participant),
                                         .name = std::string(name),
-                                        .expires = now + 3600};
+                                        .expires = now + 600,
+                                        .right = std::string(right)};
     return token.sign(secret);
 }
 

@@ -71,7 +71,7 @@ std::expected<std::unique_ptr<Server>, std::string> Server::start(ServerOptions 
                                   .media = options.call_media,
                                   .most_people = static_cast<std::size_t>(options.limits.call_people)}));
     running->services = std::make_unique<Services>(executor, options, *running->messages, *running->blobs,
-                                                   options.media ? CallMedia(*options.media)
+                                                   options.media ? CallMedia(*options.media, executor)
                                                                  : CallMedia(*running->forwarder));
     running->listener.emplace(TRY(Listener::open(*running->services, options.address, options.port)));
     running->hooks = std::make_unique<ServerHooks>(*running->services, running->forwarder.get());

@@ -20,7 +20,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const auto half = text_of(input.first(size / 2)), rest = text_of(input.subspan(size / 2));
     rtc::with_stereo_as_offered(half, rest);
     rtc::without_repeats(half);
-    rtc::without_ended(half, rest);
     rtc::with_repeats(half);
     return 0;
 }

@@ -2,7 +2,6 @@
 
 #include "rtc/sdp_sound.h"
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace velmo::rtc {
@@ -54,18 +53,15 @@ TEST(Stereo, IsAskedForInTheLineOfOpus) {
         EXPECT_EQ(with_stereo(unchanged), unchanged);
 }
 
-TEST(Ended, SectionsAreNotAnswered) {
-    const std::string offer = "v=0\r\nm=audio 9 X 111\r\na=mid:0\r\nm=video 0 X 96\r\na=mid:1\r\n"
-                              "m=video 0 X 96\r\na=bundle-only\r\na=mid:11\r\n";
-    const auto answer = [](std::string_view together, std::string_view port) {
-        return fmt::format("v=0\r\na=group:BUNDLE{}\r\na=ice-lite\r\nm=audio 9 X 111\r\na=mid:0\r\n"
-                           "m=video {} X 96\r\na=mid:1\r\nm=video 9 X 96\r\na=mid:11\r\n",
-                           together, port);
+TEST(Stereo, ComesWhereTheServerOffersIt) {
+    const auto section = [](std::string_view parameters) {
+        return "m=audio 9 X 111\r\na=rtpmap:111 opus/48000/2\r\na=fmtp:111 minptime=10" +
+               std::string(parameters) + "\r\n";
     };
-    EXPECT_EQ(without_ended(answer(" 0 1 11", "9"), offer), answer(" 0 11", "0"));
-    EXPECT_EQ(without_ended(answer(" 0 11", "0"), offer), answer(" 0 11", "0"));
-    for (const auto* unchanged : {"", "m=", "m= ", "a=group:BUNDLE", "v=0\r\nm=audio\r\nm=\r\nm="})
-        EXPECT_EQ(without_ended(unchanged, offer), unchanged);
+    const auto answer = "v=0\r\n" + section("") + section("");
+    const auto expected = "v=0\r\n" + section("") + with_stereo(section(""));
+    for (const auto* offered : {";sprop-stereo=1", ";stereo=1;sprop-stereo=1"})
+        EXPECT_EQ(with_stereo_as_offered(answer, "v=0\r\n" + section("") + section(offered)), expected);
 }
 
 } // namespace

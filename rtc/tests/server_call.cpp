@@ -30,17 +30,17 @@ TEST_F(ServerCallTest, PeopleHearAndSeeEachOther) {
     ann.media.screen->stop();
     ann.call->screen_changed({1280, 15});
     EXPECT_FALSE(ben.expect<PeerScreen>().on);
-    ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));
+    ann.media.screen->start(start_test_pattern(*ann.media.screen, 360, 160, 15)); // a small window
     ann.call->screen_changed({1920, 15});
     EXPECT_TRUE(ben.expect<PeerScreen>().on);
-    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360, true);
-    // From the third time on, it gets the section of one that has ended.
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 360, 160);
+    // Each time leaves a section behind in her description.
     for (int i = 0; i < 4; ++i) {
         ann.call->screen_changed({1280, 15});
         EXPECT_FALSE(ben.expect<PeerScreen>().on);
         EXPECT_TRUE(ben.expect<PeerScreen>().on);
     }
-    colour_of(*ben.call, ann_id, VideoKind::Screen, 640, 360, true);
+    colour_of(*ben.call, ann_id, VideoKind::Screen, 360, 160);
 
     ann.media.camera->stop();
     ann.call->camera_changed();

@@ -166,6 +166,51 @@ TEST_F(ServerCallTest, PausesBetweenWaysBackThatBreakAtOnce) {
     EXPECT_TRUE(hears_on(ben));
 }
 
+/// As after a change of the network.
+TEST_F(ServerCallTest, ComesToAnotherDoorWhenTheOldOneIsSilent) {
+    Tunnel way(server->port()), door(server->call_door());
+    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
+    ann.expect_voices(1);
+    ben.expect_voices(1);
+    door.silence();
+    ben.call->set_microphone(false);
+    EXPECT_FALSE(ann.expect<PeerMic>([](const auto& mic) { return !mic.on; }).on);
+}
+
+TEST_F(ServerCallTest, SaysSoonThatNothingGetsThrough) {
+    Tunnel way(server->port()), door(server->call_door());
+    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    door.replace(" 127.0.0.1 ", " 127.9.9.9 "); // where the server isn't
+    Guest ann(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
+    EXPECT_EQ(ann.expect<Refused>().reason, "connect");
+}
+
+/// Other programs on LiveKit needn't say what is what.
+TEST_F(ServerCallTest, HearsOnWhenAVideoHasTheSameSource) {
+    Tunnel way(server->port()), door(server->call_door());
+    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    door.replace("\x48\x01", "\x48\x02"); // a camera becomes a microphone
+    Guest ann(pool, server->url(), room), ben(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room);
+    ben.expect_voices(1);
+    film(ann);
+    EXPECT_TRUE(ben.expect<PeerVideo>().on);
+    EXPECT_TRUE(hears_on(ben));
+}
+
+/// LiveKit overlooks what comes in a section that had another track before: here, such an offer is spoilt.
+TEST_F(ServerCallTest, TakesANewSectionForWhateverIsSharedAgain) {
+    Tunnel way(server->port()), door(server->call_door());
+    way.replace(fmt::format(":{}", server->call_door()), fmt::format(":{}", door.port()));
+    door.replace("m=video 0 ", "m=spoilt0 ");
+    Guest ann(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room), ben(pool, server->url(), room);
+    ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));
+    for (int i = 0; i < 3; ++i) {
+        ann.call->screen_changed({1280, 15});
+        EXPECT_TRUE(ben.expect<PeerScreen>([](const auto& screen) { return screen.on; }).on);
+    }
+}
+
 TEST_F(ServerCallTest, ReachesItsServerAtAnyOfItsAddresses) {
     struct Case {
         const char* listens;

@@ -41,6 +41,10 @@ public:
                 socket->close();
         });
     }
+    /// Nothing gets through the present connections any more, though they stay open.
+    void silence() {
+        on_thread([&] { m_silent = m_count; });
+    }
     /// New ones are cut at once.
     void set_blocked(bool blocked) {
         on_thread([&] { m_blocked = blocked; });
@@ -59,6 +63,10 @@ private:
         done.get_future().wait();
     }
 
+    boost::asio::steady_timer never() {
+        return boost::asio::steady_timer(m_context, boost::asio::steady_timer::time_point::max());
+    }
+
     boost::asio::awaitable<void> accept() {
         for (;;) {
             auto [error, socket] = co_await m_acceptor.async_accept(no_throw);
@@ -71,27 +79,30 @@ private:
     }
     boost::asio::awaitable<void> pass(Socket client) {
         Socket server(m_context);
+        const int number = m_count;
         if (const auto [error] = co_await server.async_connect(m_target, no_throw); error)
             co_return;
         const auto place = m_open.insert(m_open.end(), {&client, &server});
         int running = 2;
-        boost::asio::steady_timer ended(m_context, boost::asio::steady_timer::time_point::max());
+        auto ended = never();
         const auto finish = [&](const std::exception_ptr&) {
             client.close();
             server.close();
             if (--running == 0)
                 ended.cancel();
         };
-        boost::asio::co_spawn(m_context, pass(client, server, false), finish);
-        boost::asio::co_spawn(m_context, pass(server, client, true), finish);
+        boost::asio::co_spawn(m_context, pass(client, server, number, false), finish);
+        boost::asio::co_spawn(m_context, pass(server, client, number, true), finish);
         co_await ended.async_wait(no_throw);
         m_open.erase(place, std::next(place, 2));
     }
-    boost::asio::awaitable<void> pass(Socket& from, Socket& to, bool is_back) {
+    boost::asio::awaitable<void> pass(Socket& from, Socket& to, int number, bool is_back) {
         std::string buffer;
         for (;;) {
             buffer.resize(65'536);
             const auto [error, size] = co_await from.async_read_some(boost::asio::buffer(buffer), no_throw);
+            if (number <= m_silent)
+                co_await never().async_wait(no_throw);
             if (error)
                 co_return;
             buffer.resize(size);
@@ -113,6 +124,7 @@ private:
     std::pair<std::string, std::string> m_replaced;
     bool m_blocked = false;
     std::atomic<int> m_count = 0;
+    int m_silent = 0; ///< the last connection that says nothing
     std::jthread m_thread;
 };
 

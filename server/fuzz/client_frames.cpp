@@ -96,8 +96,9 @@ std::string fill(std::uint8_t choice, std::string_view gap, const Ground& ground
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static auto& ground = *new Ground; // NOLINT: lives as long as the process
     ServerOptions options{.data = "/nowhere"};
+    boost::asio::io_context network; // never runs
     Services services(ground.loop.get_executor(), options, *ground.messages, *ground.blobs,
-                      CallMedia(MediaServer{"ws://media", "key", "secret"}));
+                      CallMedia(MediaServer{"ws://media", "key", "secret"}, network.get_executor()));
     services.mailroom.drop_before(std::numeric_limits<std::int64_t>::max());
 
     std::array<Visitor, 4> visitors = {Visitor(services), Visitor(services), Visitor(services),

@@ -29,7 +29,7 @@ std::string AccessToken::sign(std::string_view secret) const {
                             {"sub", identity},
                             {"name", name},
                             {"exp", expires},
-                            {"video", json::Object{{"room", room}, {"roomJoin", true}}}});
+                            {"video", json::Object{{"room", room}, {right, true}}}});
     return text + "." + b64url(hmac_sha256(bytes_of(secret), {bytes_of(text)}).view());
 }
 

@@ -17,7 +17,8 @@ struct AccessToken {
     std::string room;
     std::string identity;
     std::string name{};
-    std::int64_t expires = 0; ///< in seconds since 1970
+    std::int64_t expires = 0;       ///< in seconds since 1970
+    std::string right = "roomJoin"; ///< what it allows there
 
     std::string sign(std::string_view secret) const;
     /// None when it is not genuine, has expired, or opens no room.

@@ -141,6 +141,16 @@ public:
         return copes() ? std::max(m_rate, m_last_sent_rate) : m_rate;
     }
 
+    void try_out(std::int64_t rate, Time now) {
+        webrtc::ProbeClusterConfig order;
+        order.id = ++m_own_trials;
+        order.at_time = timestamp(now);
+        order.target_data_rate = webrtc::DataRate::BitsPerSec(rate);
+        order.target_duration = webrtc::TimeDelta::Millis(15);
+        order.target_probe_count = 5;
+        m_trials_ahead.push_back({order, now});
+    }
+
     std::optional<std::size_t> padding_due(Time now) {
         std::erase_if(m_trials_ahead,
                       [&](const Trial& trial) { return now - trial.ordered > trial_patience; });
@@ -222,6 +232,7 @@ private:
     std::int64_t m_member_time = 0;
     std::int64_t m_rate = first_guess;
     std::deque<Trial> m_trials_ahead;
+    int m_own_trials = 1'000'000; ///< the estimator gives its own small numbers
     Time m_last_tick;
     Time m_last_report = Clock::now();
 
@@ -260,6 +271,7 @@ void Line::take(const ArrivalReport& report, Time now) {
 }
 
 std::optional<std::size_t> Line::padding_due(Time now) { return m_estimate->padding_due(now); }
+void Line::try_out(std::int64_t rate, Time now) { m_estimate->try_out(rate, now); }
 void Line::tick(Time now) { m_estimate->tick(now); }
 std::int64_t Line::rate(Time now) const { return m_estimate->rate(now); }
 

@@ -23,6 +23,8 @@ public:
     /// Now and then the line is tried out: for some milliseconds more goes out than there is to say. So many
     /// bytes are to be sent by now to that end; none: there is no trial.
     std::optional<std::size_t> padding_due(Time now);
+    /// Orders a trial of whether it takes so many bits in a second.
+    void try_out(std::int64_t rate, Time now);
 
     /// Bits that it takes in a second.
     std::int64_t rate(Time now) const;

@@ -11,6 +11,8 @@ public:
 
     bool has_any() const { return !m_sizes.empty(); }
     bool is_chosen() const { return m_chosen.has_value(); }
+    /// What the smallest size takes.
+    double smallest() const { return m_sizes[0].rate; }
     /// Both give the bits per second that it uses up, of those that are LEFT. A video whose smallest size
     /// doesn't fit stands still.
     double take_smallest(double left);

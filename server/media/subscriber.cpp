@@ -13,6 +13,7 @@ namespace {
 constexpr auto choice_every = 100ms;
 constexpr auto trial_step = 2ms;
 constexpr double sound_rate = 40'000; ///< bits per second, with all headers
+constexpr auto trial_every = 3s;
 constexpr auto try_every = 30s;
 constexpr auto try_for = 2s;
 
@@ -192,8 +193,16 @@ void Subscriber::choose_sizes(Time now) {
             choices.push_back(std::move(choice));
         }
     }
-    for (auto& choice : choices)
+    auto needed = static_cast<double>(m_line.rate(now)) - left;
+    for (auto& choice : choices) {
+        needed += choice.smallest();
         left -= choice.take_smallest(left);
+    }
+    // After a jam the estimate only grows by a few percent a second, as long as there are but voices to send.
+    if (!std::ranges::all_of(choices, &SizeChoice::is_chosen) && now - m_last_trial >= trial_every) {
+        m_last_trial = now;
+        m_line.try_out(static_cast<std::int64_t>(needed * 1.5), now);
+    }
     if (is_time_to_try(choices, now))
         left -= choices.front().take_smallest(std::numeric_limits<double>::infinity());
     for (bool grows = true; grows;) {

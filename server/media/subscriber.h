@@ -63,7 +63,7 @@ private:
     bool m_has_changed = true;
     bool m_awaits_answer = false;
     int m_version = 0;
-    Time m_last_choice, m_next_try, m_try_until;
+    Time m_last_choice, m_last_trial, m_next_try, m_try_until;
     Transport m_transport;
     Line m_line;
     boost::asio::steady_timer m_trial;

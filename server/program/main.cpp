@@ -17,7 +17,7 @@ An account server for velmo on one machine. It keeps what it stores in FOLDER.
 
   --port 5281               0 picks free ones, also for calls, which take TCP 7880 and UDP 7882 otherwise
   --listen 127.0.0.1        the address to listen on
-  --livekit URL,KEY,SECRET  a media server that holds the calls in place of this one
+  --livekit URL,KEY,SECRET  a media server (ws:// or wss://) that holds the calls in place of this one
   --control PORT            for tests: takes commands that make the server fail
 )";
 
@@ -30,7 +30,7 @@ std::optional<std::uint16_t> port_of(std::string_view text) {
 std::optional<velmo::MediaServer> media_server_of(std::string_view text) {
     auto secret = text.rfind(',');
     auto key = text.substr(0, secret).rfind(',');
-    if (secret == text.npos || key == text.npos)
+    if (secret == text.npos || key == text.npos || !(text.starts_with("ws://") || text.starts_with("wss://")))
         return std::nullopt;
     return velmo::MediaServer(std::string(text.substr(0, key)),
                               std::string(text.substr(key + 1, secret - key - 1)),

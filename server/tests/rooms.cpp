@@ -1,5 +1,6 @@
 #include "core/base64url.h"
 #include "core/room.h"
+#include "net/tests/scripted_server.h"
 #include "server/tests/fixture.h"
 #include "server/tests/http.h"
 
@@ -30,6 +31,12 @@ json::Object join_call(const TestClient& client, const Room& room, std::string_v
     if (host)
         frame.set("host", to_json(sign_statement(*host, host_statement(room.id, client.nonce()))));
     return frame;
+}
+
+json::Object claims_of(std::string_view token) {
+    const auto start = token.find('.') + 1;
+    const auto claims = b64url_decode(token.substr(start, token.rfind('.') - start)).value_or(Bytes());
+    return json::parse_object(text_of(claims)).value_or(json::Object());
 }
 
 } // namespace
@@ -96,7 +103,7 @@ TEST_F(Rooms, OnlyTheRoomsKeyOpensTheDoor) {
 class Calls : public Rooms {
 protected:
     void SetUp() override {
-        options.media = MediaServer{"ws://127.0.0.1:7880", "key", "secret"};
+        options.media = MediaServer{livekit.url(), "key", "secret"};
         Rooms::SetUp();
         open_call();
     }
@@ -114,22 +121,33 @@ protected:
         EXPECT_EQ(client.next().text("t"), "welcome");
         return client.next();
     }
+
+    /// The next order that reaches the media server, which never answers.
+    void expect_order(std::string_view order, const json::Object& details, std::string_view right) {
+        auto peer = livekit.accept();
+        const auto head = peer.read_head();
+        EXPECT_TRUE(head.starts_with("POST /twirp/livekit.RoomService/" + std::string(order) + " ")) << head;
+        EXPECT_EQ(peer.read_bytes(json::write(details).size()), json::write(details));
+        constexpr std::string_view before = "Bearer ";
+        const auto token = head.substr(head.find(before) + before.size());
+        const json::Object rights{{"room", details.text("room")}, {std::string(right), true}};
+        EXPECT_EQ(json::write(*claims_of(token.substr(0, token.find('\r'))).object("video")),
+                  json::write(rights));
+    }
+
+    net::ScriptedServer livekit;
 };
 
 TEST_F(Calls, AdmitPeopleToTheMediaServer) {
     auto host = join_call_as("a", &anna.identity);
     auto admitted = admission(host);
-    EXPECT_EQ(admitted.text("url"), "ws://127.0.0.1:7880");
+    EXPECT_EQ(admitted.text("url"), livekit.url());
     EXPECT_EQ(admitted.flag("host"), true);
-    auto token = std::string(admitted.text("token").value_or(""));
-    auto claims = b64url_decode(token.substr(token.find('.') + 1, token.rfind('.') - token.find('.') - 1));
-    ASSERT_TRUE(claims);
-    auto parsed = json::parse_object(text_of(*claims));
-    ASSERT_TRUE(parsed);
-    EXPECT_EQ(parsed->text("iss"), "key");
-    EXPECT_EQ(parsed->text("sub"), "a");
-    EXPECT_EQ(parsed->text("name"), "Name of a");
-    EXPECT_EQ(json::write(*parsed->object("video")), R"({"room":")" + room.id + R"(","roomJoin":true})");
+    const auto claims = claims_of(admitted.text("token").value_or(""));
+    EXPECT_EQ(claims.text("iss"), "key");
+    EXPECT_EQ(claims.text("sub"), "a");
+    EXPECT_EQ(claims.text("name"), "Name of a");
+    EXPECT_EQ(json::write(*claims.object("video")), R"({"room":")" + room.id + R"(","roomJoin":true})");
 
     // Somebody else's proof doesn't make a host.
     auto guest = join_call_as("b", &ben.identity);
@@ -160,6 +178,18 @@ TEST_F(Calls, ObeyTheirHost) {
     EXPECT_EQ(json::write(other.next()), R"({"t":"peer-leave","peer":"b"})");
     EXPECT_EQ(other.next().text("reason"), "ended");
     EXPECT_EQ(join_call_as("e").next().text("code"), "not_found");
+}
+
+TEST_F(Calls, HaveTheMediaServerCutPeopleOff) {
+    expect_order("DeleteRoom", {{"room", ""}}, "roomCreate"); // Only tries whether it can be reached.
+    auto host = join_call_as("a", &anna.identity), guest = join_call_as("b");
+    admission(host);
+    admission(guest);
+    EXPECT_EQ(host.outcome({{"t", "call-kick"}, {"peer", "b"}}), "ok");
+    EXPECT_EQ(guest.next().text("reason"), "removed");
+    expect_order("RemoveParticipant", {{"room", room.id}, {"identity", "b"}}, "roomAdmin");
+    EXPECT_EQ(host.outcome({{"t", "call-end"}}), "ok");
+    expect_order("DeleteRoom", {{"room", room.id}}, "roomCreate");
 }
 
 TEST_F(Calls, EndWhenTheirHostStaysAway) {
