@@ -2,6 +2,7 @@
 
 #include "core/log.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/sending.h"
 #include "messenger/notes/copies.h"
 #include "messenger/notes/live_notes.h"
 #include "messenger/notes/merge.h"
@@ -58,13 +59,13 @@ Result<> LiveNote::load() {
 }
 
 void LiveNote::show() {
-    m_is_shown = true;
+    ++m_windows;
     join();
 }
 
 void LiveNote::join() {
     const auto state = m_state.lock();
-    if (!state || !m_is_shown || !state->notes.is_open(*this))
+    if (!state || m_windows == 0)
         return;
     std::lock_guard lock(m_lock);
     const auto session = session_of(*state);
@@ -150,8 +151,13 @@ Result<> LiveNote::merge_copies(MessengerState& state) {
 }
 
 StoredNote LiveNote::now() {
-    std::lock_guard lock(m_lock);
-    m_session.note_known();
+    std::unique_lock lock(m_lock);
+    if (auto lesson = m_session.lesson()) {
+        lock.unlock(); // The window needn't wait.
+        lesson->work_out();
+        lock.lock();
+        m_session.learn(std::move(*lesson));
+    }
     return {.text = m_session.text(),
             .known = m_session.known(),
             .common = m_stored.common,
@@ -159,11 +165,9 @@ StoredNote LiveNote::now() {
             .unsent = m_session.unsent()};
 }
 
-void LiveNote::leave() {
+void LiveNote::hide() {
     const auto state = m_state.lock();
-    if (!state || !state->notes.close(*this))
-        return;
-    {
+    if (--m_windows == 0 && state) {
         std::lock_guard lock(m_lock);
         const bool is_asking = m_session.joining(); // The server has us there all the same.
         const auto session = session_of(*state);
@@ -172,9 +176,18 @@ void LiveNote::leave() {
         if (m_session.leave() || is_asking)
             state->net.send({{"t", "pad-leave"}, {"pad", pad}});
     }
-    at_once(*state, [note = shared_from_this()](MessengerState& state) -> Result<> {
+    leave();
+}
+
+void LiveNote::leave() {
+    const auto state = m_state.lock();
+    if (!state)
+        return;
+    state->notes.close(*this);
+    const auto others = m_windows == 0 ? Others::Hear : Others::HearLater;
+    at_once(*state, [note = shared_from_this(), others](MessengerState& state) -> Result<> {
         std::lock_guard merging(note->m_merging);
-        TRY(note->save(state, Others::Hear));
+        TRY(note->save(state, others));
         state.notes.remove(*note);
         state.wake_outbox();
         return {};
@@ -291,9 +304,12 @@ void LiveNote::send(MessengerState& state, const Session::Frames& frames) const 
 void LiveNote::tell(MessengerState& state, const std::vector<AccountId>& newcomers,
                     const Version& known) const {
     in_turn(state, [conversation = conversation, newcomers, known](MessengerState& state) -> Result<> {
+        const auto copy = copy_for_newcomer(state, conversation, known);
         TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-            for (const auto& newcomer : newcomers)
-                TRY(tell_newcomer(state, db, conversation, newcomer, known));
+            for (const auto& newcomer : newcomers) // The server could name anybody.
+                if (TRY(is_recipient(db, conversation, newcomer)) &&
+                    !TRY(awaits_copy(db, conversation, newcomer)))
+                    TRY(queue_copy(db, {newcomer}, copy));
             return {};
         }));
         state.wake_outbox();
@@ -357,11 +373,15 @@ Result<> LiveNote::save(MessengerState& state, Others others) {
         std::lock_guard lock(m_lock);
         m_session.set_unsent(m_session.text() != note.text);
     }
+    const auto copy = publishes ? std::optional(publish(state, conversation, note)) : std::nullopt;
     const auto saved = state.store->write([&](sqlite::Connection& db) -> Result<> {
-        if (!TRY(ConversationRow::get(db, conversation)))
+        const auto chat = TRY(ConversationRow::get(db, conversation));
+        if (!chat)
             return {}; // deleted while its note was open
         TRY(forget_copies(db, m_taken));
-        TRY(publishes ? publish(state, db, conversation, note) : notes::save(db, conversation, note));
+        if (copy)
+            TRY(queue_copy(db, TRY(recipients(db, *chat)), *copy));
+        TRY(notes::save(db, conversation, note));
         return {};
     });
     if (saved) {

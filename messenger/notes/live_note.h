@@ -25,8 +25,9 @@ public:
 
     /// Reads the stored text, unless somebody has.
     Result<> load();
-    /// A window shows the note.
+    /// A window shows the note, and doesn't any more: then others get what the user has changed.
     void show();
+    void hide();
     /// Asks the server for a note that a window shows, once in each of its sessions.
     void join();
     /// A session with the server ended.
@@ -36,8 +37,8 @@ public:
     void note_answer();
     /// Puts in the copies that others sent. Whether they still have to hear of something.
     bool take_copies();
-    /// Stores the text, and sends it to the others if the user has changed it. Until then it can be opened
-    /// again.
+    /// For whoever has opened it. Stores the text, and sends it to the others unless a window still shows it.
+    /// Until then it can be opened again.
     void leave();
 
     std::u16string text();
@@ -72,7 +73,7 @@ private:
     StoredNote m_stored;
     std::vector<std::int64_t> m_taken; ///< copies that are in the text, and not yet in the stored one
     std::atomic<bool> m_is_loaded = false;
-    std::atomic<bool> m_is_shown = false;
+    std::atomic<int> m_windows = 0;
     mutable std::mutex m_lock;
     Session m_session;
     std::optional<std::string> m_joined_in; ///< the server's session

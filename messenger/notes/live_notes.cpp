@@ -34,14 +34,9 @@ std::shared_ptr<LiveNote> LiveNotes::open(std::shared_ptr<LiveNote> note) {
     return opened;
 }
 
-bool LiveNotes::close(LiveNote& note) {
+void LiveNotes::close(LiveNote& note) {
     std::lock_guard lock(m_lock);
-    return --note.m_users == 0;
-}
-
-bool LiveNotes::is_open(const LiveNote& note) const {
-    std::lock_guard lock(m_lock);
-    return note.m_users > 0;
+    --note.m_users;
 }
 
 void LiveNotes::remove(const LiveNote& note) {

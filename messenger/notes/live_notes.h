@@ -26,9 +26,7 @@ public:
     std::vector<std::shared_ptr<LiveNote>> all() const;
     /// Gives the one that is open already, or was until a moment ago and isn't stored yet.
     std::shared_ptr<LiveNote> open(std::shared_ptr<LiveNote> note);
-    /// False while somebody else has it open.
-    bool close(LiveNote& note);
-    bool is_open(const LiveNote& note) const;
+    void close(LiveNote& note);
     /// Once it is stored, unless it was opened again.
     void remove(const LiveNote& note);
 

@@ -13,7 +13,7 @@ Result<std::unique_ptr<OpenNote>> OpenNote::open(Messenger& messenger, std::stri
     return std::unique_ptr<OpenNote>(new OpenNote(std::move(note)));
 }
 
-OpenNote::~OpenNote() { m_note->leave(); }
+OpenNote::~OpenNote() { m_note->hide(); }
 
 std::u16string OpenNote::text() { return m_note->text(); }
 Result<> OpenNote::edit(const TextOp& typed) { return m_note->edit(typed); }

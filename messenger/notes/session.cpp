@@ -119,7 +119,8 @@ json::Object Session::join() {
     disconnect();
     m_joining = true;
     m_too_long = false;
-    m_seed = told(changed(m_known, beginning(m_pad.text())));
+    const auto seed = beginning(m_pad.text());
+    m_seed = told(seed.size() == m_pad.text().size() ? changed(m_known, seed) : found(m_known, seed));
     return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(m_seed->text)}};
 }
 
@@ -148,17 +149,31 @@ void Session::disconnect() {
     m_sent_selection.reset();
 }
 
-void Session::note_known() {
+std::optional<Lesson> Session::lesson() const {
+    if (!m_connected || (m_has_learned && m_pad.server_text() == m_visit->text.text))
+        return std::nullopt;
+    return Lesson{.visit = *m_visit,
+                  .server_text = m_pad.server_text(),
+                  .others_are_there = !m_people.empty(),
+                  .known = m_known};
+}
+
+void Session::learn(Lesson lesson) {
     if (!m_connected)
         return;
-    if (m_pad.server_text() != m_visit->text.text)
-        m_visit->text = told(changed(m_visit->text, m_pad.server_text()));
+    m_visit = std::move(lesson.visit);
     m_visit->people.clear();
     for (const auto& [key, person] : m_people)
         m_visit->people.insert(key);
-    m_visit->sent = m_visit->text;
-    if (!m_people.empty())
-        m_known = told(notes::merge(m_visit->text, m_known));
+    m_known = std::move(lesson.known);
+    m_has_learned = true;
+}
+
+void Session::note_known() {
+    if (auto next = lesson()) {
+        next->work_out();
+        learn(std::move(*next));
+    }
 }
 
 Versions Session::versions(const Arrival& arrival) const {
@@ -209,7 +224,7 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     send(m_pad.local_edit(missing), outcome.frames);
     read_people(arrival.visitors, own_account); // whose carets stand in the server's text
     m_merging = m_pad.has_pending();
-    note_known();
+    m_has_learned = false;
     send_selection(outcome.frames);
     return outcome;
 }
@@ -242,6 +257,7 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
         note_known();
         const auto before = m_people;
         read_people(visitors(frame.array("people")), own_account);
+        m_has_learned = false;
         note_known();
         for (const auto& [key, person] : m_people)
             if (!before.contains(key))

@@ -52,7 +52,10 @@ public:
     /// What others know of the text.
     const Version& known() const { return m_known; }
     void set_known(Version known) { m_known = std::move(known); }
-    /// Whoever has the note open knows the server's text.
+    /// Whoever has the note open knows the server's text. In three steps as well, or in one. None: there is
+    /// nothing new.
+    std::optional<Lesson> lesson() const;
+    void learn(Lesson lesson);
     void note_known();
 
     /// Something that the window did to its text. False when it doesn't fit.
@@ -103,6 +106,7 @@ private:
     PadState m_pad;
     Version m_known;
     std::optional<Visit> m_visit;
+    bool m_has_learned = false;     ///< what others know now that they are there
     std::optional<Version> m_seed;  ///< what the server was offered
     bool m_doubted = false;         ///< whether the server was asked again since
     std::optional<TextOp> m_unseen; ///< what the window hasn't taken in yet

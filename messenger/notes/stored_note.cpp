@@ -31,11 +31,10 @@ TextOp read(std::string_view op) {
 /// A copy, and with it what its writer did. The server keeps only short ones for people who are offline: what
 /// was deleted long ago is left out where it would make one too long.
 Envelope copy_of(MessengerState& state, std::string_view conversation, Version& version,
-                 const StoredNote& note) {
+                 const std::u16string& known) {
     auto copy = state.envelope(EnvelopeType::Note);
     copy.conv = conversation;
     copy.text = textop::utf16_to_string(version.text);
-    copy.target = mark(note.common);
     constexpr std::size_t around = 1'000; // what else is in an envelope
     const auto fits = [&] {
         copy.state = written(version.known);
@@ -44,20 +43,11 @@ Envelope copy_of(MessengerState& state, std::string_view conversation, Version& 
                (copy.text->size() + around > largest_waiting && copy.state->size() <= longest_memory);
     };
     if (!fits()) {
-        version = changed(known_version(note.known.text), version.text);
+        version = changed(known_version(known), version.text);
         if (!fits())
             copy.state.reset();
     }
     return copy;
-}
-
-sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<AccountId>& recipients,
-                                const Envelope& copy) {
-    for (const auto& recipient : recipients)
-        TRY(db.run("DELETE FROM outbox WHERE \"to\" = ? AND CAST(envelope AS TEXT) ->> 'type' = 'note' "
-                   "AND CAST(envelope AS TEXT) ->> 'conv' = ?",
-                   recipient, copy.conv));
-    return queue_envelope(db, recipients, copy);
 }
 
 /// What its writer says that they did. Older programs only say which text they had before.
@@ -120,36 +110,39 @@ sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, s
         hkdf_expand(hkdf_extract(bytes_of(labels::pad), {agreed->view()}), {bytes_of(row->id)}).view());
 }
 
-sqlite::Result<void> publish(MessengerState& state, sqlite::Connection& db, std::string_view conversation,
-                             StoredNote& note) {
-    const auto row = TRY(ConversationRow::get(db, conversation));
-    if (!row)
-        return {};
+Envelope publish(MessengerState& state, std::string_view conversation, StoredNote& note) {
     auto version = changed(note.known, note.text);
-    auto copy = copy_of(state, conversation, version, note);
+    auto copy = copy_of(state, conversation, version, note.known.text);
+    copy.target = mark(note.common);
     copy.ts = std::max(copy.ts, note.updated_at + 1);
-    TRY(queue_copy(db, TRY(recipients(db, *row)), copy));
     note.known = told(version);
     note.common = *copy.text;
     note.updated_at = copy.ts;
     note.unsent = false;
-    return save(db, conversation, note);
+    return copy;
 }
 
-sqlite::Result<void> tell_newcomer(MessengerState& state, sqlite::Connection& db,
-                                   std::string_view conversation, const AccountId& newcomer,
-                                   const Version& known) {
-    if (!TRY(is_recipient(db, conversation, newcomer)))
-        return {};
-    auto version = known;
-    auto copy = copy_of(state, conversation, version, TRY(load(db, conversation)));
+Envelope copy_for_newcomer(MessengerState& state, std::string_view conversation, Version known) {
+    const auto text = known.text;
+    auto copy = copy_of(state, conversation, known, text);
     copy.ts = 1; // Others don't get it: it isn't the newest text.
-    // One that waits for them says the same.
-    if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM outbox WHERE \"to\" = ? AND CAST(envelope AS TEXT) ->> "
-                         "'type' = 'note' AND CAST(envelope AS TEXT) ->> 'conv' = ?)",
-                         newcomer, conversation)))
-        return {};
-    return queue_envelope(db, {newcomer}, copy);
+    return copy;
+}
+
+sqlite::Result<bool> awaits_copy(sqlite::Connection& db, std::string_view conversation,
+                                 const AccountId& recipient) {
+    return db.one<bool>("SELECT EXISTS(SELECT 1 FROM outbox WHERE \"to\" = ? AND CAST(envelope AS TEXT) ->> "
+                        "'type' = 'note' AND CAST(envelope AS TEXT) ->> 'conv' = ?)",
+                        recipient, conversation);
+}
+
+sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<AccountId>& recipients,
+                                const Envelope& copy) {
+    for (const auto& recipient : recipients)
+        TRY(db.run("DELETE FROM outbox WHERE \"to\" = ? AND CAST(envelope AS TEXT) ->> 'type' = 'note' "
+                   "AND CAST(envelope AS TEXT) ->> 'conv' = ?",
+                   recipient, copy.conv));
+    return queue_envelope(db, recipients, copy);
 }
 
 StoredNote with_copy(const StoredNote& note, const Envelope& copy) {

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace velmo {
 class MessengerState;
@@ -34,15 +35,18 @@ sqlite::Result<void> save(sqlite::Connection& db, std::string_view conversation,
 sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, sqlite::Connection& db,
                                                   std::string_view conversation);
 
-/// Queues the text for everybody else in the chat, in place of an older one that still waits. It is newer
-/// than whatever it was made of, also when somebody's clock is wrong.
-sqlite::Result<void> publish(MessengerState& state, sqlite::Connection& db, std::string_view conversation,
-                             StoredNote& note);
-/// Tells somebody who has just opened the note what others know of it: else their text would bring back what
+/// A copy of the text for everybody else in the chat, who know it then. It is newer than whatever it was made
+/// of, also when somebody's clock is wrong. Takes long for a long text.
+Envelope publish(MessengerState& state, std::string_view conversation, StoredNote& note);
+/// For somebody who has just opened the note: what others know of it. Else their text would bring back what
 /// was deleted.
-sqlite::Result<void> tell_newcomer(MessengerState& state, sqlite::Connection& db,
-                                   std::string_view conversation, const AccountId& newcomer,
-                                   const Version& known);
+Envelope copy_for_newcomer(MessengerState& state, std::string_view conversation, Version known);
+/// Whether a copy still waits for somebody.
+sqlite::Result<bool> awaits_copy(sqlite::Connection& db, std::string_view conversation,
+                                 const AccountId& recipient);
+/// Queues a copy, in place of an older one that still waits.
+sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<AccountId>& recipients,
+                                const Envelope& copy);
 
 /// The note once somebody's copy is in it.
 StoredNote with_copy(const StoredNote& note, const Envelope& copy);

@@ -39,6 +39,14 @@ std::optional<Arrival> arrival(const json::Object& frame) {
         .visitors = visitors(frame.array("people"))};
 }
 
+void Lesson::work_out() {
+    if (server_text != visit.text.text)
+        visit.text = told(changed(visit.text, server_text));
+    visit.sent = visit.text;
+    if (others_are_there)
+        known = told(merge(visit.text, known));
+}
+
 Merged merge(const Versions& versions, const Arrival& arrival) {
     const auto mine = changed(versions.known, versions.mine);
     const auto& [known, visit] = std::tie(versions.known, versions.visit);

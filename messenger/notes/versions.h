@@ -43,6 +43,16 @@ struct Visit {
     std::set<std::string> people{}; ///< by the server's names
 };
 
+/// What others know once they have the server's text. That takes a moment to work out for a long one.
+struct Lesson {
+    Visit visit;
+    std::u16string server_text;
+    bool others_are_there = false;
+    Version known;
+
+    void work_out();
+};
+
 /// This PC's side.
 struct Versions {
     std::u16string mine;

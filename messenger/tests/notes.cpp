@@ -314,8 +314,9 @@ TEST_F(NoteTest, CopiesDeleteWhatTheirWriterDeleted) {
         const bool has_adas = Field(ben, chat).text().contains(u"adas "); // if her answer was quick
         leave_text(ben, (has_adas ? u"adas " : u"") + text);
         start(ben);
-        EXPECT_TRUE(eventually([&] { return adas.text().size() == text.size() + 5; }))
-            << textop::utf16_to_string(adas.text());
+        EXPECT_TRUE(eventually([&] { // Their words may be in lines of their own.
+            return adas.text().size() - std::ranges::count(adas.text(), u'\n') == text.size() + 5;
+        })) << textop::utf16_to_string(adas.text());
         ben->stop();
     }
     EXPECT_EQ(adas.text(), u"adas ");
