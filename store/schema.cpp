@@ -461,6 +461,45 @@ CREATE TABLE noteVersion (
 constexpr const char* index_for_waiting_envelopes =
     "CREATE INDEX outbox_waiting ON outbox(\"to\") WHERE parked = 0";
 
+/// The index holds texts as `search_words` gives them; see Connection::open.
+constexpr const char* folded_search = R"sql(
+DROP TRIGGER messageSearchInsert;
+DROP TRIGGER messageSearchUpdate;
+DROP TRIGGER messageSearchDelete;
+DROP TABLE messageSearch;
+
+CREATE VIRTUAL TABLE messageSearch USING fts5(
+    body, conv UNINDEXED, ts UNINDEXED,
+    tokenize = "unicode61 remove_diacritics 2 categories 'L* M* N* Co'"
+);
+
+CREATE TRIGGER messageSearchInsert AFTER INSERT ON message
+WHEN new.type IN ('text', 'file', 'poll') BEGIN
+    INSERT INTO messageSearch(rowid, body, conv, ts)
+    VALUES (new.rowid,
+            search_words(coalesce(new.text, '') || ' ' || coalesce((SELECT name FROM file WHERE id = new.fileId), '')),
+            new.conv, new.ts);
+END;
+
+CREATE TRIGGER messageSearchUpdate AFTER UPDATE OF text, fileId, type ON message BEGIN
+    DELETE FROM messageSearch WHERE rowid = old.rowid;
+    INSERT INTO messageSearch(rowid, body, conv, ts)
+    SELECT new.rowid,
+           search_words(coalesce(new.text, '') || ' ' || coalesce((SELECT name FROM file WHERE id = new.fileId), '')),
+           new.conv, new.ts
+    WHERE new.type IN ('text', 'file', 'poll');
+END;
+
+CREATE TRIGGER messageSearchDelete AFTER DELETE ON message BEGIN
+    DELETE FROM messageSearch WHERE rowid = old.rowid;
+END;
+
+INSERT INTO messageSearch(rowid, body, conv, ts)
+SELECT message.rowid, search_words(coalesce(message.text, '') || ' ' || coalesce(file.name, '')), message.conv, message.ts
+FROM message LEFT JOIN file ON file.id = message.fileId
+WHERE message.type IN ('text', 'file', 'poll');
+)sql";
+
 /// A copy says itself what its writer deleted. Those that came wait here until they are in the text.
 constexpr const char* copies_of_notes = R"sql(
 DROP TABLE noteVersion;
@@ -498,6 +537,7 @@ constexpr std::array steps{
     indexes_for_long_outboxes,
     versions_of_notes,
     index_for_waiting_envelopes,
+    folded_search,
     copies_of_notes,
 };
 

@@ -1,5 +1,6 @@
 #include "store/sqlite.h"
 
+#include "core/fold.h"
 #include "core/log.h"
 #include "core/secret.h"
 #include "core/text.h"
@@ -66,6 +67,15 @@ namespace {
 
 constexpr std::size_t statements_kept = 256;
 
+/// `search_words(text)` in SQL: what the search's index holds of a text.
+void search_words(sqlite3_context* context, int, sqlite3_value** values) {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(values[0]));
+    if (!text)
+        return;
+    const auto words = text::fold_words({text, static_cast<std::size_t>(sqlite3_value_bytes(values[0]))});
+    sqlite3_result_text64(context, words.data(), words.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
 bool is_blank(std::string_view text) { return text.find_first_not_of(" \t\r\n;") == text.npos; }
 
 } // namespace
@@ -130,6 +140,10 @@ Result<Connection> Connection::open(const std::filesystem::path& file) {
                                SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX |
                                    SQLITE_OPEN_URI | SQLITE_OPEN_EXRESCODE,
                                nullptr);
+    if (code == SQLITE_OK)
+        code = sqlite3_create_function(state->database, "search_words", 1,
+                                       SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr,
+                                       search_words, nullptr, nullptr);
     if (code == SQLITE_OK)
         return Connection(std::move(state));
     return std::unexpected(state->error(code));

@@ -11,15 +11,14 @@ FocusScope {
     readonly property bool editing: composer.task === Composer.Editing
     readonly property VoiceInput voice: view.voiceInput
     readonly property bool recording: voice.state !== VoiceInput.Idle
+    readonly property bool blank: composer.blank && !input.composing
     // Whoever has written nothing may speak.
-    readonly property bool canRecord: !recording && !editing && composer.blank && view.attachments.box === null
+    readonly property bool canRecord: !recording && !editing && blank && view.attachments.box === null
     // Beside the notes in a small window the text comes first: the stickers give way to it, and then the files.
     readonly property bool hasRoomForStickers: width >= 290
     readonly property bool hasRoomForFiles: width >= 240
 
     function send() {
-        // What an input method still holds belongs to the text.
-        Qt.inputMethod.commit();
         input.takeFocus();
         composer.send();
     }
@@ -179,6 +178,7 @@ FocusScope {
                     paster: bar.view.attachments
                     value: bar.composer.text
                     onEdited: text => bar.composer.text = text
+                    onDisplayTextChanged: bar.composer.mentions.follow(displayText)
                     onAccepted: bar.accept()
                     Keys.onUpPressed: event => {
                         event.accepted = bar.composer.mentions.step(-1) || bar.composer.editNewest();
@@ -238,7 +238,7 @@ FocusScope {
                 color: enabled ? Theme.accent : Theme.fill
                 hoverColor: Qt.lighter(Theme.accent, 1.08)
                 opacity: 1
-                enabled: !bar.composer.blank
+                enabled: !bar.blank
                 onClicked: bar.send()
                 Layout.alignment: Qt.AlignBottom
             }

@@ -40,7 +40,7 @@ Rectangle {
             objectName: "find-input"
             bare: true
             placeholderText: "Search in this chat"
-            onTextChanged: bar.find.text = text
+            onDisplayTextChanged: bar.find.text = displayText
             onAccepted: bar.find.step(1)
             Layout.fillWidth: true
         }

@@ -19,6 +19,10 @@ Flickable {
     property real verticalPadding: 10
     // See EditMenu.
     property alias paster: menu.paster
+    // Whether an input method holds a text that isn't written yet, and all that is seen with it.
+    readonly property bool composing: area.preeditText !== ""
+    readonly property string displayText: area.text.slice(0, area.cursorPosition) + area.preeditText
+                                          + area.text.slice(area.cursorPosition)
 
     signal edited(string text)
     signal accepted()
@@ -92,7 +96,7 @@ Flickable {
             field: area
         }
         Label {
-            visible: area.length === 0 && area.preeditText === ""
+            visible: area.length === 0 && !box.composing
             x: box.horizontalPadding
             y: box.verticalPadding
             text: box.placeholderText

@@ -4,6 +4,7 @@
 #include "app/chat/chat_view.h"
 #include "app/model/window_thread.h"
 #include "app/search/matching.h"
+#include "core/fold.h"
 #include "messenger/search.h"
 
 #include <QElapsedTimer>
@@ -99,7 +100,7 @@ void ChatFind::search_everything() {
 }
 
 std::vector<MessageCursor> ChatFind::loaded_hits() {
-    const std::string wanted = search::fold(query().toStdString());
+    const std::string wanted = text::fold(query().toStdString());
     std::vector<MessageCursor> hits;
     if (wanted.empty())
         return hits;
@@ -116,7 +117,7 @@ const std::string& ChatFind::folded(const MessageEntry& message) {
         text += '\1' + message.file->name;
     Folded& known = m_folded[message.id];
     if (known.text != text)
-        known = {.text = text, .folded = search::fold(text)};
+        known = {.text = text, .folded = text::fold(text)};
     return known.folded;
 }
 

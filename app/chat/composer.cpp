@@ -5,6 +5,7 @@
 #include "app/chat/chat_view.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
+#include "app/ui/composed_text.h"
 #include "messenger/chats.h"
 #include "messenger/limits.h"
 #include "messenger/messages.h"
@@ -35,8 +36,8 @@ QString Composer::subject() const {
 }
 
 void Composer::open(const QString& chat) {
-    end_edit();
     put_aside();
+    end_edit();
     m_chat = chat;
     m_mentions.open();
     m_told_typing.invalidate();
@@ -45,11 +46,14 @@ void Composer::open(const QString& chat) {
 }
 
 void Composer::put_aside() {
+    finish_composing();
     if (!m_chat.isEmpty())
         m_view->app().set_draft(m_chat, m_task == Editing ? m_put_aside : m_text);
 }
 
 void Composer::send() {
+    // What an input method still holds belongs to the text.
+    finish_composing();
     if (is_blank())
         return;
     const QString text = m_text.trimmed();

@@ -1,6 +1,7 @@
 #include "app/chat/mentions.h"
 
 #include "app/locale/texts.h"
+#include "core/fold.h"
 #include "core/text.h"
 
 #include <algorithm>
@@ -25,9 +26,11 @@ std::optional<QString> query_in(const QString& text) {
     return query;
 }
 
+QString fold(const QString& text) { return QString::fromStdString(text::fold(text.toStdString())); }
+
 /// How well a name fits what was typed of it: 0 is best. None when it doesn't.
 std::optional<int> rank_of(const QString& query, const QString& name) {
-    const QString folded = lower(name);
+    const QString folded = fold(name);
     if (folded.startsWith(query))
         return 0;
     const auto words = folded.simplified().split(' ');
@@ -90,7 +93,7 @@ void Mentions::find() {
     const auto typed = m_group->exists() && !m_group->left() ? query_in(m_text) : std::nullopt;
     std::vector<Candidate> found;
     if (typed && typed != m_dismissed) {
-        const QString query = lower(*typed);
+        const QString query = fold(*typed);
         for (const GroupMember& member : m_group->members()) {
             if (auto fits = candidate(member, query))
                 found.push_back(std::move(*fits));

@@ -46,8 +46,8 @@ public:
 
     /// Another chat is open.
     void open();
-    /// The user has written something.
-    void follow(const QString& text);
+    /// The user has written something, or is composing it.
+    Q_INVOKABLE void follow(const QString& text);
     /// Goes that many suggestions down. False when there are none.
     Q_INVOKABLE bool step(int down);
     /// Hides the suggestions until another name is begun. False when there are none.

@@ -10,12 +10,12 @@ namespace {
 
 constexpr std::size_t fewest = 2;
 constexpr std::size_t most = 12;
-constexpr qsizetype longest_question = 300;
-constexpr qsizetype longest_option = 100;
+constexpr std::size_t longest_question = 300;
+constexpr std::size_t longest_option = 100;
 
 /// Counted in characters, and never cutting one in two.
-std::string beginning_of(const QString& text, qsizetype length) {
-    return QString::fromUcs4(text.trimmed().toStdU32String().substr(0, length).c_str()).toStdString();
+std::string beginning_of(const QString& text, std::size_t length) {
+    return text::clip(text.trimmed().toStdString(), length);
 }
 
 } // namespace

@@ -13,8 +13,32 @@ constexpr std::array<QStringView, 3> beginnings{u"https://", u"http://", u"www."
 /// Shorter ones are only a beginning.
 constexpr int shortest = 9;
 
+/// A letter or mark of Chinese, Japanese or Korean, which often stand right beside a link.
+bool is_east_asian(QChar character) {
+    return (character >= u'\u2E80' && character <= u'\u9FFF') ||
+           (character >= u'\uAC00' && character <= u'\uD7A3') ||
+           (character >= u'\uFF00' && character <= u'\uFFEF');
+}
+
 bool may_stand_before(QChar character) {
-    return character.isSpace() || QStringView(u"([{<\"'").contains(character);
+    return character.isSpace() || is_east_asian(character) || QStringView(u"([{<\"'").contains(character);
+}
+
+bool ends_link(QChar character) {
+    return character.isSpace() ||
+           (is_east_asian(character) && !character.isLetterOrNumber() && !character.isMark());
+}
+
+/// Where a link ends whose site is named from a place on.
+qsizetype end_of_link(QStringView text, qsizetype at) {
+    for (bool in_name = true; at < text.size() && !ends_link(text[at]); ++at) {
+        in_name = in_name && !QStringView(u"/?#").contains(text[at]);
+        // No name goes on like that behind Latin letters: the sentence does.
+        const QChar before = text[at - 1];
+        if (in_name && is_east_asian(text[at]) && before.unicode() < 0x80 && before.isLetterOrNumber())
+            break;
+    }
+    return at;
 }
 
 /// What ends a sentence or closes a bracket isn't part of the address.
@@ -30,11 +54,11 @@ std::vector<TextPart> find_links(QStringView text) {
     std::vector<TextPart> links;
     for (qsizetype start = 0; start < text.size(); ++start) {
         const QStringView rest = text.sliced(start);
-        const bool begins = std::ranges::any_of(beginnings, [&](auto word) { return rest.startsWith(word); });
-        if (!begins || (start > 0 && !may_stand_before(text[start - 1])))
+        const auto* begin =
+            std::ranges::find_if(beginnings, [&](auto word) { return rest.startsWith(word); });
+        if (begin == beginnings.end() || (start > 0 && !may_stand_before(text[start - 1])))
             continue;
-        const auto end = std::ranges::find_if(rest, [](QChar character) { return character.isSpace(); });
-        const QStringView link = without_closing_marks(rest.first(end - rest.begin()));
+        const QStringView link = without_closing_marks(rest.first(end_of_link(rest, begin->size())));
         if (link.toUtf8().size() < shortest)
             continue;
         links.push_back({start, link.size()});

@@ -72,7 +72,7 @@ Rectangle {
                         bare: true
                         focus: page.searches
                         placeholderText: "Search chats"
-                        onTextChanged: forwarding.query = text
+                        onDisplayTextChanged: forwarding.query = displayText
                         Layout.fillWidth: true
                     }
                 }

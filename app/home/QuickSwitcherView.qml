@@ -59,7 +59,7 @@ Rectangle {
                     bare: true
                     textSize: 16
                     placeholderText: "Search chats and contacts"
-                    onTextChanged: view.switcher.query = text
+                    onDisplayTextChanged: view.switcher.query = displayText
                     onAccepted: view.switcher.chooseSelected()
                     Keys.onUpPressed: view.switcher.move(-1)
                     Keys.onDownPressed: view.switcher.move(1)

@@ -3,6 +3,7 @@
 #include "app/files/file_texts.h"
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
+#include "core/fold.h"
 #include "core/text.h"
 #include "messenger/files.h"
 #include "messenger/groups.h"
@@ -115,10 +116,10 @@ void Forwarding::toggle(const QString& chat) {
 }
 
 void Forwarding::show() {
-    const QString query = m_query.trimmed().toLower();
+    const auto query = text::fold(m_query.trimmed().toStdString());
     std::vector<ForwardTarget> rows;
     for (const ForwardTarget& target : m_targets) {
-        if (!target.title.toLower().contains(query))
+        if (!text::fold(target.title.toStdString()).contains(query))
             continue;
         rows.push_back(target);
         rows.back().chosen = m_chosen.contains(target.chat);

@@ -26,6 +26,14 @@ QString one_line(std::string_view text) {
     return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size())).simplified();
 }
 
+QString in_ascii_digits(QString text) {
+    for (QChar& character : text) {
+        if (character.isDigit())
+            character = QChar('0' + character.digitValue());
+    }
+    return text;
+}
+
 QString in_its_own_direction(const QString& name) {
     // Marks that begin or end a direction would reach beyond the name.
     QString kept = name;

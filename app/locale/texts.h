@@ -17,6 +17,9 @@ QString format_length(double seconds);
 /// A text on one line, with single blanks for every kind of white space.
 QString one_line(std::string_view text);
 
+/// The text with digits of any script as 0 to 9: some keyboards write their own.
+QString in_ascii_digits(QString text);
+
 /// A name to stand in a sentence, which it never turns around.
 QString in_its_own_direction(const QString& name);
 

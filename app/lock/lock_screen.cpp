@@ -1,5 +1,6 @@
 #include "app/lock/lock_screen.h"
 
+#include "app/locale/texts.h"
 #include "app/model/report.h"
 #include "core/log.h"
 
@@ -86,7 +87,7 @@ void LockScreen::take_presence(bool was_there) {
 }
 
 void LockScreen::type(const QString& text) {
-    for (const QChar character : text) {
+    for (const QChar character : in_ascii_digits(text)) {
         if (!is_ready() || character < '0' || character > '9' || m_digits.size() == pin_length)
             continue;
         m_digits += char(character.unicode());

@@ -1,5 +1,6 @@
 #include "app/lock/pin_form.h"
 
+#include "app/locale/texts.h"
 #include "app/model/report.h"
 
 #include <QClipboard>
@@ -15,7 +16,7 @@ using Problem = PinError::Problem;
 using Confirmation = FingerprintCheck::Outcome;
 
 /// White space around it doesn't count.
-std::string pin_in(const QString& typed) { return typed.trimmed().toStdString(); }
+std::string pin_in(const QString& typed) { return in_ascii_digits(typed).trimmed().toStdString(); }
 
 QString text_of(Confirmation confirmation) {
     switch (confirmation) {

@@ -1,11 +1,10 @@
 #include "app/search/matching.h"
 
+#include "core/fold.h"
 #include "core/text.h"
 #include "core/utf8.h"
 
 #include <fmt/ranges.h>
-#include <unicode/normalizer2.h>
-#include <unicode/uchar.h>
 
 #include <algorithm>
 
@@ -13,33 +12,16 @@ namespace velmo::search {
 
 namespace {
 
-/// Adds the character as it is compared: its parts in lower case, without accents and other marks.
-void append_folded(std::string& folded, char32_t character) {
-    if (character < 0x80) {
-        folded += static_cast<char>(character >= 'A' && character <= 'Z' ? character + 32 : character);
-        return;
-    }
-    static const auto* const compatibility = [] {
-        UErrorCode status = U_ZERO_ERROR;
-        return icu::Normalizer2::getNFKDInstance(status);
-    }();
-    const auto code = static_cast<UChar32>(character);
-    icu::UnicodeString parts;
-    if (!compatibility->getDecomposition(code, parts))
-        parts.setTo(code);
-    for (int at = 0; at < parts.length(); at = parts.moveIndex32(at, 1)) {
-        const auto part = parts.char32At(at);
-        if ((U_GET_GC_MASK(part) & U_GC_M_MASK) == 0)
-            utf8::append(folded, static_cast<char32_t>(u_tolower(part)));
-    }
-}
-
 /// A folded text, and where in the original each of its characters began.
 struct FoldedText {
     explicit FoldedText(std::string_view original) : length(original.size()) {
         for (std::size_t at = 0; at < original.size();) {
-            starts.push_back({folded.size(), at});
-            append_folded(folded, utf8::take(original, at));
+            const Start start{folded.size(), at};
+            const auto character = utf8::take(original, at);
+            text::append_folded(folded, character);
+            // A vowel belongs to its letter.
+            if (!text::is_vowel_sign(character))
+                starts.push_back(start);
         }
     }
 
@@ -77,7 +59,7 @@ std::vector<std::string> split_at_spaces(std::string_view text) {
 std::vector<std::string_view> words_of(std::string_view text) { return text::words(text, text.size()); }
 
 void append_ranges(std::vector<Range>& ranges, const FoldedText& text, std::string_view query) {
-    const auto wanted = fold(text::trim(query));
+    const auto wanted = text::fold(text::trim(query));
     if (wanted.empty())
         return;
     for (auto at = text.folded.find(wanted); at != std::string::npos;
@@ -89,14 +71,6 @@ void append_ranges(std::vector<Range>& ranges, const FoldedText& text, std::stri
 }
 
 } // namespace
-
-std::string fold(std::string_view text) {
-    std::string folded;
-    folded.reserve(text.size());
-    for (std::size_t at = 0; at < text.size();)
-        append_folded(folded, utf8::take(text, at));
-    return folded;
-}
 
 std::vector<Range> find_ranges(std::string_view text, std::string_view query) {
     std::vector<Range> ranges;
@@ -125,10 +99,10 @@ std::vector<Range> match_ranges(std::string_view text, std::string_view query) {
 }
 
 Query::Query(std::string_view typed)
-    : m_words(split_at_spaces(fold(typed))), m_text(fmt::format("{}", fmt::join(m_words, " "))) {}
+    : m_words(split_at_spaces(text::fold(typed))), m_text(fmt::format("{}", fmt::join(m_words, " "))) {}
 
 Fit Query::fit(std::string_view name) const {
-    const auto folded = fold(name);
+    const auto folded = text::fold(name);
     if (folded.starts_with(m_text))
         return Fit::Start;
     const auto names_words = words_of(folded);

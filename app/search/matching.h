@@ -9,9 +9,6 @@
 /// matter. Texts are UTF-8.
 namespace velmo::search {
 
-/// A text as it is compared: "Café" and "CAFE" both give "cafe".
-std::string fold(std::string_view text);
-
 /// The bytes [start, end) of a text, always whole characters.
 struct Range {
     std::size_t start;

@@ -9,6 +9,7 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QInputMethodEvent>
 #include <QMimeData>
 
 #include <gmock/gmock.h>
@@ -84,6 +85,32 @@ TEST_F(ComposerTest, SendsWhatIsWritten) {
     hand().press_key(Qt::Key_Tab, {}, "\t");
     EXPECT_EQ(stage().focus(), "composer");
     EXPECT_EQ(written(), "   ");
+}
+
+/// As in Korean, where the last syllable may still change when its writer is done.
+TEST_F(ComposerTest, LosesNothingThatIsStillComposed) {
+    const auto hand_over = [&](const QString& composed, const QString& written = {}) {
+        QInputMethodEvent event(composed, {});
+        event.setCommitString(written);
+        QCoreApplication::sendEvent(&stage().element("composer"), &event);
+    };
+    hand_over("네");
+    stage().click("send");
+    hand_over("", "네"); // once more
+    EXPECT_EQ(written(), "");
+    EXPECT_TRUE(ben_has("네"));
+
+    hand_over("응");
+    stage().click("send");
+    hand_over("응");
+    hand_over("", "응"); // another one, written at once
+    EXPECT_EQ(written(), "응");
+
+    write("안");
+    hand_over("녕");
+    pane.home().openChat({});
+    pane.home().openChat(QString::fromStdString(chat()));
+    EXPECT_EQ(written(), "응안녕");
 }
 
 TEST_F(ComposerTest, TakesInNothingButText) {

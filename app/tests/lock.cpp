@@ -97,7 +97,7 @@ TEST(LockScreen, TakesAPinByKeysAndPointer) {
     account.shell().set_away(false);
     EXPECT_EQ(account.shell().lock_screen()->digits(), 0);
 
-    stage.hand().type("x13 ");
+    stage.hand().type("x1۳ "); // as Persian keyboards write a 3
     stage.click("pin-5");
     stage.hand().press_key(Qt::Key_Backspace);
     EXPECT_EQ(account.shell().lock_screen()->digits(), 2);
@@ -410,7 +410,7 @@ TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {
     stage.hand().press_key(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(stage.value("pin-new", "pin"), "");
 
-    stage.hand().type(pin);
+    stage.hand().type("۱۳۵۷۹۰"); // the same, as Persian keyboards write it
     stage.hand().press_key(Qt::Key_Return);
     stage.wait_until([&] { return stage.shows("settings-notice"); });
     EXPECT_EQ(stage.value("settings-notice", "text"), "PIN saved.");

@@ -1,5 +1,7 @@
 #include "app/search/matching.h"
 
+#include "core/fold.h"
+
 #include <gmock/gmock.h>
 
 namespace velmo::search {
@@ -18,12 +20,14 @@ TEST(Search, FoldsCaseAccentsAndVariants) {
         {"İ", "i"},
         {"ß", "ß"},
         {"ΣΑΣ", "σασ"},
+        {"σας IŞIK ışık", "σασ isik isik"},
+        {"हिन्दी محمّد ที่", "हिनदी محمد ที"},
         {"\u0301", ""},
         {"\xff", "\uFFFD"},
         {"한", "\u1112\u1161\u11AB"},
     };
     for (const auto& [text, expected] : cases)
-        EXPECT_EQ(fold(text), expected) << text;
+        EXPECT_EQ(text::fold(text), expected) << text;
 }
 
 TEST(Search, FindsWholeCharactersAndFallsBackToWords) {
@@ -37,6 +41,8 @@ TEST(Search, FindsWholeCharactersAndFallsBackToWords) {
         {"ﬁsh", "i", {}}, // lies inside one character
         {"aaa", "aa", {{0, 2}}},
         {"e\u0301x", "e", {{0, 3}}},
+        {"की", "क", {{0, 6}}},
+        {"की", "का", {}},
         {"abc", " \t", {}},
         {"", "a", {}},
         {"Hello world", "hello there", {{0, 5}}},

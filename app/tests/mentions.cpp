@@ -3,6 +3,8 @@
 #include "app/chat/composer.h"
 #include "app/tests/group_meeting.h"
 
+#include <QInputMethodEvent>
+
 namespace velmo {
 namespace {
 
@@ -91,6 +93,18 @@ TEST_F(MentionsInGroup, ReachWhoWasPickedByKeyboard) {
     stage->hand().press_key(Qt::Key_Return);
     ASSERT_TRUE(eventually_here([&] { return newest_of_ben().text == "@Cleo"; }));
     EXPECT_EQ(newest_of_ben().mentions, std::vector{cleo.account()});
+}
+
+/// A press writes what an input method still holds. What lies under the pointer must not change by that.
+TEST_F(MentionsInGroup, ReachWhoWasPickedWhileComposing) {
+    stage->click("composer");
+    stage->hand().type("@");
+    QInputMethodEvent composing("e", {});
+    QCoreApplication::sendEvent(&stage->element("composer"), &composing);
+    ASSERT_EQ(mentions().suggestions().size(), 3);
+    const auto row = mentions().suggestions().at(1).value<MentionRow>();
+    stage->click("mention-1");
+    EXPECT_EQ(stage->value("composer", "text"), "@" + row.written + " ");
 }
 
 TEST_F(MentionsInGroup, DontKeepAnAnswerFromBeingGivenUp) {

@@ -2,6 +2,7 @@
 
 #include "app/ui/action_handler.h"
 #include "app/ui/caret.h"
+#include "app/ui/composed_text.h"
 #include "app/ui/logo.h"
 #include "app/ui/theme.h"
 #include "platform/desktop/window_fill.h"
@@ -112,6 +113,7 @@ void prepare_windows() {
     QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
     rest_the_caret();
     listen_for_action_keys();
+    finish_composing_by_presses();
 }
 
 std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,

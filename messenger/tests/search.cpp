@@ -26,7 +26,9 @@ struct SearchTest : ViewTest {
 
 TEST_F(SearchTest, WordsAreTakenAsTyped) {
     store(text("1", 1, "Rock'n'Roll in Köln"), text("2", 2, "rolling stones, NOT moss"),
-          text("3", 3, "body: near miss"));
+          text("3", 3, "body: near miss"), text("4", 4, "今晚一起去看电影吧，我买了iPad"),
+          text("5", 5, "วันนี้อากาศดีมาก"), text("6", 6, "明日カフェで会いましょう"),
+          text("7", 7, "شكرًا أحمد IŞIK ΟΔΟΣ ﾃｽﾄ"), text("8", 8, "यह अच्छा है"), text("9", 9, "हम गए 김밥"));
     struct Case {
         std::string text;
         Ids found;
@@ -42,6 +44,17 @@ TEST_F(SearchTest, WordsAreTakenAsTyped) {
              {"body:near", {"3"}},
              {"NEAR(miss body)", {"3"}},
              {"ock", {}},
+             {"电影", {"4"}},
+             {"电影 今晚 ipad", {"4"}},
+             {"电影 明天", {}},
+             {"了ipad", {"4"}},
+             {"อากาศ", {"5"}},
+             {"フェ", {"6"}},
+             {"ipad", {"4"}},
+             {"شكرا احمد ışık οδος テスト", {"7"}},
+             {"है", {"8"}},
+             {"ह", {"9", "8"}},
+             {"김밥", {"9"}},
              {"\" * ( 👍", {}},
              {"", {}},
          })

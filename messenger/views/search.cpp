@@ -1,5 +1,6 @@
 #include "messenger/search.h"
 
+#include "core/fold.h"
 #include "core/text.h"
 #include "messenger/engine/operate.h"
 #include "messenger/views/message_entries.h"
@@ -30,7 +31,7 @@ struct Search {
 std::string query_of(std::string_view text) {
     std::string query;
     for (const auto word : text::words(text, most_words))
-        query += fmt::format("\"{}\"* ", word);
+        query += fmt::format("\"{}\"* ", text::fold_words(word));
     return query;
 }
 

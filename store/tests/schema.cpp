@@ -104,7 +104,7 @@ TEST_F(Search, FollowsTheMessages) {
     store("a", MessageKind::Text, "Grüße aus Köln");
     store("b", MessageKind::Text, std::nullopt);
     store("c", MessageKind::System, "Ada joined");
-    EXPECT_THAT(bodies(), ElementsAre("Grüße aus Köln ", " "));
+    EXPECT_THAT(bodies(), ElementsAre("gruße aus koln ", " "));
     EXPECT_THAT(found("koln"), ElementsAre("a"));
 
     store("a", MessageKind::Text, "Greetings");
@@ -119,7 +119,7 @@ TEST_F(Search, FollowsTheMessages) {
 
 TEST_F(Search, KnowsTheNamesOfFiles) {
     store("a", MessageKind::File, "Look", "f");
-    EXPECT_THAT(bodies(), ElementsAre("Look "));
+    EXPECT_THAT(bodies(), ElementsAre("look "));
     FileRow file{.id = "f",
                  .name = "holiday.jpg",
                  .mime = "",
@@ -127,9 +127,9 @@ TEST_F(Search, KnowsTheNamesOfFiles) {
                  .sha256 = "",
                  .state = FileState::Remote};
     ASSERT_TRUE(file.insert(db));
-    EXPECT_THAT(bodies(), ElementsAre("Look holiday.jpg"));
+    EXPECT_THAT(bodies(), ElementsAre("look holiday.jpg"));
     ASSERT_TRUE(db.run("UPDATE file SET name = 'beach.jpg'"));
-    EXPECT_THAT(bodies(), ElementsAre("Look beach.jpg"));
+    EXPECT_THAT(bodies(), ElementsAre("look beach.jpg"));
 }
 
 TEST(Schema, IndexesTheMessagesThatWereThereBeforeTheSearch) {
@@ -140,7 +140,7 @@ TEST(Schema, IndexesTheMessagesThatWereThereBeforeTheSearch) {
         VALUES ('m', 'c', '', 1, 'file', 'Look', 'f', 'seen'), ('n', 'c', '', 2, 'call', 'Missed', NULL, 'seen');
     )"));
     ASSERT_TRUE(migrate(db));
-    EXPECT_THAT(db.all<std::string>("SELECT body FROM messageSearch").value(), ElementsAre("Look a.jpg"));
+    EXPECT_THAT(db.all<std::string>("SELECT body FROM messageSearch").value(), ElementsAre("look a.jpg"));
 }
 
 TEST_F(Search, DeletesWhatHangsOnAMessageOrASet) {
