@@ -368,6 +368,8 @@ bool lacks_known(const Version& version, const Version& other) {
 
 namespace {
 
+bool shorter(std::u16string_view one, std::u16string_view other) { return one.size() < other.size(); }
+
 /// Puts the words of two texts in a row.
 class Merging {
 public:
@@ -397,7 +399,6 @@ public:
         add_all(second.subspan(there), 1);
     }
     void add_both(const Word& first, const Word& second) {
-        const auto shorter = [](auto one, auto other) { return one.size() < other.size(); };
         if (first.stands() && second.stands())
             add({.text = std::max(first.text, second.text, shorter),
                  .state = first.state == Word::New ? second.state : first.state,
@@ -411,8 +412,12 @@ public:
     }
     Version text() {
         const auto last = std::ranges::find_if(m_words.rbegin(), m_words.rend(), &Word::stands);
-        if (last != m_words.rend() && last->is_break() && !m_sides[0].ends_with_break &&
-            !m_sides[1].ends_with_break)
+        if (last == m_words.rend())
+            return write(m_words);
+        const auto& [first, second] = m_sides;
+        if (!last->is_break() && (first.ends_with_blank || second.ends_with_blank))
+            last->at_end = std::max(last->at_end, last->text, shorter); // Somebody is about to write on.
+        else if (last->is_break() && !first.ends_with_break && !second.ends_with_break)
             m_words.erase(std::next(last).base());
         return write(m_words);
     }
@@ -424,13 +429,15 @@ private:
             for (const auto& word : words) {
                 lines.push_back(line);
                 line += word.stands() && word.is_break();
-                if (word.stands())
+                if (word.stands()) {
                     ends_with_break = word.is_break();
+                    ends_with_blank = !space_behind(word.at_end).empty();
+                }
             }
         }
         std::vector<std::size_t> lines;                           ///< by word
         std::unordered_map<std::size_t, std::size_t> same_line{}; ///< on the other side
-        bool ends_with_break = false;
+        bool ends_with_break = false, ends_with_blank = false;
         std::size_t next = 0;
         std::size_t line = none; ///< of the last word
     };
