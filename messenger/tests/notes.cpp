@@ -507,13 +507,16 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
             return field->note().connected() && field->text() == fields[0]->text();
         });
     }));
+    // No word twice, and none that was deleted. Those that two people began with may stand in two lines.
     const auto& text = fields[0]->text();
-    std::size_t length_of_all = 0;
-    for (const auto& word : words) {
-        length_of_all += word.size();
-        EXPECT_NE(text.find(word), text.npos) << textop::utf16_to_string(word);
+    std::multiset<std::u16string> found;
+    for (std::size_t place = 0; place < text.size();) {
+        const auto end = std::min(text.find_first_of(u" \n", place), text.size());
+        if (end > place)
+            found.insert(text.substr(place, end - place) + u' ');
+        place = end + 1;
     }
-    EXPECT_EQ(text.size(), length_of_all); // no word twice, and none that was deleted
+    EXPECT_TRUE(std::ranges::equal(found, words)) << textop::utf16_to_string(text);
     const auto expected = textop::utf16_to_string(text);
     fields.clear();
     for (const auto* user : {&ada, &ben, &cleo})
