@@ -3,6 +3,7 @@
 #include "app/start/failure_box.h"
 #include "app/start/log_file.h"
 #include "app/start/program.h"
+#include "app/start/termination.h"
 #include "app/ui/press_guard.h"
 #include "app/ui/window.h"
 #include "core/print.h"
@@ -47,6 +48,7 @@ int main(int argc, char** argv) {
         QGuiApplication::setApplicationDisplayName(QString::fromStdString(options->person));
     prepare_windows();
     guard_presses(*qGuiApp);
+    const Termination termination;
     Program program(*options, std::move(instance));
     program.start();
     return QGuiApplication::exec();

@@ -6,6 +6,7 @@
 #include "messenger/engine/account.h"
 #include "messenger/engine/state.h"
 #include "messenger/voice.h"
+#include "rtc/peer_link.h"
 
 #include <boost/asio/post.hpp>
 #include <boost/asio/thread_pool.hpp>
@@ -37,9 +38,30 @@ void finish_operations(MessengerState& state) {
 /// Operations, intake and outbox share a few threads: most of the time they wait for the store or the server.
 /// What blocks for longer has threads of its own.
 class Messenger::Threads {
+    struct Pool : asio::thread_pool {
+        using thread_pool::shutdown;
+        using thread_pool::thread_pool;
+    };
+
 public:
-    asio::thread_pool pool{std::clamp(std::thread::hardware_concurrency(), 2U, 4U)};
-    asio::thread_pool workers{std::clamp(std::thread::hardware_concurrency(), 2U, 4U)};
+    void stop() {
+        for (auto* each : {&pool, &workers})
+            each->stop();
+        for (auto* each : {&pool, &workers})
+            each->join();
+        drop_waiting();
+    }
+    /// What waits in one pool may hold something of the other: it goes while both are there.
+    void drop_waiting() {
+        for (auto* each : {&pool, &workers})
+            each->shutdown();
+    }
+
+    Pool pool{std::clamp(std::thread::hardware_concurrency(), 2U, 4U)};
+    Pool workers{std::clamp(std::thread::hardware_concurrency(), 2U, 4U)};
+    std::future<void> state_is_gone;
+    std::promise<void> ended; ///< both, and all that they worked on
+    const std::shared_future<void> end_of_all = ended.get_future();
 };
 
 Result<std::unique_ptr<Messenger>> Messenger::open(std::unique_ptr<Store> store, std::string server,
@@ -49,9 +71,15 @@ Result<std::unique_ptr<Messenger>> Messenger::open(std::unique_ptr<Store> store,
         return std::unexpected(MessengerError(MessengerError::Store, "the account is still in use"));
     auto identity = TRY(open_identity(*store));
     auto threads = std::make_unique<Threads>();
-    auto state = std::make_shared<MessengerState>(
-        threads->pool.get_executor(), threads->workers.get_executor(), std::move(*claim), std::move(store),
-        identity, std::move(server), profile, std::move(desktop));
+    std::promise<void> gone;
+    threads->state_is_gone = gone.get_future();
+    std::shared_ptr<MessengerState> state(
+        new MessengerState(threads->pool.get_executor(), threads->workers.get_executor(), std::move(*claim),
+                           std::move(store), identity, std::move(server), profile, std::move(desktop)),
+        [gone = std::move(gone)](MessengerState* ended) mutable {
+            delete ended;
+            gone.set_value();
+        });
     calls::remove_left_files(*state);
     return std::unique_ptr<Messenger>(new Messenger(std::move(threads), std::move(state)));
 }
@@ -68,27 +96,28 @@ Messenger::~Messenger() {
     operations::discard_voice_note(*this);
     if (!on_own_thread)
         finish_operations(*m_state);
-    std::promise<void> closed;
-    auto done = closed.get_future();
-    // Coroutines that are still suspended go with the pool, and the state with the last of them.
-    std::thread([threads = std::move(m_threads), state = std::move(m_state),
-                 closed = std::move(closed)]() mutable {
-        for (auto* pool : {&threads->pool, &threads->workers})
-            pool->stop();
-        for (auto* pool : {&threads->pool, &threads->workers})
-            pool->join();
+    const auto end = m_threads->end_of_all;
+    std::thread([threads = std::move(m_threads), state = std::move(m_state)]() mutable {
+        threads->stop(); // Coroutines that are still suspended go with it.
+        // Somebody else may hold the state for a moment longer, and with it timers of these threads. So may a
+        // link that is just telling something.
         state.reset();
+        threads->state_is_gone.wait();
+        rtc::wait_for_links();
+        threads->drop_waiting();
+        auto ended = std::move(threads->ended);
         threads.reset();
-        closed.set_value();
+        ended.set_value();
     }).detach();
     if (!on_own_thread)
-        done.wait_for(closing_waits);
+        end.wait_for(closing_waits);
 }
 
 void Messenger::close(std::unique_ptr<Messenger> messenger) {
     const auto database = messenger->m_state->store->path();
+    const auto end = messenger->m_threads->end_of_all;
     messenger.reset();
-    while (!DatabaseClaim::take(database, earlier_messenger_ends))
+    while (end.wait_for(earlier_messenger_ends) != std::future_status::ready)
         log::warn("velmo_messenger", "{} is still open", database.native());
 }
 

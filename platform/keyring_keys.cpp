@@ -115,8 +115,14 @@ KeyResult<std::optional<WrappingKey>> find_by(GHashTable* attributes) {
     if (!items)
         return std::nullopt;
     auto* item = SECRET_ITEM(items->data); // unlocked ones come first
-    if (secret_item_get_locked(item))
+    if (secret_item_get_locked(item)) {
         TRY(unlock(service.get(), item));
+        // What GNOME's keyring told of the locked item lacks the attributes.
+        items = TRY(search(service.get(), attributes));
+        if (!items)
+            return std::nullopt;
+        item = SECRET_ITEM(items->data);
+    }
     return TRY(load(item));
 }
 

@@ -72,18 +72,18 @@ std::function<void(CallReport)> CallTask::later_report() {
 }
 
 std::shared_ptr<PeerLink> CallTask::open_link(const std::string& peer, LinkUse use, LinkConfig config,
-                                              std::shared_ptr<FilesIn> files) {
+                                              const std::shared_ptr<FilesIn>& files) {
     config.own_id = m_own_id;
     config.peer_id = peer;
     config.ice_servers = ice_servers();
     // Nobody may fill the memory while this side has its hands full.
     auto unread = std::make_shared<std::atomic<std::size_t>>(0);
     auto listener = [weak = weak_from_this(), peer, use, number = ++m_last_link, unread,
-                     files = std::move(files)](PeerEvent event) {
+                     weak_files = std::weak_ptr(files)](PeerEvent event) {
         const auto self = weak.lock();
         auto* message = std::get_if<peer_event::Message>(&event);
         if (message && message->channel == bulk) {
-            if (files)
+            if (const auto files = weak_files.lock())
                 files->receive(std::move(message->content));
             return;
         }

@@ -45,7 +45,10 @@ boost::asio::awaitable<std::map<std::string, LinkCount>> CallTask::count(std::ve
         const auto counted = std::make_shared<net::Queue<LinkCount>>(m_strand);
         found->second.link->count(outgoing ? std::optional(screen_track) : std::nullopt,
                                   m_videos.arrives(peer, VideoKind::Screen),
-                                  [counted](LinkCount count) { counted->push(std::move(count)); });
+                                  [weak = std::weak_ptr(counted)](LinkCount count) {
+                                      if (const auto awaited = weak.lock())
+                                          awaited->push(std::move(count));
+                                  });
         if (auto count = co_await counted->pop_until(net::Clock::now() + 2s)) {
             count->closed = closed;
             counts[peer] = std::move(*count);

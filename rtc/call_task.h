@@ -101,7 +101,7 @@ private:
     void part(const std::string& peer);
     void close_links();
     std::shared_ptr<PeerLink> open_link(const std::string& peer, LinkUse use, LinkConfig config,
-                                        std::shared_ptr<FilesIn> files = {});
+                                        const std::shared_ptr<FilesIn>& files = {});
     std::function<void(CallReport)> later_report();
     std::vector<IceServer> ice_servers() const;
     void restart(const std::string& peer);

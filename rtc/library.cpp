@@ -45,9 +45,7 @@ Library& Library::get() {
     // It stays for whoever still lets go of something while the program ends.
     static auto& library = *new Library;
     static const struct Farewell {
-        ~Farewell() {
-            library.m_thread->BlockingCall([] {});
-        } // links that were given up still close
+        ~Farewell() { library.wait(); } // links that were given up still close
     } farewell;
     return library;
 }
@@ -71,6 +69,7 @@ Library::Library() {
     webrtc::PeerConnectionFactoryInterface::Options options;
     options.network_ignore_mask = 0; // a machine without a network still reaches itself
     m_factory->SetOptions(options);
+    s_in_use = true;
 }
 
 } // namespace velmo::rtc

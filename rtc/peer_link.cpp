@@ -45,6 +45,11 @@ void set_limits(const SendLimits& limits, webrtc::RtpParameters& parameters) {
 
 } // namespace
 
+void wait_for_links() {
+    if (Library::is_in_use())
+        Library::get().wait();
+}
+
 IceServer stun_server(std::string_view server_url) {
     const auto url = net::parse_server_url(server_url);
     auto host = url ? url->host : std::string();

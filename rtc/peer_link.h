@@ -23,6 +23,10 @@ struct IceServer {
     std::string credential{};
 };
 
+/// Waits until no link is calling its listener, and until those that were given up are closed. Not on a
+/// thread of the links.
+void wait_for_links();
+
 /// The account server's host tells addresses as well. The URL is its full WebSocket address.
 IceServer stun_server(std::string_view server_url);
 
@@ -104,7 +108,8 @@ using PeerEvent =
 class PeerLink {
 public:
     /// Called on a thread of the connection, which must not be kept waiting; also once more while the link is
-    /// being given up.
+    /// being given up. That may be after the end of the executor that its owner runs on: a listener doesn't
+    /// keep alive what has a strand or a timer there.
     using Listener = std::function<void(PeerEvent)>;
 
     PeerLink(LinkConfig config, Listener listener);

@@ -107,6 +107,27 @@ private:
     }};
 };
 
+/// Calls back with what a window on X11 says of itself, if it does.
+void read_property(std::int64_t window, const char* name, const char* type, int format,
+                   const std::function<void(const unsigned char*, std::size_t)>& take) {
+    constexpr int longest = 256; // in pieces of 32 bits
+    survive_closed_windows();
+    const std::unique_ptr<Display, decltype(&XCloseDisplay)> display(XOpenDisplay(nullptr), XCloseDisplay);
+    if (!display)
+        return;
+    const auto word = [&](const char* text) { return XInternAtom(display.get(), text, False); };
+    Atom given_type = 0;
+    int given_format = 0;
+    unsigned long count = 0, rest = 0; // NOLINT: as the library has it
+    unsigned char* value = nullptr;
+    const int result =
+        XGetWindowProperty(display.get(), static_cast<Window>(window), word(name), 0, longest, False,
+                           word(type), &given_type, &given_format, &count, &rest, &value);
+    const std::unique_ptr<unsigned char, decltype(&XFree)> owned(value, XFree);
+    if (result == Success && value && count > 0 && given_format == format)
+        take(value, count);
+}
+
 constexpr std::string_view screen_word = "screen:", window_word = "window:";
 
 } // namespace
@@ -156,21 +177,20 @@ std::unique_ptr<webrtc::DesktopCapturer> make_asking_capturer(std::function<void
 }
 
 std::optional<std::uint32_t> owner_of(std::int64_t window) {
-    survive_closed_windows();
-    const std::unique_ptr<Display, decltype(&XCloseDisplay)> display(XOpenDisplay(nullptr), XCloseDisplay);
-    if (!display)
-        return std::nullopt;
-    Atom type = 0;
-    int format = 0;
-    unsigned long count = 0, rest = 0; // NOLINT: as the library has it
-    unsigned char* value = nullptr;
-    const int result = XGetWindowProperty(display.get(), static_cast<Window>(window),
-                                          XInternAtom(display.get(), "_NET_WM_PID", False), 0, 1, False,
-                                          XA_CARDINAL, &type, &format, &count, &rest, &value);
-    const std::unique_ptr<unsigned char, decltype(&XFree)> owned(value, XFree);
-    if (result != Success || !value || count != 1 || format != 32)
-        return std::nullopt;
-    return static_cast<std::uint32_t>(*reinterpret_cast<unsigned long*>(value)); // NOLINT: the same
+    std::optional<std::uint32_t> owner;
+    read_property(window, "_NET_WM_PID", "CARDINAL", 32, [&](const unsigned char* value, std::size_t count) {
+        if (count == 1) // NOLINTNEXTLINE: as the library has it
+            owner = static_cast<std::uint32_t>(*reinterpret_cast<const unsigned long*>(value));
+    });
+    return owner;
+}
+
+std::optional<std::string> title_of(std::int64_t window) {
+    std::optional<std::string> title;
+    read_property(
+        window, "_NET_WM_NAME", "UTF8_STRING", 8,
+        [&](const unsigned char* value, std::size_t count) { title.emplace(value, value + count); });
+    return title;
 }
 
 } // namespace velmo::rtc

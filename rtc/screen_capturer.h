@@ -38,5 +38,7 @@ std::unique_ptr<webrtc::DesktopCapturer> make_asking_capturer(std::function<void
 
 /// Who made a window on X11; none when nobody says so.
 std::optional<std::uint32_t> owner_of(std::int64_t window);
+/// The title of a window on X11. The library reads the older one, which knows few letters.
+std::optional<std::string> title_of(std::int64_t window);
 
 } // namespace velmo::rtc

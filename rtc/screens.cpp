@@ -79,7 +79,8 @@ void add_sources(std::vector<ScreenInfo>& found, bool are_windows, int picture_s
             continue;
         const ScreenName name{are_windows, source.id};
         // What the system calls a screen is the name of its socket.
-        auto title = are_windows ? source.title : fmt::format("Screen {}", number);
+        auto title =
+            are_windows ? title_of(source.id).value_or(source.title) : fmt::format("Screen {}", number);
         found.push_back({name.text(), std::move(title), are_windows,
                          picture_size > 0 ? picture_of(name, picture_size) : std::nullopt});
     }

@@ -109,10 +109,11 @@ void TransferLink::connect(const std::string& peer) {
                       .peer_id = peer,
                       .ice_servers = {stun_server(m_server)},
                       .channels = {{"xfer", channel}}};
-    m_link.emplace(std::move(config), [inbox = m_inbox](PeerEvent event) {
+    m_link.emplace(std::move(config), [weak = std::weak_ptr(m_inbox)](PeerEvent event) {
         const auto* message = std::get_if<peer_event::Message>(&event);
         const auto size = message ? message->content.size() : 0;
-        inbox->put(std::move(event), size);
+        if (const auto inbox = weak.lock())
+            inbox->put(std::move(event), size);
     });
     if (m_link->makes_offers())
         m_link->offer();

@@ -52,7 +52,7 @@ Rectangle {
             enabled: !bar.call.devices.busy
             text: "Microphone, speaker and camera"
             symbol: "settings-2"
-            Accessible.checkable: false
+            checkable: false
             onClicked: bar.call.devices.look()
         }
         RoundToggle {
@@ -113,7 +113,7 @@ Rectangle {
             on: false
             text: "Send a file to everyone in the call"
             symbol: "file-up"
-            Accessible.checkable: false
+            checkable: false
             onClicked: bar.filesWanted()
         }
         RoundToggle {

@@ -15,8 +15,10 @@ Menu {
         text: modelData.name
         symbol: "check"
         hidesSymbol: !modelData.chosen
-        Accessible.checkable: true
-        Accessible.checked: modelData.chosen
+        checkable: true
+        checked: modelData.chosen
+        // A click on the chosen one leaves it so.
+        onToggled: checked = Qt.binding(() => modelData.chosen)
     }
 
     MenuCaption { text: "Microphone" }

@@ -35,6 +35,8 @@ T.Popup {
 
         Label {
             x: 4
+            // On Wayland there is a single entry, for screens and windows.
+            visible: picker.share.screenCount + picker.share.windowCount > 1
             text: part.title
             color: Theme.textSecondary
             font.pixelSize: Theme.Compact

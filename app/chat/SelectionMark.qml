@@ -16,8 +16,8 @@ Clickable {
     hoverColor: color
     focusPolicy: row.buttonFocus
     onClicked: row.view.selection.toggle(row.item)
-    Accessible.checkable: true
-    Accessible.checked: picked
+    checkable: true
+    isOn: picked
 
     contentItem: Item {
         Icon {

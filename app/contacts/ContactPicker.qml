@@ -61,8 +61,8 @@ ListPage {
                 else
                     picker.picked(row.item.account);
             }
-            Accessible.checkable: picker.several
-            Accessible.checked: chosen.visible
+            checkable: picker.several
+            isOn: chosen.visible
 
             contentItem: RowLayout {
                 spacing: 10

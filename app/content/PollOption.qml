@@ -13,9 +13,8 @@ Clickable {
     text: answer.text
     horizontalPadding: 6
     verticalPadding: 4
-    Accessible.role: poll.several ? Accessible.CheckBox : Accessible.RadioButton
-    Accessible.checkable: true
-    Accessible.checked: answer.chosen
+    checkable: true
+    isOn: answer.chosen
     Accessible.description: poll.showsVotes ? answer.percent + "%" : ""
 
     contentItem: ColumnLayout {

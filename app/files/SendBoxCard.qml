@@ -20,8 +20,17 @@ FocusScope {
 
         MouseArea {
             anchors.fill: parent
-            onPressed: overlay.box.cancel()
+            onPressed: {
+                if (!arriving.running)
+                    overlay.box.cancel();
+            }
             onWheel: {}
+        }
+        // In some desktops' dialogs one click chooses a file: the second one of a double click lands here.
+        Timer {
+            id: arriving
+            running: true
+            interval: Application.styleHints.mouseDoubleClickInterval
         }
     }
     FloatingFace {
@@ -137,6 +146,9 @@ FocusScope {
         id: picker
         inWindow: overlay.inWindow
         acceptLabel: "Add"
-        onPicked: files => overlay.filesPicked(files)
+        onPicked: files => {
+            arriving.restart();
+            overlay.filesPicked(files);
+        }
     }
 }

@@ -120,9 +120,8 @@ ListPage {
             focusPolicy: row.tabFocus
             onClicked: group.members.toggle(row.item.account)
             KeyNavigation.tab: page.list.footerItem.lastStop
-            Accessible.role: Accessible.CheckBox
-            Accessible.checkable: true
-            Accessible.checked: row.chosen
+            checkable: true
+            isOn: row.chosen
 
             contentItem: RowLayout {
                 spacing: 10

@@ -54,6 +54,7 @@ void CallAlerts::take(const events::CallOffered& call) {
     Notification alert = describe(messenger, offered->caller_name, "Incoming", call.video);
     alert.tag = tag_of(ringing, call.call);
     alert.buttons = {{"accept", "Accept"}, {"decline", "Decline"}};
+    alert.urgent = true;
     show(alert, "call", call.call);
 }
 

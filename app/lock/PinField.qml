@@ -44,7 +44,8 @@ Column {
         onActiveFocusChanged: selected = false
         Accessible.role: Accessible.EditableText
         Accessible.name: field.label
-        Accessible.description: field.pin.length + " digits"
+        // The desktop tells screen readers no name of a field for passwords.
+        Accessible.description: `${field.label}, ${field.pin.length} digits`
         Accessible.focusable: true
         Accessible.passwordEdit: true
         Keys.onReturnPressed: field.accepted()

@@ -40,8 +40,10 @@ Locksmith::Locksmith(std::filesystem::path folder, std::shared_ptr<KeyWrapper> k
     : m_bench(std::make_shared<Bench>(std::move(folder), std::move(keys))) {}
 
 Locksmith::~Locksmith() {
+    // An account may take some 10 seconds to close, and what it still does mustn't outlive the program's
+    // libraries.
     std::unique_lock hold(m_bench->lock);
-    m_bench->closed.wait_for(hold, std::chrono::seconds(5), [this] { return m_bench->to_end == 0; });
+    m_bench->closed.wait_for(hold, std::chrono::seconds(20), [this] { return m_bench->to_end == 0; });
 }
 
 void Locksmith::run(Job job) {

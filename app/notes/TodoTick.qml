@@ -10,6 +10,6 @@ IconButton {
     iconColor: done ? Theme.accent : Theme.textSecondary
     size: 22
     iconSize: 18
-    Accessible.checkable: true
-    Accessible.checked: done
+    checkable: true
+    isOn: done
 }

@@ -51,6 +51,11 @@ T.ApplicationWindow {
         }
         Component.onCompleted: show(window.shell)
     }
+    Timer {
+        running: !view.item
+        interval: 1000
+        onTriggered: view.setSource("OpeningView.qml")
+    }
     Connections {
         target: window.shell
         function onViewChanged() { view.show(window.shell); }

@@ -28,6 +28,7 @@ Conversation::Conversation() : m_stage(open_window(m_ada)) {
     m_chat = operations::direct_chat(ada(), m_ben.account()).wait().value();
     EXPECT_TRUE(
         eventually([&] { return operations::direct_chat(m_ben, ada().account()).wait().has_value(); }));
+    m_stage.wait_until([&] { return m_ada.app().chat(m_chat) != nullptr; });
     m_ada.home().openChat(QString::fromStdString(m_chat));
 }
 

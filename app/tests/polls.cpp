@@ -90,7 +90,8 @@ TEST_F(Polls, AreWrittenByKeyboardAndAnsweredByAClick) {
     ASSERT_TRUE(operations::vote(ben, poll, {0}).wait());
     const auto option = "opt-" + QString::fromStdString(poll) + "-1";
     stage.wait_until([&] { return stage.shows(option); });
-    EXPECT_EQ(stage.focus(), "composer");
+    stage.wait_until(
+        [&] { return stage.focus() == "composer"; }); // The poll may be there before its form goes.
     stage.picture();
     stage.element(option).forceActiveFocus(Qt::TabFocusReason);
     stage.hand().press_key(Qt::Key_Space);

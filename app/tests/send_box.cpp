@@ -8,9 +8,11 @@
 #include "messenger/files.h"
 
 #include <QClipboard>
+#include <QDeadlineTimer>
 #include <QGuiApplication>
 #include <QImage>
 #include <QMimeData>
+#include <QStyleHints>
 
 #include <fstream>
 #include <gmock/gmock.h>
@@ -122,11 +124,17 @@ TEST_F(SendBoxTest, GivesTheCaptionBack) {
     EXPECT_EQ(written(), "hello Ben");
     EXPECT_EQ(stage().focus(), "composer");
 
-    // A press beside the card closes it, one on the card doesn't.
+    // A press beside the card closes it, one on the card doesn't. The first moment belongs to the double
+    // click that chose the file.
     drop({a});
     stage().click("box-title");
+    const auto press_beside = [&] { hand().click(middle_of(stage().element("chat-title"))); };
+    press_beside();
     EXPECT_TRUE(box());
-    hand().click(middle_of(stage().element("chat-title")));
+    const QDeadlineTimer moment(QGuiApplication::styleHints()->mouseDoubleClickInterval() + 100);
+    stage().wait_until([&] { return moment.hasExpired(); });
+    press_beside();
+    EXPECT_FALSE(box());
     EXPECT_EQ(written(), "hello Ben");
 
     // Whoever goes to another chat finds it as their draft.

@@ -7,6 +7,8 @@
 #include <QCoreApplication>
 #include <gtest/gtest.h>
 
+#include <future>
+
 namespace velmo {
 
 TEST(Shell, TellsWhyAnAccountDoesntOpen) {
@@ -20,6 +22,31 @@ TEST(Shell, TellsWhyAnAccountDoesntOpen) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
     EXPECT_TRUE(failure->read_only()) << failure->text();
     EXPECT_EQ(shell.home(), nullptr);
+}
+
+TEST(Shell, SaysThatAKeyringMayWaitForItsUser) {
+    struct AskingKeys : KeyWrapper {
+        KeyResult<Bytes> wrap(const Secret<32>& key, std::string_view label) override {
+            answered.get_future().wait();
+            return open->wrap(key, label);
+        }
+        KeyResult<Secret<32>> unwrap(ByteView wrapped, std::string_view label) override {
+            return open->unwrap(wrapped, label);
+        }
+        std::promise<void> answered;
+        std::shared_ptr<KeyWrapper> open = Account::keys();
+    };
+    const TemporaryFolder folder;
+    Settings settings(folder.path());
+    const auto keys = std::make_shared<AskingKeys>();
+    Shell shell({{.folder = folder.path(), .server = "ws://127.0.0.1:9/ws"}}, settings, keys);
+    Stage stage = Stage::of_window("MainWindow", {{"shell", QVariant::fromValue(&shell)}});
+    shell.open();
+    stage.wait_until([&] { return stage.shows("opening"); });
+    stage.expect_accessible();
+    stage.picture("opening");
+    keys->answered.set_value();
+    stage.wait_until([&] { return shell.home() && !stage.shows("opening"); });
 }
 
 TEST(Shell, MovesOldSettingsIntoTheAccount) {

@@ -4,6 +4,7 @@
 #include <QDir>
 #include <QProcess>
 
+#include <csignal>
 #include <gmock/gmock.h>
 
 namespace velmo {
@@ -63,6 +64,20 @@ TEST_F(Start, ASecondOneCallsTheFirstAndLeavesItsFilesAlone) {
     wait_until_it_runs(*next);
     next->kill();
     next->waitForFinished();
+}
+
+TEST_F(Start, QuitsInOrderWhenTheSystemAsks) {
+    for (const int signal : {SIGTERM, SIGHUP, SIGINT}) {
+        QProcess process;
+        process.start(VELMO_PROGRAM, {"--data", folder(), "--do", "mark:runs", "--do", "wait:60000"});
+        QByteArray said;
+        while (!said.contains("runs") && process.waitForReadyRead())
+            said += process.readAllStandardOutput();
+        ::kill(static_cast<pid_t>(process.processId()), signal);
+        EXPECT_TRUE(process.waitForFinished());
+        EXPECT_EQ(process.exitStatus(), QProcess::NormalExit) << signal;
+        EXPECT_EQ(process.exitCode(), 0) << signal;
+    }
 }
 
 /// They may hold numbers that mean something else now.

@@ -61,9 +61,10 @@ TEST_F(ThisPcTest, LeavesAndComesBack) {
 
 TEST_F(ThisPcTest, SaysWhatTheUserCanDo) {
     settings.change([](Prefs& prefs) { prefs.off_this_pc = true; });
-    use("/tmp/unpacked/velmo");
+    const auto temporary = std::filesystem::temp_directory_path();
+    use((temporary / "unpacked/velmo").c_str());
     pc->addToMenu();
-    EXPECT_THAT(hear().toStdString(), HasSubstr("/tmp. Move it to another folder first."));
+    EXPECT_THAT(hear().toStdString(), HasSubstr(temporary.native() + ". Move it to another folder first."));
     EXPECT_FALSE(pc->in_menu());
 }
 

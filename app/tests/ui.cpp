@@ -4,7 +4,9 @@
 #include "app/ui/theme.h"
 
 #include <QAccessible>
+#include <QPointingDevice>
 #include <gtest/gtest.h>
+#include <qpa/qwindowsysteminterface.h>
 
 namespace velmo {
 
@@ -160,6 +162,60 @@ TEST(Ui, ScreenReadersSayWhatStandsOnAPage) {
     listen(QAccessible::queryAccessibleInterface(&stage.window()));
     said.removeAll("");
     EXPECT_EQ(said, QStringList({"About", "Ann", "Later"}));
+}
+
+TEST(Ui, ScreenReadersHearWhatIsOnAndPressIt) {
+    Stage stage(R"(
+        Column {
+            id: column
+            property bool on: true
+            property int pressed: 0
+            Switch { objectName: "switch"; text: "Sounds"; on: column.on; onToggled: on => column.on = on }
+            Button { objectName: "button"; text: "Save"; onClicked: ++column.pressed }
+            Button { objectName: "disabled"; text: "Send"; enabled: false; onClicked: ++column.pressed }
+            Segments { objectName: "size"; options: ["S", "M"]; current: 1 }
+        })");
+    QAccessible::setActive(true);
+    const auto told = [&](const char* name) {
+        return QAccessible::queryAccessibleInterface(&stage.element(name));
+    };
+    const auto press = [&](const char* name) {
+        told(name)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+    };
+    EXPECT_TRUE(told("switch")->state().checkable);
+    EXPECT_TRUE(told("switch")->state().checked);
+    EXPECT_FALSE(told("button")->state().checkable);
+    EXPECT_FALSE(told("size-0")->state().checked);
+    EXPECT_TRUE(told("size-1")->state().checked);
+
+    press("switch");
+    EXPECT_FALSE(told("switch")->state().checked);
+    stage.click("switch");
+    EXPECT_TRUE(told("switch")->state().checked);
+    stage.click("size-0"); // whoever uses it doesn't take the choice
+    EXPECT_FALSE(told("size-0")->state().checked);
+    press("button");
+    press("disabled");
+    EXPECT_EQ(stage.element("switch").parentItem()->property("pressed"), 1);
+}
+
+/// Some Wayland desktops tell Qt of no mouse, but of a touchpad.
+TEST(Ui, ALeftClickIsNoRightClickBesideATouchpad) {
+    QWindowSystemInterface::registerInputDevice(new QPointingDevice(
+        "touchpad", 7, QInputDevice::DeviceType::TouchPad, QPointingDevice::PointerType::Finger,
+        QInputDevice::Capability::Position, 1, 0, {}, {}, qApp));
+    Stage stage(R"(
+        Item {
+            objectName: "place"
+            property int menus: 0
+            width: 100
+            height: 100
+            TapHandler { acceptedButtons: Qt.RightButton; onTapped: ++parent.menus }
+        })");
+    stage.click("place");
+    EXPECT_EQ(stage.value("place", "menus"), 0);
+    stage.click("place", Qt::RightButton);
+    EXPECT_EQ(stage.value("place", "menus"), 1);
 }
 
 TEST(Ui, ATooltipShowsMarkupAsItIsWritten) {

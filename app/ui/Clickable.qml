@@ -13,6 +13,10 @@ T.AbstractButton {
     property color hoverColor: Theme.fill
     property int cursorShape: Qt.PointingHandCursor
 
+    // The state of a `checkable` one, which a click doesn't change: whoever uses it does. Screen readers hear of a
+    // button's own `checkable` and `checked` only, not of those of `Accessible`.
+    property bool isOn: false
+
     implicitWidth: implicitContentWidth + leftPadding + rightPadding
     implicitHeight: implicitContentHeight + topPadding + bottomPadding
     // The Tab key reaches it, and a click leaves the caret where somebody writes.
@@ -28,6 +32,17 @@ T.AbstractButton {
         if (activeFocus && lends)
             focusReason = Qt.TabFocusReason;
     }
+    checked: isOn
+    onClicked: {
+        if (checkable)
+            checked = Qt.binding(() => isOn);
+    }
+    // What screen readers do with it.
+    function accessiblePressAction() {
+        if (enabled)
+            clicked();
+    }
+    function accessibleToggleAction() { accessiblePressAction(); }
     Keys.onReturnPressed: clicked()
     Keys.onEnterPressed: clicked()
 

@@ -22,6 +22,12 @@ T.MenuItem {
     horizontalPadding: 9
     hoverEnabled: menu?.followsPointer ?? false
     opacity: enabled ? 1 : 0.4
+    // What screen readers do with it.
+    function accessiblePressAction() {
+        if (enabled)
+            clicked();
+    }
+    function accessibleToggleAction() { accessiblePressAction(); }
 
     contentItem: Row {
         spacing: 9

@@ -16,8 +16,8 @@ Clickable {
     color: on ? "white" : Qt.rgba(1, 1, 1, 0.14)
     hoverColor: color
     opacity: hovered ? 0.9 : 1
-    Accessible.checkable: true
-    Accessible.checked: on
+    checkable: true
+    isOn: on
 
     contentItem: Item {
         Icon {

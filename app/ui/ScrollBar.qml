@@ -11,6 +11,7 @@ T.ScrollBar {
     padding: 2
     minimumSize: 0.05
     visible: size < 1
+    Accessible.ignored: true // screen readers go through the content itself
 
     contentItem: Rectangle {
         implicitWidth: 6

@@ -48,9 +48,8 @@ Rectangle {
                 verticalPadding: 3
                 color: selected ? control.face : "transparent"
                 hoverColor: color
-                Accessible.role: Accessible.RadioButton
-                Accessible.checkable: true
-                Accessible.checked: selected
+                checkable: true
+                isOn: selected
                 onClicked: if (!selected || control.choosesAgain) control.chosen(index)
 
                 contentItem: Row {

@@ -17,9 +17,8 @@ Clickable {
     radius: 11
     color: enabled ? ink : Qt.alpha(ink, paleness * ink.a)
     hoverColor: color
-    Accessible.role: Accessible.CheckBox
-    Accessible.checkable: true
-    Accessible.checked: on
+    checkable: true
+    isOn: on
     onClicked: toggled(!on)
 
     contentItem: SwitchKnob {

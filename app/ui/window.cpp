@@ -14,11 +14,15 @@
 #include <QIcon>
 #include <QPalette>
 #include <QPlatformSurfaceEvent>
+#include <QPointingDevice>
 #include <QQmlComponent>
 #include <QQmlFileSelector>
 #include <QQuickWindow>
 #include <QScreen>
 #include <QStandardPaths>
+#include <qpa/qwindowsysteminterface.h>
+
+#include <algorithm>
 
 /// Made by Qt's build tools: the list of this program's types for QML.
 void qml_register_types_velmo();
@@ -61,6 +65,17 @@ void use_window_colours_in_dialogs(QQmlEngine& engine) {
     selector->setExtraSelectors({"Fusion"});
 }
 
+/// On Wayland desktops with gestures, Qt 6.4 knows a touchpad and no mouse. Every click then comes from a
+/// finger, and handlers for the right button take those of the left one, too.
+void make_sure_of_a_mouse() {
+    using Can = QInputDevice::Capability;
+    if (std::ranges::count(QInputDevice::devices(), QInputDevice::DeviceType::Mouse, &QInputDevice::type) > 0)
+        return;
+    QWindowSystemInterface::registerInputDevice(new QPointingDevice(
+        "mouse", 1, QInputDevice::DeviceType::Mouse, QPointingDevice::PointerType::Generic,
+        Can::Position | Can::Scroll | Can::Hover, 1, 16, {}, {}, qApp));
+}
+
 /// Gives the window its colour from the moment at which the desktop has it.
 class Filler : public QObject {
 public:
@@ -90,8 +105,10 @@ void color_title_bars() {
     QGuiApplication::setPalette(colours);
     if (!is_on_wayland())
         return;
-    // Only a new title bar takes them.
+    // Only a new title bar takes them. A window whose title bar the desktop draws would get a second one.
     for (auto* window : QGuiApplication::topLevelWindows()) {
+        if (window->frameMargins().isNull())
+            continue;
         window->setFlag(Qt::FramelessWindowHint);
         window->setFlag(Qt::FramelessWindowHint, false);
     }
@@ -111,6 +128,7 @@ void prepare_windows() {
     color_title_bars();
     QObject::connect(&theme(), &Theme::changed, qApp, color_title_bars);
     QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
+    make_sure_of_a_mouse();
     rest_the_caret();
     listen_for_action_keys();
     finish_composing_by_presses();

@@ -94,7 +94,8 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         return false;
     }
     const auto gone = TRY(gone_chats::find(in.db, id));
-    if (record.ts <= std::max(gone ? gone->ts : 0, known ? known->roster_ts : 0))
+    if (record.ts <=
+        std::max(gone ? gone->ts : 0, known ? conversations::credible_time(known->roster_ts) : 0))
         return false;
     const auto contact = TRY(ContactRow::get(in.db, in.sender));
     const bool invites = !contact || contact->state != ContactState::Active;
@@ -194,6 +195,7 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     if (!author && !TRY(groups::known_key(in.db, group.id, in.sender)))
         return {};
     const bool allowed = author && groups::may_change(before, *record.members, *author);
+    group.roster_ts = conversations::credible_time(group.roster_ts);
     const bool counts = allowed && record.ts > group.roster_ts;
     const bool was_absent = allowed && tells_of_absence(in, group, record, counts);
     const bool names_new_photo = record.photo_id && record.photo_id != group.photo_id;

@@ -15,7 +15,8 @@ namespace {
 
 /// When both sides set it in the same moment, the longer one counts for both.
 bool is_newer(const Envelope& settings, std::int64_t timer, const ConversationRow& chat) {
-    return std::pair(settings.ts, timer) > std::pair(chat.roster_ts, chat.timer);
+    return std::pair(settings.ts, timer) >
+           std::pair(conversations::credible_time(chat.roster_ts), chat.timer);
 }
 
 /// A secret chat begins with its timer, and both sides may set it anew.

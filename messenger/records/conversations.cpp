@@ -130,11 +130,12 @@ sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view
 }
 
 std::int64_t next_time(MessengerState& state, ConversationRow& conversation) {
-    conversation.heard_ts = std::max(state.timestamp(now_ms()), conversation.heard_ts + 1);
+    conversation.heard_ts = std::max(state.timestamp(now_ms()), credible_time(conversation.heard_ts) + 1);
     return conversation.heard_ts;
 }
 
 bool has_credible_time(const Envelope& change) { return change.ts <= now_ms() + day; }
+std::int64_t credible_time(std::int64_t ts) { return ts <= now_ms() + day ? ts : 0; }
 
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation) {
     using Rows = std::pair<std::string_view, std::string_view>; // a table, and which of its rows

@@ -48,6 +48,9 @@ std::string timer_line(std::int64_t seconds);
 std::int64_t next_time(MessengerState& state, ConversationRow& conversation);
 /// Whether a change by somebody else is to be heard. One from a clock far ahead would outdo all others.
 bool has_credible_time(const Envelope& change);
+/// The same for the time of a change that was stored here: 0 when it is that far ahead. The user's own clock
+/// was wrong when they made it, nobody else has taken it, and it mustn't outdo what others change.
+std::int64_t credible_time(std::int64_t ts);
 
 /// Removes a chat with everything in it. What is on its way to others still goes out. Its files' contents go
 /// with content::tidy() after the commit.

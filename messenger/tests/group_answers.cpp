@@ -35,6 +35,30 @@ TEST_F(AgreementTest, ChangesThatCrossEndAlike) {
     EXPECT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo}, group); }));
 }
 
+/// What somebody changed while their clock was days ahead was refused by all others, and mustn't keep them
+/// from hearing each other.
+TEST_F(AgreementTest, AClockThatWasWrongOnceKeepsNobodyOut) {
+    const auto rename = [&](User& who, const std::string& title) {
+        ASSERT_TRUE(operations::rename_group(who, group, title).wait());
+        EXPECT_TRUE(eventually([&] {
+            return agree({&ada, &ben, &cleo}, group) &&
+                   views::group_summary(ada.messenger(), group)->title == title;
+        })) << title;
+    };
+    constexpr auto two_days = 2 * 86'400'000;
+    for (auto* user : {&cleo, &ada}) { // an admin, and the owner
+        const auto set_ahead = [&] {
+            run(*user,
+                "UPDATE conversation SET rosterTs = rosterTs + ?1, heardTs = heardTs + ?1 WHERE id = ?2",
+                two_days, group);
+        };
+        set_ahead();
+        rename(ben, "Heard by " + user->account());
+        set_ahead();
+        rename(*user, "Said by " + user->account());
+    }
+}
+
 TEST_F(AgreementTest, WhoWasRemovedBringsNobodyIn) {
     ben->stop();
     ASSERT_TRUE(operations::remove_member(ada, group, ben.account()).wait());

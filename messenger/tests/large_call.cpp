@@ -6,6 +6,7 @@
 #include "messenger/subscription.h"
 #include "platform/sound/microphone.h"
 #include "platform/sound/tests/recording.h"
+#include "platform/tests/network.h"
 #include "platform/tests/temporary_folder.h"
 #include "rtc/signaling.h"
 #include "rtc/sound.h"
@@ -235,6 +236,8 @@ bool hears_something(const std::string& log) {
 }
 
 TEST_F(LargeCallTest, PeopleOnDifferentClientsHearAndSeeEachOther) {
+    if (!has_network())
+        GTEST_SKIP() << "LiveKit's client needs more of a network than loopback";
     auto ada = person("Ada", Ada), ben = person("Ben", Ben), cleo = person("Cleo", Cleo);
     ada.tell("open");
     const auto opened = ada.notices({{"t", "opened"}});

@@ -47,6 +47,23 @@ TEST_F(TimerTest, TheNewestCountsOnBothSides) {
     EXPECT_TRUE(eventually([&] { return timer(ada) == 0 && timer(ben) == 0; }));
 }
 
+/// Ben set it while his clock was days ahead, and nobody has taken that.
+TEST_F(TimerTest, IsHeardAgainAfterAClockThatWasWrong) {
+    const auto set_ahead = [&] {
+        ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
+            return db.run(
+                "UPDATE conversation SET rosterTs = rosterTs + ?1, heardTs = heardTs + ?1 WHERE id = ?2",
+                2 * 86'400'000, secret);
+        }));
+    };
+    set_ahead();
+    ASSERT_TRUE(operations::set_timer(ada, secret, 60).wait());
+    EXPECT_TRUE(eventually([&] { return timer(ben) == 60; }));
+    set_ahead();
+    ASSERT_TRUE(operations::set_timer(ben, secret, 3600).wait());
+    EXPECT_TRUE(eventually([&] { return timer(ada) == 3600; }));
+}
+
 TEST_F(TimerTest, OutlivesTheChatThatOneSideDeletes) {
     ASSERT_TRUE(operations::delete_chat(ben, secret).wait());
     write(ada, "Still there?");

@@ -12,6 +12,7 @@ constexpr auto service = "org.freedesktop.Notifications";
 constexpr auto path = "/org/freedesktop/Notifications";
 constexpr auto program = "velmo";
 constexpr auto desktop_decides = -1; ///< how long a notification stays
+constexpr uchar normal = 1, critical = 2;
 
 QDBusMessage request(const char* method, const QVariantList& arguments = {}) {
     auto message = QDBusMessage::createMethodCall(service, path, service, method);
@@ -42,6 +43,11 @@ Notifications::Notifications() {
                 if (!old_owner.isEmpty())
                     forget_service();
             });
+}
+
+Notifications::~Notifications() {
+    for (const auto id : std::as_const(m_shown))
+        close(id);
 }
 
 void Notifications::show(const Notification& notification) {
@@ -84,11 +90,14 @@ void Notifications::send(const Notification& notification) {
     m_sending = notification.tag;
     const QVariantList arguments{
         program, m_shown.value(notification.tag),
-        QString(), // the picture is that of the desktop entry
+        program, // the icon: some desktops don't take that of the menu entry
         notification.title, m_abilities->markup ? notification.body.toHtmlEscaped() : notification.body,
         actions_of(notification, m_abilities->buttons),
         // velmo has a sound of its own for what is new.
-        QVariantMap{{"desktop-entry", program}, {"suppress-sound", true}}, desktop_decides};
+        QVariantMap{{"desktop-entry", program},
+                    {"suppress-sound", true},
+                    {"urgency", QVariant::fromValue<uchar>(notification.urgent ? critical : normal)}},
+        desktop_decides};
     call_on_bus(this, request("Notify", arguments),
                 [this, tag = notification.tag](const QDBusPendingReply<uint>& id) {
                     if (!id.isValid())

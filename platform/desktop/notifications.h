@@ -16,6 +16,7 @@ struct Notification {
     QString title;
     QString body{};
     std::vector<std::pair<QString, QString>> buttons{}; ///< an action's name and the words on its button
+    bool urgent = false; ///< it stays in view, with its buttons, until somebody answers or it is removed
 };
 
 /// The desktop's notifications. Nothing here waits: the desktop answers later.
@@ -24,6 +25,10 @@ class Notifications : public QObject {
 
 public:
     Notifications();
+    /// Takes back what is shown: nobody would hear clicks on it.
+    ~Notifications() override;
+    Notifications(const Notifications&) = delete;
+    Notifications& operator=(const Notifications&) = delete;
 
     void show(const Notification& notification);
     void remove(const QString& tag);

@@ -5,6 +5,7 @@
 #include <array>
 #include <chrono>
 #include <csignal>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <fstream>
 #include <gio/gio.h>
@@ -18,6 +19,7 @@ namespace velmo {
 namespace {
 
 constexpr auto secret_service = "org.freedesktop.secrets";
+constexpr auto password = "password";
 
 /// Without service files, nothing starts on it by itself.
 constexpr auto bus_configuration = R"(<busconfig>
@@ -59,6 +61,21 @@ std::string first_line_of(const std::filesystem::path& file) {
     std::string line;
     wait_until([&] { return static_cast<bool>(std::getline(std::ifstream(file), line)); });
     return line;
+}
+
+/// Answers the next question of a keyring, which finds this user by the name on the bus. The library that
+/// asks people on GNOME has such a one for tests; its headers would bring all of GTK along.
+std::string user_who_knows(const char* password) {
+    static void* const library = ::dlopen("libgcr-base-3.so.1", RTLD_NOW);
+    VERIFY(library);
+    static const auto start =
+        reinterpret_cast<const char* (*)()>(::dlsym(library, "gcr_mock_prompter_start"));
+    static const auto expect = reinterpret_cast<void (*)(const char*, const char*, ...)>(
+        ::dlsym(library, "gcr_mock_prompter_expect_password_ok"));
+    VERIFY(start && expect);
+    static const std::string name = start();
+    expect(password, nullptr);
+    return name;
 }
 
 } // namespace
@@ -131,12 +148,14 @@ TestKeyring::TestKeyring() { use_private_session_bus(); }
 void TestKeyring::start(State state) {
     stop();
     auto home = m_home.path().native();
-    std::vector<std::string> command{
-        "env",          "HOME=" + home,         "XDG_DATA_HOME=" + home,      "gnome-keyring-daemon",
-        "--foreground", "--components=secrets", "--control-directory=" + home};
+    std::vector<std::string> command{"env", "HOME=" + home, "XDG_DATA_HOME=" + home};
+    if (state == State::Guarded)
+        command.push_back("GNOME_KEYRING_TEST_PROMPTER=" + user_who_knows(password));
+    command.insert(command.end(), {"gnome-keyring-daemon", "--foreground", "--components=secrets",
+                                   "--control-directory=" + home});
     if (state == State::Unlocked)
         command.emplace_back("--unlock");
-    m_daemon.emplace(command, state == State::Unlocked ? "password" : "");
+    m_daemon.emplace(command, state == State::Unlocked ? password : "");
     wait_until([] { return is_owned(secret_service); });
 }
 

@@ -40,7 +40,11 @@ void use_private_session_bus();
 /// A real keyring on that bus, whose files last as long as this object.
 class TestKeyring {
 public:
-    enum class State { Unlocked, Locked };
+    enum class State {
+        Unlocked,
+        Locked,  ///< and nobody can be asked for the password
+        Guarded, ///< locked until it asks its user, who knows the password
+    };
 
     TestKeyring();
     void start(State state);

@@ -56,6 +56,11 @@ TEST_F(KeyWrapping, HangsOnTheKeyring) {
     EXPECT_EQ(problem_of_unwrap(wrapped), Problem::KeyringLocked);
     EXPECT_EQ(problem_of_wrap(), Problem::KeyringLocked);
 
+    m_keyring.start(TestKeyring::State::Guarded);
+    EXPECT_EQ(problem_of_unwrap(wrapped), std::nullopt);
+    m_keyring.start(TestKeyring::State::Guarded);
+    EXPECT_EQ(problem_of_wrap(), std::nullopt);
+
     m_keyring.stop();
     EXPECT_EQ(problem_of_unwrap(wrapped), Problem::NoKeyring);
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/tests/temporary_folder.h"
 #include "rtc/direct_call.h"
+#include "rtc/peer_link.h"
 #include "server/server.h"
 
 #include <boost/asio/thread_pool.hpp>
@@ -183,7 +184,10 @@ public:
 };
 
 struct CallTest : testing::Test {
-    ~CallTest() override { pool.join(); }
+    ~CallTest() override {
+        pool.join();
+        wait_for_links();
+    }
 
     TemporaryFolder folder;
     std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();

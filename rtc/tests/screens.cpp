@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <cstring>
 #include <gmock/gmock.h>
 #include <thread>
 #include <unistd.h>
@@ -24,7 +25,10 @@ public:
     RedWindow(const char* title, std::optional<long> process) : m_display(XOpenDisplay(nullptr)) {
         m_window =
             XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), 50, 60, 400, 300, 0, 0, 0xFF0000);
-        XStoreName(m_display, m_window, title);
+        XStoreName(m_display, m_window, "?"); // the old name knows few letters
+        XChangeProperty(m_display, m_window, XInternAtom(m_display, "_NET_WM_NAME", False),
+                        XInternAtom(m_display, "UTF8_STRING", False), 8, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(title), static_cast<int>(std::strlen(title)));
         if (process)
             XChangeProperty(m_display, m_window, XInternAtom(m_display, "_NET_WM_PID", False), XA_CARDINAL,
                             32, PropModeReplace, reinterpret_cast<unsigned char*>(&*process), 1);
@@ -60,7 +64,7 @@ bool is_red(const Picture& picture) {
 
 TEST(Screens, AreListedAndShared) {
     const TestScreen screen;
-    std::optional<RedWindow> window(std::in_place, "Red", std::nullopt);
+    std::optional<RedWindow> window(std::in_place, "Röd 赤", std::nullopt);
     const RedWindow own("Ours", ::getpid());
     std::vector<ScreenInfo> found;
     ASSERT_TRUE(soon(
@@ -68,7 +72,7 @@ TEST(Screens, AreListedAndShared) {
     EXPECT_FALSE(found[0].is_window);
     EXPECT_FALSE(found[0].title.empty());
     EXPECT_EQ(found[0].picture->width, 100);
-    EXPECT_EQ(found[1].title, "Red");
+    EXPECT_EQ(found[1].title, "Röd 赤");
     EXPECT_EQ(found[1].picture->height, 75);
     EXPECT_EQ(process_of_window(own.id()), static_cast<std::uint32_t>(::getpid()));
     EXPECT_FALSE(process_of_window(found[1].id));

@@ -216,13 +216,14 @@ TEST_F(ServerCallTest, ReachesItsServerAtAnyOfItsAddresses) {
         const char* listens;
         const char* reached;
     };
+    // A socket for both families opens even where IPv6 is switched off. One for its loopback address doesn't.
+    const bool has_ipv6 = Server::start({.data = folder.path() / "trial", .address = "::1"}).has_value();
     for (const auto& [listens, reached] :
          {Case{"0.0.0.0", "127.0.0.2"}, Case{"::", "[::1]"}, Case{"::", "127.0.0.3"}}) {
+        if (!has_ipv6 && listens == std::string_view("::"))
+            continue;
         server.reset();
-        auto started = Server::start({.data = folder.path(), .address = listens});
-        if (!started)
-            continue; // a machine without IPv6
-        server = std::move(*started);
+        server = Server::start({.data = folder.path(), .address = listens}).value();
         ServerCallTest::SetUp();
         const auto url = fmt::format("ws://{}:{}/ws", reached, server->port());
         Guest ann(pool, url, room), ben(pool, url, room);

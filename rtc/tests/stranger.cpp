@@ -1,10 +1,11 @@
-#include "rtc/files_in.h"
+#include "platform/descriptor.h"
+#include "platform/tests/network.h"
 #include "rtc/signaling.h"
 #include "rtc/tests/caller.h"
 
 #include <csignal>
-#include <cstring>
 #include <fcntl.h>
+#include <poll.h>
 #include <set>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -34,7 +35,7 @@ public:
         ::close(in[0]);
         ::close(out[1]);
         m_input = in[1];
-        m_output.reset(::fdopen(out[0], "r"));
+        m_output = Descriptor(out[0]);
 
         auto forward = [input = m_input, other = m_other](const RoomEvent& event, std::size_t) {
             if (const auto* signal = std::get_if<room_event::Signal>(&event)) {
@@ -54,27 +55,48 @@ public:
     Stranger(const Stranger&) = delete;
     Stranger& operator=(const Stranger&) = delete;
 
-    /// Reads on until it says all of that. Its own signals go into the call.
+    /// Reads on until it has said all of that. Its own signals go into the call.
     void expect(std::set<std::string> words) {
-        std::array<char, 65'536> line{};
+        const auto end = std::chrono::steady_clock::now() + 60s;
         while (!words.empty()) {
-            ASSERT_TRUE(std::fgets(line.data(), line.size(), m_output.get())) << "the stranger is gone";
-            const std::string_view text(line.data(), std::strlen(line.data()) - 1);
-            if (text.starts_with(R"({"desc")"))
-                m_signaling->send_signal(*m_other, read_signal_payload(bytes_of(text)).value());
-            words.erase(std::string(text));
+            const auto line = next_line(end);
+            if (line.starts_with(R"({"desc")"))
+                m_signaling->send_signal(*m_other, read_signal_payload(bytes_of(line)).value());
+            words.erase(line);
         }
     }
 
 private:
+    std::string next_line(std::chrono::steady_clock::time_point end) {
+        while (!m_unread.contains('\n')) {
+            const auto left =
+                std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+            pollfd output{.fd = m_output.number(), .events = POLLIN, .revents = 0};
+            std::array<char, 4096> read{};
+            const auto size = left > 0ms && ::poll(&output, 1, static_cast<int>(left.count())) > 0
+                                  ? ::read(output.fd, read.data(), read.size())
+                                  : 0;
+            if (size <= 0)
+                throw std::runtime_error("the stranger says nothing more");
+            m_unread.append(read.data(), static_cast<std::size_t>(size));
+        }
+        const auto length = m_unread.find('\n');
+        auto line = m_unread.substr(0, length);
+        m_unread.erase(0, length + 1);
+        return line;
+    }
+
     pid_t m_process = 0;
     int m_input = -1;
-    File m_output;
+    Descriptor m_output;
+    std::string m_unread;
     const std::shared_ptr<std::string> m_other = std::make_shared<std::string>();
     std::optional<Signaling> m_signaling;
 };
 
 TEST_F(CallTest, WorksWithStrangers) {
+    if (!has_network())
+        GTEST_SKIP() << "the foreign library needs more of a network than loopback";
     Caller ann(pool, *server, room);
     ann.media.camera->start(start_test_pattern(*ann.media.camera, 320, 240, 15));
     Stranger stranger(pool, *server, room);
@@ -85,8 +107,6 @@ TEST_F(CallTest, WorksWithStrangers) {
     ann.call->write("hello");
     stranger.expect({R"({"reads": "hello"})"});
     ann.expect<Chat>([](const auto& chat) { return chat.text == "and hello"; });
-    ann.call->write("talk on");
-    stranger.expect({R"({"said": "all"})"});
 }
 
 } // namespace

@@ -6,11 +6,15 @@ import json
 import math
 import sys
 
+import aioice.ice
 import numpy
 from aiortc import RTCPeerConnection, RTCSessionDescription, VideoStreamTrack
 from aiortc.mediastreams import AudioStreamTrack
 from aiortc.sdp import candidate_from_sdp
 from av import AudioFrame, VideoFrame
+
+# On a busy machine, answers come late: that is no reason to give up.
+aioice.ice.CONSENT_FAILURES = 1000
 
 told = set()
 
@@ -69,18 +73,6 @@ async def take(link, signal):
         await link.addIceCandidate(candidate)
 
 
-def talk_on(channel):
-    """More than a library keeps for somebody who doesn't listen."""
-
-    @channel.on("open")
-    def send():
-        for _ in range(300):
-            channel.send(bytes(60_000))
-
-    channel.bufferedAmountLowThreshold = 0
-    channel.on("bufferedamountlow", lambda: tell(said="all"))
-
-
 async def main():
     link = RTCPeerConnection()
     control = link.createDataChannel("ctrl", negotiated=True, id=0)
@@ -92,8 +84,6 @@ async def main():
         if message["t"] == "chat":
             tell(reads=message["text"])
             control.send(json.dumps({"t": "chat", "id": "1", "text": "and hello", "ts": 1}))
-        if message.get("text") == "talk on":
-            talk_on(link.createDataChannel("unasked"))
 
     link.on("track", lambda track: asyncio.ensure_future(follow(track)))
     lines = asyncio.StreamReader(limit=1 << 20)

@@ -27,11 +27,13 @@ void write_to(const char* file, std::string_view text) {
 /// Puts a drive of this size on a folder, seen by this process alone. Needs no rights where the system lets
 /// anybody have a namespace.
 bool mount_small_drive(const std::filesystem::path& folder, int kilobytes) {
-    auto user = fmt::format("0 {} 1", ::geteuid());
+    auto user = fmt::format("0 {} 1", ::geteuid()), group = fmt::format("0 {} 1", ::getegid());
     if (::unshare(CLONE_NEWNS) != 0) {
         if (::unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0)
             return false;
         write_to("/proc/self/uid_map", user);
+        write_to("/proc/self/setgroups", "deny"); // or the group can't be given
+        write_to("/proc/self/gid_map", group);
     }
     ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr);
     return ::mount("tmpfs", folder.c_str(), "tmpfs", 0, fmt::format("size={}k", kilobytes).c_str()) == 0;

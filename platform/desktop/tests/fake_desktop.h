@@ -59,14 +59,18 @@ public:
     QStringList abilities{"body", "actions"};
     std::vector<std::string> log; ///< what it was asked for
     uint last_id = 0;
-    bool is_silent = false; ///< of the last one: the desktop plays no sound with it
+    QString icon;           ///< of the last one, and so are these:
+    bool is_silent = false; ///< the desktop plays no sound with it
+    bool is_urgent = false; ///< it stays until somebody answers
     std::function<void(const QString& title)> before_answer = [](const QString&) {};
 
 public Q_SLOTS:
     QStringList GetCapabilities() const { return abilities; }
-    uint Notify(const QString&, uint replaced, const QString&, const QString& title, const QString& body,
-                const QStringList& actions, const QVariantMap& hints, int) {
+    uint Notify(const QString&, uint replaced, const QString& picture, const QString& title,
+                const QString& body, const QStringList& actions, const QVariantMap& hints, int) {
+        icon = picture;
         is_silent = hints["suppress-sound"].toBool();
+        is_urgent = hints["urgency"].value<uchar>() == 2;
         const uint id = replaced != 0 ? replaced : ++last_id;
         log.push_back(qPrintable(QString("%1: %2, %3 [%4]").arg(id).arg(title, body, actions.join(' '))));
         before_answer(title);

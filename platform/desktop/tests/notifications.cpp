@@ -37,8 +37,12 @@ TEST(Notifications, ShowPlainTextsAndBringClicksBack) {
     const Returns returns(notifications);
 
     notifications.show({"chat|1", "Ann <3", "<img src=x> & more"});
-    notifications.show({"call|7", "Bob", "calls", {{"accept", "Accept"}}});
+    FakeDesktop::wait_until([&] { return notifier.log.size() == 1; });
+    EXPECT_FALSE(notifier.is_urgent);
+    notifications.show({"call|7", "Bob", "calls", {{"accept", "Accept"}}, true});
     FakeDesktop::wait_until([&] { return notifier.log.size() == 2; });
+    EXPECT_TRUE(notifier.is_urgent);
+    EXPECT_EQ(notifier.icon, "velmo");
     EXPECT_EQ(notifier.log[0], "1: Ann <3, &lt;img src=x&gt; &amp; more [default Open]");
     EXPECT_EQ(notifier.log[1], "2: Bob, calls [default Open accept Accept]");
     EXPECT_TRUE(notifier.is_silent);
@@ -70,6 +74,20 @@ TEST(Notifications, AreReplacedAndRemovedByTheirTag) {
     FakeDesktop::wait_until([&] { return notifier.log.size() == 4; });
     EXPECT_THAT(notifier.log, ElementsAre("1: A, one [default Open]", "1: A, two [default Open]",
                                           "2: B, <i> [default Open]", "close 2"));
+}
+
+TEST(Notifications, GoWithTheProgram) {
+    FakeDesktop desktop;
+    FakeNotifier notifier;
+    desktop.offer(service, path, notifier);
+    {
+        Notifications notifications;
+        notifications.show({"a", "A", ""});
+        notifications.show({"b", "B", ""});
+        FakeDesktop::wait_until([&] { return notifier.log.size() == 2; });
+    }
+    FakeDesktop::wait_until([&] { return notifier.log.size() > 2; });
+    EXPECT_THAT(notifier.log, testing::Contains("close 1"));
 }
 
 TEST(Notifications, SayWhenNobodyShowsThemAndForgetAServiceThatWent) {

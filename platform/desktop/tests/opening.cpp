@@ -24,7 +24,8 @@ TEST(Opening, ShowsTheNearestFolderThatExists) {
 
     show_in_folder(folder.path() / "gone" / "velmo");
     FakeDesktop::wait_until([&] { return !programs.opened.empty(); });
-    EXPECT_EQ(programs.opened, QStringList("file:///tmp")) << "without a file manager that can select";
+    const auto around = "file://" + QString::fromStdString(folder.path().parent_path().native());
+    EXPECT_EQ(programs.opened, QStringList(around)) << "without a file manager that can select";
 
     FakeFileManager manager;
     desktop.offer("org.freedesktop.FileManager1", "/org/freedesktop/FileManager1", manager);

@@ -26,11 +26,13 @@ TestSoundServer::TestSoundServer() {
     const auto socket = m_folder.path() / "socket";
     const auto script = m_folder.path() / "set-up";
     std::ofstream(script) << set_up << socket.native() << '\n';
-    // Its home is its own: it would keep what was chosen for the next time.
+    // Its home is its own: it would keep what was chosen for the next time. And it joins no bus: only one
+    // sound server may be there.
     m_server.emplace(std::vector<std::string>{"env", "HOME=" + m_folder.path().native(),
-                                              "XDG_RUNTIME_DIR=" + m_folder.path().native(), "pulseaudio",
-                                              "-n", "--exit-idle-time=-1", "--use-pid-file=no",
-                                              "--daemonize=no", "-F", script},
+                                              "XDG_RUNTIME_DIR=" + m_folder.path().native(),
+                                              "DBUS_SESSION_BUS_ADDRESS=disabled:", "pulseaudio", "-n",
+                                              "--exit-idle-time=-1", "--use-pid-file=no", "--daemonize=no",
+                                              "-F", script},
                      "");
     ::setenv("PULSE_SERVER", ("unix:" + socket.native()).c_str(), 1);
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);

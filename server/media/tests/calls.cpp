@@ -1,3 +1,4 @@
+#include "platform/tests/network.h"
 #include "server/media/forwarder.h"
 #include "server/media/tests/official/member.h"
 #include "server/tests/http.h"
@@ -12,6 +13,11 @@ using Fact = json::Object;
 /// Real clients in a room, each in a process of its own.
 class OfficialClients : public testing::Test {
 protected:
+    void SetUp() override {
+        if (!has_network())
+            GTEST_SKIP() << "LiveKit's client needs more of a network than loopback";
+    }
+
     OfficialMember::Options invitation(std::string_view name, int hertz, int width = 0, int height = 0) {
         return {.url = "ws://127.0.0.1:" + std::to_string(forwarder->door()),
                 .token = forwarder->admit("room", name, "Name of " + std::string(name)),
