@@ -138,8 +138,9 @@ Result<> LiveNote::merge_copies(MessengerState& state) {
             continue;
         const auto before = now();
         const auto merged = with_copy(before, copy);
+        auto change = diff(before.text, merged.text);
         std::unique_lock lock(m_lock);
-        const auto outcome = m_session.take_in(before.text, merged.text);
+        const auto outcome = m_session.take_in(before.text, std::move(change));
         m_session.set_known(merged.known);
         m_session.set_unsent(merged.unsent || m_session.text() != merged.text);
         m_stored.common = merged.common;

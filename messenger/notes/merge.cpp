@@ -48,7 +48,9 @@ std::vector<Word> read(const Version& version) {
                 at += std::get<Retain>(parts[i]).count;
             }
         }
+    const auto standing = words_of(text);
     std::vector<Word> words;
+    words.reserve(standing.size() + deleted.size());
     auto next_deleted = deleted.begin();
     auto next_fresh = fresh.begin();
     const auto add_deleted = [&](std::size_t end) {
@@ -56,7 +58,7 @@ std::vector<Word> read(const Version& version) {
             words.push_back({next_deleted->second, Word::Deleted});
     };
     at = 0;
-    for (const auto word : words_of(text)) {
+    for (const auto word : standing) {
         add_deleted(at);
         while (next_fresh != fresh.end() && next_fresh->second <= at)
             ++next_fresh;
@@ -375,6 +377,7 @@ class Merging {
 public:
     Merging(const std::vector<Word>& first, const std::vector<Word>& second, const Pairs& pairs)
         : m_sides{Side(first), Side(second)} {
+        m_words.reserve(first.size() + second.size());
         for (std::size_t i = 0; i < first.size(); ++i)
             if (const auto partner = pairs.first[i];
                 partner != none && !first[i].is_break() && first[i].stands() && second[partner].stands()) {
@@ -426,6 +429,7 @@ private:
     struct Side {
         explicit Side(const std::vector<Word>& words) {
             std::size_t line = 0;
+            lines.reserve(words.size());
             for (const auto& word : words) {
                 lines.push_back(line);
                 line += word.stands() && word.is_break();
@@ -533,6 +537,11 @@ bool write_the_same(const TextOp& one, const TextOp& other) {
 }
 
 TextOp diff(std::u16string_view before, std::u16string_view after) {
+    if (before == after) {
+        TextOp nothing;
+        nothing.retain(before.size());
+        return nothing;
+    }
     const auto from = words_of(before), to = words_of(after);
     const auto kept = partners(bare(from), bare(to));
     TextOp op;

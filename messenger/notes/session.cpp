@@ -336,8 +336,7 @@ bool Session::meet_badly(const TextOp& theirs, const TextOp& ours, std::u16strin
     return both && has_new_words(*both->second.apply(*server_text), {*server_text, *text});
 }
 
-Session::Outcome Session::take_in(std::u16string_view before, std::u16string_view after) {
-    auto change = notes::diff(before, after);
+Session::Outcome Session::take_in(std::u16string_view before, TextOp change) {
     if (const auto typed = notes::diff(before, m_pad.text()); !typed.is_noop())
         change = std::move(typed.transform(change)->second);
     Outcome outcome{.text = !change.is_noop()};

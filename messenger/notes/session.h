@@ -47,8 +47,8 @@ public:
     /// Any other frame about this note.
     Outcome take(const json::Object& frame, std::string_view own_account);
 
-    /// What copies brought to the text as it was. Goes on like something that the user wrote.
-    Outcome take_in(std::u16string_view before, std::u16string_view after);
+    /// What copies change in the text as it was. Goes on like something that the user wrote.
+    Outcome take_in(std::u16string_view before, TextOp change);
     /// What others know of the text.
     const Version& known() const { return m_known; }
     void set_known(Version known) { m_known = std::move(known); }

@@ -55,6 +55,8 @@ Version version_of(const Envelope& copy, const StoredNote& here) {
     Version version{.text = textop::string_to_utf16(copy.text.value_or("")), .known = {}};
     if (copy.state) {
         version.known = read(*copy.state);
+        if (version.known.target_len() > version.text.size() + longest_memory)
+            version = known_version(std::move(version.text)); // No honest copy says as much.
         return version;
     }
     const auto text = textop::utf16_to_string(here.text);
@@ -146,14 +148,16 @@ sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<Accoun
 }
 
 StoredNote with_copy(const StoredNote& note, const Envelope& copy) {
-    const auto theirs = version_of(copy, note), mine = changed(note.known, note.text);
+    const auto theirs = version_of(copy, note);
     const bool is_newest = std::tie(copy.ts, *copy.text) > std::tie(note.updated_at, note.common);
     // The newer one gives the order of the lines.
     const auto both = [&](const Version& here) {
         return is_newest ? merge(theirs, here) : merge(here, theirs);
     };
-    StoredNote merged{.text = both(mine).text,
-                      .known = told(both(note.known)),
+    const auto known = both(note.known);
+    const bool is_known = note.text == note.known.text;
+    StoredNote merged{.text = is_known ? known.text : both(changed(note.known, note.text)).text,
+                      .known = told(known),
                       .common = is_newest ? *copy.text : note.common,
                       .updated_at = std::max(note.updated_at, copy.ts)};
     if (merged.known.known.target_len() > merged.known.text.size() + longest_memory)

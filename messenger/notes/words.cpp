@@ -53,8 +53,8 @@ private:
         std::size_t row, column;
     };
     /// What a text may cost that somebody wrote to be slow. Beyond that its words have no partners.
-    static constexpr int deepest = 30, most_steps = 2000;
-    static constexpr std::size_t most_looks = 5'000'000;
+    static constexpr int deepest = 30, most_steps = 700;
+    static constexpr std::size_t most_looks = 1'000'000;
 
     void match(Part part, int depth);
     std::vector<Pair> landmarks(const Part& part);

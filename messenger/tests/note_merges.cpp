@@ -1,4 +1,8 @@
+#include "core/base64url.h"
+#include "core/hash.h"
 #include "messenger/notes/merge.h"
+#include "messenger/notes/stored_note.h"
+#include "messenger/notes/words.h"
 
 #include <gtest/gtest.h>
 
@@ -17,6 +21,15 @@ std::u16string merge_texts(const std::u16string& common, std::u16string_view min
                            std::u16string_view theirs) {
     const auto before = known_version(common);
     return merge(changed(before, theirs), changed(before, mine)).text;
+}
+
+/// The order of lines is the first text's.
+std::multiset<std::u16string> sorted_words(std::u16string_view text) {
+    std::multiset<std::u16string> words;
+    for (const auto word : words_of(text))
+        if (!is_line_break(word))
+            words.emplace(bare(word));
+    return words;
 }
 
 } // namespace
@@ -46,6 +59,7 @@ TEST(NoteMerge, KeepsWhatEitherSideDid) {
     };
     for (const auto& [common, mine, theirs, merged] : cases) {
         EXPECT_EQ(merge_texts(common, mine, theirs), merged);
+        EXPECT_EQ(sorted_words(merge_texts(common, theirs, mine)), sorted_words(merged));
         EXPECT_EQ(diff(mine, merged).apply(mine), merged);
     }
 }
@@ -64,6 +78,19 @@ TEST(NoteMerge, TellsDeletedWordsFromNewOnes) {
             EXPECT_EQ(merge(version, other).text, u"milk bread");
             EXPECT_EQ(merge(other, version).text, u"milk bread");
         }
+}
+
+/// Older programs don't say what they deleted, only which text they had before.
+TEST(NoteMerge, TakesCopiesOfOlderPrograms) {
+    const StoredNote note{
+        .text = u"milk bread tea", .known = known_version(u"milk bread"), .common = "milk bread"};
+    auto copy = Envelope::make(EnvelopeType::Note);
+    copy.ts = 1;
+    copy.text = "bread eggs";
+    copy.target = b64url(sha256(bytes_of(note.common)));
+    EXPECT_EQ(sorted_words(with_copy(note, copy).text), sorted_words(u"bread eggs tea"));
+    copy.target = b64url(sha256(bytes_of("another text")));
+    EXPECT_EQ(sorted_words(with_copy(note, copy).text), sorted_words(u"milk bread eggs tea"));
 }
 
 /// However much two people changed while they were apart.
@@ -105,16 +132,24 @@ TEST(NoteMerge, PutsEachWordOfLongTextsInOnce) {
 /// Many parts between words that both have, and nothing but the same few words in each.
 TEST(NoteMerge, WhatSomebodyWritesToBeSlowCostsLittle) {
     std::mt19937 dice(1);
-    std::u16string texts[3];
+    std::u16string texts[2];
     for (char16_t part = 0; part < 75; ++part)
         for (auto& text : texts) {
             text += char16_t(0x5000 + part);
-            for (int word = 0; word < 2000; ++word)
+            for (int word = 0; word < 1300; ++word)
                 text += char16_t(0x4000 + dice() % 2);
         }
+    StoredNote note;
+    note.text = texts[0];
+    note.known = known_version(texts[0]);
+    auto copy = Envelope::make(EnvelopeType::Note);
+    copy.text = textop::utf16_to_string(texts[1]);
+    copy.state = "[]";
     const auto before = std::clock();
-    merge_texts(texts[0], texts[1], texts[2]);
-    EXPECT_LT((std::clock() - before) / CLOCKS_PER_SEC, 3);
+    std::ignore = with_copy(note, copy);
+    const auto took = static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC;
+    EXPECT_LT(took, 1); // 0.2 s where nothing else runs
+    RecordProperty("seconds", std::to_string(took));
 }
 
 } // namespace velmo::notes
