@@ -241,7 +241,7 @@ private:
                 continue;
             m_open->set_known(m_stored.known);
             m_open->set_unsent(m_stored.unsent);
-            follow(m_open->take_in(before, m_stored.text));
+            follow(m_open->take_in(before, diff(before, m_stored.text)));
         }
     }
 

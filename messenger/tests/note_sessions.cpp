@@ -119,7 +119,7 @@ TEST(NoteSessions, FindWhatTheOthersLack) {
 
 /// Everything happens in any order: the first one stays connected, the others come and go.
 TEST(NoteSessions, EndWithEveryWordOnce) {
-    int unwanted = 0;
+    int returned = 0;
     for (unsigned seed = 0; seed < 1000; ++seed) {
         std::mt19937 dice(seed);
         const auto below = [&](std::size_t limit) { return dice() % limit; };
@@ -170,19 +170,19 @@ TEST(NoteSessions, EndWithEveryWordOnce) {
                 below(2) ? writer.send_one() : writer.receive_one();
         }
         const auto& text = writers.front().text();
-        std::multiset<char16_t> expected, found;
+        std::set<char16_t> expected, found;
         for (const auto& word : words)
             expected.insert(word.front());
         for (const auto unit : text)
             if (unit >= 0xa000)
-                found.insert(unit);
+                EXPECT_TRUE(found.insert(unit).second) << "twice with seed " << seed;
         EXPECT_TRUE(std::ranges::includes(found, expected)) << "seed " << seed;
-        unwanted += found.size() > expected.size();
+        returned += found.size() > expected.size();
         for (const auto& writer : writers)
             EXPECT_EQ(writer.text(), text) << "seed " << seed;
     }
     // A deleted word may come back when its deletion was on its way as links broke.
-    EXPECT_LE(unwanted, 10);
+    EXPECT_LE(returned, 10);
 }
 
 /// Each begins where the caret stands: often in the middle of a word that somebody else is writing.
