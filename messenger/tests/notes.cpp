@@ -519,7 +519,7 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
     EXPECT_TRUE(std::ranges::includes(found, words)) << textop::utf16_to_string(text);
     // Whoever comes back gets a copy, and a word that was deleted while it was on its way is in it. To
     // whoever hasn't heard of that word it is new, and nobody may lose a new one.
-    constexpr std::size_t most_returned = 40;
+    const auto most_returned = 4 * static_cast<std::size_t>(lasts.count());
     EXPECT_LE(found.size() - words.size(), most_returned);
     const auto expected = textop::utf16_to_string(text);
     fields.clear();
