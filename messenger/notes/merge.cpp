@@ -145,7 +145,8 @@ private:
 };
 
 /// People who write apart use the same words. Between two old words, new ones count as the same only when one
-/// side has nothing else there.
+/// side has hardly anything else there: in few words nothing, but a long text stays the same with one more
+/// word.
 void forget_chance(Pairs& pairs, std::span<const Word> first, std::span<const Word> second) {
     const auto are_new = [&](std::size_t one) {
         return first[one].state == Word::New && second[pairs.first[one]].state == Word::New;
@@ -163,8 +164,8 @@ void forget_chance(Pairs& pairs, std::span<const Word> first, std::span<const Wo
         std::ptrdiff_t same = 0;
         for (auto i = from; i < to; ++i)
             same += pairs.first[i] != none;
-        if (same < std::min(count_new(first.subspan(from, to - from)),
-                            count_new(second.subspan(other_from, other_to - other_from))))
+        if (same * 10 < 9 * std::min(count_new(first.subspan(from, to - from)),
+                                     count_new(second.subspan(other_from, other_to - other_from))))
             for (auto i = from; i < to; ++i)
                 if (pairs.first[i] != none)
                     pairs.part(i);

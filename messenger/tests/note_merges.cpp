@@ -93,6 +93,15 @@ TEST(NoteMerge, TakesCopiesOfOlderPrograms) {
     EXPECT_EQ(sorted_words(with_copy(note, copy).text), sorted_words(u"milk bread eggs tea"));
 }
 
+/// Both got a long text of which neither knows that the other has it, and each wrote a word.
+TEST(NoteMerge, KeepsOneOfALongTextThatIsNewToBoth) {
+    std::u16string text;
+    for (int line = 0; line < 100; ++line)
+        text += u"line " + textop::string_to_utf16(std::to_string(line)) + u"\n";
+    EXPECT_EQ(sorted_words(merge_texts(u"", text + u"mine", text + u"theirs")),
+              sorted_words(text + u"mine theirs"));
+}
+
 /// However much two people changed while they were apart.
 TEST(NoteMerge, PutsEachWordOfLongTextsInOnce) {
     constexpr std::size_t written_before = 3000, changes = 4000;
