@@ -7,6 +7,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/limits.h"
+#include "messenger/records/conversations.h"
 
 #include <fmt/format.h>
 
@@ -80,7 +81,7 @@ sqlite::Result<StoredNote> load(sqlite::Connection& db, std::string_view convers
     return StoredNote{.text = textop::string_to_utf16(text),
                       .known = {.text = textop::string_to_utf16(known), .known = read(deleted)},
                       .common = common,
-                      .updated_at = updated_at,
+                      .updated_at = conversations::credible_time(updated_at),
                       .unsent = unsent};
 }
 

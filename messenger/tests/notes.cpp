@@ -77,6 +77,21 @@ TEST_F(NoteTest, AShortNoteDoesNotWaitBehindTheLongOneThatItReplaces) {
     EXPECT_TRUE(eventually([&] { return waiting_of(ada).empty(); }));
 }
 
+/// Others refuse what comes from a clock that is days ahead. Once the clock is right, they take it again.
+TEST_F(NoteTest, AClockThatWasWrongOnceKeepsNobodyOut) {
+    start(ada);
+    start(ben);
+    leave_text(ada, u"plan ");
+    ASSERT_TRUE(keeps(ben, "plan "));
+    ben->stop();
+    ASSERT_TRUE(ada->state().store->write([](sqlite::Connection& db) {
+        return db.run("UPDATE sharedNote SET updatedAt = updatedAt + ?", 2 * 86'400'000);
+    }));
+    leave_text(ada, u"plan for tea");
+    start(ben);
+    EXPECT_TRUE(keeps(ben, "plan for tea"));
+}
+
 TEST_F(NoteTest, TwoWriteAtOnceAndSeeEachOther) {
     start(ada);
     start(ben);
