@@ -137,7 +137,7 @@ Result<> LiveNote::merge_copies(MessengerState& state) {
         if (std::ranges::find(m_taken, row) != m_taken.end())
             continue;
         const auto before = now();
-        const auto merged = with_copy(before, copy);
+        const auto merged = with_copy(before, copy, connected());
         auto change = diff(before.text, merged.text);
         std::unique_lock lock(m_lock);
         const auto outcome = m_session.take_in(before.text, std::move(change));
@@ -286,7 +286,7 @@ void LiveNote::follow(MessengerState& state, const Session::Outcome& outcome,
     if (outcome.join == Join::Now)
         join(state);
     if (!outcome.newcomers.empty() && m_session.unsent())
-        tell(state, outcome.newcomers, m_session.known());
+        tell(state, outcome.newcomers);
     lock.unlock();
     if ((outcome.join == Join::Soon || outcome.join == Join::Later) && !m_joining.exchange(true))
         state.spawn(join_later(weak_from_this(), std::chrono::seconds(outcome.join == Join::Soon ? 1 : 3)));
@@ -303,20 +303,21 @@ void LiveNote::send(MessengerState& state, const Session::Frames& frames) const 
         state.net.send(frame);
 }
 
-void LiveNote::tell(MessengerState& state, const std::vector<AccountId>& newcomers,
-                    const Version& known) const {
-    in_turn(state, [conversation = conversation, newcomers, known](MessengerState& state) -> Result<> {
-        const auto copy = copy_for_newcomer(state, conversation, known);
-        TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-            for (const auto& newcomer : newcomers) // The server could name anybody.
-                if (TRY(is_recipient(db, conversation, newcomer)) &&
-                    !TRY(awaits_copy(db, conversation, newcomer)))
-                    TRY(queue_copy(db, {newcomer}, copy));
-            return {};
-        }));
-        state.wake_outbox();
-        return {};
-    });
+void LiveNote::tell(MessengerState& state, const std::vector<AccountId>& newcomers) const {
+    in_turn(state,
+            [conversation = conversation, newcomers, known = m_session.known(),
+             text = m_session.text()](MessengerState& state) -> Result<> {
+                const auto copy = copy_for_newcomer(state, conversation, known, text);
+                TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+                    for (const auto& newcomer : newcomers) // The server could name anybody.
+                        if (TRY(is_recipient(db, conversation, newcomer)) &&
+                            !TRY(awaits_copy(db, conversation, newcomer)))
+                            TRY(queue_copy(db, {newcomer}, copy));
+                    return {};
+                }));
+                state.wake_outbox();
+                return {};
+            });
 }
 
 /// Saves the text once nobody has typed for a moment, not with every key press.

@@ -55,7 +55,7 @@ private:
 
     void follow(MessengerState& state, const Session::Outcome& outcome, std::unique_lock<std::mutex> lock);
     void send(MessengerState& state, const Session::Frames& frames) const;
-    void tell(MessengerState& state, const std::vector<AccountId>& newcomers, const Version& known) const;
+    void tell(MessengerState& state, const std::vector<AccountId>& newcomers) const;
     void save_soon(MessengerState& state);
     static awaitable<void> save_after_pause(std::weak_ptr<LiveNote> note);
     static awaitable<void> join_later(std::weak_ptr<LiveNote> note, std::chrono::seconds pause);

@@ -490,13 +490,8 @@ private:
     std::optional<Word> m_last; ///< that stands
 };
 
-} // namespace
-
-Version merge(const Version& one, const Version& other) {
-    auto first = read(one), second = read(other);
-    auto pairs = pair_up(first, second);
+Version merge(std::vector<Word> first, std::vector<Word> second, Pairs pairs) {
     find_moved(pairs, first, second);
-
     Merging merging(first, second, pairs);
     std::size_t next = 0, from = 0;
     for (std::size_t to = 0; to <= second.size(); ++to) {
@@ -512,6 +507,30 @@ Version merge(const Version& one, const Version& other) {
         from = to + 1;
     }
     return merging.text();
+}
+
+} // namespace
+
+Version merge(const Version& one, const Version& other) {
+    auto first = read(one), second = read(other);
+    auto pairs = pair_up(first, second);
+    return merge(std::move(first), std::move(second), std::move(pairs));
+}
+
+Version without_deleted(const Version& one, const Version& other) {
+    auto first = read(one), second = read(other);
+    std::unordered_set<std::u16string_view> standing;
+    for (const auto& word : second)
+        if (word.stands())
+            standing.insert(bare(word.text));
+    std::erase_if(second, [&](const Word& word) { // It was only moved.
+        return !word.stands() && !word.is_break() && standing.contains(bare(word.text));
+    });
+    auto pairs = pair_up(first, second);
+    for (std::size_t i = 0; i < second.size(); ++i)
+        if (pairs.second[i] == none && second[i].stands())
+            second[i].state = Word::Elsewhere;
+    return merge(std::move(first), std::move(second), std::move(pairs));
 }
 
 bool has_new_words(std::u16string_view text, std::initializer_list<std::u16string_view> others) {

@@ -35,6 +35,8 @@ bool lacks_known(const Version& version, const Version& other);
 /// Both texts in one: every word that either has, but for those that the other has deleted. Where they have
 /// the same words in another order, the first one's counts.
 Version merge(const Version& first, const Version& second);
+/// The first text without what is deleted in the second one, which adds no words.
+Version without_deleted(const Version& first, const Version& second);
 
 /// Whether a text has a word that none of the others has.
 bool has_new_words(std::u16string_view text, std::initializer_list<std::u16string_view> others);

@@ -17,6 +17,9 @@ namespace {
 /// By this older programs know what a copy was made of.
 std::string mark(std::string_view text) { return b64url(sha256(bytes_of(text))); }
 
+/// Tells copies for newcomers from all others. Older than any text, so older programs pass over them.
+constexpr std::int64_t time_for_newcomers = 1;
+
 /// So much of what was deleted is remembered. Whoever has been away for long brings back the rest.
 constexpr std::size_t longest_memory = 60'000;
 
@@ -125,10 +128,11 @@ Envelope publish(MessengerState& state, std::string_view conversation, StoredNot
     return copy;
 }
 
-Envelope copy_for_newcomer(MessengerState& state, std::string_view conversation, Version known) {
-    const auto text = known.text;
-    auto copy = copy_of(state, conversation, known, text);
-    copy.ts = 1; // Others don't get it: it isn't the newest text.
+Envelope copy_for_newcomer(MessengerState& state, std::string_view conversation, const Version& known,
+                           std::u16string_view text) {
+    auto version = told(changed(known, text));
+    auto copy = copy_of(state, conversation, version, std::u16string(text));
+    copy.ts = time_for_newcomers;
     return copy;
 }
 
@@ -148,11 +152,15 @@ sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<Accoun
     return queue_envelope(db, recipients, copy);
 }
 
-StoredNote with_copy(const StoredNote& note, const Envelope& copy) {
+StoredNote with_copy(const StoredNote& note, const Envelope& copy, bool connected) {
     const auto theirs = version_of(copy, note);
+    // A newcomer has had all its words from the server. Those that are gone were deleted since.
+    const bool only_deletes = copy.ts == time_for_newcomers && connected;
     const bool is_newest = std::tie(copy.ts, *copy.text) > std::tie(note.updated_at, note.common);
     // The newer one gives the order of the lines.
     const auto both = [&](const Version& here) {
+        if (only_deletes)
+            return without_deleted(here, theirs);
         return is_newest ? merge(theirs, here) : merge(here, theirs);
     };
     const auto known = both(note.known);

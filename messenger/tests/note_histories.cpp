@@ -168,7 +168,7 @@ private:
             save_soon();
         if (m_open->unsent())
             for (const auto& newcomer : outcome.newcomers)
-                deliver(newcomer, copy_of(m_open->known(), 1));
+                deliver(newcomer, copy_of(told(changed(m_open->known(), m_open->text())), 1));
     }
 
     void save_soon() {
@@ -236,7 +236,7 @@ private:
             if (m_open)
                 save();
             const auto before = m_stored.text;
-            m_stored = with_copy(m_stored, copy.envelope);
+            m_stored = with_copy(m_stored, copy.envelope, m_open && m_open->connected());
             if (!m_open)
                 continue;
             m_open->set_known(m_stored.known);
