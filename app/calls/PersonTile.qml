@@ -21,7 +21,7 @@ Item {
         : Math.min(server ? 64 : 86, 0.55 * height, 0.75 * width)
     // In a low tile, the avatar moves up to make room for the name.
     readonly property real around: (height - avatarSize) / 2
-    readonly property real lift: Math.max(0, Math.min((server && !hasSmallName ? 40 : 24) - around, around - 4))
+    readonly property real lift: Math.max(0, Math.min((server && !hasSmallName ? 45 : 24) - around, around - 4))
     readonly property bool hasSmallName: mode === PersonTile.Small || height < 100
 
     // The tile got the keyboard focus.

@@ -115,8 +115,14 @@ awaitable<std::expected<void, std::string>> Headset::open(Choice choice) {
 awaitable<std::optional<SoundDevices>> Headset::follow(Choice choice) {
     co_return co_await on(m_turns, [self = shared_from_this(), choice]() -> std::optional<SoundDevices> {
         const auto devices = call_sound().devices(self->m_closed.get_token());
-        if (!devices || self->m_closed.stop_requested())
+        if (self->m_closed.stop_requested())
             return std::nullopt;
+        if (!devices) { // the sound server has gone, perhaps only for a moment
+            log_change(self->m_log_of_speaker, "audio: no audio device");
+            const bool hears = self->m_mouth && !self->m_mouth->has_ended();
+            self->m_lacks_microphone = self->m_voice->is_on() && !hears;
+            return std::nullopt;
+        }
         self->take_microphone(choice, *devices);
         self->m_lacks_microphone = self->m_voice->is_on() && !self->m_mouth;
         self->take_speaker(choice, *devices);

@@ -70,6 +70,15 @@ bool is_given_up(MessengerState& state, const Offer& offer) {
         [&](Table& table) { return std::ranges::count(table.over, std::pair(offer.id, offer.caller)) > 0; });
 }
 
+/// Whether the user is already talking in another call of the same group.
+bool is_talking_in(MessengerState& state, const Offer& offer) {
+    return state.calls->with([&](Table& table) {
+        const auto* call = table.current.get();
+        return call && call->shown.id != offer.id && call->shown.conversation == offer.conversation &&
+               !call->shown.voice_channel && call->shown.connected_at;
+    });
+}
+
 awaitable<void> end_when_alone(std::shared_ptr<MessengerState> state, std::uint64_t serial) {
     struct Left {
         int departures;
@@ -210,7 +219,9 @@ void take_offer(MessengerState& state, const Offer& offer) {
     const auto left = state.calls->patience.ringing - std::chrono::milliseconds(now_ms() - offer.since);
     if (left <= std::chrono::milliseconds::zero() || is_given_up(state, offer))
         return record_missed(state, offer, false);
-    if (is_group(offer.conversation)) {
+    // Somebody who rings a group that is in a call already doesn't know about that call.
+    const bool is_unaware = is_group(offer.conversation) && is_talking_in(state, offer);
+    if (is_group(offer.conversation) && !is_unaware) {
         state.calls->with([&](Table& table) { table.of_groups.insert_or_assign(offer.conversation, offer); });
         state.emit(events::CallsChanged{offer.conversation});
     }
@@ -232,6 +243,8 @@ void take_offer(MessengerState& state, const Offer& offer) {
         tell_end(
             state,
             {.call = offer.id, .conversation = offer.conversation, .reason = "busy", .to = offer.caller});
+        if (is_unaware)
+            tell_running(state, offer.caller);
         record_missed(state, offer, true);
     } else if (answer == Answer::Rings) {
         state.emit(events::CallOffered{offer.id, offer.conversation, offer.caller, offer.video, offer.since});
@@ -328,7 +341,7 @@ void tell_running(MessengerState& state, const AccountId& account) {
         envelope.conv = call->shown.conversation;
         envelope.room = call->room.link();
         envelope.video = call->shown.video;
-        envelope.since = call->shown.started_at;
+        envelope.since = is_known ? offered->second.since : call->shown.started_at;
         return true;
     });
     if (is_told && std::ranges::count(people_of(state, *envelope.conv), account) > 0)

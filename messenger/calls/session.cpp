@@ -158,6 +158,15 @@ bool may_ring(MessengerState& state, const Call& call) {
 /// Words for a call that is over for everybody.
 constexpr std::array<std::string_view, 4> final_words{"not_found", "ended", "host_gone", "traffic"};
 
+/// Whether the user began the call, perhaps before their program was restarted.
+bool is_own(MessengerState& state, const Call& call) {
+    return call.outgoing || state.calls->with([&](Table& table) {
+        const auto offered = table.of_groups.find(*call.conversation);
+        return offered != table.of_groups.end() && offered->second.id == call.id &&
+               offered->second.caller == state.account();
+    });
+}
+
 /// Its caller may never say that it is over: their program may have crashed.
 void stop_offering(MessengerState& state, const Call& call) {
     const bool was_offered = state.calls->with([&](Table& table) {
@@ -166,6 +175,21 @@ void stop_offering(MessengerState& state, const Call& call) {
     });
     if (was_offered)
         state.emit(events::CallsChanged{*call.conversation});
+}
+
+/// Tells the others in the chat that the user has left the call. Whoever began it takes the offer to join
+/// with them, and so does the last one, though only their own.
+void leave_chat_call(MessengerState& state, const RunningCall& call, std::string_view word) {
+    const auto& shown = call.shown;
+    const bool own = is_own(state, shown);
+    if (own || !call.ended_elsewhere)
+        tell_end(state, {.call = shown.id,
+                         .conversation = *shown.conversation,
+                         .reason = "ended",
+                         .may_ring = shown.outgoing && may_ring(state, shown)});
+    const bool was_last = shown.connected_at && !call.anybody_present();
+    if (own || was_last || std::ranges::count(final_words, word) > 0)
+        stop_offering(state, shown);
 }
 
 } // namespace
@@ -184,13 +208,8 @@ std::optional<std::string> end(MessengerState& state, Ending ending, std::option
     call->media->close();
 
     const auto& shown = call->shown;
-    if (shown.conversation && !shown.voice_channel && (shown.outgoing || !call->ended_elsewhere))
-        tell_end(state, {.call = shown.id,
-                         .conversation = *shown.conversation,
-                         .reason = "ended",
-                         .may_ring = shown.outgoing && may_ring(state, shown)});
-    if (shown.conversation && std::ranges::count(final_words, ending.word) > 0)
-        stop_offering(state, shown);
+    if (shown.conversation && !shown.voice_channel)
+        leave_chat_call(state, *call, ending.word);
     const bool refused = ending.reason == events::CallEnded::Reason::Refused;
     state.emit(events::CallEnded{shown.id, ending.reason, std::move(ending.word)});
     // Somebody else was faster to take the last place.

@@ -1,7 +1,11 @@
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
+#include "messenger/files.h"
 #include "messenger/tests/call_test.h"
 #include "messenger/tests/group_test.h"
+#include "messenger/transfers/transfers.h"
+
+#include <fstream>
 
 namespace velmo {
 namespace {
@@ -225,6 +229,29 @@ TEST_F(GroupCallsTest, WhoRestartsIsOfferedTheCall) {
         ASSERT_TRUE(operations::join_call(*user, group).wait());
         ASSERT_TRUE(talk({&ada, &ben, &cleo}));
     }
+    // Nobody is offered it once all have left.
+    for (auto* user : {&ada, &cleo})
+        ASSERT_TRUE(operations::leave_call(*user).wait());
+    for (auto* user : {&ada, &ben, &cleo, &dan})
+        EXPECT_TRUE(eventually([&] { return views::group_calls(*user).empty(); }));
+}
+
+TEST_F(GroupCallsTest, WhoRingsAGroupInACallIsOfferedThatOne) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    for (auto* user : {&ben, &cleo})
+        ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(talk({&ada, &ben, &cleo}));
+    ASSERT_TRUE(operations::decline_call(dan, dan.expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(operations::leave_call(ada).wait()); // the offer goes with her
+    ASSERT_TRUE(eventually([&] { return views::group_calls(dan).empty(); }));
+
+    ASSERT_TRUE(operations::start_call(dan, group).wait());
+    ASSERT_TRUE(operations::decline_call(ada, ada.expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(eventually([&] { return !views::call(dan) && !views::group_calls(dan).empty(); }));
+    ASSERT_TRUE(operations::join_call(dan, group).wait());
+    EXPECT_TRUE(talk({&ben, &cleo, &dan}));
 }
 
 TEST_F(GroupCallsTest, WhoAnswersGetsInWhateverOthersDo) {
@@ -242,6 +269,35 @@ TEST_F(GroupCallsTest, WhoAnswersGetsInWhateverOthersDo) {
     ASSERT_TRUE(operations::join_call(cleo, group).wait());
     ASSERT_TRUE(operations::leave_call(cleo).wait());
     EXPECT_EQ(views::group_calls(cleo).size(), 1);
+}
+
+/// Files of people who share only a group are saved, too, and the user can turn that off for each of them.
+TEST_F(GroupCallsTest, FilesOfMembersAreSavedUnlessTheUserSaysNo) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ben->state().transfers.set_downloads_folder(folder.path() / "downloads");
+    ASSERT_TRUE(operations::start_call(cleo, group).wait());
+    ASSERT_TRUE(operations::answer_call(ben, ben.expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(eventually([&] { return other_in_call(ben).account && other_in_call(cleo).account; }));
+    const auto file = folder.path() / "notes.txt";
+    std::ofstream(file) << "content";
+    const auto received = [&](std::size_t count) {
+        EXPECT_TRUE(operations::send_call_file(cleo, file).wait());
+        EXPECT_TRUE(eventually([&] {
+            const auto files = views::call_files(ben);
+            return files.size() == count && files.back().complete;
+        }));
+    };
+
+    EXPECT_TRUE(views::saves_files_of(ben, cleo.account()));
+    received(1);
+    EXPECT_TRUE(eventually([&] { return views::call_files(ben).front().saved_as.has_value(); }));
+
+    ASSERT_TRUE(operations::set_saves_files_of(ben, cleo.account(), false).wait());
+    EXPECT_FALSE(views::saves_files_of(ben, cleo.account()));
+    received(2);
+    ASSERT_TRUE(operations::save_call_file(ben, views::call_files(ben).back().id, folder.path()).wait());
+    EXPECT_EQ(views::call_files(ben).back().saved_as->parent_path(), folder.path());
 }
 
 /// What somebody finds who wasn't there when they were called.

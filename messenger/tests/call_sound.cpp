@@ -127,6 +127,8 @@ TEST_F(ChatTest, NobodyCallsWithoutASpeaker) {
     EXPECT_TRUE(soon(lacks_microphone));
     sound.plug_in_microphone();
     EXPECT_TRUE(soon([&] { return !lacks_microphone(); }));
+    sound.stop();
+    EXPECT_TRUE(soon(lacks_microphone));
 }
 
 TEST_F(ChatTest, NobodyIsRecordedWhoIsMuted) {
