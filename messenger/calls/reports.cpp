@@ -101,7 +101,10 @@ public:
         tell_changed();
     }
     void take(const report::PeerName& named) {
-        m_call.person(named.peer).shown.name = text::clip(named.name, longest_name);
+        auto& person = m_call.person(named.peer).shown;
+        if (person.account && !person.name.empty()) // known by then, whatever they call themselves
+            return;
+        person.name = text::clip(named.name, longest_name);
         tell_changed();
     }
 
