@@ -1,5 +1,6 @@
 #include "core/base64url.h"
 #include "core/hash.h"
+#include "core/json.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/stored_note.h"
 #include "messenger/notes/words.h"
@@ -91,6 +92,19 @@ TEST(NoteMerge, TakesCopiesOfOlderPrograms) {
     EXPECT_EQ(sorted_words(with_copy(note, copy).text), sorted_words(u"bread eggs tea"));
     copy.target = b64url(sha256(bytes_of("another text")));
     EXPECT_EQ(sorted_words(with_copy(note, copy).text), sorted_words(u"milk bread eggs tea"));
+}
+
+/// Somebody opened the note while others were writing. What they are told is a moment old, and a slip of the
+/// pen in it has been corrected since.
+TEST(NoteMerge, ACopyForNewcomersBringsBackNoWords) {
+    const auto told_then = told(changed(known_version(u"milk bread"), u"bread teh"));
+    auto copy = Envelope::make(EnvelopeType::Note);
+    copy.ts = 1;
+    copy.text = textop::utf16_to_string(told_then.text);
+    copy.state = json::write(told_then.known.to_json().value());
+    const StoredNote note{
+        .text = u"milk bread the", .known = known_version(u"milk bread the"), .common = "milk bread"};
+    EXPECT_EQ(with_copy(note, copy, true).text, u"bread the");
 }
 
 /// Both got a long text of which neither knows that the other has it, and each wrote a word.
