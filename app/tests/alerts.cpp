@@ -179,6 +179,16 @@ TEST_F(AlertsTest, AreTakenBackOnceTheUserHasSeenWhatTheyTell) {
     receive("closed", "chat-1");
     Q_EMIT desktop.closed("chat-1|closed");
     EXPECT_FALSE(stands("chat-1|closed"));
+
+    account.write([](sqlite::Connection& db) {
+        return db.execute("INSERT INTO message(id, conv, author, ts, type, status) "
+                          "VALUES ('regretted', 'chat-1', 'Bob', 1, 'text', 'received')");
+    });
+    receive("regretted", "chat-1");
+    set_unread(2);
+    account.write([](sqlite::Connection& db) { return db.execute("DELETE FROM message"); });
+    set_unread(1);
+    EXPECT_FALSE(stands("chat-1|regretted")) << "deleted for everyone";
 }
 
 TEST_F(AlertsTest, OfferToCallBack) {
