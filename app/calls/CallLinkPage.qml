@@ -93,8 +93,8 @@ Page {
         x: 10
         width: parent.width - 20
         visible: text !== ""
-        text: links.error !== "" ? links.error : page.inCall ? "You're in a call." : ""
-        color: links.error !== "" ? Theme.red : Theme.textSecondary
+        text: links.failure !== "" ? links.failure : page.inCall ? "You're in a call." : ""
+        color: links.failure !== "" ? Theme.red : Theme.textSecondary
         font.pixelSize: Theme.Compact
         Accessible.role: Accessible.AlertMessage
     }

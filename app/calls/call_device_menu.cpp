@@ -1,7 +1,6 @@
 #include "app/calls/call_device_menu.h"
 
 #include "app/locale/texts.h"
-#include "app/model/window_thread.h"
 
 #include <algorithm>
 
@@ -52,12 +51,8 @@ QVariantList CallDeviceMenu::cameras() const {
 }
 
 void CallDeviceMenu::look() {
-    m_busy = true;
-    Q_EMIT changed();
-    when_done(views::call_devices(m_app->messenger()), this, [this](const Result<CallDevices>& devices) {
-        m_busy = false;
-        if (devices)
-            m_devices = *devices;
+    run(views::call_devices(m_app->messenger()), {}, [this](const CallDevices& devices) {
+        m_devices = devices;
         Q_EMIT changed();
         Q_EMIT found();
     });

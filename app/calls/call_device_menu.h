@@ -1,16 +1,15 @@
 #pragma once
 #include "app/model/app_model.h"
+#include "app/model/errand.h"
 #include "messenger/call_media.h"
 
 namespace velmo {
 
 /// The microphones, speakers and cameras of this PC, and which of them calls use.
-class CallDeviceMenu : public QObject {
+class CallDeviceMenu : public Errand {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the call has it")
-    /// The lists are being loaded.
-    Q_PROPERTY(bool busy READ busy NOTIFY changed)
     /// Each is { id, name, chosen }. The first entry is the system's default.
     Q_PROPERTY(QVariantList microphones READ microphones NOTIFY changed)
     Q_PROPERTY(QVariantList speakers READ speakers NOTIFY changed)
@@ -20,7 +19,6 @@ class CallDeviceMenu : public QObject {
 public:
     explicit CallDeviceMenu(AppModel& app) : m_app(&app) {}
 
-    bool busy() const { return m_busy; }
     QVariantList microphones() const;
     QVariantList speakers() const;
     QVariantList cameras() const;
@@ -32,12 +30,10 @@ public:
     Q_INVOKABLE void chooseCamera(const QString& id);
 
 Q_SIGNALS:
-    void changed();
     void found();
 
 private:
     AppModel* m_app;
-    bool m_busy = false;
     CallDevices m_devices;
 };
 

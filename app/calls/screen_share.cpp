@@ -38,6 +38,7 @@ ScreenViewer::State state_of(const VideoStats& stats) {
 ScreenShare::ScreenShare(AppModel& app, bool scripted) : m_app(&app), m_scripted(scripted) {
     m_stats_time.setInterval(std::chrono::seconds(1));
     connect(&m_stats_time, &QTimer::timeout, this, &ScreenShare::ask_for_stats);
+    connect(this, &Errand::done, this, &ScreenShare::read_quality);
     read_quality();
 }
 
@@ -172,29 +173,21 @@ void ScreenShare::setQuality(int size, int rate) {
 }
 
 void ScreenShare::share(const QString& source, std::optional<ScreenQuality> quality) {
-    m_busy = true;
-    Q_EMIT changed();
-    when_done(operations::share_screen(m_app->messenger(), source.toStdString(), quality), this,
-              [this](const Result<>& shared) {
-                  m_busy = false;
-                  read_quality();
-                  // The call may end while the desktop still asks what to share. That isn't an error.
-                  if (shared || shared.error().kind() == MessengerError::NoCall)
-                      return;
-                  log::warn("velmo::call", "share: {}", shared.error().message());
-                  Q_EMIT told("The screen couldn't be shared: " +
-                              QString::fromStdString(shared.error().message()));
-              });
+    run(operations::share_screen(m_app->messenger(), source.toStdString(), quality),
+        [this](const MessengerError& error) {
+            read_quality();
+            // The call may end while the desktop still asks what to share. That isn't an error.
+            if (error.kind() == MessengerError::NoCall)
+                return QString();
+            log::warn("velmo::call", "share: {}", error.message());
+            const QString failure =
+                "The screen couldn't be shared: " + QString::fromStdString(error.message());
+            Q_EMIT told(failure);
+            return failure;
+        });
 }
 
-void ScreenShare::stop() {
-    m_busy = true;
-    Q_EMIT changed();
-    when_done(operations::stop_sharing_screen(m_app->messenger()), this, [this](const Result<>&) {
-        m_busy = false;
-        Q_EMIT changed();
-    });
-}
+void ScreenShare::stop() { run(operations::stop_sharing_screen(m_app->messenger()), QString()); }
 
 void ScreenShare::read_quality() {
     m_quality = views::screen_quality(m_app->messenger());

@@ -1,5 +1,6 @@
 #pragma once
 #include "app/model/app_model.h"
+#include "app/model/errand.h"
 #include "app/model/row_list.h"
 #include "messenger/call_media.h"
 #include "messenger/calls.h"
@@ -50,12 +51,10 @@ public:
 };
 
 /// What the user's shared screen looks like to others in a call, and how well shared screens are transmitted.
-class ScreenShare : public QObject {
+class ScreenShare : public Errand {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the call has it")
-    /// A change is in progress.
-    Q_PROPERTY(bool busy READ busy NOTIFY changed)
     /// What can be shared, as rows of ShareSource. Filled while the user is choosing.
     Q_PROPERTY(QAbstractItemModel* sources READ sources CONSTANT)
     Q_PROPERTY(int screenCount READ screen_count NOTIFY sourcesChanged)
@@ -73,7 +72,6 @@ class ScreenShare : public QObject {
 public:
     ScreenShare(AppModel& app, bool scripted);
 
-    bool busy() const { return m_busy; }
     RowList<ShareSource>* sources() { return &m_sources; }
     int screen_count() const;
     int window_count() const;
@@ -102,7 +100,6 @@ public:
     Q_INVOKABLE QString rateLine(int rate) const;
 
 Q_SIGNALS:
-    void changed();
     void sourcesChanged();
     /// A short line for the user.
     void told(const QString& text);
@@ -116,7 +113,6 @@ private:
     AppModel* m_app;
     bool m_scripted;
     Call m_call;
-    bool m_busy = false;
     ScreenQuality m_quality;
     RowList<ShareSource> m_sources;
     int m_look = 0; ///< counts the requests, so that late results of earlier ones can be ignored

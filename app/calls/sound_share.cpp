@@ -2,17 +2,14 @@
 
 #include "app/calls/program_icon.h"
 #include "app/locale/texts.h"
-#include "app/model/window_thread.h"
 #include "core/log.h"
 
 namespace velmo {
 
 void SoundShare::look() {
-    m_busy = true;
-    Q_EMIT changed();
-    when_done(views::sound_apps(m_app->messenger()), this, [this](const Result<std::vector<SoundApp>>& apps) {
+    run(views::sound_apps(m_app->messenger()), {}, [this](const std::vector<SoundApp>& programs) {
         std::vector<SoundSourceRow> rows;
-        for (const SoundApp& program : apps.value_or(std::vector<SoundApp>())) {
+        for (const SoundApp& program : programs) {
             if (!program.playing ||
                 std::ranges::find(rows, program.process, &SoundSourceRow::process) != rows.end())
                 continue;
@@ -23,8 +20,6 @@ void SoundShare::look() {
             rows.push_back(std::move(row));
         }
         m_programs.show(std::move(rows));
-        m_busy = false;
-        Q_EMIT changed();
         Q_EMIT found();
     });
 }
@@ -38,23 +33,19 @@ QImage SoundShare::icon_of(const SoundApp& program) {
 }
 
 void SoundShare::share(double process) {
-    run(operations::share_sound_of(m_app->messenger(), static_cast<std::uint32_t>(process)));
+    change(operations::share_sound_of(m_app->messenger(), static_cast<std::uint32_t>(process)));
 }
 
-void SoundShare::shareAll() { run(operations::share_sound(m_app->messenger())); }
+void SoundShare::shareAll() { change(operations::share_sound(m_app->messenger())); }
 
-void SoundShare::stop() { run(operations::stop_sharing_sound(m_app->messenger())); }
+void SoundShare::stop() { change(operations::stop_sharing_sound(m_app->messenger())); }
 
-void SoundShare::run(Operation<> operation) {
-    m_busy = true;
-    Q_EMIT changed();
-    when_done(std::move(operation), this, [this](const Result<>& done) {
-        m_busy = false;
-        if (!done) {
-            log::warn("velmo::call", "sound: {}", done.error().message());
-            Q_EMIT told("The sound couldn't be shared: " + QString::fromStdString(done.error().message()));
-        }
-        Q_EMIT changed();
+void SoundShare::change(Operation<> operation) {
+    run(std::move(operation), [this](const MessengerError& error) {
+        log::warn("velmo::call", "sound: {}", error.message());
+        const QString failure = "The sound couldn't be shared: " + QString::fromStdString(error.message());
+        Q_EMIT told(failure);
+        return failure;
     });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "app/model/app_model.h"
+#include "app/model/errand.h"
 #include "app/model/row_list.h"
 #include "messenger/call_media.h"
 
@@ -30,19 +31,16 @@ public:
 };
 
 /// The sound of the user's programs that the others in a call hear.
-class SoundShare : public QObject {
+class SoundShare : public Errand {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("the call has it")
-    /// A change is in progress.
-    Q_PROPERTY(bool busy READ busy NOTIFY changed)
     /// The programs that are playing something, as rows of SoundSourceRow.
     Q_PROPERTY(QAbstractItemModel* programs READ programs CONSTANT)
 
 public:
     explicit SoundShare(AppModel& app) : m_app(&app) {}
 
-    bool busy() const { return m_busy; }
     RowList<SoundSourceRow>* programs() { return &m_programs; }
 
     /// Looks for programs that are playing something; found() is emitted when the list is complete.
@@ -53,17 +51,15 @@ public:
     Q_INVOKABLE void stop();
 
 Q_SIGNALS:
-    void changed();
     void found();
     /// A short line for the user.
     void told(const QString& text);
 
 private:
-    void run(Operation<> operation);
+    void change(Operation<> operation);
     QImage icon_of(const SoundApp& program);
 
     AppModel* m_app;
-    bool m_busy = false;
     RowList<SoundSourceRow> m_programs;
     std::map<std::string, QImage> m_icons; ///< by program; null for programs without one
 };

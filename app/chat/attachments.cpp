@@ -84,13 +84,11 @@ Attachments::Attachments(ChatView& view) : m_view(&view) {}
 Attachments::~Attachments() = default;
 
 template <class Job, class Then> void Attachments::prepare(Job job, Then then) {
-    off_window_thread(
-        [self = QPointer(this), chat = m_view->chat(), job = std::move(job), then = std::move(then)] {
-            on_window_thread([self, chat, then, result = job()]() mutable {
-                if (self && self->m_view->chat() == chat)
-                    then(std::move(result));
-            });
-        });
+    in_background(this, std::move(job),
+                  [this, chat = m_view->chat(), then = std::move(then)]<class Result>(Result result) {
+                      if (m_view->chat() == chat)
+                          then(std::move(result));
+                  });
 }
 
 void Attachments::add(const QList<QUrl>& files) {

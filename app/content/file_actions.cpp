@@ -60,25 +60,24 @@ void FileActions::when_on_disk(const std::string& id, Then then) {
     if (!details)
         return Q_EMIT notOpened();
     const auto saved = details->saved_as.value_or(m_app->is_secret() ? m_places[id] : Path());
-    off_window_thread([self = QPointer(this), id, name = details->file.name, saved, then = std::move(then)] {
+    const auto is_there = [saved] {
         std::error_code unreadable;
-        const bool is_there = !saved.empty() && fs::exists(saved, unreadable);
-        on_window_thread([self, id, name, saved, then, is_there] {
-            if (!self)
-                return;
-            if (is_there)
-                return then(saved);
-            if (self->m_app->is_secret())
-                return self->ask_for_place(id, name, then);
-            when_done(operations::export_file(self->m_app->messenger(), id), self,
-                      [self, then](const Result<Path>& path) {
-                          if (path)
-                              then(*path);
-                          else
-                              Q_EMIT self->notOpened();
-                      });
-        });
-    });
+        return !saved.empty() && fs::exists(saved, unreadable);
+    };
+    in_background(this, is_there,
+                  [this, id, name = details->file.name, saved, then = std::move(then)](bool there) {
+                      if (there)
+                          return then(saved);
+                      if (m_app->is_secret())
+                          return ask_for_place(id, name, then);
+                      when_done(operations::export_file(m_app->messenger(), id), this,
+                                [this, then](const Result<Path>& path) {
+                                    if (path)
+                                        then(*path);
+                                    else
+                                        Q_EMIT notOpened();
+                                });
+                  });
 }
 
 void FileActions::saveAs(const ChatFile& file) { ask_for_place(file.view().id, file.view().name, {}); }
@@ -88,16 +87,17 @@ void FileActions::ask_for_place(const std::string& id, const std::string& name, 
     m_then = std::move(then);
     const auto folder = views::downloads_folder(m_app->messenger());
     const auto suggestion = folder / numbered_name(sanitize_file_name(shown_file_name(name)));
-    off_window_thread([self = QPointer(this), id, folder, suggestion] {
-        // If the folder is missing, the dialog opens in another one.
+    const auto make_folder = [folder] {
         std::error_code error;
         fs::create_directories(folder, error);
+        return error;
+    };
+    in_background(this, make_folder, [this, id, suggestion](std::error_code error) {
+        // If the folder is missing, the dialog opens in another one.
         if (error)
             log::warn("velmo::files", "can't make the folder for downloads: {}", error.message());
-        on_window_thread([self, id, place = QUrl::fromLocalFile(text_of_path(suggestion))] {
-            if (self && self->m_kept == id)
-                Q_EMIT self->placeWanted(place);
-        });
+        if (m_kept == id)
+            Q_EMIT placeWanted(QUrl::fromLocalFile(text_of_path(suggestion)));
     });
 }
 
@@ -124,15 +124,15 @@ void FileActions::copyPicture(const ChatFile& file) {
         if (!content)
             return;
         const auto file = std::make_shared<const Bytes>(std::move(*content));
-        off_window_thread([self = QPointer(this), file] {
-            constexpr QSize most(4096, 4096);
-            on_window_thread([self, file, picture = pictures::read(*file, most)] {
-                if (picture.isNull() || !self)
+        constexpr QSize most(4096, 4096);
+        in_background(
+            this, [file, most] { return pictures::read(*file, most); },
+            [this, file](const QImage& picture) {
+                if (picture.isNull())
                     return;
                 QGuiApplication::clipboard()->setMimeData(mime_data_of(picture, *file).release());
-                Q_EMIT self->copied();
+                Q_EMIT copied();
             });
-        });
     });
 }
 

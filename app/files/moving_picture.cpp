@@ -25,12 +25,9 @@ void MovingPicture::set_playing(bool playing) {
 void MovingPicture::read_next() {
     if (std::exchange(m_reading, true))
         return;
-    off_window_thread([self = QPointer(this), animation = m_animation] {
-        on_window_thread([self, frame = animation->next()] {
-            if (self)
-                self->take(frame);
-        });
-    });
+    in_background(
+        this, [animation = m_animation] { return animation->next(); },
+        [this](Frame frame) { take(std::move(frame)); });
 }
 
 void MovingPicture::take(Frame frame) {

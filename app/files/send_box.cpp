@@ -71,12 +71,9 @@ void SendBox::read_next_picture() {
     });
     if (next == m_files.end() || std::exchange(m_reading, true))
         return;
-    off_window_thread([self = QPointer(this), file = next->file, number = next->number, room] {
-        on_window_thread([self, number, room, picture = read_picture(file, room)] {
-            if (self)
-                self->take_picture(number, room, picture);
-        });
-    });
+    in_background(
+        this, [file = next->file, room] { return read_picture(file, room); },
+        [this, number = next->number, room](const QImage& picture) { take_picture(number, room, picture); });
 }
 
 void SendBox::take_picture(int number, QSize room, const QImage& picture) {

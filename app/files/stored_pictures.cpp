@@ -86,13 +86,12 @@ void StoredPictures::read_next() {
 
 /// Runs on the program's own threads, so that closing the account doesn't wait for it.
 void StoredPictures::read(const std::shared_ptr<Wish>& wish, std::shared_ptr<const Bytes> content) {
-    off_window_thread([self = QPointer(this), wish, content = std::move(content), most = wish->most,
-                       still = wish->source.stands_still] {
-        on_window_thread([self, wish, picture = read_picture(content, most, still)] {
-            if (self)
-                self->finish(wish, picture);
-        });
-    });
+    in_background(
+        this,
+        [content = std::move(content), most = wish->most, still = wish->source.stands_still] {
+            return read_picture(content, most, still);
+        },
+        [this, wish](const FilePicture& picture) { finish(wish, picture); });
 }
 
 void StoredPictures::finish(const std::shared_ptr<Wish>& wish, const FilePicture& picture) {

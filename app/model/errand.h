@@ -61,6 +61,8 @@ protected:
                   });
     }
 
+    /// For what goes wrong before anything is started.
+    void fail(const QString& failure) { set(m_busy, failure); }
     void forget_failure() { set(m_busy, {}); }
 
 private:

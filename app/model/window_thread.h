@@ -17,6 +17,21 @@ void on_window_thread(std::move_only_function<void()> job);
 /// which would have to wait.
 void off_window_thread(std::function<void()> job);
 
+/// Does slow work on another thread and hands its result to a part of the window: on the window's thread, and
+/// only if that part still exists.
+///
+///     in_background(this, [path] { return read_picture(path); }, [this](const QImage& picture) {
+///     show(picture); });
+template <class Work, class Callback> void in_background(QObject* receiver, Work work, Callback callback) {
+    off_window_thread(
+        [receiver = QPointer(receiver), work = std::move(work), callback = std::move(callback)]() mutable {
+            on_window_thread([receiver, callback = std::move(callback), result = work()]() mutable {
+                if (receiver)
+                    callback(std::move(result));
+            });
+        });
+}
+
 /// Reports the result of an operation to a part of the window: on the window's thread, and only if that part
 /// still exists. The operation itself always runs to its end.
 ///

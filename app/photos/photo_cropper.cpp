@@ -47,12 +47,9 @@ PhotoCropper::PhotoCropper(AppModel& app) : m_app(&app) {
 }
 
 void PhotoCropper::openFile(const QUrl& file, const QString& group) {
-    off_window_thread([self = QPointer(this), path = file.toLocalFile(), group] {
-        on_window_thread([self, group, picture = read_picture(path)] {
-            if (self)
-                self->show(picture, group);
-        });
-    });
+    in_background(
+        this, [path = file.toLocalFile()] { return read_picture(path); },
+        [this, group](const QImage& picture) { show(picture, group); });
 }
 
 void PhotoCropper::show(const QImage& picture, const QString& group) {

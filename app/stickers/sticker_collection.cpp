@@ -131,12 +131,11 @@ void StickerCollection::import_next(const std::shared_ptr<Import>& import) {
 
 /// Looks for the pictures on another thread, since a folder may be on a slow drive.
 void StickerCollection::make_set(const QList<QUrl>& chosen, Tell tell) {
-    off_window_thread([self = QPointer(this), paths = paths_of(chosen), tell = std::move(tell)]() mutable {
-        on_window_thread([self, title = title_for(paths), files = views::files_for_stickers(paths),
-                          tell = std::move(tell)] {
-            if (self)
-                self->store_set(title, files, tell);
-        });
+    const auto look = [paths = paths_of(chosen)] {
+        return std::pair(title_for(paths), views::files_for_stickers(paths));
+    };
+    in_background(this, look, [this, tell = std::move(tell)](const auto& found) {
+        store_set(found.first, found.second, tell);
     });
 }
 

@@ -189,6 +189,12 @@ TEST_F(AlertsTest, AreTakenBackOnceTheUserHasSeenWhatTheyTell) {
     account.write([](sqlite::Connection& db) { return db.execute("DELETE FROM message"); });
     set_unread(1);
     EXPECT_FALSE(stands("chat-1|regretted")) << "deleted for everyone";
+
+    receive("oldest", "chat-1");
+    for (int number = 1; number <= 100; ++number)
+        receive(std::to_string(number), "chat-1");
+    EXPECT_FALSE(stands("chat-1|oldest"));
+    EXPECT_TRUE(stands("chat-1|1"));
 }
 
 TEST_F(AlertsTest, OfferToCallBack) {

@@ -9,6 +9,7 @@
 #include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/files.h"
+#include "messenger/records/id_list.h"
 #include "messenger/records/messages.h"
 #include "messenger/records/sent_ids.h"
 
@@ -299,6 +300,17 @@ std::string place_of_arrival(std::int64_t since) {
 bool has_to_ask_again(const ConversationRow& group) {
     auto gaps = gaps_of(group);
     return take_out_arrival(gaps).has_value();
+}
+
+sqlite::Result<bool> others_may_know_more(sqlite::Connection& db, const ConversationRow& group,
+                                          const std::set<AccountId>& asked) {
+    // Until then, everything is asked for anew whenever the link comes up.
+    constexpr std::int64_t patience = 30LL * 24 * 60 * 60 * 1000;
+    return group.joined_at.value_or(0) + patience > now_ms() &&
+           TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM member WHERE conv = ? "
+                            "AND account NOT IN (SELECT value FROM json_each(?)) "
+                            "AND account NOT IN (SELECT account FROM contact WHERE state = 'blocked'))",
+                            group.id, id_list(asked)));
 }
 
 void settle_for_parts(ConversationRow& group) {
