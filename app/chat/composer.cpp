@@ -42,8 +42,10 @@ QString Composer::subject() const {
 void Composer::open(const QString& chat) {
     put_aside();
     end_edit();
+    m_draft_picks.insert(m_chat, m_mentions.put_aside());
     m_chat = chat;
     m_mentions.open();
+    m_mentions.restore(m_draft_picks.take(chat));
     m_told_typing.invalidate();
     set_task(Writing);
     replace_text(m_view->app().draft(chat));
@@ -154,14 +156,16 @@ void Composer::give_back(const QString& chat, const QString& text, const Mention
     if (text.isEmpty())
         return;
     const auto before = [&text](const QString& rest) { return rest.isEmpty() ? text : text + "\n" + rest; };
-    if (chat != m_chat)
+    if (chat != m_chat) {
         m_view->app().set_draft(chat, before(m_view->app().draft(chat)));
-    else if (m_task == Editing)
+        m_draft_picks[chat].insert(picks);
+    } else if (m_task == Editing) {
         m_put_aside = before(m_put_aside);
-    else
+        m_put_aside_picks.insert(picks);
+    } else {
         replace_text(before(m_text));
-    if (chat == m_chat)
         m_mentions.restore(picks);
+    }
 }
 
 void Composer::reply(const ChatItem& message) {

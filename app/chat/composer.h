@@ -107,6 +107,7 @@ private:
     ChatItem m_subject;  ///< set while replying or editing
     QString m_put_aside; ///< what was written before the edit started
     Mentions::Picks m_put_aside_picks;
+    QMap<QString, Mentions::Picks> m_draft_picks; ///< the people mentioned in the drafts of other chats
     QElapsedTimer m_told_typing;
     QTimer m_pause; ///< detects a pause in typing
 };

@@ -39,6 +39,12 @@ std::optional<int> rank_of(const QString& query, const QString& name) {
     return folded.contains(query) ? std::optional(2) : std::nullopt;
 }
 
+/// What is inserted for a member: the name that the user has given them, or else their own.
+QString written_name(const GroupMember& member) {
+    const QString given_name = one_line(member.given_name);
+    return given_name.isEmpty() ? one_line(member.name) : given_name;
+}
+
 struct Candidate {
     int rank;
     bool is_everyone;
@@ -59,7 +65,7 @@ std::optional<Candidate> candidate(const GroupMember& member, const QString& que
                      .row = {.account = QString::fromStdString(member.account),
                              .name = name.isEmpty() ? given_name : name,
                              .given_name = given_name == name ? QString() : given_name,
-                             .written = given_name.isEmpty() ? name : given_name}};
+                             .written = written_name(member)}};
 }
 
 } // namespace
@@ -88,11 +94,19 @@ void Mentions::follow(const QString& text) {
     find();
 }
 
+/// Whether the text is somebody's whole name and a space. Enter mustn't replace it by a name that continues
+/// with the same text.
+bool Mentions::is_settled(const QString& typed) const {
+    return std::ranges::any_of(m_group->members(), [&typed](const GroupMember& member) {
+        return !member.is_me && typed == written_name(member) + ' ';
+    });
+}
+
 void Mentions::find() {
     constexpr std::size_t most = 6;
     const auto typed = m_group->exists() && !m_group->left() ? query_in(m_text) : std::nullopt;
     std::vector<Candidate> found;
-    if (typed && typed != m_dismissed) {
+    if (typed && typed != m_dismissed && !is_settled(*typed)) {
         const QString query = fold(*typed);
         for (const GroupMember& member : m_group->members()) {
             if (auto fits = candidate(member, query))
@@ -148,8 +162,6 @@ std::optional<QString> Mentions::pick(std::optional<int> place) {
     const MentionRow row = m_rows.at(place.value_or(m_current));
     if (!row.account.isEmpty())
         m_picks.insert(row.account, row.written);
-    // The choice is final, even if somebody else's name continues with the same text.
-    m_dismissed = row.written + ' ';
     return m_text.first(m_text.lastIndexOf('@')) + "@" + row.written + " ";
 }
 

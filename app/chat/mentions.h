@@ -71,6 +71,7 @@ Q_SIGNALS:
     void changed();
 
 private:
+    bool is_settled(const QString& typed) const;
     void find();
 
     const Group* m_group;

@@ -30,8 +30,12 @@ std::optional<Distance> distance_to(const QQuickItem& item) {
     return {};
 }
 
+/// Tooltips don't count: the Escape key would reach what is below them, and cancel a recording, for example.
 bool has_popup(const QQuickWindow& window) {
-    const auto is_open = [](const QQuickItem* popup) { return popup->isVisible(); };
+    const auto* tip = find_element(window, "tooltip-text");
+    const auto is_open = [tip](const QQuickItem* popup) {
+        return popup->isVisible() && !(tip && popup->isAncestorOf(tip));
+    };
     for (const QQuickItem* layer : window.contentItem()->childItems()) {
         if (layer->inherits("QQuickOverlay") && std::ranges::any_of(layer->childItems(), is_open))
             return true;

@@ -102,8 +102,14 @@ TEST_F(MentionsInGroup, OfferNobodyElseOnceSomebodyIsPicked) {
     stage->click("composer");
     stage->hand().press_key(Qt::Key_Return);
     EXPECT_EQ(stage->value("composer", "text"), "@Ben ");
+    // A look at another chat doesn't change that.
+    ada.home().openChat({});
+    ada.home().openChat(QString::fromStdString(group));
+    stage->click("composer");
     stage->hand().press_key(Qt::Key_Return);
-    EXPECT_EQ(newest_of_ben().text, "@Ben");
+    const auto message = newest_of_ben();
+    EXPECT_EQ(message.text, "@Ben");
+    EXPECT_EQ(message.mentions, std::vector{ben.account()});
 }
 
 /// Clicking makes the input method commit its text. That mustn't change which suggestion is under the

@@ -217,6 +217,10 @@ TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
 
     const auto* const voice = stage->value("chat", "view").value<ChatView*>()->voice_input();
     EXPECT_EQ(run({"record"}, [&] { return voice->state() == VoiceInput::Recording; }), "");
+    // The tooltip of the button under the pointer is in nobody's way.
+    stage->wait_until([&] { return stage->shows("tooltip-text"); });
+    EXPECT_EQ(run({"notes", "notes:close"}), "");
+    EXPECT_EQ(voice->state(), VoiceInput::Recording);
     EXPECT_EQ(run({"record:ended", "record:ended"}), "{\"voice-note\":\"microphone stopped\"}\n");
     EXPECT_EQ(run({"record:cancel"}), "");
     EXPECT_EQ(voice->state(), VoiceInput::Idle);
@@ -256,6 +260,11 @@ TEST_F(ScriptTest, SendsShowsAndForwardsFiles) {
     const auto printed = run({"print-files"});
     EXPECT_THAT(printed, HasSubstr("{\"files\":[{\"name\":\"sunset.jpg\""));
     EXPECT_THAT(printed, HasSubstr("\"status\":\"Delivered\""));
+
+    const auto icon = folder.path() / "icon.ico";
+    ASSERT_TRUE(files::replace(icon, Bytes{0, 0, 1, 0}));
+    EXPECT_EQ(run({"paste-image:" + icon.native()}, [&] { return stage->shows("send-card"); }), "");
+    EXPECT_EQ(run({"box-cancel"}), "");
 
     EXPECT_EQ(run({"picture", "zoom:2"}), "");
     EXPECT_TRUE(stage->shows("lightbox"));

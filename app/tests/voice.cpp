@@ -2,6 +2,7 @@
 
 #include "app/chat/voice_input.h"
 #include "app/content/voice_player.h"
+#include "app/home/notes_panel.h"
 #include "app/locale/texts.h"
 #include "app/tests/conversation.h"
 #include "messenger/files.h"
@@ -116,6 +117,19 @@ TEST_F(VoiceTest, NoteWaitsInItsChat) {
     stage().click("send-voice");
     stage().wait_until([&] { return newest(ada()).has_value(); });
     EXPECT_EQ(newest(ada())->file->kind, FileKind::Voice);
+}
+
+TEST_F(VoiceTest, NoteCanBeCancelledInTheSmallestWindow) {
+    stage().window().resize(720, 460);
+    record(0.1);
+    input.stop();
+    stage().picture("voice-small");
+    EXPECT_FALSE(stage().value("recording-stopped", "truncated").toBool());
+    pane.home().notes()->toggle();
+    stage().picture("voice-beside-notes");
+    stage().click("recording-cancel");
+    EXPECT_EQ(input.state(), VoiceInput::Idle);
+    EXPECT_FALSE(newest(ada()));
 }
 
 TEST_F(VoiceTest, SaysThatThereIsNoMicrophone) {

@@ -138,8 +138,10 @@ TEST_F(SavingFilesTest, AMissingCopyCanBeFetchedOrFoundAgain) {
     }));
     EXPECT_EQ(saved(ben, file), content_of(100));
 
+    // The user has deleted it, and wants to send it on.
     fs::remove(copy);
-    EXPECT_TRUE(is_missed());
+    EXPECT_EQ(operations::forward(ben, {*views::file(ben, file)->message}, {chat}).wait()->failed, 1U);
+    EXPECT_EQ(views::file(ben, file)->file.state, FileState::Remote);
     start(ada);
     ASSERT_TRUE(becomes(ben, file, FileState::Saved));
     EXPECT_EQ(saved(ben, file), content_of(100));

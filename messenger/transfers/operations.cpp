@@ -33,17 +33,6 @@ AccountId author_of(MessengerState& state, const FileRow& file) {
         .value_or(AccountId());
 }
 
-/// When the content isn't here, the chat offers to fetch it, if that can be.
-Result<content::Source> find_content(MessengerState& state, const FileRow& file) {
-    if (auto source = content::Source::find(file))
-        return std::move(*source);
-    const auto sent =
-        TRY(state.store->read([&](sqlite::Connection& db) { return file_rows::with_message(db, file.id); }));
-    if (sent)
-        saving::miss(state, *sent);
-    return std::unexpected(MessengerError::NotHere);
-}
-
 Result<> fetch_file(MessengerState& state, const std::string& id) {
     const auto file = TRY(read_row(state, id));
     if (author_of(state, file).empty()) // if it isn't here, nobody else has it
@@ -56,7 +45,7 @@ Result<> fetch_file(MessengerState& state, const std::string& id) {
 awaitable<Result<fs::path>> export_file(std::shared_ptr<MessengerState> state, std::string id,
                                         std::optional<fs::path> folder) {
     const auto file = read_row(*state, id);
-    const auto source = file ? find_content(*state, *file) : std::unexpected(file.error());
+    const auto source = file ? saving::find_content(*state, *file) : std::unexpected(file.error());
     if (!source)
         co_return std::unexpected(source.error());
     const auto turn = co_await state->transfers.saving.lock();
@@ -72,7 +61,7 @@ awaitable<Result<fs::path>> export_file(std::shared_ptr<MessengerState> state, s
 
 awaitable<Result<>> save_file_as(std::shared_ptr<MessengerState> state, std::string id, fs::path target) {
     const auto file = read_row(*state, id);
-    const auto source = file ? find_content(*state, *file) : std::unexpected(file.error());
+    const auto source = file ? saving::find_content(*state, *file) : std::unexpected(file.error());
     if (!source)
         co_return std::unexpected(source.error());
     co_return co_await copies::put_at(state, *source, std::move(target));

@@ -92,6 +92,19 @@ Result<bool> mark_saved(MessengerState& state, const FileRow& file, const fs::pa
     });
 }
 
+/// Whoever sent the file may give it again.
+void miss(MessengerState& state, const SentFile& sent) {
+    const auto& [file, message] = sent;
+    if (file.state != FileState::Saved || message.author.empty()) // nobody else has the user's own
+        return;
+    const auto missed = state.store->write([&](sqlite::Connection& db) {
+        return db.run("UPDATE file SET state = 'remote', progress = 0 WHERE id = ? AND state = 'saved'",
+                      file.id);
+    });
+    if (missed.value_or(0) > 0)
+        state.emit(events::MessagesChanged{message.conv});
+}
+
 } // namespace
 
 sqlite::Result<bool> wants_files_from(sqlite::Connection& db, const AccountId& account) {
@@ -165,16 +178,14 @@ void go_on(MessengerState& state) {
             begin(state, file);
 }
 
-void miss(MessengerState& state, const SentFile& sent) {
-    const auto& [file, message] = sent;
-    if (file.state != FileState::Saved || message.author.empty()) // nobody else has the user's own
-        return;
-    const auto missed = state.store->write([&](sqlite::Connection& db) {
-        return db.run("UPDATE file SET state = 'remote', progress = 0 WHERE id = ? AND state = 'saved'",
-                      file.id);
-    });
-    if (missed.value_or(0) > 0)
-        state.emit(events::MessagesChanged{message.conv});
+Result<content::Source> find_content(MessengerState& state, const FileRow& file) {
+    if (auto source = content::Source::find(file))
+        return std::move(*source);
+    const auto sent =
+        TRY(state.store->read([&](sqlite::Connection& db) { return file_rows::with_message(db, file.id); }));
+    if (sent)
+        miss(state, *sent);
+    return std::unexpected(MessengerError::NotHere);
 }
 
 bool find_again(MessengerState& state, const SentFile& sent) {

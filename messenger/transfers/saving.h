@@ -1,6 +1,7 @@
 #pragma once
 #include "messenger/engine/async.h"
 #include "messenger/records/files.h"
+#include "messenger/transfers/content.h"
 
 #include <memory>
 #include <string>
@@ -31,9 +32,9 @@ void begin(MessengerState& state, const std::string& file);
 /// Saves files left over from an interruption.
 void go_on(MessengerState& state);
 
-/// To be called when the saved copy of a file isn't in its place, because the user has moved or deleted it:
-/// whoever sent the file may give it again. The place is remembered.
-void miss(MessengerState& state, const SentFile& sent);
+/// The content of a file that the user wants. If they have moved or deleted the saved copy, the chat offers
+/// to fetch the file again; its place is remembered.
+Result<content::Source> find_content(MessengerState& state, const FileRow& file);
 /// Whether the copy that was missed is back: its drive may only have been unplugged. Then the file counts as
 /// saved again.
 bool find_again(MessengerState& state, const SentFile& sent);

@@ -15,6 +15,7 @@
 #include "messenger/transfers/new_content.h"
 #include "messenger/transfers/progress.h"
 #include "messenger/transfers/room_on_drive.h"
+#include "messenger/transfers/saving.h"
 #include "messenger/transfers/transfers.h"
 #include "messenger/transfers/upload.h"
 #include "store/blocks.h"
@@ -406,9 +407,9 @@ awaitable<Result<std::string>> send(std::shared_ptr<MessengerState> state, std::
 
 awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, std::string conversation,
                                        FileRow file, Draft message, std::string author, std::int64_t ts) {
-    const auto source = content::Source::find(file);
+    const auto source = saving::find_content(*state, file);
     if (!source)
-        co_return std::unexpected(MessengerError::NotHere);
+        co_return std::unexpected(source.error());
     NewFile copy{.row = std::move(file),
                  .read = [source = *source,
                           state = state.get()](std::uint32_t block) { return source.read(*state, block); },
