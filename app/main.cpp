@@ -7,6 +7,7 @@
 #include "app/ui/press_guard.h"
 #include "app/ui/window.h"
 #include "core/print.h"
+#include "platform/desktop/log_out.h"
 #include "platform/desktop/session_bus.h"
 
 #include <QGuiApplication>
@@ -49,6 +50,8 @@ int main(int argc, char** argv) {
     prepare_windows();
     guard_presses(*qGuiApp);
     const Termination termination;
+    const LogOut log_out;
+    QObject::connect(&log_out, &LogOut::begun, qGuiApp, &QCoreApplication::quit);
     Program program(*options, std::move(instance));
     program.start();
     return QGuiApplication::exec();

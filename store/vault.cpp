@@ -71,12 +71,13 @@ std::string PinError::text() const {
 Vault::Vault(fs::path folder, KeyWrapper& wrapper, unsigned rounds)
     : m_folder(std::move(folder)), m_wrapper(&wrapper), m_rounds(rounds) {}
 
-std::expected<std::unique_ptr<Store>, StoreError> Vault::open_account() {
+std::expected<std::unique_ptr<Store>, StoreError> Vault::open_account(const std::function<void()>& on_key) {
     if (TRY(files::exists(file(account_folder::erasing))))
         TRY(wipe());
     if (TRY(files::exists(file(account_folder::main_wrap))))
         return std::unexpected(StoreError::Locked());
     auto key = TRY(key_files::account_key(m_folder, *m_wrapper));
+    on_key();
     auto store = TRY(Store::open(file(account_folder::database), key));
     remove_what_a_lock_left();
     return store;

@@ -4,6 +4,7 @@
 #include "store/store.h"
 
 #include <chrono>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -56,7 +57,9 @@ public:
     Vault(std::filesystem::path folder, KeyWrapper& wrapper, unsigned rounds = pin_rounds);
 
     /// Opens the account, or creates one in an empty folder. Fails with StoreError::Locked if it has a PIN.
-    std::expected<std::unique_ptr<Store>, StoreError> open_account();
+    /// Calls `on_key` as soon as the key is known, and nothing waits for the user any more.
+    std::expected<std::unique_ptr<Store>, StoreError> open_account(const std::function<void()>& on_key = [] {
+    });
 
     bool has_pin() const;
     /// Whether the main account can also be opened without typing the PIN.

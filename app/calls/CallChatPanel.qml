@@ -187,7 +187,7 @@ FocusScope {
             color: enabled ? Theme.accent : Qt.rgba(1, 1, 1, 0.18)
             hoverColor: Qt.lighter(Theme.accent, 1.08)
             opacity: 1
-            enabled: panel.chat.draft.trim() !== "" && !panel.chat.sending
+            enabled: field.displayText.trim() !== "" && !panel.chat.sending
             onClicked: panel.chat.send()
         }
     }

@@ -19,7 +19,7 @@ Rectangle {
             field.selectAll();
         }
         function onChanged() {
-            if (field.text !== bar.find.text)
+            if (field.displayText !== bar.find.text)
                 field.text = bar.find.text;
         }
     }

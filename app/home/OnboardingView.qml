@@ -72,7 +72,7 @@ Rectangle {
             objectName: "continue"
             text: "Continue"
             primary: true
-            enabled: name.text.trim() !== "" && !view.onboarding.busy
+            enabled: name.displayText.trim() !== "" && !view.onboarding.busy
             onClicked: view.onboarding.submit(name.text)
             Layout.fillWidth: true
         }

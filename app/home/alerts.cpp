@@ -71,10 +71,12 @@ void Alerts::take(const events::MessageArrived& message) {
     const QString tag = place + '|' + QString::fromStdString(message.message);
     const QString title = QString::fromStdString(message.title);
     const QString body = body_of(message);
+    make_room();
     m_alerts[tag] = {.place = place,
                      .line = in_its_own_direction(title) + ": " + body.simplified(),
                      .unread = known && known->unread > 0,
-                     .message = is_here(message.message) ? message.message : std::string()};
+                     .message = is_here(message.message) ? message.message : std::string(),
+                     .number = ++m_count};
     m_desktop->show({.tag = tag, .title = title, .body = body});
     Q_EMIT shown(place, title, body);
     sound_player().play(OwnSound::Message);
@@ -93,6 +95,17 @@ void Alerts::take(const events::FileSaved& file) {
                      .body = body,
                      .buttons = {{"open", "Open"}, {"show", "Show in Folder"}}});
     Q_EMIT saved_file_shown(chat, title, body);
+}
+
+/// Some desktops keep them until they are clicked, and each change goes through all of them.
+void Alerts::make_room() {
+    constexpr std::size_t most = 100;
+    if (m_alerts.size() < most)
+        return;
+    const auto oldest =
+        std::ranges::min_element(m_alerts, {}, [](const auto& alert) { return alert.second.number; });
+    m_desktop->remove(oldest->first);
+    m_alerts.erase(oldest);
 }
 
 bool Alerts::is_here(const std::string& message) const {

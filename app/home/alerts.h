@@ -27,9 +27,11 @@ private:
         QString line;
         bool unread;         ///< there has been something unread in the chat since
         std::string message; ///< as long as it is in the chat; empty if it isn't about a message
+        std::uint64_t number = 0;
     };
     void take(const events::MessageArrived& message);
     void take(const events::FileSaved& file);
+    void make_room();
     bool is_here(const std::string& message) const;
     bool is_seen(const QString& chat) const;
     bool is_done(Alert& alert) const;
@@ -42,7 +44,8 @@ private:
     Notifications* m_desktop;
     CallAlerts m_calls;
     std::map<QString, Alert> m_alerts; ///< the ones on the desktop, by tag
-    Alert m_in_window;                 ///< the latest one shown in the window
+    std::uint64_t m_count = 0;
+    Alert m_in_window; ///< the latest one shown in the window
 };
 
 } // namespace velmo

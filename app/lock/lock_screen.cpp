@@ -127,7 +127,7 @@ void LockScreen::take(PinResult<UnlockedKeys> result) {
         m_fingerprint.reset();
         if (m_scripted)
             report({{"unlocked", json::Object{{"secret", result->secret.has_value()}}}});
-        Q_EMIT unlocked(*result);
+        hand_over(*result);
         return;
     }
     if (result.error().problem == PinError::Problem::NoPin) {
@@ -183,13 +183,22 @@ void LockScreen::use_quick_key() {
         this, [](Vault& vault) { return vault.unlock_with_quick_key(); },
         [this](const PinResult<UnlockedKeys>& result) {
             if (result) {
-                Q_EMIT unlocked(*result);
+                hand_over(*result);
                 return;
             }
             log::warn(component, "quick unlock: {}", result.error().text());
             m_opening = false;
             say("Couldn't unlock by fingerprint. Enter your PIN.");
         });
+}
+
+/// Only an account with very many messages takes longer, once after an update.
+void LockScreen::hand_over(const UnlockedKeys& keys) {
+    QTimer::singleShot(1s, this, [this] {
+        if (m_opening)
+            say("Opening your account… After an update, this can take a minute.");
+    });
+    Q_EMIT unlocked(keys);
 }
 
 void LockScreen::show_open_failure(const QString& reason) {

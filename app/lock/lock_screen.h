@@ -66,6 +66,7 @@ private:
     void take(PinResult<UnlockedKeys> result);
     void take(FingerprintCheck::Outcome outcome);
     void use_quick_key();
+    void hand_over(const UnlockedKeys& keys);
     void wait_for(std::chrono::seconds time);
     std::optional<int> seconds_left() const;
     void say(const QString& message);

@@ -7,7 +7,7 @@ Page {
     objectName: "status-page"
 
     required property Home home
-    readonly property bool blank: emoji.text.trim() === "" && text.text.trim() === ""
+    readonly property bool blank: emoji.text.trim() === "" && text.displayText.trim() === ""
     property int clearAfter: StatusEdit.DontClear
 
     function save() {

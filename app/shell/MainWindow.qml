@@ -54,7 +54,7 @@ T.ApplicationWindow {
     Timer {
         running: !view.item
         interval: 1000
-        onTriggered: view.setSource("OpeningView.qml")
+        onTriggered: view.setSource("OpeningView.qml", { shell: window.shell })
     }
     Connections {
         target: window.shell

@@ -39,8 +39,8 @@ std::expected<std::unique_ptr<Store>, StoreError> open_existing(const std::files
 
 } // namespace
 
-Accounts open(Vault& vault, const Place& place, const Prefs& prefs) {
-    return {open_store(vault.open_account(), place, prefs, Messenger::Profile::Main)};
+Accounts open(Vault& vault, const Place& place, const Prefs& prefs, const std::function<void()>& on_key) {
+    return {open_store(vault.open_account(on_key), place, prefs, Messenger::Profile::Main)};
 }
 
 Accounts open(const UnlockedKeys& keys, const Place& place, const Prefs& prefs) {

@@ -5,6 +5,7 @@
 #include "messenger/desktop.h"
 #include "store/vault.h"
 
+#include <functional>
 #include <optional>
 
 /// Opens and closes accounts. All of this is slow, so it runs as jobs of the locksmith and never on the
@@ -33,8 +34,10 @@ struct Accounts {
     std::shared_ptr<log::Silence> silence{}; ///< keeps the log silent while the secret account is open
 };
 
-/// Opens the account of a folder without a PIN, or creates one in an empty folder.
-Accounts open(Vault& vault, const Place& place, const Prefs& prefs);
+/// Opens the account of a folder without a PIN, or creates one in an empty folder. `on_key` is called once
+/// the keyring has given its key.
+Accounts
+open(Vault& vault, const Place& place, const Prefs& prefs, const std::function<void()>& on_key = [] {});
 /// Opens the accounts that a PIN has unlocked. If the secret account fails to open, the user gets the main
 /// one, as if there were no secret account.
 Accounts open(const UnlockedKeys& keys, const Place& place, const Prefs& prefs);

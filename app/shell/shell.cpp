@@ -56,10 +56,16 @@ void Shell::open() {
         QMetaObject::invokeMethod(this, [this] { show_lock_screen(false); }, Qt::QueuedConnection);
         return;
     }
+    const auto take_key = [shell = QPointer(this)] {
+        on_window_thread([shell] {
+            if (shell)
+                shell->set_has_key(true);
+        });
+    };
     m_locksmith->run(
         this,
-        [place = m_place, prefs = m_settings->prefs()](Vault& vault) {
-            return opening::open(vault, place, prefs);
+        [place = m_place, prefs = m_settings->prefs(), take_key](Vault& vault) {
+            return opening::open(vault, place, prefs, take_key);
         },
         [this](opening::Accounts opened) { take(std::move(opened)); });
 }
@@ -141,7 +147,13 @@ void Shell::unlock(const UnlockedKeys& keys) {
         [this](opening::Accounts opened) { take(std::move(opened)); });
 }
 
+void Shell::set_has_key(bool has_key) {
+    m_has_key = has_key;
+    Q_EMIT hasKeyChanged();
+}
+
 void Shell::take(opening::Accounts opened) {
+    set_has_key(false);
     if (!opened.main) {
         Q_EMIT failed(opened.main.error());
         return;

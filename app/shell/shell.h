@@ -23,6 +23,8 @@ class Shell : public QObject {
     Q_PROPERTY(Home* home READ home NOTIFY viewChanged)
     /// Null unless velmo is locked.
     Q_PROPERTY(LockScreen* lockScreen READ lock_screen NOTIFY viewChanged)
+    /// Whether the keyring has given the key of the account that is being opened.
+    Q_PROPERTY(bool hasKey READ has_key NOTIFY hasKeyChanged)
 
 public:
     struct Place : opening::Place {
@@ -61,6 +63,7 @@ public:
     Home* main_home() const { return m_main.home.get(); }
     Home* secret_home() const { return m_secret.home.get(); }
     LockScreen* lock_screen() const { return m_lock_screen.get(); }
+    bool has_key() const { return m_has_key; }
     bool in_call() const;
     /// Whether an incoming call is ringing.
     bool rings() const;
@@ -70,6 +73,7 @@ public:
 Q_SIGNALS:
     /// A different home or lock screen is shown.
     void viewChanged();
+    void hasKeyChanged();
     /// What the tray shows may have changed.
     void stateChanged();
     void ringingChanged();
@@ -103,6 +107,7 @@ private:
     const Account& shown() const { return m_secret_shown ? m_secret : m_main; }
     void show_lock_screen(bool watched);
     void unlock(const UnlockedKeys& keys);
+    void set_has_key(bool has_key);
     void take(opening::Accounts opened);
     Account make_account(OpenedAccount opened, const std::filesystem::path& folder, Settings& settings,
                          std::shared_ptr<SecretBelongings> belongings = {});
@@ -125,6 +130,7 @@ private:
     Account m_secret;
     bool m_secret_shown = false;
     bool m_away = false;
+    bool m_has_key = false;
     std::unique_ptr<LockScreen> m_lock_screen;
     Notifications m_notifications;
     std::unique_ptr<Alerts> m_alerts;

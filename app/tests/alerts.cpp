@@ -179,6 +179,12 @@ TEST_F(AlertsTest, AreTakenBackOnceTheUserHasSeenWhatTheyTell) {
     receive("closed", "chat-1");
     Q_EMIT desktop.closed("chat-1|closed");
     EXPECT_FALSE(stands("chat-1|closed"));
+
+    receive("oldest", "chat-1");
+    for (int number = 1; number <= 100; ++number)
+        receive(std::to_string(number), "chat-1");
+    EXPECT_FALSE(stands("chat-1|oldest"));
+    EXPECT_TRUE(stands("chat-1|1"));
 }
 
 TEST_F(AlertsTest, OfferToCallBack) {

@@ -5,6 +5,8 @@
 #include "messenger/chats.h"
 #include "messenger/messages.h"
 
+#include <QInputMethodEvent>
+
 #include <gmock/gmock.h>
 
 namespace velmo {
@@ -66,6 +68,19 @@ TEST_F(ChatFindTest, StepsThroughTheWholeChat) {
     EXPECT_FALSE(stage().shows("find-input"));
     EXPECT_EQ(stage().focus(), "composer");
     EXPECT_EQ(pane.find()->query(), "");
+}
+
+/// The words that an input method composes are looked for, but they stay with the input method.
+TEST_F(ChatFindTest, LooksForWhatIsBeingComposed) {
+    const auto message = say("안녕하세요");
+    press(Qt::Key_F, Qt::ControlModifier);
+    for (const char* composed : {"ㅇ", "아", "안"}) {
+        QInputMethodEvent event(composed, {});
+        QCoreApplication::sendEvent(&stage().element("find-input"), &event);
+        EXPECT_EQ(stage().value("find-input", "text"), "");
+    }
+    EXPECT_EQ(pane.find()->query(), "안");
+    EXPECT_TRUE(is_current(message));
 }
 
 TEST_F(ChatFindTest, TheHeaderTellsWhoIsThere) {

@@ -112,6 +112,11 @@ TEST_F(ComposerTest, LosesNothingThatIsStillComposed) {
     pane.home().openChat({});
     pane.home().openChat(QString::fromStdString(chat()));
     EXPECT_EQ(written(), "응안녕");
+
+    hand_over("하");
+    QFocusEvent to_another_window(QEvent::FocusAboutToChange, Qt::ActiveWindowFocusReason);
+    QCoreApplication::sendEvent(&stage().window(), &to_another_window);
+    EXPECT_EQ(written(), "응안녕하");
 }
 
 TEST_F(ComposerTest, TakesInNothingButText) {

@@ -5,6 +5,8 @@
 #include <QFile>
 #include <gtest/gtest.h>
 
+#include <optional>
+
 /// Tests the file dialog that the window draws itself.
 namespace velmo {
 namespace {
@@ -19,41 +21,89 @@ QQuickItem* find_button(const QQuickItem& parent, const QString& text) {
     return nullptr;
 }
 
+/// A dialog in a folder that has "m" and "n", and another folder beside it.
+struct Choice {
+    explicit Choice(const QString& dialog)
+        : picks_folder(dialog == "FolderChoice"), above(QString::fromStdString(folder.path().native())),
+          place(above.filePath("place")),
+          row(picks_folder ? "folderDialogDelegate%1" : "fileDialogDelegate%1") {
+        above.mkdir("aside");
+        above.mkdir("place");
+        make("m");
+        make("n");
+        QDir::setCurrent(place.path()); // where the dialog begins
+        stage.emplace(QString(R"(
+            Item {
+                id: place
+                objectName: "place"
+                property string picked
+                width: 700
+                height: 500
+                %1 {
+                    id: choice
+                    %2
+                    acceptLabel: "Send"
+                    onPicked: files => place.picked += files[0]
+                }
+                Component.onCompleted: choice.ask("")
+            })")
+                          .arg(dialog, picks_folder ? "" : "kind: DesktopFileDialog.Files"));
+        wait_for_row(1);
+    }
+    ~Choice() { QDir::setCurrent(before); }
+    Choice(const Choice&) = delete;
+    Choice& operator=(const Choice&) = delete;
+
+    void make(const QString& name) const {
+        ASSERT_TRUE(picks_folder ? place.mkdir(name) : QFile(place.filePath(name)).open(QFile::WriteOnly));
+    }
+    void wait_for_row(qsizetype number) {
+        stage->wait_until([&] { return stage->shows(row.arg(number)); });
+    }
+    void press(const QString& text) {
+        auto* button = find_button(*stage->window().contentItem(), text);
+        ASSERT_TRUE(button) << text.toStdString();
+        stage->hand().click(middle_of(*button));
+    }
+    std::string picked() {
+        press("Send");
+        return QUrl(stage->value("place", "picked").toString()).fileName().toStdString();
+    }
+
+    const QString before = QDir::currentPath();
+    const bool picks_folder;
+    const TemporaryFolder folder;
+    const QDir above, place;
+    const QString row;
+    std::optional<Stage> stage;
+};
+
 } // namespace
 
-TEST(FileChoice, StaysWithTheFileWhenOthersCome) {
-    const TemporaryFolder folder;
-    const QDir place(QString::fromStdString(folder.path().native()));
-    const auto make = [&](const char* name) { QFile(place.filePath(name)).open(QFile::WriteOnly); };
-    make("m.txt");
-    make("n.txt");
-    Stage stage(QString(R"(
-        Item {
-            objectName: "place"
-            property string sent
-            width: 700
-            height: 500
-            FileChoice {
-                id: choice
-                kind: DesktopFileDialog.Files
-                acceptLabel: "Send"
-                currentFolder: "%1"
-                onPicked: files => parent.sent += files[0]
-            }
-            Component.onCompleted: choice.ask("")
-        })")
-                    .arg(QUrl::fromLocalFile(place.path()).toString()));
-    stage.wait_until([&] { return stage.shows("fileDialogDelegate1"); });
-    stage.click("fileDialogDelegate1");
-    // Files appear while the dialog is open, as when a download finishes.
-    make("a.txt");
-    make("b.txt");
-    stage.wait_until([&] { return stage.shows("fileDialogDelegate3"); });
-    auto* button = find_button(*stage.window().contentItem(), "Send");
-    ASSERT_TRUE(button);
-    stage.hand().click(middle_of(*button));
-    const QString sent = stage.value("place", "sent").toString();
-    EXPECT_TRUE(sent.isEmpty() || sent.endsWith("/n.txt")) << sent.toStdString();
+TEST(FileChoice, PicksOnlyWhatTheUserChose) {
+    for (const char* dialog : {"FileChoice", "FolderChoice"}) {
+        Choice quiet(dialog);
+        quiet.stage->click(quiet.row.arg(1));
+        EXPECT_EQ(quiet.picked(), "n") << dialog;
+
+        Choice busy(dialog);
+        busy.stage->click(busy.row.arg(1));
+        // As when a download finishes while the dialog is open. Picking nothing is fine then.
+        busy.make("a");
+        busy.make("b");
+        busy.wait_for_row(3);
+        const auto picked = busy.picked();
+        EXPECT_TRUE(picked.empty() || picked == "n") << dialog << " picked " << picked;
+    }
+}
+
+TEST(FileChoice, PicksWhatIsSelectedInAFolderThatTheUserWentTo) {
+    Choice choice("FolderChoice");
+    choice.press(choice.above.dirName());
+    const auto first = choice.row.arg(0);
+    choice.stage->wait_until(
+        [&] { return choice.stage->shows(first) && choice.stage->value(first, "fileName") == "aside"; });
+    EXPECT_NE(choice.picked(), "");
 }
 
 } // namespace velmo

@@ -150,6 +150,18 @@ TEST(LockScreen, KeepsAnAccountThatDoesntOpen) {
     EXPECT_TRUE(account.shell().lock_screen()->is_ready());
 }
 
+TEST(LockScreen, SaysSoWhenAnAccountTakesLongToOpen) {
+    Account account;
+    account.set_pin(pin);
+    Locksmith locksmith(account.folder(), Account::keys());
+    LockScreen lock_screen(locksmith, false, false); // nobody opens what it unlocks
+    lock_screen.type(pin);
+    while (lock_screen.status().isEmpty())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    EXPECT_TRUE(lock_screen.status().startsWith("Opening your account…"))
+        << lock_screen.status().toStdString();
+}
+
 TEST(LockScreen, OpensWhenThePinWasTurnedOffMeanwhile) {
     Account account;
     account.set_pin(pin);

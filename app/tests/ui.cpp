@@ -211,6 +211,27 @@ TEST(Ui, ScreenReadersHearWhatIsOnAndPressIt) {
     EXPECT_EQ(stage.element("switch").parentItem()->property("pressed"), 1);
 }
 
+TEST(Ui, ScreenReadersPressTheEntriesOfMenus) {
+    Stage stage(R"(
+        Item {
+            id: place
+            objectName: "place"
+            property int pressed: 0
+            Menu {
+                id: menu
+                MenuItem { objectName: "entry"; text: "Poll"; onTriggered: ++place.pressed }
+            }
+            Component.onCompleted: menu.popup(place, 0, 0)
+        })");
+    stage.wait_until([&] { return stage.shows("entry"); });
+    QAccessible::setActive(true);
+    auto* entry = QAccessible::queryAccessibleInterface(&stage.element("entry"))->actionInterface();
+    const QString press = QAccessibleActionInterface::pressAction();
+    ASSERT_TRUE(entry->actionNames().contains(press));
+    entry->doAction(press);
+    EXPECT_EQ(stage.value("place", "pressed"), 1);
+}
+
 /// Some Wayland desktops report a touchpad to Qt, but no mouse.
 TEST(Ui, ALeftClickIsNoRightClickBesideATouchpad) {
     QWindowSystemInterface::registerInputDevice(new QPointingDevice(

@@ -6,7 +6,8 @@ namespace velmo {
 /// back the last syllable, and buttons don't take the focus, so nothing else would finish it.
 void finish_composing();
 
-/// Calls finish_composing() whenever the user presses anywhere in a window.
-void finish_composing_by_presses();
+/// Calls finish_composing() whenever the user presses anywhere in a window, and before a window loses the
+/// keyboard or closes.
+void finish_composing_in_time();
 
 } // namespace velmo

@@ -4,6 +4,7 @@
 #include "app/ui/caret.h"
 #include "app/ui/composed_text.h"
 #include "app/ui/logo.h"
+#include "app/ui/menu_accessibility.h"
 #include "app/ui/theme.h"
 #include "platform/desktop/window_fill.h"
 #include "platform/memory.h"
@@ -130,9 +131,10 @@ void prepare_windows() {
     QObject::connect(&theme(), &Theme::changed, qApp, color_title_bars);
     QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
     make_sure_of_a_mouse();
+    make_menus_accessible();
     rest_the_caret();
     listen_for_action_keys();
-    finish_composing_by_presses();
+    finish_composing_in_time();
 }
 
 std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,

@@ -75,18 +75,14 @@ const ChannelMembers& ChannelTable::of(std::string_view group) const {
 namespace channels {
 namespace {
 
-Envelope presence(MessengerState& state, const std::string& group) {
-    auto envelope = state.envelope(EnvelopeType::Voice);
-    envelope.conv = group;
-    return envelope;
-}
-
-/// The announcement that the user is in a channel; nothing if they aren't.
+/// The announcement that the user is in a channel; nothing if they aren't. It gets its time before we look:
+/// if they move or leave meanwhile, the news of that is newer for everybody.
 std::optional<Envelope> own_presence(MessengerState& state) {
+    auto envelope = state.envelope(EnvelopeType::Voice);
     const auto own = state.voice_channels->with([](ChannelTable& table) { return table.own; });
     if (!own)
         return std::nullopt;
-    auto envelope = presence(state, own->group);
+    envelope.conv = own->group;
     envelope.state = "in";
     envelope.room = own->meeting.room.link();
     envelope.since = own->meeting.since;
@@ -369,7 +365,8 @@ void leave(MessengerState& state) {
     if (!own)
         return;
     leave_call(state, own->group, events::CallEnded::Reason::Left);
-    auto envelope = presence(state, own->group);
+    auto envelope = state.envelope(EnvelopeType::Voice);
+    envelope.conv = own->group;
     envelope.state = "out";
     tell_members(state, envelope);
     state.emit(events::VoiceChannelChanged{own->group});

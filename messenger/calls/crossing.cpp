@@ -42,11 +42,14 @@ awaitable<void> change_over(std::shared_ptr<MessengerState> state, std::uint64_t
 
 awaitable<Result<>> enter(std::shared_ptr<MessengerState> state, Offer offer, bool muted) {
     channels::leave(*state);
+    // The server ends a call whose host doesn't come back, perhaps after a restart of their program.
+    const bool hosts = offer.room.server && offer.caller == state->account();
     co_return co_await start(state, {.id = std::move(offer.id),
                                      .room = std::move(offer.room),
                                      .conversation = std::move(offer.conversation),
                                      .video = offer.video,
-                                     .muted = muted});
+                                     .muted = muted,
+                                     .host = hosts});
 }
 
 awaitable<bool> meet_caller(std::shared_ptr<MessengerState> state) {

@@ -58,8 +58,13 @@ public:
     void take(const report::Link& link) {
         const bool is_away =
             m_call.room.server && m_call.welcomed && link.state == rtc::RoomState::Connecting;
-        if (std::exchange(m_call.shown.away, is_away) != is_away)
+        if (std::exchange(m_call.shown.away, is_away) != is_away) {
+            // Nobody says any more that somebody has stopped speaking.
+            for (auto& [peer, person] : m_call.people)
+                if (is_away && std::exchange(person.shown.speaking, false))
+                    tell<events::Speaking>(peer, false);
             tell_changed();
+        }
         if (link.state == rtc::RoomState::Joined && !std::exchange(m_call.welcomed, true)) {
             tell_changed();
             is_new = true;
@@ -101,7 +106,10 @@ public:
         tell_changed();
     }
     void take(const report::PeerName& named) {
-        m_call.person(named.peer).shown.name = text::clip(named.name, longest_name);
+        auto& person = m_call.person(named.peer).shown;
+        if (person.account && !person.name.empty()) // known by then, whatever they call themselves
+            return;
+        person.name = text::clip(named.name, longest_name);
         tell_changed();
     }
 

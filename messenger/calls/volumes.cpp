@@ -4,7 +4,7 @@
 #include "core/json.h"
 #include "core/text.h"
 #include "messenger/engine/state.h"
-#include "messenger/limits.h"
+#include "messenger/records/contacts.h"
 
 #include <cmath>
 
@@ -49,9 +49,9 @@ sqlite::Result<void> keep(sqlite::Connection& db, const AccountId& account, floa
 sqlite::Result<void> remember(sqlite::Connection& db, const AccountId& account, const std::string& name) {
     if (TRY(ContactRow::get(db, account)))
         return {};
-    auto known = TRY(KnownPeerRow::get(db, account)).value_or(KnownPeerRow{.account = account, .name = {}});
     if (!name.empty())
-        known.name = text::clip(name, longest_name);
+        TRY(names::take(db, account, name, now_ms()));
+    auto known = TRY(KnownPeerRow::get(db, account)).value_or(KnownPeerRow{.account = account, .name = {}});
     known.seen_at = now_ms();
     return known.upsert(db);
 }

@@ -17,6 +17,7 @@
 #include "messenger/records/photos.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace velmo::groups {
 namespace {
@@ -34,6 +35,17 @@ std::vector<std::string> settings_lines(const Names& names, const AccountId& aut
     if (record.timer && clamped(*record.timer) != group.timer)
         lines.push_back(conversations::timer_line(clamped(*record.timer)));
     return lines;
+}
+
+/// Nobody has joined before the last list that didn't name them yet. Otherwise, whoever manages the group
+/// could let them read what was said before, although everybody is told that new members don't see that.
+Roster with_credible_arrivals(const Roster& before, Roster after, std::int64_t last_change) {
+    constexpr std::int64_t clocks_differ = 5LL * 60 * 1000;
+    const auto earliest = std::min(last_change, now_ms()) - clocks_differ;
+    for (auto& member : after)
+        if (!find(before, member.account))
+            member.added_at = std::max(member.added_at.value_or(0), earliest);
+    return after;
 }
 
 sqlite::Result<void> write_lines(sqlite::Connection& db, const ConversationRow& group,
@@ -95,7 +107,7 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
                            const Roster& before, const Envelope& record, const AccountId& author) {
     const auto& after = *record.members;
     const auto names = TRY(Names::load(state, db, before, after));
-    group.roster_ts = record.ts;
+    const auto last_change = std::exchange(group.roster_ts, record.ts);
     const auto* self = find(after, state.account());
     if (!self) {
         group.left = true;
@@ -117,7 +129,7 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
     group.history = record.history.value_or(group.history);
     take_own_place(group, *self);
     TRY(group.upsert(db));
-    TRY(store(state, db, group, after, Keys::AsKnown));
+    TRY(store(state, db, group, with_credible_arrivals(before, after, last_change), Keys::AsKnown));
     return has_new_photo;
 }
 

@@ -358,15 +358,17 @@ std::optional<History::Run> History::go_on(MessengerState& state, const Envelope
 }
 
 void History::settle_for_parts(MessengerState& state, const std::string& group) {
+    std::set<AccountId> asked;
     {
         std::lock_guard lock(m_lock);
         if (m_runs.contains(group) || m_done.contains(group))
             return;
+        asked = m_learners[group];
     }
     const auto settled = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
         auto row = TRY(ConversationRow::get(db, group));
-        if (!row)
-            return true;
+        if (!row || TRY(groups::others_may_know_more(db, *row, asked)))
+            return true; // they are asked when they come online
         groups::settle_for_parts(*row);
         TRY(row->upsert(db));
         return row->hist_done;

@@ -74,8 +74,8 @@ private:
     bool has_gaps(const Envelope& page);
     /// The state of the run after processing a page; nothing if it has ended in the meantime.
     std::optional<Run> go_on(MessengerState& state, const Envelope& page, const groups::AppliedPage& applied);
-    /// Nobody with the complete history has come online, so what the others have sent together must be
-    /// enough.
+    /// Nobody with the complete history has come online. Once all members have been asked, what they have
+    /// sent together must be enough.
     void settle_for_parts(MessengerState& state, const std::string& group);
     void ask_another(MessengerState& state, const std::string& group, const std::string& question);
     static awaitable<void> give_up_later(std::shared_ptr<MessengerState> state, std::string group,

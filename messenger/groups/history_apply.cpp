@@ -9,6 +9,7 @@
 #include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/files.h"
+#include "messenger/records/id_list.h"
 #include "messenger/records/messages.h"
 #include "messenger/records/sent_ids.h"
 
@@ -39,6 +40,15 @@ sqlite::Result<void> take_file(sqlite::Connection& db, FileRef file, MessageRow&
     message.file_id = file.id;
     TRY(file_rows::store(db, file, message.id));
     return sent_ids::note_file(db, file.id, sent_id);
+}
+
+/// A vote that a member passes on doesn't say whose poll it is about. If two have the same id, it counts for
+/// neither, or somebody could take another one's votes for a question of their own.
+sqlite::Result<void> forget_unclear_votes(sqlite::Connection& db, const GroupRecord& poll) {
+    TRY(db.run("DELETE FROM pollVote WHERE voter <> '' AND msg IN (SELECT id FROM message "
+               "WHERE id = ? AND conv = ? AND type = 'poll' AND status = 'history')",
+               poll.id, poll.conv));
+    return {};
 }
 
 sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
@@ -72,6 +82,8 @@ sqlite::Result<bool> message(Page& page, const HistoryRecord& item) {
     TRY(sent_ids::note(page.db, message, envelope, record.author));
     if (poll)
         TRY(messages::store_poll(page.db, message, *poll, record.author));
+    if (poll && message.id != record.id)
+        TRY(forget_unclear_votes(page.db, record));
     if (!message.author.empty() && record.name)
         TRY(names::take(page.db, record.author, *record.name, record.ts));
     page.group.last_ts = std::max(page.group.last_ts, ts);
@@ -113,16 +125,17 @@ sqlite::Result<bool> deletion(Page& page, const HistoryRecord& item) {
 
 sqlite::Result<bool> vote(Page& page, const HistoryRecord& item) {
     const auto& record = item.record;
-    return record.target
-               ? polls::vote(page.db,
-                             {.id = record.id,
-                              .ts = record.ts,
-                              .poll = TRY(sent_ids::message_in(page.db, record.conv, *record.target)),
-                              .conversation = record.conv,
-                              .voter = page.stored(record.author),
-                              .choices = record.choices.value_or(std::vector<std::int64_t>()),
-                              .record = item.bytes})
-               : sqlite::Result<bool>(false);
+    const auto poll =
+        record.target ? TRY(sent_ids::find_target(page.db, EnvelopeType::Vote, record.conv, *record.target))
+                      : std::nullopt;
+    return poll ? polls::vote(page.db, {.id = record.id,
+                                        .ts = record.ts,
+                                        .poll = *poll,
+                                        .conversation = record.conv,
+                                        .voter = page.stored(record.author),
+                                        .choices = record.choices.value_or(std::vector<std::int64_t>()),
+                                        .record = item.bytes})
+                : sqlite::Result<bool>(false);
 }
 
 sqlite::Result<bool> poll_end(Page& page, const HistoryRecord& item) {
@@ -160,14 +173,15 @@ bool is_from_before(const Page& page, const GroupRecord& record) {
 sqlite::Result<void> keep_until_named(const Page& page, const HistoryRecord& item) {
     constexpr std::size_t largest = 16'384;
     constexpr int most_of_a_person = 50;
-    constexpr int most = 500;
+    constexpr int most_of_a_group = 500;
     const auto& [record, bytes] = item;
     if (bytes.rec.size() <= largest)
         TRY(page.db.run("INSERT OR IGNORE INTO earlyRecord(conv, author, ts, rec, sig, spk) "
-                        "SELECT ?1, ?2, ?3, ?4, ?5, ?6 WHERE (SELECT count(*) FROM earlyRecord) < ?7 AND "
+                        "SELECT ?1, ?2, ?3, ?4, ?5, ?6 WHERE "
+                        "(SELECT count(*) FROM earlyRecord WHERE conv = ?1) < ?7 AND "
                         "(SELECT count(*) FROM earlyRecord WHERE conv = ?1 AND author = ?2) < ?8",
-                        record.conv, record.author, record.ts, bytes.rec, bytes.sig, bytes.spk, most,
-                        most_of_a_person));
+                        record.conv, record.author, record.ts, bytes.rec, bytes.sig, bytes.spk,
+                        most_of_a_group, most_of_a_person));
     return {};
 }
 
@@ -286,6 +300,17 @@ std::string place_of_arrival(std::int64_t since) {
 bool has_to_ask_again(const ConversationRow& group) {
     auto gaps = gaps_of(group);
     return take_out_arrival(gaps).has_value();
+}
+
+sqlite::Result<bool> others_may_know_more(sqlite::Connection& db, const ConversationRow& group,
+                                          const std::set<AccountId>& asked) {
+    // Until then, everything is asked for anew whenever the link comes up.
+    constexpr std::int64_t patience = 30LL * 24 * 60 * 60 * 1000;
+    return group.joined_at.value_or(0) + patience > now_ms() &&
+           TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM member WHERE conv = ? "
+                            "AND account NOT IN (SELECT value FROM json_each(?)) "
+                            "AND account NOT IN (SELECT account FROM contact WHERE state = 'blocked'))",
+                            group.id, id_list(asked)));
 }
 
 void settle_for_parts(ConversationRow& group) {

@@ -22,6 +22,10 @@ constexpr std::chrono::milliseconds time_to_settle{10'000};
 /// The user has just learned that they have been in a group since that time, so a gap begins there.
 std::string place_of_arrival(std::int64_t since);
 bool has_to_ask_again(const ConversationRow& group);
+/// Whether a member who hasn't been asked may still come and have what the others, who are catching up
+/// themselves, lack.
+sqlite::Result<bool> others_may_know_more(sqlite::Connection& db, const ConversationRow& group,
+                                          const std::set<AccountId>& asked);
 /// Nobody with the complete history has come online. Waits for them once more; after that, what the others
 /// have sent together must be enough.
 void settle_for_parts(ConversationRow& group);

@@ -1,7 +1,6 @@
 #include "core/base64url.h"
 #include "core/envelope.h"
 #include "core/ids.h"
-#include "core/text.h"
 #include "messenger/calls/channels.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/sending.h"
@@ -17,6 +16,7 @@
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
+#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/gone_chats.h"
 
@@ -42,12 +42,12 @@ Envelope cleaned(Envelope record) {
             groups::find(members, member.account))
             continue;
         if (member.name)
-            member.name = text::clip(*member.name, longest_name);
+            member.name = names::cleaned(*member.name, longest_name);
         members.push_back(std::move(member));
     }
     record.members = std::move(members);
     if (record.title)
-        record.title = text::clip(*record.title, longest_title);
+        record.title = names::cleaned(*record.title, longest_title);
     return record;
 }
 

@@ -1,7 +1,6 @@
 #include "core/base64url.h"
 #include "core/envelope.h"
 #include "core/ids.h"
-#include "core/text.h"
 #include "messenger/calls/channels.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_profile.h"
@@ -17,6 +16,7 @@
 #include "messenger/groups/succession.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
+#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/gone_chats.h"
 #include "messenger/records/photos.h"
@@ -27,7 +27,7 @@ namespace {
 
 using groups::Roster;
 
-std::string title_from(const std::string& typed) { return text::clip(text::trim(typed), longest_title); }
+std::string title_from(const std::string& typed) { return names::cleaned(typed, longest_title); }
 
 /// Adds active contacts who aren't members yet.
 Result<> add_contacts(MessengerState& state, sqlite::Connection& db, const std::string& group, Roster& roster,

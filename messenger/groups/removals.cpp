@@ -18,6 +18,19 @@ sqlite::Result<std::optional<std::int64_t>> last_arrival(sqlite::Connection& db,
     return time && *time ? std::optional(std::min(**time, now_ms() + day)) : std::nullopt;
 }
 
+/// Whom the author of a change took out. Older programs don't say it, but everybody knows those who were
+/// there when they came.
+std::vector<AccountId> removed_by(const Member& author, const Roster& before, const Envelope& record) {
+    const bool is_older = !record.since && record.history; // other records only say who owns the group
+    if (!is_older)
+        return record.ids.value_or(std::vector<AccountId>());
+    std::vector<AccountId> accounts;
+    for (const auto& member : before)
+        if (!find(*record.members, member.account) && member.added_at && member.added_at <= author.added_at)
+            accounts.push_back(member.account);
+    return accounts;
+}
+
 } // namespace
 
 sqlite::Result<std::vector<AccountId>> back_unawares(sqlite::Connection& db, const Roster& before,
@@ -41,7 +54,7 @@ void take_out(Roster& roster, const std::vector<AccountId>& accounts) {
 sqlite::Result<void> remove_late(MessengerState& state, sqlite::Connection& db, ConversationRow& group,
                                  const Roster& before, const Envelope& record, const Member& author) {
     auto standing = TRY(record_of(state, db, group));
-    for (const auto& account : record.ids.value_or(std::vector<std::string>()))
+    for (const auto& account : removed_by(author, before, record))
         if (const auto* member = find(before, account); member && member->added_at.value_or(0) <= record.ts)
             take_out(*standing.members, {account});
     if (standing.members->size() < before.size() && may_change(before, *standing.members, author))

@@ -2,7 +2,6 @@
 
 #include "core/base64url.h"
 #include "core/ids.h"
-#include "core/text.h"
 #include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
@@ -58,7 +57,7 @@ sqlite::Result<std::optional<Bytes>> key_of(sqlite::Connection& db, const Member
 std::optional<std::string> name_of(const Member& member, const MemberRow* known) {
     if (known && known->name && !known->name->empty())
         return known->name;
-    return member.name ? std::optional(text::clip(*member.name, longest_name)) : std::nullopt;
+    return member.name ? std::optional(names::cleaned(*member.name, longest_name)) : std::nullopt;
 }
 
 } // namespace

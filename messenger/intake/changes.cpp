@@ -119,9 +119,13 @@ sqlite::Result<bool> incoming::reaction(const Incoming& in) {
     const auto& emoji = in.envelope.emoji;
     if (!target || !emoji || text::longer_than(*emoji, longest_reaction) || !is_usable_id(in.envelope.id))
         return false;
-    const auto id = in.envelope.conv ? TRY(sent_ids::message_in(in.db, *in.envelope.conv, *target)) : *target;
+    const auto found = in.envelope.conv
+                           ? TRY(sent_ids::find_target(in.db, in.envelope.type, *in.envelope.conv, *target,
+                                                       in.target_author()))
+                           : target;
+    const auto id = found.value_or(std::string());
     const auto message = TRY(MessageRow::get(in.db, id));
-    if (!message && !TRY(may_wait(in, id)))
+    if (!found || (!message && !TRY(may_wait(in, id))))
         return false;
     const auto& conversation = message ? message->conv : *in.envelope.conv;
     if (!TRY(may_write(in.db, in.own(), conversation, in.sender)) || TRY(effects::known(in)))

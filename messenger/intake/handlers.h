@@ -21,6 +21,10 @@ struct Incoming {
     std::optional<std::int64_t> stored_at{};
 
     const AccountId& own() const { return state.account(); }
+    /// Whose message a reaction or vote is about, as in rows: empty for the user. Not everybody says that.
+    std::optional<std::string> target_author() const {
+        return envelope.account == own() ? std::string() : envelope.account;
+    }
 };
 
 /// The handlers for each type of envelope. Anything missing, malformed or beyond the sender's rights changes

@@ -50,22 +50,34 @@ void confirm(MessengerState& state, const std::vector<Aftermath::Received>& rece
         state.receipts.add(sender, conversation, MessageStatus::Delivered, {message});
 }
 
-/// Tells the user when all is stored that came together: the message may be changed or deleted by then.
+/// What somebody sent, as it is when all is stored that came together. Nothing if they have taken it back.
+sqlite::Result<std::optional<Envelope>> what_is_left(sqlite::Connection& db, const Arrival& arrival) {
+    auto envelope = *arrival.envelope;
+    if (envelope.type == EnvelopeType::Reaction &&
+        !TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM message m JOIN reaction r ON r.msg = m.id "
+                          "WHERE (m.id = ?1 OR m.sentId = ?1) AND r.author = ?2 AND r.emoji = ?3)",
+                          envelope.target, arrival.sender, envelope.emoji)))
+        return std::nullopt;
+    if (envelope.type != EnvelopeType::Text && envelope.type != EnvelopeType::File)
+        return envelope;
+    const auto id = TRY(sent_ids::find_message(db, envelope.id, arrival.sender));
+    const auto message = id ? TRY(MessageRow::get(db, *id)) : std::nullopt;
+    if (!message)
+        return std::nullopt;
+    if (message->edited_at)
+        envelope.text = message->text;
+    return envelope;
+}
+
 void notify(MessengerState& state, const Arrival& arrival) {
     auto event = state.store->read(
         [&](sqlite::Connection& db) -> sqlite::Result<std::optional<events::MessageArrived>> {
-            auto envelope = *arrival.envelope;
-            if (envelope.type == EnvelopeType::Text || envelope.type == EnvelopeType::File) {
-                const auto id = TRY(sent_ids::find_message(db, envelope.id, arrival.sender));
-                const auto message = id ? TRY(MessageRow::get(db, *id)) : std::nullopt;
-                if (!message)
-                    return std::nullopt;
-                if (message->edited_at)
-                    envelope.text = message->text;
-            }
+            const auto envelope = TRY(what_is_left(db, arrival));
+            if (!envelope)
+                return std::nullopt;
             Aftermath none;
             NoteMerges merges;
-            return notification({state, db, envelope, arrival.sender, arrival.key, none, merges},
+            return notification({state, db, *envelope, arrival.sender, arrival.key, none, merges},
                                 arrival.mid);
         });
     if (event && *event)

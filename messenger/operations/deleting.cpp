@@ -136,12 +136,10 @@ Result<> delete_for_everyone(MessengerState& state, const std::vector<std::strin
 /// mark, they would bring the chat back.
 sqlite::Result<void> remember_newest_deletions(sqlite::Connection& db, const std::string& conversation) {
     // Its members go on passing on what was said there, and whoever changes the group brings it back.
-    if (conversation_kind(conversation) == ChatKind::Group) {
+    if (conversation_kind(conversation) == ChatKind::Group)
         TRY(db.run("INSERT OR REPLACE INTO deletedGroup(conv, ts) "
                    "SELECT id, max(?, lastTs, writtenTs) FROM conversation WHERE id = ?",
                    now_ms(), conversation));
-        return {};
-    }
     TRY(db.run("INSERT OR IGNORE INTO tombstone(id, conv, author, ts) SELECT coalesce(sentId, id), conv, "
                "author, ? FROM message "
                "WHERE conv = ? AND author <> '' ORDER BY ts DESC, id DESC LIMIT 1000",

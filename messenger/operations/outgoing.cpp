@@ -174,6 +174,7 @@ sqlite::Result<void> send_reaction(MessengerState& state, sqlite::Connection& db
     auto envelope = state.envelope(EnvelopeType::Reaction);
     envelope.conv = chat->id;
     envelope.target = TRY(sent_ids::of_message(db, message.id));
+    envelope.account = message.author.empty() ? state.account() : message.author;
     envelope.emoji = emoji;
     envelope.on = on;
     return queue_envelope(db, TRY(recipients(db, *chat)), envelope);

@@ -1,7 +1,6 @@
 #include "messenger/own_account.h"
 
 #include "core/envelope.h"
-#include "core/text.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/own_status.h"
@@ -9,6 +8,7 @@
 #include "messenger/engine/settings.h"
 #include "messenger/limits.h"
 #include "messenger/photos.h"
+#include "messenger/records/contacts.h"
 #include "messenger/records/photos.h"
 
 #include <set>
@@ -29,7 +29,7 @@ sqlite::Result<std::set<AccountId>> take_back_photos(sqlite::Connection& db) {
 
 Result<> set_name(MessengerState& state, const std::string& text) {
     auto profile = state.envelope(EnvelopeType::Profile);
-    profile.name = text::clip(text::trim(text), longest_name);
+    profile.name = names::cleaned(text, longest_name);
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(Store::set_meta(db, "name", bytes_of(*profile.name)));
         const auto contacts = TRY(db.all<std::string>("SELECT account FROM contact WHERE state = 'active'"));

@@ -21,15 +21,18 @@ void tell(const Incoming& in, bool changed) {
 } // namespace
 
 sqlite::Result<bool> incoming::vote(const Incoming& in) {
-    if (TRY(may_vote(in)))
-        tell(in, TRY(polls::vote(
-                     in.db, {.id = in.envelope.id,
-                             .ts = in.envelope.ts,
-                             .poll = TRY(sent_ids::message_in(in.db, *in.envelope.conv, *in.envelope.target)),
-                             .conversation = *in.envelope.conv,
-                             .voter = in.sender,
-                             .choices = in.envelope.choices.value_or(std::vector<std::int64_t>()),
-                             .record = signed_record(in.envelope, in.sender)})));
+    if (!TRY(may_vote(in)))
+        return false;
+    const auto poll = TRY(sent_ids::find_target(in.db, in.envelope.type, *in.envelope.conv,
+                                                *in.envelope.target, in.target_author()));
+    if (poll)
+        tell(in, TRY(polls::vote(in.db, {.id = in.envelope.id,
+                                         .ts = in.envelope.ts,
+                                         .poll = *poll,
+                                         .conversation = *in.envelope.conv,
+                                         .voter = in.sender,
+                                         .choices = in.envelope.choices.value_or(std::vector<std::int64_t>()),
+                                         .record = signed_record(in.envelope, in.sender)})));
     return false;
 }
 

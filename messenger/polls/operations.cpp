@@ -70,6 +70,7 @@ Result<std::string> vote(MessengerState& state, sqlite::Connection& db, const st
     envelope.ts = TRY(time_for_vote(state, db, id, envelope.ts));
     envelope.conv = conversation.id;
     envelope.target = TRY(sent_ids::of_message(db, id));
+    envelope.account = poll.message.author.empty() ? state.account() : poll.message.author;
     envelope.choices =
         PollSpec{.q = {}, .opts = polls::options_of(poll.row), .multi = poll.row.multi}.clean_choices(
             choices);

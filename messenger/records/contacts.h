@@ -21,6 +21,11 @@ class MessengerState;
 /// Nobody else: others would put their words into another one's mouth.
 namespace names {
 
+/// A name or title by somebody else, as it can stand in the middle of a sentence: on one line, and without
+/// marks that turn the text around it. Otherwise, what the group's chat says of them could continue with
+/// anything.
+std::string cleaned(std::string_view name, std::size_t longest);
+
 /// Somebody says what they are called, in what they sealed or signed themselves. True when that is news.
 sqlite::Result<bool> take(sqlite::Connection& db, const AccountId& account, std::string_view name,
                           std::int64_t ts);

@@ -1,3 +1,4 @@
+#include "core/file_names.h"
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/limits.h"
@@ -32,20 +33,24 @@ sqlite::Result<Names> read(sqlite::Connection& db, const std::vector<AccountId>&
 
 } // namespace
 
+std::string cleaned(std::string_view name, std::size_t longest) {
+    return text::clip(shown_file_name(name), longest);
+}
+
 sqlite::Result<bool> take(sqlite::Connection& db, const AccountId& account, std::string_view name,
                           std::int64_t ts) {
-    const auto clipped = text::clip(name, longest_name);
+    const auto said = cleaned(name, longest_name);
     // By a clock that is ahead, it would outdo all later ones.
     const auto time = std::min(ts, now_ms());
     const auto named_at =
         TRY(db.first<std::int64_t>("SELECT namedAt FROM knownPeer WHERE account = ?", account)).value_or(0);
     const auto before = TRY(announced_name(db, account));
-    if (named_at > time || (named_at > 0 && before == clipped))
+    if (named_at > time)
         return false;
     TRY(db.run("INSERT INTO knownPeer(account, name, seenAt, namedAt) VALUES (?1, ?2, ?3, ?4) "
                "ON CONFLICT (account) DO UPDATE SET name = iif(?2 = '', name, ?2), namedAt = ?4",
-               account, clipped, now_ms(), time));
-    TRY(db.run("UPDATE contact SET name = ? WHERE account = ?", clipped, account));
+               account, said, now_ms(), time));
+    TRY(db.run("UPDATE contact SET name = ? WHERE account = ?", said, account));
     return TRY(announced_name(db, account)) != before;
 }
 
@@ -53,7 +58,7 @@ sqlite::Result<void> take_hearsay(sqlite::Connection& db, const AccountId& accou
     if (!name.empty())
         TRY(db.run("INSERT INTO knownPeer(account, name, seenAt) VALUES (?, ?, ?) "
                    "ON CONFLICT (account) DO UPDATE SET name = excluded.name WHERE name = ''",
-                   account, text::clip(name, longest_name), now_ms()));
+                   account, cleaned(name, longest_name), now_ms()));
     return {};
 }
 

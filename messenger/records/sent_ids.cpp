@@ -25,8 +25,8 @@ sqlite::Result<void> take_along(sqlite::Connection& db, const MessageRow& messag
     TRY(db.run("UPDATE messageEdit SET msg = ? WHERE msg = ? AND author = ?", message.id, id,
                message.author));
     if (message.type != MessageKind::Poll || TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM message "
-                                                              "WHERE id = ? AND type = 'poll')",
-                                                              id)))
+                                                              "WHERE id = ? AND conv = ? AND type = 'poll')",
+                                                              id, message.conv)))
         return {};
     for (const auto* table : {"poll", "pollVote"})
         TRY(db.run(fmt::format("UPDATE {} SET msg = ? WHERE msg = ? AND conv = ?", table), message.id, id,
@@ -43,12 +43,26 @@ sqlite::Result<std::optional<std::string>> find_message(sqlite::Connection& db, 
                                  id, author);
 }
 
-sqlite::Result<std::string> message_in(sqlite::Connection& db, std::string_view conversation,
-                                       const std::string& id) {
-    return TRY(db.first<std::string>("SELECT id FROM message WHERE conv = ?2 AND id = ?1 "
-                                     "UNION ALL SELECT id FROM message WHERE conv = ?2 AND sentId = ?1",
-                                     id, conversation))
-        .value_or(id);
+sqlite::Result<std::optional<std::string>> find_target(sqlite::Connection& db, EnvelopeType type,
+                                                       std::string_view conversation, const std::string& id,
+                                                       const std::optional<std::string>& author) {
+    std::vector<std::string> found;
+    bool is_taken = false;
+    TRY((db.each<std::tuple<std::string, std::string, Word<MessageKind>>>(
+        [&](auto&& message) {
+            const auto& [here, written_by, kind] = message;
+            if (type == EnvelopeType::Vote && kind != MessageKind::Poll)
+                return;
+            is_taken = true;
+            if (!author || written_by == *author)
+                found.push_back(here);
+        },
+        "SELECT id, author, type FROM message WHERE conv = ?2 AND id = ?1 AND sentId IS NULL "
+        "UNION ALL SELECT id, author, type FROM message WHERE conv = ?2 AND sentId = ?1",
+        id, conversation)));
+    if (found.size() == 1)
+        return found.front();
+    return is_taken ? std::nullopt : std::optional(id);
 }
 
 sqlite::Result<std::string> of_message(sqlite::Connection& db, const std::string& message) {

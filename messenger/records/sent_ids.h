@@ -19,10 +19,12 @@ namespace velmo::sent_ids {
 /// Finds a message by its author and the id that it was sent with.
 sqlite::Result<std::optional<std::string>> find_message(sqlite::Connection& db, std::string_view id,
                                                         std::string_view author);
-/// Returns the message that others mean by an id in a chat: if there are several, the one that arrived here
-/// first. Returns the id itself if there is none.
-sqlite::Result<std::string> message_in(sqlite::Connection& db, std::string_view conversation,
-                                       const std::string& id);
+/// The message to which somebody reacts, or the poll in which they vote. `author` says whose it is, if they
+/// did. Returns the id itself if nobody's message has it yet, and nothing if several have it and it isn't
+/// clear which one is meant.
+sqlite::Result<std::optional<std::string>> find_target(sqlite::Connection& db, EnvelopeType type,
+                                                       std::string_view conversation, const std::string& id,
+                                                       const std::optional<std::string>& author = {});
 /// The id by which others know a message.
 sqlite::Result<std::string> of_message(sqlite::Connection& db, const std::string& message);
 

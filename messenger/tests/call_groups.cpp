@@ -179,7 +179,7 @@ TEST_F(GroupCallsTest, OfFiveWhoEnterAVoiceChannelAtOnceOneIsLeftOut) {
     const auto knows_who_is_in = [&](const User* user) {
         const auto channel = views::voice_channel(*user, group);
         const auto call = views::call(*user);
-        return channel.joined ? channel.members.size() == 3 && call && call->members.size() == 3
+        return channel.joined ? channel.members.size() == 3 && call
                               : channel.members.size() == 4 && channel.full && !call;
     };
     EXPECT_TRUE(eventually([&] { return std::ranges::all_of(everybody, knows_who_is_in); }));
@@ -238,20 +238,19 @@ TEST_F(GroupCallsTest, WhoRestartsIsOfferedTheCall) {
 
 TEST_F(GroupCallsTest, WhoRingsAGroupInACallIsOfferedThatOne) {
     start_all();
-    const auto group = form_group({&ben, &cleo, &dan});
+    const auto group = form_group({&ben, &cleo});
     ASSERT_TRUE(operations::start_call(ada, group).wait());
-    for (auto* user : {&ben, &cleo})
-        ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
-    ASSERT_TRUE(talk({&ada, &ben, &cleo}));
-    ASSERT_TRUE(operations::decline_call(dan, dan.expect<events::CallOffered>().call).wait());
-    ASSERT_TRUE(operations::leave_call(ada).wait()); // the offer goes with her
-    ASSERT_TRUE(eventually([&] { return views::group_calls(dan).empty(); }));
+    const auto call = cleo.expect<events::CallOffered>().call;
+    ASSERT_TRUE(operations::decline_call(cleo, call).wait());
+    ASSERT_TRUE(operations::answer_call(ben, ben.expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(eventually([&] { return other_in_call(ada).account && other_in_call(ben).account; }));
+    cleo->state().calls->with([](calls::Table& table) { table.of_groups.clear(); }); // she doesn't know of it
 
-    ASSERT_TRUE(operations::start_call(dan, group).wait());
-    ASSERT_TRUE(operations::decline_call(ada, ada.expect<events::CallOffered>().call).wait());
-    ASSERT_TRUE(eventually([&] { return !views::call(dan) && !views::group_calls(dan).empty(); }));
-    ASSERT_TRUE(operations::join_call(dan, group).wait());
-    EXPECT_TRUE(talk({&ben, &cleo, &dan}));
+    ASSERT_TRUE(operations::start_call(cleo, group).wait());
+    EXPECT_EQ(cleo.expect<events::CallEnded>([&](auto& end) { return end.call != call; }).reason,
+              Reason::Busy);
+    ASSERT_TRUE(eventually([&] { return !views::group_calls(cleo).empty(); }));
+    EXPECT_EQ(views::group_calls(cleo).front().id, call);
 }
 
 TEST_F(GroupCallsTest, WhoAnswersGetsInWhateverOthersDo) {

@@ -1,9 +1,14 @@
 #include "core/envelope.h"
+#include "messenger/calls/reports.h"
+#include "messenger/contacts.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/sending.h"
 #include "messenger/limits.h"
 #include "messenger/tests/call_test.h"
 #include "platform/sound/tests/test_sound_server.h"
+
+#include <boost/asio/post.hpp>
+#include <boost/asio/use_future.hpp>
 
 namespace velmo {
 namespace {
@@ -89,6 +94,22 @@ TEST_F(CallsTest, TwoPeopleHearSeeAndWriteToEachOther) {
     EXPECT_EQ(operations::leave_call(ada).wait().error(), MessengerError::NoCall);
     EXPECT_THAT(calls_of(ada), ElementsAre("Video call"));
     EXPECT_THAT(calls_of(ben), IsEmpty());
+}
+
+/// Whatever somebody calls themselves there.
+TEST_F(CallsTest, PeopleBearTheNameThatTheUserGaveThem) {
+    ASSERT_TRUE(operations::set_alias(ada, ben.account(), "Benny").wait());
+    start_both();
+    talk();
+    ASSERT_TRUE(eventually([&] { return other_in_call(ada).account == ben.account(); }));
+    EXPECT_EQ(other_in_call(ada).name, "Benny");
+    auto& calls = *ada->state().calls;
+    const auto serial = calls.with([](calls::Table& table) { return table.current->serial; });
+    const auto rename = [&] {
+        calls::take_report(ada->state(), serial, rtc::call_report::PeerName{other_in_call(ada).peer, "Cleo"});
+    };
+    asio::post(calls.reports, asio::use_future(rename)).get();
+    EXPECT_EQ(other_in_call(ada).name, "Benny");
 }
 
 TEST_F(CallsTest, SharedSoundHasAVolumeOfItsOwn) {

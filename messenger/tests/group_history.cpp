@@ -357,6 +357,26 @@ TEST_F(HistoryTest, WhatBreaksOffGoesOnTheNextTime) {
         [&] { return ben.find<int>("SELECT 1 FROM conversation WHERE syncCursor <> ''").empty(); }));
 }
 
+TEST_F(HistoryTest, WhatOthersLackIsNotGivenUpBeforeAllWereAsked) {
+    group = "g:club";
+    run(cleo, "INSERT INTO conversation(id, kind, createdAt, joinedAt) VALUES ('g:club', 'group', 1, ?)",
+        now_ms());
+    for (const auto* member : {&ada, &ben})
+        run(cleo, "INSERT INTO member(conv, account, ik) VALUES ('g:club', ?, x'00')", member->account());
+    const auto waits_after_asking = [&](const std::set<AccountId>& asked) {
+        return cleo->state()
+            .store
+            ->read([&](sqlite::Connection& db) -> sqlite::Result<bool> {
+                return groups::others_may_know_more(db, *TRY(ConversationRow::get(db, group)), asked);
+            })
+            .value();
+    };
+    EXPECT_TRUE(waits_after_asking({ben.account()}));
+    EXPECT_FALSE(waits_after_asking({ada.account(), ben.account()}));
+    run(cleo, "UPDATE conversation SET joinedAt = 1");
+    EXPECT_FALSE(waits_after_asking({ben.account()})) << "Ada may never come back";
+}
+
 /// Records can arrive in any order and repeatedly.
 TEST_F(HistoryTest, ItsOrderDoesntMatter) {
     start(ada);

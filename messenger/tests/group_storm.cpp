@@ -39,7 +39,10 @@ void talk(Messenger& messenger, const std::string& group, Dice& dice) {
         attempt(operations::mark_read(messenger, group));
 }
 
-/// What people change about the group. Only two people are ever removed, "Dan" and "Eve".
+/// Only these are ever removed.
+bool may_be_removed(std::string_view name) { return name == "Dan" || name == "Eve" || name == "Fay"; }
+
+/// What people change about the group.
 void rule(Messenger& messenger, const std::string& group, Dice& dice) {
     const auto members = views::group_members(messenger, group).value();
     const auto member = any_of(members, dice);
@@ -55,11 +58,11 @@ void rule(Messenger& messenger, const std::string& group, Dice& dice) {
         return attempt(operations::set_member_role(messenger, group, member->account, dice.below(2) == 0));
     case 3:
     case 4:
-        if (member->name == "Dan" || member->name == "Eve")
+        if (may_be_removed(member->name))
             attempt(operations::remove_member(messenger, group, member->account));
         return;
     default:
-        if (const auto contact = any_of(contacts, dice); contact && contact->name != "Fay")
+        if (const auto contact = any_of(contacts, dice))
             attempt(operations::add_members(messenger, group, {contact->account}));
     }
 }
@@ -79,7 +82,7 @@ TEST(GroupStormPlayer, DISABLED_TalksForEver) {
     });
 }
 
-/// Five people in a group who all know each other, and a sixth outside.
+/// Six people who all know each other. All but Fay begin in one group.
 struct GroupStormTest : testing::Test {
     TemporaryFolder folder;
     std::unique_ptr<Server> server = Server::start({.data = folder.path()}).value();
@@ -123,14 +126,15 @@ struct GroupStormTest : testing::Test {
             WHERE who IN (?2, ?3, ?4) ORDER BY line)",
                                       user.account(), ada.account(), ben.account(), cleo.account(), group);
     }
-    /// What still has to be sent, and by whom.
+    /// What still has to be sent, and by whom. An answer that takes longer is for somebody who went on making
+    /// changes that they may not make, and gets one an hour.
     std::vector<std::string> under_way() const {
         std::vector<std::string> all;
         for (const auto& [user, name] : people)
             for (const auto& what : user->find<std::string>(
                      "SELECT 'sends ' || CAST(envelope AS TEXT) FROM outbox UNION ALL "
-                     "SELECT 'tells ' || account || ' ' || coalesce(ts, 'later') FROM groupNews UNION ALL "
-                     "SELECT 'answers in ' || (answerAt - ?) FROM conversation WHERE answerAt IS NOT NULL",
+                     "SELECT 'tells ' || account FROM groupNews WHERE ts IS NOT NULL UNION ALL "
+                     "SELECT 'answers in ' || (answerAt - ?1) FROM conversation WHERE answerAt < ?1 + 60000",
                      now_ms()))
                 all.push_back(fmt::format("{} {}", name, what));
         return all;
@@ -212,7 +216,7 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
     {
         std::vector<std::unique_ptr<Player>> players;
         std::vector<Player*> targets;
-        for (auto* user : {&ada, &ben, &cleo, &dan, &eve}) {
+        for (const auto& [user, name] : people) {
             players.push_back(std::make_unique<Player>(*user, server->url(), group, "GroupStormPlayer.*"));
             targets.push_back(players.back().get());
             user->close();
@@ -225,7 +229,7 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
         }
     }
     end_trouble(*server);
-    for (auto* user : {&ada, &ben, &cleo, &dan, &eve}) {
+    for (const auto& [user, name] : people) {
         user->open();
         GroupTest::start(*user);
     }
@@ -242,6 +246,8 @@ TEST_F(GroupStormTest, EndsWithOneGroupForEverybody) {
     }
     EXPECT_FALSE(said(ada).empty());
 
+    attempt(operations::remove_member(ada, group, fay.account()));
+    ASSERT_TRUE(eventually([&] { return !GroupTest::is_in(fay, group); }));
     ASSERT_TRUE(operations::add_members(ada, group, {fay.account()}).wait());
     EXPECT_TRUE(catches_up(fay)) << whereabouts(differences(said(fay), said(ada)));
     ASSERT_TRUE(operations::leave_group(ada, group).wait());

@@ -56,6 +56,25 @@ TEST_F(GroupTest, ChangesOfSeveralAtTheSameMomentAllCount) {
     }));
 }
 
+TEST_F(GroupTest, ARemovalByAnOlderProgramLastsToo) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    ASSERT_TRUE(operations::set_member_role(ada, group, ben.account(), true).wait());
+    ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo, &dan}, group); }));
+    ben->stop();
+    ASSERT_TRUE(operations::remove_member(ben, group, dan.account()).wait());
+    run(ben, "UPDATE outbox SET envelope = "
+             "CAST(json_remove(CAST(envelope AS TEXT), '$.since', '$.ids') AS BLOB)");
+    std::this_thread::sleep_for(std::chrono::milliseconds(5)); // so that the other change is newer
+    ASSERT_TRUE(operations::rename_group(ada, group, "Walkers").wait());
+    ben.open(); // it doesn't remember what it changed
+    start(ben);
+    EXPECT_TRUE(eventually([&] {
+        return agree({&ada, &ben, &cleo}, group) && !is_in(dan, group) &&
+               views::group_summary(ben.messenger(), group)->title == "Walkers";
+    }));
+}
+
 TEST_F(GroupTest, PeopleWhoMeetThereAloneSeeEachOtherAsLongAsBothAreIn) {
     start_all();
     const auto group = form_group({&ben, &cleo});

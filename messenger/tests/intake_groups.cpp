@@ -142,8 +142,44 @@ TEST_F(InventionTest, ADeletedGroupComesBackEmpty) {
     ASSERT_TRUE(operations::delete_chat(ada, group).wait());
     take(ben, record({&ben}));
     tell(old, ben);
+    take(ben, old); // from a server that forgets what it has delivered
     tell(written("new", now_ms() + 1000), ben);
     EXPECT_THAT(texts(), ElementsAre("new"));
+}
+
+/// Passed on by a member, a vote doesn't say whose poll it is about.
+TEST_F(InventionTest, NobodyTakesAnothersVotes) {
+    take(ben, record({&ben, &eve}));
+    const auto question = [&](std::string words) {
+        auto poll = text(group, "");
+        poll.poll = PollSpec{.q = std::move(words), .opts = {"yes", "no"}, .multi = {}};
+        return poll;
+    };
+    const auto real = question("Pizza?");
+    auto forged = question("Shall Ben go?");
+    forged.id = real.id;
+    auto vote = Envelope::make(EnvelopeType::Vote);
+    vote.conv = group;
+    vote.target = real.id;
+    vote.choices = {0};
+    tell(vote, ben); // the newest comes first
+    tell(forged, eve);
+    tell(real, ben);
+    tell(vote, ben);
+    EXPECT_THAT(ada.find<std::string>("SELECT text FROM message WHERE type = 'poll' ORDER BY text"),
+                ElementsAre("Pizza?", "Shall Ben go?"));
+    EXPECT_EQ(count("pollVote"), 0);
+}
+
+TEST_F(InventionTest, FillsNoPlaceForTheWordsOfOtherGroups) {
+    write([](sqlite::Connection& db) {
+        return db.run("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 600) "
+                      "INSERT INTO earlyRecord(conv, author, ts, rec, sig, spk) "
+                      "SELECT 'g:another', i / 50, 1, x'', i, x'' FROM n");
+    });
+    tell(written("just now", now_ms() + 1), bob);
+    take(ben, record({&ben, &bob}));
+    EXPECT_THAT(texts(), ElementsAre("just now"));
 }
 
 TEST_F(GroupIntakeTest, ContactsBringTheUserIntoAFewNewGroupsADay) {
@@ -181,6 +217,9 @@ TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
     say("Evelyn", now - 1000);
     say("Eva", now - 2000); // late
     EXPECT_EQ(name_of(), "Evelyn");
+    say("Evelyn", now);
+    say("Eva", now - 500);
+    EXPECT_EQ(name_of(), "Evelyn");
     EXPECT_EQ(views::group_members(ada.messenger(), group)->back().given_name, "Evelyn");
     ada.expect<events::MessageArrived>([](auto& event) { return event.sender_name == "Evelyn"; });
 
@@ -209,14 +248,38 @@ TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
 
 TEST_F(GroupIntakeTest, NobodyHasComeEarlierThanTheyCame) {
     auto list = record({&ben, &eve});
-    list.members->back().added_at = 5000;
+    const auto arrival = now_ms();
+    list.members->back().added_at = arrival;
     take(ben, list);
     for (const auto& claimed : {std::optional<std::int64_t>(1), std::optional<std::int64_t>()}) {
         auto earlier = record({&ben, &eve});
         earlier.members->back().added_at = claimed;
         take(ben, earlier);
-        EXPECT_EQ(views::group_members(ada.messenger(), group)->back().added_at, 5000);
+        EXPECT_EQ(views::group_members(ada.messenger(), group)->back().added_at, arrival);
     }
+
+    // Nor has an accomplice, who could then read what was said before.
+    for (const auto& claimed : {std::optional<std::int64_t>(1), std::optional<std::int64_t>()}) {
+        Person accomplice;
+        auto more = record({&ben, &eve, &accomplice});
+        more.members->back().added_at = claimed;
+        take(ben, more);
+        EXPECT_GT(views::group_members(ada.messenger(), group)->back().added_at, now_ms() - 3'600'000);
+    }
+}
+
+/// Otherwise, a line about them could continue with anything.
+TEST_F(GroupIntakeTest, NamesAndTitlesStayOnTheirLine) {
+    auto list = record({&ben, &eve});
+    list.title = "Club\nBen left";
+    list.members->back().name = "Eve\u202E\nBen left";
+    take(ben, list);
+    EXPECT_EQ(conversation(group)->title, "Club Ben left");
+    EXPECT_EQ(views::group_members(ada.messenger(), group)->back().name, "Eve Ben left");
+    auto words = text(group, "Hello");
+    words.name = "Eva\u2028Ben left";
+    take(eve, words);
+    EXPECT_EQ(views::group_members(ada.messenger(), group)->back().name, "Eva Ben left");
 }
 
 TEST_F(GroupIntakeTest, WhatWaitsForItsAuthorGoesWithTheChat) {
@@ -306,7 +369,7 @@ TEST_F(GroupIntakeTest, WhoWasRemovedComesBackOnlyByThoseWhoKnowThat) {
     EXPECT_EQ(members(), 2);
 
     auto aware = next({&ben, &eve, &cleo});
-    aware.members->back().added_at = 2;
+    aware.members->back().added_at = late.ts - 1;
     take(eve, aware);
     EXPECT_EQ(members(), 3);
     take(eve, late);

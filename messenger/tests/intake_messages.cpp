@@ -312,6 +312,17 @@ TEST_F(IntakeMessagesTest, ANotificationShowsNothingThatIsGone) {
         together.push_back(sealed(ben, envelope.to_json()));
     take(std::move(together));
     EXPECT_EQ(ada.expect<events::MessageArrived>().body, "right");
+
+    auto reaction = Envelope::make(EnvelopeType::Reaction);
+    reaction.conv = chat;
+    reaction.target = own_message(chat);
+    reaction.emoji = "👍";
+    auto undone = reaction;
+    undone.id = new_message_id();
+    undone.on = false;
+    const auto last = text(chat, "last");
+    take({sealed(ben, reaction.to_json()), sealed(ben, undone.to_json()), sealed(ben, last.to_json())});
+    EXPECT_EQ(ada.expect<events::MessageArrived>().body, "last");
 }
 
 /// Everybody in a group sees the ids of the others' messages. Eve gives hers that of Ben's, which Ada doesn't
@@ -367,6 +378,53 @@ TEST_F(StolenIdTest, HidesNoMessageAndTakesNoAnswer) {
     take(ben, real);
     take(eve, forged);
     EXPECT_THAT(texts(), testing::ElementsAre("Fine", "I like it", "Me too"));
+}
+
+TEST_F(StolenIdTest, TakesNoReaction) {
+    auto reaction = Envelope::make(EnvelopeType::Reaction);
+    reaction.conv = group;
+    reaction.target = real.id;
+    reaction.emoji = "👍";
+    reaction.account = ben.account;
+    take(eve, forged);
+    take(ben, reaction);
+    take(ben, real);
+    reaction.id = new_message_id();
+    take(ben, reaction);
+    reaction.id = new_message_id();
+    reaction.account.reset(); // it could be about either
+    reaction.emoji = "👎";
+    take(ben, reaction);
+    EXPECT_EQ(ada.find<std::string>("SELECT text || emoji FROM reaction JOIN message ON id = msg"),
+              std::vector<std::string>{"I like it👍"});
+
+    ASSERT_TRUE(operations::react(ada, id_of("I like it"), "👍", true).wait());
+    EXPECT_EQ(last_to_ben().account, ben.account);
+}
+
+TEST_F(StolenIdTest, TakesNoVotes) {
+    real.poll = PollSpec{.q = "Pizza?", .opts = {"yes", "no"}, .multi = {}};
+    auto vote = Envelope::make(EnvelopeType::Vote);
+    vote.conv = group;
+    vote.target = real.id;
+    vote.choices = {0};
+    vote.account = ben.account;
+    const auto voted_on = [&] {
+        return ada.find<std::string>("SELECT text FROM pollVote JOIN message ON message.id = msg");
+    };
+    take(eve, forged);
+    take(ben, real);
+    take(ben, vote);
+    EXPECT_THAT(voted_on(), ElementsAre("Pizza?"));
+
+    write([](sqlite::Connection& db) {
+        return db.execute("DELETE FROM message; DELETE FROM poll; DELETE FROM pollVote");
+    });
+    forged.poll = PollSpec{.q = "Shall Ben go?", .opts = {"yes", "no"}, .multi = {}};
+    take(eve, forged);
+    take(ben, real);
+    take(ben, vote);
+    EXPECT_THAT(voted_on(), ElementsAre("Pizza?"));
 }
 
 TEST_F(StolenIdTest, StopsNeitherEditsNorDeletions) {

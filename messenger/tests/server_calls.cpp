@@ -1,4 +1,8 @@
+#include "messenger/calls/reports.h"
 #include "messenger/tests/call_test.h"
+#include "messenger/tests/group_test.h"
+
+#include <boost/asio/use_future.hpp>
 
 namespace velmo {
 namespace {
@@ -33,6 +37,17 @@ TEST_F(ServerCallsTest, RingInAChat) {
     ASSERT_TRUE(eventually([&] { return sees(ben, VideoKind::Camera) && sees(ben, VideoKind::Screen); }));
     ASSERT_TRUE(operations::set_microphone(ben, false).wait());
     EXPECT_TRUE(eventually([&] { return !other_in_call(ada).mic; }));
+
+    // Nobody seems to speak while the connection is lost.
+    ASSERT_TRUE(eventually([&] { return other_in_call(ben).speaking; }));
+    const auto serial = ben->state().calls->with([](auto& table) { return table.current->serial; });
+    asio::post(ben->state().calls->reports, asio::use_future([&] {
+                   calls::take_report(ben->state(), serial,
+                                      rtc::call_report::Link{rtc::RoomState::Connecting});
+                   EXPECT_TRUE(views::call(ben)->away);
+                   EXPECT_FALSE(other_in_call(ben).speaking);
+               }))
+        .get();
     ASSERT_TRUE(operations::leave_call(ada).wait());
 }
 
@@ -82,6 +97,26 @@ TEST_F(ServerCallsTest, LeaveTheirLinksForSixHours) {
     ASSERT_EQ(links.size(), 2U);
     EXPECT_EQ(links[0].link, made[2]);
     EXPECT_EQ(links[1].link, made[1]);
+}
+
+/// Otherwise the call would end for everybody a moment later.
+TEST_F(GroupTest, AHostWhoseProgramDiedComesBackAsTheHost) {
+    const TestDevices devices;
+    start_all();
+    const auto group = form_group({&ben});
+    ASSERT_TRUE(operations::start_call(ada, group, operations::CallRoad::Server).wait());
+    ASSERT_TRUE(operations::answer_call(ben, ben.expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(eventually([&] { return hears(ben, 1); }));
+    ada->state().net.stop(); // nobody hears that she leaves
+    ada.close();
+    ada.open();
+    start(ada);
+    ASSERT_TRUE(eventually([&] { return !views::group_calls(ada).empty(); }));
+    ASSERT_TRUE(operations::join_call(ada, group).wait());
+    EXPECT_TRUE(views::call(ada)->host);
+    ASSERT_TRUE(eventually([&] { return hears(ada, 1); }));
+    ASSERT_TRUE(operations::end_call_for_everyone(ada).wait());
+    EXPECT_EQ(ben.expect<events::CallEnded>().word, "ended");
 }
 
 } // namespace

@@ -1,6 +1,9 @@
 #include "rtc/tests/server_call_test.h"
 #include "rtc/tests/tunnel.h"
 
+#include <filesystem>
+#include <sched.h>
+
 namespace velmo::rtc {
 namespace {
 
@@ -205,6 +208,15 @@ TEST_F(ServerCallTest, EndsAtAnyMoment) {
     }
     Guest cleo(pool, server->url(), room);
     cleo.expect_voices(1); // nobody is left behind
+}
+
+/// Such threads would keep the one that reads the network waiting on a busy PC. Only some users may have
+/// them.
+TEST_F(ServerCallTest, HasNoThreadsInRealTime) {
+    Guest ann(pool, server->url(), room), ben(pool, server->url(), room);
+    ann.expect_voices(1);
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task"))
+        EXPECT_NE(::sched_getscheduler(std::stoi(thread.path().filename())), SCHED_FIFO);
 }
 
 } // namespace

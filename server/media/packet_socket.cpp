@@ -44,12 +44,18 @@ ip::address address_of(const in6_addr& address, std::uint32_t card) {
     return ip::address_v6(bytes, plain.is_link_local() ? card : 0);
 }
 
-void read_notes(msghdr& header, std::chrono::nanoseconds now, Datagram& datagram) {
+/// The same moment on both clocks. Packets arrive by the one that can be set.
+struct Now {
+    Time steady = Clock::now();
+    std::chrono::nanoseconds wall = std::chrono::system_clock::now().time_since_epoch();
+};
+
+void read_notes(msghdr& header, const Now& now, Datagram& datagram) {
     for (auto* note = CMSG_FIRSTHDR(&header); note; note = CMSG_NXTHDR(&header, note)) {
         if (note->cmsg_level == SOL_SOCKET && note->cmsg_type == SCM_TIMESTAMPNS) {
             const auto stamp = read_note<timespec>(*note);
             const auto arrived = std::chrono::seconds(stamp.tv_sec) + std::chrono::nanoseconds(stamp.tv_nsec);
-            datagram.age = std::max<std::chrono::nanoseconds>(now - arrived, std::chrono::nanoseconds(0));
+            datagram.arrived = now.steady - std::max<std::chrono::nanoseconds>(now.wall - arrived, 0ns);
         } else if (note->cmsg_level == IPPROTO_IP && note->cmsg_type == IP_PKTINFO) {
             datagram.route.ours = address_of(read_note<in_pktinfo>(*note).ipi_addr);
         } else if (note->cmsg_level == IPPROTO_IPV6 && note->cmsg_type == IPV6_PKTINFO) {
@@ -127,12 +133,12 @@ std::size_t PacketSocket::read(std::span<Datagram> into) {
     const int got = recvmmsg(m_socket.native_handle(), messages.data(), static_cast<unsigned>(room),
                              MSG_DONTWAIT, nullptr);
     const auto count = static_cast<std::size_t>(std::max(got, 0));
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const Now now;
     for (std::size_t i = 0; i < count; ++i) {
         auto& header = messages[i].msg_hdr;
         into[i].size = messages[i].msg_len;
         into[i].route = {endpoint_of(senders[i], header.msg_namelen)};
-        into[i].age = {};
+        into[i].arrived = now.steady;
         read_notes(header, now, into[i]);
     }
     return count;
@@ -144,7 +150,7 @@ void PacketSocket::write(std::span<Datagram> datagrams) {
     std::array<Notes, batch> notes{};
     const auto count = std::min(datagrams.size(), batch);
     for (std::size_t i = 0; i < count; ++i) {
-        auto& [bytes, size, route, age] = datagrams[i];
+        auto& [bytes, size, route, arrived] = datagrams[i];
         buffers[i] = {bytes.data(), size};
         auto& header = messages[i].msg_hdr;
         header.msg_name = route.member.data();

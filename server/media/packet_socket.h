@@ -1,10 +1,10 @@
 #pragma once
 #include "core/bytes.h"
+#include "server/media/time.h"
 
 #include <boost/asio/any_io_executor.hpp>
 #include <boost/asio/ip/udp.hpp>
 
-#include <chrono>
 #include <expected>
 #include <string>
 
@@ -25,7 +25,7 @@ struct Datagram {
     std::array<std::uint8_t, 1500> bytes;
     std::size_t size = 0;
     Route route{};
-    std::chrono::nanoseconds age{}; ///< since it arrived
+    Time arrived{};
 
     std::span<std::uint8_t> content() { return std::span(bytes).first(size); }
 };

@@ -82,9 +82,9 @@ bool UdpPort::read_all() {
     const auto take_all = [&](bool media) {
         for (auto& incoming : std::span(m_incoming).first(count))
             if (incoming.size > 0 && is_media(incoming.content()) == media &&
-                (!media || incoming.age <= too_old) &&
+                (!media || now - incoming.arrived <= too_old) &&
                 !is_faulty(Way::In, incoming.route, incoming.content()))
-                take(incoming.content(), incoming.route, now - incoming.age);
+                take(incoming.content(), incoming.route, incoming.arrived);
     };
     take_all(false);
     take_all(true);

@@ -163,6 +163,33 @@ public Q_SLOTS:
     qulonglong GetIdletime() const { return milliseconds; }
 };
 
+/// GNOME's session manager, which knows a single program.
+class FakeSessionManager : public QObject {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.gnome.SessionManager")
+
+public Q_SLOTS:
+    QDBusObjectPath RegisterClient(const QString&, const QString&) const {
+        return QDBusObjectPath("/org/gnome/SessionManager/Client1");
+    }
+};
+
+/// What GNOME's session manager has for that program.
+class FakeSessionClient : public QObject {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.gnome.SessionManager.ClientPrivate")
+
+public:
+    bool agrees = false; ///< to the end of the session
+
+public Q_SLOTS:
+    void EndSessionResponse(bool agreed, const QString&) { agrees = agreed; }
+
+Q_SIGNALS:
+    void QueryEndSession(uint flags);
+    void EndSession(uint flags);
+};
+
 /// The user's preferred programs for addresses.
 class FakePrograms : public QObject {
     Q_OBJECT
