@@ -58,6 +58,7 @@ public:
     /// The changes that others made since the last call.
     std::optional<TextOp> take_edit();
     void select(std::int64_t first, std::int64_t last);
+    void deselect();
 
     /// Whether others can currently see what is written.
     bool connected() const;

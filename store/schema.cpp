@@ -556,6 +556,21 @@ CREATE TABLE deletedGroup (
 );
 )sql";
 
+/// A copy says itself what its writer deleted. Those that came wait here until they are in the text.
+constexpr const char* copies_of_notes = R"sql(
+DROP TABLE noteVersion;
+CREATE TABLE noteCopy (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    conv TEXT NOT NULL,
+    writer TEXT NOT NULL,
+    envelope BLOB NOT NULL,
+    UNIQUE (conv, writer)
+);
+ALTER TABLE sharedNote ADD COLUMN known TEXT NOT NULL DEFAULT '';
+ALTER TABLE sharedNote ADD COLUMN deleted TEXT NOT NULL DEFAULT '';
+UPDATE sharedNote SET known = common;
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -585,6 +600,7 @@ constexpr std::array steps{
     times_of_names,
     ids_as_sent,
     groups_against_inventions,
+    copies_of_notes,
 };
 
 } // namespace

@@ -42,8 +42,8 @@ sqlite::Result<void> write_person(sqlite::Connection& db, const char* own_name, 
     TRY(Store::set_meta(db, "name", bytes_of(std::string_view(own_name))));
     TRY(contact.insert(db));
     TRY(ConversationRow::make(chat, ChatKind::Direct, contact.account, now_ms()).insert(db));
-    TRY(db.run("INSERT INTO sharedNote(conv, text, common, updatedAt) VALUES (?1, ?2, ?2, 1)", chat,
-               long_note()));
+    TRY(db.run("INSERT INTO sharedNote(conv, text, known, common, updatedAt) VALUES (?1, ?2, ?2, ?2, 1)",
+               chat, long_note()));
     return {};
 }
 
@@ -79,7 +79,11 @@ void open_note(Used& window) {
 
 void measure_seeing(Used& writer, Used& reader) {
     std::vector<double> times;
-    const auto length = [&] { return reader.element("note-editor").property("length").toInt(); };
+    const auto length_in = [](const Used& window) {
+        return window.element("note-editor").property("length").toInt();
+    };
+    const auto length = [&] { return length_in(reader); };
+    reader.time([] {}, [&] { return length() == length_in(writer); }); // The two texts are merged first.
     for (int letter = 0; letter < 100; ++letter) {
         const int before = length();
         times.push_back(

@@ -107,8 +107,14 @@ Item {
                     if (event.button === Qt.RightButton)
                         menu.popup(event.x, event.y);
                 }
+                onActiveFocusChanged: Qt.callLater(tellSelection)
 
-                function tellSelection() { editor.note.select(selectionStart, selectionEnd); }
+                function tellSelection() {
+                    if (activeFocus)
+                        editor.note.select(selectionStart, selectionEnd);
+                    else
+                        editor.note.deselect();
+                }
 
                 WritingStyle {
                     text: area.textDocument

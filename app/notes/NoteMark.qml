@@ -30,6 +30,14 @@ Item {
         ? Qt.rect(Math.min(from.x, to.x), from.y, Math.abs(to.x - from.x), from.height)
         : part(from, writer.from, true)
     readonly property rect last: part(to, writer.to, false)
+    // Their name covers the line above.
+    readonly property int moves: writer.moves
+    onMovesChanged: naming.restart()
+    Component.onCompleted: naming.restart()
+    Timer {
+        id: naming
+        interval: 2000
+    }
     readonly property color tint: Qt.rgba(writer.color.r, writer.color.g, writer.color.b, 0.22)
 
     objectName: "note-mark"
@@ -74,6 +82,8 @@ Item {
         height: name.implicitHeight
         radius: 3
         color: mark.writer.color
+        opacity: naming.running ? 1 : 0
+        Behavior on opacity { NumberAnimation { duration: 150 } }
 
         Label {
             id: name

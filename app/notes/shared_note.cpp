@@ -2,6 +2,9 @@
 
 #include "core/log.h"
 
+#include <algorithm>
+#include <tuple>
+
 namespace velmo {
 
 void SharedNote::componentComplete() {
@@ -45,6 +48,11 @@ void SharedNote::select(int from, int to) {
         m_note->select(from, to);
 }
 
+void SharedNote::deselect() {
+    if (m_note)
+        m_note->deselect();
+}
+
 void SharedNote::leave() { m_note.reset(); }
 
 QString SharedNote::notice() const {
@@ -64,7 +72,7 @@ bool SharedNote::take(const TextOp& typed) {
         Q_EMIT peopleChanged();
     if (!taken && !refused)
         log::warn("velmo::notes", "shared note edit: {}", taken.error().message());
-    read_people(); // Other people's carets stay with their text.
+    read_people(Carets::Stay); // The others stand where their text stands.
     return taken.has_value();
 }
 
@@ -76,7 +84,7 @@ void SharedNote::take_in_edits() {
     read_people();
 }
 
-void SharedNote::read_people() {
+void SharedNote::read_people(Carets carets) {
     if (!m_note)
         return;
     m_connected = m_note->connected();
@@ -89,6 +97,11 @@ void SharedNote::read_people() {
             row.present = true;
             row.from = static_cast<int>(person.selection->first);
             row.to = static_cast<int>(person.selection->second);
+        }
+        const auto& before = m_writers.rows();
+        if (const auto known = std::ranges::find(before, row.id, &NoteWriter::id); known != before.end()) {
+            const bool elsewhere = std::tie(row.from, row.to) != std::tie(known->from, known->to);
+            row.moves = known->moves + (elsewhere && carets == Carets::Move);
         }
         rows.push_back(std::move(row));
     }

@@ -17,6 +17,7 @@ struct NoteWriter {
     Q_PROPERTY(bool present MEMBER present)
     Q_PROPERTY(int from MEMBER from)
     Q_PROPERTY(int to MEMBER to)
+    Q_PROPERTY(int moves MEMBER moves)
 
 public:
     QString id;
@@ -25,6 +26,7 @@ public:
     bool present = false; ///< whether they have a selection or caret, at these positions in the text:
     int from = 0;
     int to = 0;
+    int moves = 0; ///< how often they went elsewhere, not only the text in front of them
 
     const QString& key() const { return id; }
     bool operator==(const NoteWriter&) const = default;
@@ -59,6 +61,8 @@ public:
     Q_INVOKABLE void undo();
     Q_INVOKABLE void redo();
     Q_INVOKABLE void select(int from, int to);
+    /// The user is elsewhere: nobody sees a selection of theirs any more.
+    Q_INVOKABLE void deselect();
 
 Q_SIGNALS:
     void peopleChanged();
@@ -70,7 +74,9 @@ private:
     void leave();
     bool take(const TextOp& typed);
     void take_in_edits();
-    void read_people();
+    enum class Carets : std::uint8_t { Stay, Move };
+    /// Stay: the user has only changed the text in front of them.
+    void read_people(Carets carets = Carets::Move);
 
     Home* m_home = nullptr;
     QString m_chat;

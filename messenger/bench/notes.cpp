@@ -74,7 +74,9 @@ void measure_notes(const std::string& server) {
         mine.insert(place, u" mine ");
         theirs.insert(place + 500, u" theirs ");
     }
-    measure("merging two versions of it", [&] { notes::merge(text, mine, theirs); });
+    const auto common = notes::known_version(text);
+    measure("merging two versions of it",
+            [&] { notes::merge(notes::changed(common, mine), notes::changed(common, theirs)); });
 }
 
 } // namespace velmo::bench

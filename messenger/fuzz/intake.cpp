@@ -155,12 +155,8 @@ public:
             }
             while (choices.left()) {
                 Aftermath after;
-                NoteMerges merges;
                 const auto arrival = arrival_from(choices);
-                while (!take_in(state(), db, arrival, after, merges)) {
-                    VERIFY(merges.are_needed());
-                    merges.run();
-                }
+                VERIFY(take_in(state(), db, arrival, after));
                 after.run(state());
             }
             check(db);

@@ -61,7 +61,7 @@ sqlite::Result<void> take(const Incoming& record) {
         TRY(deferred::remove(record.db, arrival));
         arrival.kept.reset(); // it still counts as news
         if (TRY(is_member(record.db, group, arrival.sender)))
-            TRY(take_in(record.state, record.db, arrival, record.after, record.merges));
+            TRY(take_in(record.state, record.db, arrival, record.after));
     }
     if (TRY(groups::take_kept_records(record.db, record.own(), group)))
         record.after.tell_chat_changed(group);

@@ -2,7 +2,6 @@
 #include "core/envelope.h"
 #include "messenger/engine/state.h"
 #include "messenger/intake/aftermath.h"
-#include "messenger/intake/note_merges.h"
 
 namespace velmo {
 
@@ -15,7 +14,6 @@ struct Incoming {
     /// The key that sealed it, which is the sender's known key unless this is a stranger.
     const PublicKey& key;
     Aftermath& after;
-    NoteMerges& merges;
     /// When the server took it, in milliseconds since 1970. None for what it doesn't keep for people who are
     /// away.
     std::optional<std::int64_t> stored_at{};

@@ -76,9 +76,7 @@ void notify(MessengerState& state, const Arrival& arrival) {
             if (!envelope)
                 return std::nullopt;
             Aftermath none;
-            NoteMerges merges;
-            return notification({state, db, *envelope, arrival.sender, arrival.key, none, merges},
-                                arrival.mid);
+            return notification({state, db, *envelope, arrival.sender, arrival.key, none}, arrival.mid);
         });
     if (event && *event)
         state.emit(std::move(**event));
@@ -87,7 +85,7 @@ void notify(MessengerState& state, const Arrival& arrival) {
 } // namespace
 
 sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, const Arrival& arrival,
-                             Aftermath& after, NoteMerges& merges) {
+                             Aftermath& after) {
     const auto& envelope = arrival.envelope;
     const auto sender =
         TRY(find_sender(db, arrival.sender, envelope ? envelope->conv : std::optional<std::string>()));
@@ -105,7 +103,7 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
     // Strangers may only send contact requests and add the user to a group.
     if (!sender.key && envelope->type != EnvelopeType::ContactRequest && envelope->type != EnvelopeType::Conv)
         return {};
-    Incoming in{state, db, *envelope, arrival.sender, arrival.key, after, merges};
+    Incoming in{state, db, *envelope, arrival.sender, arrival.key, after};
     if (arrival.kind == "msg" && arrival.ts > 0)
         in.stored_at = arrival.ts;
     const bool is_news = TRY(handle(in));
@@ -159,15 +157,9 @@ awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
     // separately, so that one bad message doesn't affect the others.
     auto together = arrivals.size();
     auto pause = first_pause;
-    NoteMerges merges;
     for (std::span<const Arrival> rest(arrivals); !rest.empty();) {
         const auto part = rest.first(std::min(together, rest.size()));
-        const auto outcome = try_to_store(part, merges);
-        if (outcome == Outcome::AfterMerging) {
-            co_await on(m_state->workers, [&merges] { return merges.run(), true; });
-            together = 1; // The others don't have to be repeated for each failure.
-            continue;
-        }
+        const auto outcome = try_to_store(part);
         if (outcome != Outcome::Stored && part.size() > 1) {
             together = 1;
             continue;
@@ -188,14 +180,14 @@ awaitable<void> MessageIntake::store(std::vector<Arrival> arrivals) {
     }
 }
 
-MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arrivals, NoteMerges& merges) {
+MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arrivals) {
     Aftermath after;
     std::string failure;
     auto outcome = Outcome::Refused;
     try {
         auto stored = m_state->store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
             for (const auto& arrival : arrivals)
-                TRY(take_in(*m_state, db, arrival, after, merges));
+                TRY(take_in(*m_state, db, arrival, after));
             return {};
         });
         if (stored) {
@@ -203,8 +195,6 @@ MessageIntake::Outcome MessageIntake::try_to_store(std::span<const Arrival> arri
             confirm(*m_state, after.received());
             return Outcome::Stored;
         }
-        if (merges.are_needed())
-            return Outcome::AfterMerging;
         failure = stored.error().text();
         outcome = is_for_good(stored.error()) ? Outcome::Refused : Outcome::NotNow;
     } catch (const std::exception& error) {

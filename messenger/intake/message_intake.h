@@ -2,7 +2,6 @@
 #include "messenger/engine/async.h"
 #include "messenger/intake/aftermath.h"
 #include "messenger/intake/arrival.h"
-#include "messenger/intake/note_merges.h"
 #include "store/sqlite.h"
 
 #include <memory>
@@ -24,11 +23,11 @@ public:
     awaitable<void> take_kept();
 
 private:
-    enum class Outcome { Stored, Refused, NotNow, AfterMerging };
+    enum class Outcome { Stored, Refused, NotNow };
 
     std::vector<Arrival> open_all(std::vector<link_event::Message> messages);
     awaitable<void> store(std::vector<Arrival> arrivals);
-    Outcome try_to_store(std::span<const Arrival> arrivals, NoteMerges& merges);
+    Outcome try_to_store(std::span<const Arrival> arrivals);
     void refuse(const Arrival& arrival);
 
     const std::shared_ptr<MessengerState> m_state;
@@ -36,6 +35,6 @@ private:
 
 /// Processes one message within the caller's write transaction.
 sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, const Arrival& arrival,
-                             Aftermath& after, NoteMerges& merges);
+                             Aftermath& after);
 
 } // namespace velmo

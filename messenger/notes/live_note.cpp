@@ -1,8 +1,9 @@
 #include "messenger/notes/live_note.h"
 
-#include "core/envelope.h"
-#include "core/ids.h"
+#include "core/log.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/sending.h"
+#include "messenger/notes/copies.h"
 #include "messenger/notes/live_notes.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/stored_note.h"
@@ -18,8 +19,8 @@ namespace velmo::notes {
 namespace {
 
 constexpr auto pause_before_saving = std::chrono::milliseconds(800);
-/// Before joining once more, and before taking in a copy.
-constexpr auto pause_before_joining = std::chrono::seconds(3);
+/// Who types without a pause has the text stored all the same.
+constexpr int most_pauses = 5;
 
 std::uint32_t colour_of(std::string_view account) {
     constexpr std::array<std::uint32_t, 10> colours{0x1f6feb, 0x8250df, 0xbf3989, 0xcf222e, 0xbc4c00,
@@ -38,14 +39,33 @@ std::optional<std::string> session_of(const MessengerState& state) {
 
 } // namespace
 
-LiveNote::LiveNote(const std::shared_ptr<MessengerState>& state, std::string conversation, std::string pad,
-                   const StoredNote& stored)
+LiveNote::LiveNote(const std::shared_ptr<MessengerState>& state, std::string conversation, std::string pad)
     : conversation(std::move(conversation)), pad(std::move(pad)), m_state(state),
-      m_session(this->pad, stored.text, stored.common, stored.unsent, stored.readers) {}
+      m_session(this->pad, {}, {}) {}
+
+Result<> LiveNote::load() {
+    const auto state = m_state.lock();
+    if (m_is_loaded || !state)
+        return {};
+    std::lock_guard merging(m_merging);
+    if (m_is_loaded)
+        return {};
+    m_stored = TRY(state->store->read([&](sqlite::Connection& db) { return notes::load(db, conversation); }));
+    std::lock_guard lock(m_lock);
+    m_session = Session(pad, m_stored.text, m_stored.known);
+    m_session.set_unsent(m_stored.unsent);
+    m_is_loaded = true;
+    return {};
+}
+
+void LiveNote::show() {
+    ++m_windows;
+    join();
+}
 
 void LiveNote::join() {
     const auto state = m_state.lock();
-    if (!state || !state->notes.is_open(*this))
+    if (!state || m_windows == 0)
         return;
     std::lock_guard lock(m_lock);
     const auto session = session_of(*state);
@@ -72,6 +92,7 @@ void LiveNote::disconnect() {
         return;
     m_session.disconnect();
     lock.unlock();
+    save_soon(*state);
     state->emit(events::NoteChanged{conversation});
 }
 
@@ -85,86 +106,69 @@ void LiveNote::take(const json::Object& frame) {
         return follow(*state, m_session.take(frame, state->account()), std::move(lock));
     }
     std::lock_guard merging(m_merging);
+    if (const auto merged = merge_copies(*state); !merged)
+        log::warn("velmo_messenger::notes", "can't read copies of a note: {}", merged.error().message());
     std::unique_lock lock(m_lock);
     // Merges without the lock, since two long texts take longer than the window can wait for it.
-    const auto versions = m_session.versions();
+    const auto versions = m_session.versions(*arrived);
     lock.unlock();
     const auto merged = merge(versions, *arrived);
     lock.lock();
     follow(*state, m_session.load(versions, *arrived, merged, state->account()), std::move(lock));
 }
 
-void LiveNote::take_copy_soon(const Envelope& copy, const AccountId& writer,
-                              const std::optional<std::u16string>& before) {
+bool LiveNote::take_copies() {
     const auto state = m_state.lock();
     if (!state)
-        return;
-    std::lock_guard lock(m_lock);
-    const auto last = std::ranges::find(m_copies.rbegin(), m_copies.rend(), writer, &Copy::writer);
-    const bool another_waits = last != m_copies.rend();
-    if (another_waits && last->sent_at >= copy.ts)
-        return; // The transaction that took it in was undone, and came again.
-    auto& taken =
-        m_copies.emplace_back(m_session.copy(writer, textop::string_to_utf16(copy.text.value_or("")),
-                                             [&](std::u16string_view text) {
-                                                 return is_made_of(copy, textop::utf16_to_string(text));
-                                             }),
-                              copy.ts);
-    // They went on from the one that waits, which the session doesn't have yet.
-    if (before && (another_waits || !is_made_of(copy, textop::utf16_to_string(taken.before))))
-        std::tie(taken.before, taken.sure) = std::pair(*before, true);
-    state->spawn(take_copies_later(weak_from_this(), state->workers));
-}
-
-awaitable<void> LiveNote::take_copies_later(std::weak_ptr<LiveNote> weak, asio::any_io_executor workers) {
-    asio::steady_timer timer(co_await asio::this_coro::executor, pause_before_joining);
-    co_await timer.async_wait(use_awaitable);
-    co_await on(workers, [&] {
-        const auto note = weak.lock();
-        const auto state = note ? note->m_state.lock() : nullptr;
-        if (!state)
-            return true;
-        // Closing it would tell them as well, but may be far away.
-        const auto others = note->take_copies(*state, Copies::Ready) ? Others::Hear : Others::HearLater;
-        if (state->notes.is_open(*note) && note->save(*state, others))
-            state->wake_outbox();
-        return true;
-    });
-}
-
-bool LiveNote::take_copies(MessengerState& state, Copies which) {
+        return false;
     std::lock_guard merging(m_merging);
-    for (bool they_lack_words = false;;) {
-        std::unique_lock lock(m_lock);
-        if (m_copies.empty())
-            return they_lack_words;
-        auto& copy = m_copies.front();
-        if (which == Copies::Ready && m_session.is_here(copy.writer)) {
-            m_copies.pop_front(); // They bring it themselves.
-            continue;
-        }
-        const auto versions = m_session.versions();
-        const bool arriving = !copy.sure && Session::begins(versions.mine, copy.text);
-        if (which == Copies::Ready && arriving &&
-            std::exchange(copy.here, versions.mine.size()) != versions.mine.size()) {
-            state.spawn(take_copies_later(weak_from_this(), state.workers));
-            return they_lack_words;
-        }
-        const auto taken = std::move(copy);
-        lock.unlock();
-        const auto merged = merge(versions, taken);
-        lock.lock();
-        m_copies.pop_front();
-        they_lack_words |= merged.text != taken.text;
-        follow(state, m_session.load(versions, taken, merged), std::move(lock));
-    }
+    auto taken = merge_copies(*state);
+    if (taken)
+        taken = save(*state, Others::HearLater);
+    if (!taken)
+        log::warn("velmo_messenger::notes", "can't take in copies of a note: {}", taken.error().message());
+    return m_stored.unsent;
 }
 
-void LiveNote::leave() {
+Result<> LiveNote::merge_copies(MessengerState& state) {
+    const auto copies =
+        TRY(state.store->read([&](sqlite::Connection& db) { return waiting_copies(db, conversation); }));
+    for (const auto& [row, copy] : copies) {
+        if (std::ranges::find(m_taken, row) != m_taken.end())
+            continue;
+        const auto before = now();
+        const auto merged = with_copy(before, copy, connected());
+        auto change = diff(before.text, merged.text);
+        std::unique_lock lock(m_lock);
+        const auto outcome = m_session.take_in(before.text, std::move(change));
+        m_session.set_known(merged.known);
+        m_session.set_unsent(merged.unsent || m_session.text() != merged.text);
+        m_stored.common = merged.common;
+        m_stored.updated_at = merged.updated_at;
+        m_taken.push_back(row);
+        follow(state, outcome, std::move(lock));
+    }
+    return {};
+}
+
+StoredNote LiveNote::now() {
+    std::unique_lock lock(m_lock);
+    if (auto lesson = m_session.lesson()) {
+        lock.unlock(); // The window needn't wait.
+        lesson->work_out();
+        lock.lock();
+        m_session.learn(std::move(*lesson));
+    }
+    return {.text = m_session.text(),
+            .known = m_session.known(),
+            .common = m_stored.common,
+            .updated_at = m_stored.updated_at,
+            .unsent = m_session.unsent()};
+}
+
+void LiveNote::hide() {
     const auto state = m_state.lock();
-    if (!state || !state->notes.close(*this))
-        return;
-    {
+    if (--m_windows == 0 && state) {
         std::lock_guard lock(m_lock);
         // The server counts us as present even before we get its answer.
         const bool is_asking = m_session.joining();
@@ -174,16 +178,19 @@ void LiveNote::leave() {
         if (m_session.leave() || is_asking)
             state->net.send({{"t", "pad-leave"}, {"pad", pad}});
     }
-    in_turn(*state, [note = shared_from_this()](MessengerState& state) -> Result<> {
-        const auto store = [&]() -> Result<> {
-            do
-                note->take_copies(state, Copies::All);
-            while (!TRY(note->save(state, Others::Hear)));
-            return {};
-        };
-        TRY(store());
+    leave();
+}
+
+void LiveNote::leave() {
+    const auto state = m_state.lock();
+    if (!state)
+        return;
+    state->notes.close(*this);
+    const auto others = m_windows == 0 ? Others::Hear : Others::HearLater;
+    at_once(*state, [note = shared_from_this(), others](MessengerState& state) -> Result<> {
+        std::lock_guard merging(note->m_merging);
+        TRY(note->save(state, others));
         state.notes.remove(*note);
-        TRY(store()); // A copy may have come until then.
         state.wake_outbox();
         return {};
     });
@@ -220,7 +227,7 @@ std::optional<TextOp> LiveNote::take_edit() {
     return m_session.take_edit();
 }
 
-void LiveNote::select(Selection selection) {
+void LiveNote::select(std::optional<Selection> selection) {
     const auto state = m_state.lock();
     if (!state)
         return;
@@ -233,6 +240,11 @@ void LiveNote::select(Selection selection) {
 bool LiveNote::connected() const {
     std::lock_guard lock(m_lock);
     return m_session.connected();
+}
+
+bool LiveNote::is_first() const {
+    std::lock_guard lock(m_lock);
+    return m_session.is_first();
 }
 
 bool LiveNote::too_long() const {
@@ -269,12 +281,15 @@ std::vector<NotePerson> LiveNote::people() const {
 /// has changed, and a window then asks for the note.
 void LiveNote::follow(MessengerState& state, const Session::Outcome& outcome,
                       std::unique_lock<std::mutex> lock) {
+    using Join = Session::Outcome::Join;
     send(state, outcome.frames);
-    if (outcome.join == Session::Outcome::Join::Now)
+    if (outcome.join == Join::Now)
         join(state);
+    if (!outcome.newcomers.empty() && m_session.unsent())
+        tell(state, outcome.newcomers);
     lock.unlock();
-    if (outcome.join == Session::Outcome::Join::Later && !m_joining.exchange(true))
-        state.spawn(join_later(weak_from_this(), state.executor));
+    if ((outcome.join == Join::Soon || outcome.join == Join::Later) && !m_joining.exchange(true))
+        state.spawn(join_later(weak_from_this(), std::chrono::seconds(outcome.join == Join::Soon ? 1 : 3)));
     if (outcome.text) {
         state.emit(events::NoteEdit{conversation});
         save_soon(state);
@@ -288,43 +303,60 @@ void LiveNote::send(MessengerState& state, const Session::Frames& frames) const 
         state.net.send(frame);
 }
 
+void LiveNote::tell(MessengerState& state, const std::vector<AccountId>& newcomers) const {
+    in_turn(state,
+            [conversation = conversation, newcomers, known = m_session.known(),
+             text = m_session.text()](MessengerState& state) -> Result<> {
+                const auto copy = copy_for_newcomer(state, conversation, known, text);
+                TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+                    for (const auto& newcomer : newcomers) // The server could name anybody.
+                        if (TRY(is_recipient(db, conversation, newcomer)) &&
+                            !TRY(awaits_copy(db, conversation, newcomer)))
+                            TRY(queue_copy(db, {newcomer}, copy));
+                    return {};
+                }));
+                state.wake_outbox();
+                return {};
+            });
+}
+
 /// Saves the text once nobody has typed for a moment, not with every key press.
 void LiveNote::save_soon(MessengerState& state) {
     ++m_changes;
     if (!m_saving.exchange(true))
-        state.spawn(save_after_pause(weak_from_this(), state.executor));
+        state.spawn(save_after_pause(weak_from_this()));
 }
 
-awaitable<void> LiveNote::save_after_pause(std::weak_ptr<LiveNote> weak, asio::any_io_executor executor) {
-    asio::steady_timer timer(executor);
-    for (std::uint64_t seen = 0;;) {
+awaitable<void> LiveNote::save_after_pause(std::weak_ptr<LiveNote> weak) {
+    asio::steady_timer timer(co_await asio::this_coro::executor);
+    std::uint64_t seen = 0;
+    for (int pauses = 0; pauses < most_pauses; ++pauses) {
         timer.expires_after(pause_before_saving);
         co_await timer.async_wait(use_awaitable);
         const auto note = weak.lock();
-        const auto state = note ? note->m_state.lock() : nullptr;
-        if (!state)
+        if (!note)
             co_return;
-        if (seen != note->m_changes) {
-            seen = note->m_changes;
-            continue;
-        }
-        {
-            std::lock_guard lock(note->m_lock);
-            note->send(*state, note->m_session.repeat_selection());
-        }
-        note->m_saving = false;
-        if (state->notes.find(note->pad) != note)
-            co_return;
-        const auto saved = note->save(*state, Others::HearLater);
-        if (!saved)
-            log::warn("velmo_messenger::notes", "can't keep a note: {}", saved.error().message());
-        if (saved.value_or(true) || note->m_saving.exchange(true))
-            co_return;
+        if (std::exchange(seen, note->m_changes) == seen)
+            break;
     }
+    const auto note = weak.lock();
+    const auto state = note ? note->m_state.lock() : nullptr;
+    if (!state)
+        co_return;
+    note->m_saving = false;
+    {
+        std::lock_guard lock(note->m_lock);
+        note->send(*state, note->m_session.repeat_selection());
+    }
+    if (state->notes.find(note->pad) != note)
+        co_return;
+    std::lock_guard merging(note->m_merging);
+    if (const auto saved = note->save(*state, Others::HearLater); !saved)
+        log::warn("velmo_messenger::notes", "can't keep a note: {}", saved.error().message());
 }
 
-awaitable<void> LiveNote::join_later(std::weak_ptr<LiveNote> weak, asio::any_io_executor executor) {
-    asio::steady_timer timer(executor, pause_before_joining);
+awaitable<void> LiveNote::join_later(std::weak_ptr<LiveNote> weak, std::chrono::seconds pause) {
+    asio::steady_timer timer(co_await asio::this_coro::executor, pause);
     co_await timer.async_wait(use_awaitable);
     const auto note = weak.lock();
     if (!note)
@@ -335,33 +367,49 @@ awaitable<void> LiveNote::join_later(std::weak_ptr<LiveNote> weak, asio::any_io_
         note->join();
 }
 
-Result<bool> LiveNote::save(MessengerState& state, Others others) {
-    const auto saved = state.store->write([&](sqlite::Connection& db) -> Result<bool> {
-        std::unique_lock lock(m_lock);
-        if (!m_copies.empty())
-            return false;
-        StoredNote now{.text = textop::utf16_to_string(m_session.text()),
-                       .common = textop::utf16_to_string(m_session.common()),
-                       .unsent = m_session.unsent()};
-        const bool publishes = others == Others::Hear && now.unsent;
-        if (publishes)
-            m_session.set_unsent(false);
-        lock.unlock();
-        if (!TRY(ConversationRow::get(db, conversation)))
-            return true; // the chat was deleted while its note was open
-        const auto before = TRY(load(db, conversation));
-        now.updated_at = before.updated_at;
-        if (publishes)
-            TRY(publish(state, db, conversation, now));
-        else if (before.text != now.text || before.common != now.common || before.unsent != now.unsent)
-            TRY(notes::save(db, conversation, now));
-        return true;
-    });
-    if (!saved && others == Others::Hear) {
+Result<> LiveNote::save(MessengerState& state, Others others) {
+    auto note = now();
+    const bool publishes = others == Others::Hear && note.unsent && session_of(state);
+    if (note == m_stored && !publishes && m_taken.empty())
+        return {};
+    if (publishes) {
         std::lock_guard lock(m_lock);
-        m_session.set_unsent(true); // They still haven't heard.
+        m_session.set_unsent(m_session.text() != note.text);
+    }
+    const auto copy = publishes ? std::optional(publish(state, conversation, note)) : std::nullopt;
+    const auto saved = state.store->write([&](sqlite::Connection& db) -> Result<> {
+        const auto chat = TRY(ConversationRow::get(db, conversation));
+        if (!chat)
+            return {}; // deleted while its note was open
+        TRY(forget_copies(db, m_taken));
+        if (copy)
+            TRY(queue_copy(db, TRY(recipients(db, *chat)), *copy));
+        TRY(notes::save(db, conversation, note));
+        return {};
+    });
+    if (saved) {
+        m_stored = std::move(note);
+        m_taken.clear();
+    }
+    if (publishes) {
+        std::lock_guard lock(m_lock);
+        saved ? m_session.set_known(m_stored.known) : m_session.set_unsent(true);
     }
     return saved;
+}
+
+Result<std::shared_ptr<LiveNote>> open(MessengerState& state, std::string_view conversation) {
+    auto pad =
+        TRY(state.store->read([&](sqlite::Connection& db) { return pad_id(state, db, conversation); }));
+    if (!pad)
+        return std::unexpected(MessengerError::NotAllowed);
+    auto note = state.notes.open(
+        std::make_shared<LiveNote>(state.shared_from_this(), std::string(conversation), std::move(*pad)));
+    if (const auto loaded = note->load(); !loaded) {
+        note->leave();
+        return std::unexpected(loaded.error());
+    }
+    return note;
 }
 
 } // namespace velmo::notes

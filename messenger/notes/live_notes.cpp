@@ -27,29 +27,16 @@ std::vector<std::shared_ptr<LiveNote>> LiveNotes::all() const {
     return notes;
 }
 
-std::shared_ptr<LiveNote> LiveNotes::open(std::string_view pad) {
+std::shared_ptr<LiveNote> LiveNotes::open(std::shared_ptr<LiveNote> note) {
     std::lock_guard lock(m_lock);
-    const auto note = m_notes.find(pad);
-    if (note == m_notes.end())
-        return nullptr;
-    ++note->second->m_users;
-    return note->second;
+    const auto& opened = m_notes.try_emplace(note->pad, note).first->second;
+    ++opened->m_users;
+    return opened;
 }
 
-void LiveNotes::open(std::shared_ptr<LiveNote> note) {
+void LiveNotes::close(LiveNote& note) {
     std::lock_guard lock(m_lock);
-    ++note->m_users;
-    m_notes[note->pad] = std::move(note);
-}
-
-bool LiveNotes::close(LiveNote& note) {
-    std::lock_guard lock(m_lock);
-    return --note.m_users == 0;
-}
-
-bool LiveNotes::is_open(const LiveNote& note) const {
-    std::lock_guard lock(m_lock);
-    return note.m_users > 0;
+    --note.m_users;
 }
 
 void LiveNotes::remove(const LiveNote& note) {

@@ -24,13 +24,10 @@ public:
     std::shared_ptr<LiveNote> find(std::string_view pad) const;
     std::shared_ptr<LiveNote> of(std::string_view conversation) const;
     std::vector<std::shared_ptr<LiveNote>> all() const;
-    /// One that is open, or was until a moment ago and isn't stored yet.
-    std::shared_ptr<LiveNote> open(std::string_view pad);
-    void open(std::shared_ptr<LiveNote> note);
-    /// False while somebody else has it open.
-    bool close(LiveNote& note);
-    bool is_open(const LiveNote& note) const;
-    /// Call this once the note is stored. Does nothing if it was opened again.
+    /// Gives the one that is open already, or was until a moment ago and isn't stored yet.
+    std::shared_ptr<LiveNote> open(std::shared_ptr<LiveNote> note);
+    void close(LiveNote& note);
+    /// Once it is stored, unless it was opened again.
     void remove(const LiveNote& note);
 
     /// Call this when a note is closed before the server has answered its join. That answer may still arrive

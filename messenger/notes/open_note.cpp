@@ -8,35 +8,18 @@
 namespace velmo {
 
 Result<std::unique_ptr<OpenNote>> OpenNote::open(Messenger& messenger, std::string conversation) {
-    auto& state = messenger.state();
-    auto pad = TRY(
-        views::read(messenger, "a shared note",
-                    [&](MessengerState& state, sqlite::Connection& db) -> Result<std::optional<std::string>> {
-                        return notes::pad_id(state, db, conversation);
-                    }));
-    if (!pad)
-        return std::unexpected(MessengerError::NotAllowed);
-    auto note = state.notes.open(*pad);
-    if (!note) {
-        const auto stored =
-            TRY(views::read(messenger, "a shared note",
-                            [&](MessengerState&, sqlite::Connection& db) -> Result<notes::StoredNote> {
-                                return notes::load(db, conversation);
-                            }));
-        note = std::make_shared<notes::LiveNote>(state.shared_from_this(), conversation, std::move(*pad),
-                                                 stored);
-        state.notes.open(note);
-    }
-    note->join();
+    auto note = TRY(notes::open(messenger.state(), conversation));
+    note->show();
     return std::unique_ptr<OpenNote>(new OpenNote(std::move(note)));
 }
 
-OpenNote::~OpenNote() { m_note->leave(); }
+OpenNote::~OpenNote() { m_note->hide(); }
 
 std::u16string OpenNote::text() { return m_note->text(); }
 Result<> OpenNote::edit(const TextOp& typed) { return m_note->edit(typed); }
 std::optional<TextOp> OpenNote::take_edit() { return m_note->take_edit(); }
 void OpenNote::select(std::int64_t first, std::int64_t last) { m_note->select(std::minmax(first, last)); }
+void OpenNote::deselect() { m_note->select(std::nullopt); }
 bool OpenNote::connected() const { return m_note->connected(); }
 bool OpenNote::too_long() const { return m_note->too_long(); }
 std::vector<NotePerson> OpenNote::people() const { return m_note->people(); }

@@ -51,62 +51,140 @@ std::int64_t end_of(const TextOp& op) {
     return static_cast<std::int64_t>(op.target_len() - (behind ? behind->count : 0));
 }
 
+bool removes_space(const TextOp& op, std::u16string_view text) {
+    for (const auto& part : op.parts()) {
+        if (std::holds_alternative<Insert>(part))
+            continue;
+        const auto* remove = std::get_if<Delete>(&part);
+        const auto count = remove ? remove->count : std::get<Retain>(part).count;
+        if (remove &&
+            std::ranges::any_of(text.substr(0, count), [](char16_t unit) { return u_isUWhiteSpace(unit); }))
+            return true;
+        text.remove_prefix(count);
+    }
+    return false;
+}
+
+/// Where an edit inserts a word that begins there.
+std::set<std::size_t> begun_words(const TextOp& op, std::u16string_view text) {
+    std::set<std::size_t> begun;
+    std::size_t at = 0;
+    for (const auto& part : op.parts()) {
+        if (std::holds_alternative<Insert>(part)) {
+            if (at == 0 || u_isUWhiteSpace(text[at - 1]))
+                begun.insert(at);
+            continue;
+        }
+        const auto* remove = std::get_if<Delete>(&part);
+        at += remove ? remove->count : std::get<Retain>(part).count;
+    }
+    return begun;
+}
+
+/// The same edit, for a new word that begins like the one behind it: in front of that, not within it.
+/// Somebody else may be deleting that one.
+TextOp at_word_start(const TextOp& op, std::u16string_view text) {
+    const auto& parts = op.parts();
+    const auto* before = parts.size() > 1 ? std::get_if<Retain>(&parts[0]) : nullptr;
+    const auto* insert = before ? std::get_if<Insert>(&parts[1]) : nullptr;
+    if (!insert || (parts.size() > 2 && !std::holds_alternative<Retain>(parts[2])))
+        return op;
+    const auto& units = insert->units;
+    std::size_t back = 0;
+    while (back < units.size() && back < before->count && !u_isUWhiteSpace(text[before->count - back - 1]))
+        if (text[before->count - back - 1] != units[units.size() - back - 1])
+            return op;
+        else
+            ++back;
+    const auto at = before->count - back;
+    if (at > 0 && !u_isUWhiteSpace(text[at - 1]))
+        return op;
+    TextOp moved;
+    moved.retain(at);
+    moved.insert(units.substr(units.size() - back) + units.substr(0, units.size() - back));
+    moved.retain(text.size() - at);
+    return moved;
+}
+
 std::optional<TextOp> after(std::optional<TextOp> first, const TextOp& next) {
     return first ? first->compose(next) : next;
 }
 
 } // namespace
 
-Session::Session(std::string pad, std::string_view text, std::string_view common, bool unsent,
-                 std::vector<std::string> readers)
-    : m_pad_id(std::move(pad)), m_readers(std::move(readers)), m_pad(text),
-      m_common(textop::string_to_utf16(common)), m_told{m_pad.text()}, m_known{{.text = m_common}},
-      m_unsent(unsent) {}
+Session::Session(std::string pad, std::u16string_view text, Version known)
+    : m_pad_id(std::move(pad)), m_pad(textop::utf16_to_string(text)), m_known(std::move(known)) {}
 
 json::Object Session::join() {
     disconnect();
     m_joining = true;
     m_too_long = false;
-    m_seed = beginning(m_pad.text());
-    return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(m_seed)}};
+    const auto seed = beginning(m_pad.text());
+    m_seed = told(seed.size() == m_pad.text().size() ? changed(m_known, seed) : found(m_known, seed));
+    return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(m_seed->text)}};
 }
 
 bool Session::leave() {
     const bool was_connected = m_connected;
     m_unsent = m_unsent || (m_connected && m_pad.has_pending());
+    const bool others_know = m_connected && !m_people.empty();
     disconnect();
+    if (others_know) // The last edit is on its way to them.
+        m_known = told(changed(m_known, m_pad.text()));
     return was_connected;
 }
 
 void Session::disconnect() {
-    if (std::exchange(m_joining, false))
-        note_told(m_seed);
-    m_told = told();
+    note_known();
+    // What is on its way may arrive, and nobody says so.
+    if (const auto& edit = m_pad.outstanding(); m_connected && edit && !m_people.empty())
+        if (const auto sent = edit->apply(m_pad.server_text())) {
+            m_visit->sent = told(notes::merge(m_visit->text, known_version(*sent)));
+            m_known = told(notes::merge(m_known, known_version(*sent)));
+        }
+    m_joining = false;
     m_connected = false;
-    for (auto& [key, person] : std::exchange(m_people, {}))
-        note_gone(key, std::move(person));
+    m_people.clear();
+    m_is_first = true;
     m_sent_selection.reset();
 }
 
-/// Of the edits since, at most one has left this PC.
-std::vector<std::u16string> Session::told() const {
-    auto told = m_told;
-    if (m_connected) {
-        told.push_back(m_pad.server_text());
-        if (const auto& edit = m_pad.outstanding())
-            told.push_back(edit->apply(m_pad.server_text()).value_or(m_pad.text()));
-    }
-    return told;
+std::optional<Lesson> Session::lesson() const {
+    if (!m_connected || (m_has_learned && m_pad.server_text() == m_visit->text.text))
+        return std::nullopt;
+    return Lesson{.visit = *m_visit,
+                  .server_text = m_pad.server_text(),
+                  .others_are_there = !m_people.empty(),
+                  .known = m_known};
 }
 
-Versions Session::versions() const {
-    return {.mine = m_pad.text(),
-            .common = m_common,
-            .told = told(),
-            .seed = m_seed,
-            .readers = m_readers,
-            .revision = m_pad.revision(),
-            .last_seen = m_last_seen};
+void Session::learn(Lesson lesson) {
+    if (!m_connected)
+        return;
+    m_visit = std::move(lesson.visit);
+    m_visit->people.clear();
+    for (const auto& [key, person] : m_people)
+        m_visit->people.insert(key);
+    m_known = std::move(lesson.known);
+    m_has_learned = true;
+}
+
+void Session::note_known() {
+    if (auto next = lesson()) {
+        next->work_out();
+        learn(std::move(*next));
+    }
+}
+
+Versions Session::versions(const Arrival& arrival) const {
+    Versions versions{.mine = m_pad.text(), .known = m_known};
+    if (m_visit && std::ranges::any_of(arrival.visitors, [&](const Visitor& visitor) {
+            return m_visit->people.contains(visitor.key);
+        }))
+        versions.visit = m_visit;
+    else if (m_seed && arrival.revision == 0 && arrival.text == m_seed->text)
+        versions.visit = Visit{.text = *m_seed, .sent = *m_seed};
+    return versions;
 }
 
 Session::Outcome Session::load(const Versions& versions, const Arrival& arrival, const Merged& merged,
@@ -120,6 +198,14 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
         return {.people = true, .join = Outcome::Join::Later};
     }
     m_unfinished.reset();
+    m_visit = Visit{.text = told(merged.there), .sent = {}};
+    m_visit->sent = m_visit->text;
+    for (const auto& [key, person] : m_people)
+        m_visit->people.insert(key);
+    // Whoever deleted the words tells so in a moment.
+    if (!m_people.empty() && merged.in_doubt && !std::exchange(m_doubted, true))
+        return {.people = true, .join = Outcome::Join::Soon};
+    m_doubted = false;
     m_unsent |= !merged.missing.is_noop();
 
     // Add what the user typed during the merge.
@@ -135,12 +221,11 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
         take_in(change);
     m_connected = true;
     m_pad.load(textop::utf16_to_string(arrival.text), arrival.revision, false);
-    note_common();
     send(m_pad.local_edit(missing), outcome.frames);
     // Again, since their carets are positions in the server's text.
     read_people(arrival.visitors, own_account);
     m_merging = m_pad.has_pending();
-    m_told.clear();
+    m_has_learned = false;
     send_selection(outcome.frames);
     return outcome;
 }
@@ -167,12 +252,17 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
         const auto person = m_people.find(std::string(frame.text("s").value_or("")));
         if (person != m_people.end()) {
             person->second.selection = here(selection_of(frame.find("sel")));
-            person->second.had = m_pad.server_text();
             outcome.people = true;
         }
     } else if (type == "pad-people") {
+        note_known();
+        const auto before = m_people;
         read_people(visitors(frame.array("people")), own_account);
-        note_common();
+        m_has_learned = false;
+        note_known();
+        for (const auto& [key, person] : m_people)
+            if (!before.contains(key))
+                outcome.newcomers.push_back(person.account);
         outcome.people = true;
     }
     return outcome;
@@ -198,7 +288,6 @@ Session::Outcome Session::take_op(const json::Object& frame) {
         return {.join = Outcome::Join::Now};
     take_in(*applied);
     m_selection_met_edit = m_sent_selection.has_value();
-    note_common();
     return {.text = true, .people = true};
 }
 
@@ -207,11 +296,8 @@ Session::Outcome Session::acknowledged(std::uint64_t revision) {
     if (const auto& edit = m_pad.outstanding())
         m_written_to = end_of(*edit);
     send(m_pad.ack(revision), outcome.frames);
-    if (!m_pad.has_pending()) {
+    if (!m_pad.has_pending())
         m_merging = false;
-        m_told.clear();
-    }
-    note_common();
     send_selection(outcome.frames);
     return outcome;
 }
@@ -219,8 +305,10 @@ Session::Outcome Session::acknowledged(std::uint64_t revision) {
 std::optional<TextOp> Session::server_edit(const TextOp& op, std::uint64_t revision) {
     const auto before = m_pad.server_text(), ours = m_pad.text();
     const auto server_text = op.apply(before);
-    if (server_text && m_merging && write_the_same(op, notes::diff(before, ours))) {
-        const auto merged = notes::merge(with_arrived(before, ours, *server_text), ours, *server_text);
+    const auto pending = m_pad.pending();
+    if (server_text && m_pad.has_pending() && meet_badly(op, pending, before)) {
+        const auto common = known_version(before);
+        const auto merged = notes::merge(changed(common, *server_text), changed(common, ours)).text;
         m_pad.merge(*server_text, revision, notes::diff(*server_text, merged));
         return notes::diff(ours, merged);
     }
@@ -231,48 +319,35 @@ std::optional<TextOp> Session::server_edit(const TextOp& op, std::uint64_t revis
         return m_pad.server_op(op, revision);
     // The user has started typing right after a word that somebody else is still writing. Keep that word
     // whole.
-    auto both = op.transform(m_pad.pending());
+    auto both = op.transform(pending);
     m_pad.merge(*server_text, revision, both->second);
     return std::move(both->first);
 }
 
-Copy Session::copy(std::string_view writer, std::u16string text,
-                   const std::function<bool(std::u16string_view)>& is_made_of) {
-    Copy copy{
-        .writer = std::string(writer), .text = std::move(text), .before = m_common, .sure = !m_met_others};
-    const auto known = std::ranges::find_if(m_known.rbegin(), m_known.rend(), [&](const Known& known) {
-        return known.copy_of == writer || is_made_of(known.text);
-    });
-    if (is_made_of(m_pad.text()))
-        std::tie(copy.before, copy.sure) = std::pair(m_pad.text(), true);
-    else if (known != m_known.rend())
-        std::tie(copy.before, copy.sure) = std::pair(known->text, true);
-    else if (const auto seen = m_last_seen.find(writer); seen != m_last_seen.end())
-        std::tie(copy.before, copy.sure) = std::pair(seen->second.text, true);
-    note_known({.text = copy.text, .copy_of = std::string(writer)});
-    return copy;
+/// Whether words would stand there twice, or grow together since somebody deletes what stood between them.
+bool Session::meet_badly(const TextOp& theirs, const TextOp& ours, std::u16string_view before) const {
+    if (m_merging && write_the_same(theirs, ours))
+        return true;
+    const auto one = begun_words(theirs, before), other = begun_words(ours, before);
+    const bool begin_together =
+        std::ranges::any_of(one, [&](std::size_t place) { return other.contains(place); });
+    if (!m_merging && !begin_together && !removes_space(theirs, before) && !removes_space(ours, before))
+        return false;
+    const auto both = theirs.transform(ours);
+    const auto server_text = theirs.apply(before), text = ours.apply(before);
+    return both && has_new_words(*both->second.apply(*server_text), {*server_text, *text});
 }
 
-Session::Outcome Session::load(const Versions& versions, const Copy& copy, const MergedCopy& merged) {
-    auto change = notes::diff(versions.mine, merged.text);
-    if (const auto typed = notes::diff(versions.mine, m_pad.text()); !typed.is_noop())
+Session::Outcome Session::take_in(std::u16string_view before, TextOp change) {
+    if (const auto typed = notes::diff(before, m_pad.text()); !typed.is_noop())
         change = std::move(typed.transform(change)->second);
-    if (m_people.empty())
-        m_common = merged.common;
-    m_unsent |= merged.text != copy.text;
     Outcome outcome{.text = !change.is_noop()};
     if (outcome.text) {
-        note_told(merged.common);
         send(m_pad.local_edit(change), outcome.frames);
         m_merging = true;
         take_in(change);
     }
     return outcome;
-}
-
-bool Session::is_here(std::string_view account) const {
-    return std::ranges::any_of(m_people,
-                               [&](const auto& person) { return person.second.account == account; });
 }
 
 bool Session::edit(const TextOp& typed, Frames& frames) {
@@ -286,7 +361,7 @@ bool Session::edit(const TextOp& typed, Frames& frames) {
     }
     if (op.base_len() != m_pad.text().size())
         return false;
-    send(m_pad.local_edit(op), frames);
+    send(m_pad.local_edit(at_word_start(op, m_pad.text())), frames);
     move_selections(op);
     m_unsent = true;
     return true;
@@ -294,8 +369,8 @@ bool Session::edit(const TextOp& typed, Frames& frames) {
 
 std::optional<TextOp> Session::take_edit() { return std::exchange(m_unseen, std::nullopt); }
 
-void Session::select(Selection selection, Frames& frames) {
-    m_selection = m_unseen ? moved(selection, *m_unseen) : selection;
+void Session::select(std::optional<Selection> selection, Frames& frames) {
+    m_selection = selection && m_unseen ? moved(*selection, *m_unseen) : selection;
     send_selection(frames);
 }
 
@@ -337,61 +412,23 @@ void Session::send_selection(Frames& frames) {
     if (!m_connected || m_pad.has_pending() || m_selection == m_sent_selection)
         return;
     m_sent_selection = m_selection;
-    frames.push_back({{"t", "pad-sel"},
-                      {"pad", m_pad_id},
-                      {"sel", json::Value(json::Array{m_selection->first, m_selection->second})}});
+    auto ends =
+        m_selection ? json::Value(json::Array{m_selection->first, m_selection->second}) : json::Value();
+    frames.push_back({{"t", "pad-sel"}, {"pad", m_pad_id}, {"sel", std::move(ends)}});
 }
 
 void Session::read_people(const std::vector<Visitor>& visitors, std::string_view own_account) {
-    auto before = std::exchange(m_people, {});
-    for (const auto& [key, account, selection] : visitors) {
-        if (account == own_account)
-            continue;
-        auto& person = m_people[key];
-        if (const auto known = before.find(key); known != before.end())
-            person.had = std::move(known->second.had);
-        else if (const auto last = m_last_seen.find(account); last != m_last_seen.end())
-            person.had = last->second.text;
-        person.account = account;
-        person.selection = here(selection);
-    }
-    for (auto& [key, person] : before)
-        if (!m_people.contains(key))
-            note_gone(key, std::move(person));
-}
-
-void Session::note_gone(const std::string& key, Person person) {
-    if (m_last_seen.size() < most_visitors || m_last_seen.contains(person.account))
-        m_last_seen.insert_or_assign(std::move(person.account), LastSeen{key, std::move(person.had)});
+    m_people.clear();
+    m_is_first = visitors.empty() || visitors.front().account == own_account;
+    for (const auto& visitor : visitors)
+        if (visitor.account != own_account)
+            m_people[visitor.key] = {.account = visitor.account, .selection = here(visitor.selection)};
 }
 
 std::optional<Selection> Session::here(const std::optional<Selection>& selection) const {
     if (!selection)
         return std::nullopt;
     return Selection(m_pad.map_position(selection->first), m_pad.map_position(selection->second));
-}
-
-void Session::note_common() {
-    if (m_people.empty())
-        return;
-    if (m_common != m_pad.server_text())
-        note_known({.text = m_pad.server_text()});
-    m_common = m_pad.server_text();
-    m_met_others = true;
-}
-
-void Session::note_told(const std::u16string& text) {
-    if (std::ranges::find(m_told, text) != m_told.end())
-        return;
-    if (m_told.size() >= 10)
-        m_told.erase(m_told.begin());
-    m_told.push_back(text);
-}
-
-void Session::note_known(Known known) {
-    if (m_known.size() == 20)
-        m_known.erase(m_known.begin());
-    m_known.push_back(std::move(known));
 }
 
 } // namespace velmo::notes

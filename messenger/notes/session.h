@@ -2,7 +2,8 @@
 #include "core/pad_state.h"
 #include "messenger/notes/versions.h"
 
-#include <functional>
+#include <map>
+#include <set>
 
 namespace velmo::notes {
 
@@ -15,18 +16,18 @@ namespace velmo::notes {
 /// replaces another one.
 class Session {
 public:
-    /// Common is the last text that others had as well. Unsent: see below. Readers: see Versions.
-    Session(std::string pad, std::string_view text, std::string_view common, bool unsent = false,
-            std::vector<std::string> readers = {});
+    /// Known: what others know of the text.
+    Session(std::string pad, std::u16string_view text, Version known);
 
     using Frames = std::vector<json::Object>;
 
     /// What has to be done after a frame from the server, and what the window has to be told.
     struct Outcome {
         Frames frames{};
-        bool text = false;   ///< whether take_edit() has something new
-        bool people = false; ///< whether there is news of who is there, what they selected, or the connection
-        enum class Join : std::uint8_t { No, Now, Later } join = Join::No;
+        bool text = false;   ///< take_edit() has something
+        bool people = false; ///< who is there, what they selected, or whether the server answered
+        std::vector<std::string> newcomers{}; ///< accounts
+        enum class Join : std::uint8_t { No, Now, Soon, Later } join = Join::No;
     };
 
     /// Returns the frame that asks the server for the note. Until the answer arrives, nothing else is sent,
@@ -39,40 +40,44 @@ public:
     bool leave();
     bool connected() const { return m_connected; }
 
-    /// Takes in the server's text in three steps, since merging may take long: versions() returns what to
-    /// merge, merge() runs without the owner's lock, and load() applies the result.
-    Versions versions() const;
+    /// The server's text comes in three steps, since merging may take long: what to merge, merge() without
+    /// the owner's lock, and load().
+    Versions versions(const Arrival& arrival) const;
     Outcome load(const Versions& versions, const Arrival& arrival, const Merged& merged,
                  std::string_view own_account);
 
     /// Handles any other frame about this note.
     Outcome take(const json::Object& frame, std::string_view own_account);
 
-    /// is_made_of: whether the copy says that others had this text when it was written.
-    Copy copy(std::string_view writer, std::u16string text,
-              const std::function<bool(std::u16string_view)>& is_made_of);
-    /// It is merged without the owner's lock as well, and goes on like something that the user wrote.
-    Outcome load(const Versions& versions, const Copy& copy, const MergedCopy& merged);
+    /// What copies change in the text as it was. Goes on like something that the user wrote.
+    Outcome take_in(std::u16string_view before, TextOp change);
+    /// What others know of the text.
+    const Version& known() const { return m_known; }
+    void set_known(Version known) { m_known = std::move(known); }
+    /// Whoever has the note open knows the server's text. In three steps as well, or in one. None: there is
+    /// nothing new.
+    std::optional<Lesson> lesson() const;
+    void learn(Lesson lesson);
+    void note_known();
 
     /// Takes in an edit that the window made to its text. Returns false if it doesn't fit.
     bool edit(const TextOp& typed, Frames& frames);
     /// Returns what others have written since the last call. Apply it to the window's text before its next
     /// edit.
     std::optional<TextOp> take_edit();
-    void select(Selection selection, Frames& frames);
-    /// Call this when others pause. Sends the selection again if an edit of theirs may have crossed it on the
-    /// way, since it would then be shown at the wrong place.
+    void select(std::optional<Selection> selection, Frames& frames);
+    /// Once others pause: an edit of theirs may have met the selection on its way, which then stands
+    /// elsewhere.
     Frames repeat_selection();
 
-    /// Whether somebody else has the note open.
-    bool is_here(std::string_view account) const;
+    /// Whether it falls to this PC to put in what comes from outside: one does it for all who are there.
+    bool is_first() const { return m_is_first; }
 
     /// Whether `part` is only the beginning of a long note. Whoever opened the note sends the rest.
     static bool begins(std::u16string_view part, std::u16string_view whole);
 
     const std::u16string& text() const { return m_pad.text(); }
-    const std::u16string& common() const { return m_common; }
-    /// Whether the text was changed here, by the user or a merge, and others haven't been sent a copy since.
+    /// The text has changed here, by the user or a merge, and others were sent no copy since.
     bool unsent() const { return m_unsent; }
     void set_unsent(bool unsent) { m_unsent = unsent; }
     /// Whether the text is too long for the server.
@@ -81,7 +86,6 @@ public:
     struct Person {
         std::string account;
         std::optional<Selection> selection;
-        std::u16string had{}; ///< the server's text when they last gave a sign of life
     };
     /// The other people who have the note open, by the server's name for each of their PCs.
     const std::map<std::string, Person>& people() const { return m_people; }
@@ -96,31 +100,20 @@ private:
     /// Takes in somebody else's edit, and returns it as it was applied here. Returns nothing if we are out of
     /// sync with the server.
     std::optional<TextOp> server_edit(const TextOp& op, std::uint64_t revision);
+    bool meet_badly(const TextOp& theirs, const TextOp& ours, std::u16string_view before) const;
     void send(const std::optional<PadState::Outgoing>& edit, Frames& frames);
     void send_selection(Frames& frames);
     void read_people(const std::vector<Visitor>& visitors, std::string_view own_account);
-    void note_gone(const std::string& key, Person person);
     std::optional<Selection> here(const std::optional<Selection>& selection) const;
-    /// Others have by now what the server has.
-    void note_common();
-    std::vector<std::u16string> told() const;
-    void note_told(const std::u16string& text);
 
     std::string m_pad_id;
-    std::vector<std::string> m_readers;
     PadState m_pad;
-    std::u16string m_common;
-    std::vector<std::u16string> m_told; ///< see Versions; nothing while the server has everything
-    std::u16string m_seed;
-    std::map<std::string, LastSeen, std::less<>> m_last_seen;
-    /// What others had at some time, the newest last.
-    struct Known {
-        std::u16string text;
-        std::string copy_of{}; ///< who wrote it
-    };
-    std::vector<Known> m_known;
-    void note_known(Known known);
-    std::optional<TextOp> m_unseen; ///< changes that the window hasn't taken in yet
+    Version m_known;
+    std::optional<Visit> m_visit;
+    bool m_has_learned = false;     ///< what others know now that they are there
+    std::optional<Version> m_seed;  ///< what the server was offered
+    bool m_doubted = false;         ///< whether the server was asked again since
+    std::optional<TextOp> m_unseen; ///< what the window hasn't taken in yet
     std::map<std::string, Person> m_people;
     std::optional<Selection> m_selection;
     std::optional<Selection> m_sent_selection;
@@ -131,10 +124,10 @@ private:
     bool m_merging = false;
     /// Where the user's last edit ends, once the server has confirmed it.
     std::optional<std::int64_t> m_written_to;
-    bool m_met_others = false;
+    bool m_is_first = true;
     bool m_joining = false;
     bool m_connected = false;
-    bool m_unsent;
+    bool m_unsent = false;
     bool m_too_long = false;
     bool m_selection_met_edit = false;
 };

@@ -1,15 +1,14 @@
 #pragma once
 #include "core/json.h"
-#include "core/text_op.h"
+#include "messenger/notes/merge.h"
 
-#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
 
-/// Texts of a note that meet after they were apart. A word that stands in only one of them is either new or
-/// was deleted in the other: that depends on who had it before.
+/// The texts that meet when the server answers who opens a note, or comes back to it.
 namespace velmo::notes {
 
 /// Two positions in the text, the smaller one first.
@@ -37,44 +36,39 @@ struct Arrival {
 };
 std::optional<Arrival> arrival(const json::Object& frame);
 
-/// What somebody surely had when they were last there.
-struct LastSeen {
-    std::string key;
-    std::u16string text;
+/// The server's text when this PC was last there. The server forgets a note when everybody has left.
+struct Visit {
+    Version text;
+    Version sent;                   ///< the same with an edit that may have arrived
+    std::set<std::string> people{}; ///< by the server's names
+};
+
+/// What others know once they have the server's text. That takes a moment to work out for a long one.
+struct Lesson {
+    Visit visit;
+    std::u16string server_text;
+    bool others_are_there = false;
+    Version known;
+
+    void work_out();
 };
 
 /// This PC's side of a merge.
 struct Versions {
     std::u16string mine;
-    std::u16string common; ///< the last text that others had as well
-    /// Texts with words of the user that may have reached others: nobody says whether they did.
-    std::vector<std::u16string> told{};
-    /// What the server was offered when it was asked for the note.
-    std::u16string seed{};
-    /// Others who were sent the stored text. A new member may be the first to open the note, and has nothing.
-    std::vector<std::string> readers{};
-    std::uint64_t revision = 0;                               ///< the last one of the server
-    std::map<std::string, LastSeen, std::less<>> last_seen{}; ///< by account
+    Version known;                ///< to others
+    std::optional<Visit> visit{}; ///< if it is still the same note there
 };
 
 struct Merged {
     std::u16string text;
     TextOp change;  ///< to be applied to the user's text
     TextOp missing; ///< to be applied to the server's text
+    Version there;  ///< the server's text, with what is deleted from it
+    /// The server's text lacks words that others had. Whoever is there may have deleted them, or never had
+    /// them.
+    bool in_doubt = false;
 };
 Merged merge(const Versions& versions, const Arrival& arrival);
-
-/// The text as somebody left it, and what they had before: what is missing of that, they deleted.
-struct Copy {
-    std::string writer;
-    std::u16string text;
-    std::u16string before;
-    bool sure = false; ///< else they may never have had the last words of it
-};
-struct MergedCopy {
-    std::u16string text;
-    std::u16string common;
-};
-MergedCopy merge(const Versions& versions, const Copy& copy);
 
 } // namespace velmo::notes

@@ -37,7 +37,7 @@ private:
 /// between these, and finally as many as possible in the same order.
 class Matching {
 public:
-    Matching(const Words& from, const Words& to);
+    Matching(const Numbers& from, const Numbers& to);
     std::vector<std::size_t> find() {
         match({0, m_from.size(), 0, m_to.size()}, 0);
         return std::move(m_found);
@@ -53,9 +53,9 @@ private:
     struct Pair {
         std::size_t row, column;
     };
-    /// Limits the time for texts that somebody wrote to be slow. Beyond these limits, words get no partners.
-    static constexpr int deepest = 30, most_steps = 2000;
-    static constexpr std::size_t most_looks = 5'000'000;
+    /// What a text may cost that somebody wrote to be slow. Beyond that its words have no partners.
+    static constexpr int deepest = 30, most_steps = 700;
+    static constexpr std::size_t most_looks = 1'000'000;
 
     void match(Part part, int depth);
     std::vector<Pair> landmarks(const Part& part);
@@ -63,8 +63,7 @@ private:
     void match_back(const Part& part, const Reach& reach, int step, int diagonal);
     bool may_look(std::size_t times) { return (m_looks += times) <= most_looks; }
 
-    /// The words as numbers: the same for the same word.
-    std::vector<std::size_t> m_from, m_to;
+    const Numbers &m_from, &m_to;
     struct Place {
         std::size_t row = none, column = none;
         bool often = false;
@@ -74,14 +73,13 @@ private:
     std::size_t m_looks = 0; ///< number of words looked at so far
 };
 
-Matching::Matching(const Words& from, const Words& to) : m_found(from.size(), none) {
-    std::unordered_map<std::u16string_view, std::size_t> numbers;
-    const auto number = [&](std::u16string_view word) {
-        return numbers.try_emplace(word, numbers.size()).first->second;
-    };
-    std::ranges::transform(from, std::back_inserter(m_from), number);
-    std::ranges::transform(to, std::back_inserter(m_to), number);
-    m_places.resize(numbers.size());
+Matching::Matching(const Numbers& from, const Numbers& to)
+    : m_from(from), m_to(to), m_found(from.size(), none) {
+    std::size_t most = 0;
+    for (const auto* numbers : {&from, &to})
+        for (const auto number : *numbers)
+            most = std::max(most, number + 1);
+    m_places.resize(most);
 }
 
 void Matching::match(Part part, int depth) {
@@ -186,16 +184,22 @@ Words words_of(std::u16string_view text) {
         while (length < text.size() && !u_isUWhiteSpace(text[length]) &&
                (length == 0 || !(stands_alone(text[length - 1]) || stands_alone(text[length]))))
             ++length;
-        while (length < text.size() && u_isUWhiteSpace(text[length]))
+        if (length == 0 && is_line_break(text))
             ++length;
+        else
+            while (length < text.size() && u_isUWhiteSpace(text[length]) &&
+                   !is_line_break(text.substr(length)))
+                ++length;
         words.push_back(text.substr(0, length));
         text.remove_prefix(length);
     }
     return words;
 }
 
+bool is_line_break(std::u16string_view word) { return word.starts_with(u'\n'); }
+
 std::u16string_view bare(std::u16string_view word) {
-    while (!word.empty() && u_isUWhiteSpace(word.back()))
+    while (!word.empty() && u_isUWhiteSpace(word.back()) && !is_line_break(word))
         word.remove_suffix(1);
     return word;
 }
@@ -207,6 +211,20 @@ Words bare(Words words) {
     return words;
 }
 
-std::vector<std::size_t> partners(const Words& from, const Words& to) { return Matching(from, to).find(); }
+std::vector<std::size_t> partners(const Numbers& from, const Numbers& to) {
+    return Matching(from, to).find();
+}
+
+std::vector<std::size_t> partners(const Words& from, const Words& to) {
+    std::unordered_map<std::u16string_view, std::size_t> numbers;
+    const auto numbered = [&](const Words& words) {
+        Numbers result;
+        for (const auto word : words)
+            result.push_back(numbers.try_emplace(word, numbers.size()).first->second);
+        return result;
+    };
+    const auto rows = numbered(from), columns = numbered(to);
+    return partners(rows, columns);
+}
 
 } // namespace velmo::notes

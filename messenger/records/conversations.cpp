@@ -177,7 +177,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
         Rows{"todoList", "conv = ?"},
         Rows{"todo", "conv = ?"},
         Rows{"sharedNote", "conv = ?"},
-        Rows{"noteVersion", "conv = ?"},
+        Rows{"noteCopy", "conv = ?"},
     };
     if (conversation.empty()) // an empty id stands for the user's private to-dos
         return {};

@@ -12,9 +12,9 @@
 #include "messenger/groups/newcomers.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/intake/message_intake.h"
+#include "messenger/notes/copies.h"
 #include "messenger/notes/live_note.h"
 #include "messenger/notes/live_notes.h"
-#include "messenger/notes/stored_note.h"
 #include "messenger/stickers/exchange.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/fetching.h"
@@ -45,7 +45,6 @@ void forget_old_marks(MessengerState& state, std::int64_t wait_days) {
     const auto oldest = now_ms() - (std::max<std::int64_t>(wait_days, 30) + 1) * day;
     auto forgotten = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
         TRY(effects::forget(db, oldest));
-        TRY(notes::forget_versions(db, oldest));
         return groups::forget_words(db, oldest);
     });
     if (!forgotten)
@@ -60,6 +59,7 @@ void take(MessengerState& state, const link_event::Ready& ready) {
     state.history.resume(state);
     for (const auto& note : state.notes.all())
         note->join();
+    notes::go_on(state);
     fetching::go_on(state);
     sending::go_on(state);
     forget_old_marks(state, ready.limits.wait_days);
@@ -100,7 +100,6 @@ awaitable<void> receive_loop(std::shared_ptr<MessengerState> state) {
     go_on_with_files(*state);
     std::ignore = stickers::give_up_unfinished(*state);
     stickers::go_on_tidying(*state);
-    notes::send_unsent(*state);
     MessageIntake intake(state);
     co_await intake.take_kept();
     std::vector<link_event::Message> messages;

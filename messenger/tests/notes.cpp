@@ -1,10 +1,7 @@
 #include "messenger/notes.h"
 
-#include "messenger/intake/note_merges.h"
 #include "messenger/notes/live_note.h"
 #include "messenger/notes/live_notes.h"
-#include "messenger/notes/merge.h"
-#include "messenger/notes/session.h"
 #include "messenger/tests/chat_test.h"
 #include "messenger/tests/group_test.h"
 
@@ -80,6 +77,21 @@ TEST_F(NoteTest, AShortNoteDoesNotWaitBehindTheLongOneThatItReplaces) {
     EXPECT_TRUE(eventually([&] { return waiting_of(ada).empty(); }));
 }
 
+/// Others refuse what comes from a clock that is days ahead. Once the clock is right, they take it again.
+TEST_F(NoteTest, AClockThatWasWrongOnceKeepsNobodyOut) {
+    start(ada);
+    start(ben);
+    leave_text(ada, u"plan ");
+    ASSERT_TRUE(keeps(ben, "plan "));
+    ben->stop();
+    ASSERT_TRUE(ada->state().store->write([](sqlite::Connection& db) {
+        return db.run("UPDATE sharedNote SET updatedAt = updatedAt + ?", 2 * 86'400'000);
+    }));
+    leave_text(ada, u"plan for tea");
+    start(ben);
+    EXPECT_TRUE(keeps(ben, "plan for tea"));
+}
+
 TEST_F(NoteTest, TwoWriteAtOnceAndSeeEachOther) {
     start(ada);
     start(ben);
@@ -149,6 +161,16 @@ TEST_F(NoteTest, NothingWrittenApartGoesMissing) {
     EXPECT_TRUE(keeps(ada, before + "late "));
 }
 
+TEST_F(NoteTest, WhatIsTypedWithoutAPauseIsStoredAllTheSame) {
+    Field adas(ada, chat);
+    const auto began = std::chrono::steady_clock::now();
+    while (stored(ada).empty()) {
+        ASSERT_LT(std::chrono::steady_clock::now() - began, 8s);
+        adas.append(u"a");
+        std::this_thread::sleep_for(100ms);
+    }
+}
+
 /// The note is closed while the disk is busy, and when somebody's copy has just arrived.
 TEST_F(NoteTest, ClosingLosesNothing) {
     std::promise<void> busy, free;
@@ -186,7 +208,7 @@ TEST_F(NoteTest, AnEmptyOrOldTextReplacesNothing) {
     // This is the state of somebody who has just joined, or whose PC was asleep while others wrote.
     for (const std::string old : {"", "one "}) {
         ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {
-            return db.run("UPDATE sharedNote SET text = ?1, common = ?1, updatedAt = 1", old);
+            return db.run("UPDATE sharedNote SET text = ?1, common = ?1, known = ?1, updatedAt = 1", old);
         }));
         Field bens(ben, chat);
         ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
@@ -244,7 +266,7 @@ TEST_F(NoteTest, OpenedAgainBeforeTheServerAnswersItWaitsForItsOwnAnswer) {
     const Field adas(ada, chat);
     ASSERT_TRUE(eventually([&] { return adas.note().connected(); }));
     server->hooks().delay_frames(0ms);
-    ASSERT_TRUE(keeps(ben, "bread tea nuts "));
+    ASSERT_TRUE(keeps(ben, "bread tea nuts ")) << stored(ben).at(0);
     Field bens(ben, chat);
     ASSERT_TRUE(eventually([&] { return bens.note().connected(); }));
     EXPECT_EQ(bens.text(), u"bread tea nuts ");
@@ -310,8 +332,9 @@ TEST_F(NoteTest, CopiesDeleteWhatTheirWriterDeleted) {
         const bool has_adas = Field(ben, chat).text().contains(u"adas "); // if her answer arrived quickly
         leave_text(ben, (has_adas ? u"adas " : u"") + text);
         start(ben);
-        EXPECT_TRUE(eventually([&] { return adas.text().size() == text.size() + 5; }))
-            << textop::utf16_to_string(adas.text());
+        EXPECT_TRUE(eventually([&] { // Their words may be in lines of their own.
+            return adas.text().size() - std::ranges::count(adas.text(), u'\n') == text.size() + 5;
+        })) << textop::utf16_to_string(adas.text());
         ben->stop();
     }
     EXPECT_EQ(adas.text(), u"adas ");
@@ -328,95 +351,6 @@ TEST_F(NoteTest, ALongNoteArrivesWhole) {
     EXPECT_TRUE(bens.shows(text));
     bens.append(u"end");
     EXPECT_TRUE(adas.shows(text + u"end"));
-}
-
-/// Two PCs merged the same words at the same time, and in another order.
-TEST(NoteMerge, TakesNothingFromACopyThatBringsNothing) {
-    const auto merged =
-        notes::merge({.mine = u"plan adas bens ", .common = u"plan "},
-                     {.writer = "ada", .text = u"plan bens adas ", .before = u"plan bens ", .sure = true});
-    EXPECT_EQ(merged.text, u"plan adas bens ");
-}
-
-struct NoteSession : testing::Test {
-    notes::Session session{"pad", "abc", "abc"};
-
-    static json::Object frame(std::string_view text) { return json::parse_object(text).value(); }
-    /// The server has the same text, and Ben has it open too.
-    void connect() {
-        std::ignore = session.join();
-        const auto arrival = notes::arrival(
-            frame(R"({"t":"pad","pad":"pad","text":"abc","rev":1,"people":[{"s":"2","a":"ben"}]})"));
-        const auto versions = session.versions();
-        session.load(versions, *arrival, notes::merge(versions, *arrival), "ada");
-    }
-};
-
-TEST_F(NoteSession, TellsACaretAgainThatAnEditMayHaveMet) {
-    connect();
-    notes::Session::Frames frames;
-    session.select({1, 3}, frames);
-    EXPECT_EQ(frames.size(), 1);
-    EXPECT_TRUE(session.repeat_selection().empty());
-
-    // The server may have had this edit before it heard of the selection.
-    session.take(frame(R"({"t":"pad-op","pad":"pad","rev":2,"op":["x",3]})"), "ada");
-    const auto again = session.repeat_selection();
-    ASSERT_EQ(again.size(), 1);
-    EXPECT_EQ(json::write(*again.front().find("sel")), "[2,4]");
-    EXPECT_TRUE(session.repeat_selection().empty());
-}
-
-/// It would keep the text for each of them, and go through all of these when it joins.
-TEST_F(NoteSession, AServerThatNamesManyPeopleFillsNoMemory) {
-    connect();
-    json::Array people;
-    for (int i = 0; i < 500; ++i) {
-        const auto name = std::to_string(i);
-        people.emplace_back(json::Object{{"s", name}, {"a", name}});
-        session.take({{"t", "pad-people"}, {"people", json::Array{people.back()}}}, "ada");
-    }
-    EXPECT_LE(session.versions().last_seen.size(), notes::most_visitors);
-    session.take({{"t", "pad-people"}, {"people", std::move(people)}}, "ada");
-    EXPECT_LE(session.people().size(), notes::most_visitors);
-}
-
-TEST_F(NoteSession, TakesNoTextThatGrowsWithoutEnd) {
-    connect();
-    const std::string part(100'000, 'a');
-    session.take({{"t", "pad-op"}, {"rev", 2}, {"op", json::Array{part, 3}}}, "ada");
-    const auto outcome =
-        session.take({{"t", "pad-op"}, {"rev", 3}, {"op", json::Array{part, 100'003}}}, "ada");
-    EXPECT_EQ(outcome.join, notes::Session::Outcome::Join::Now);
-    EXPECT_EQ(session.text().size(), 100'003);
-    EXPECT_FALSE(notes::arrival({{"t", "pad"}, {"text", part + part}}));
-}
-
-TEST_F(NoteSession, WhoBeginsBesideSomebodysWordLeavesItWhole) {
-    connect();
-    notes::Session::Frames frames;
-    ASSERT_TRUE(session.edit(textop::diff(u"abc", u"abcX"), frames));
-    session.take(frame(R"({"t":"pad-op","pad":"pad","rev":2,"op":[3,"d"]})"), "ada");
-    EXPECT_EQ(session.text(), u"abcdX");
-    EXPECT_EQ(session.take_edit()->apply(u"abcX"), u"abcdX");
-    // Who goes on keeps their own word whole.
-    session.take(frame(R"({"t":"pad-stale","pad":"pad","rev":2})"), "ada");
-    session.take(frame(R"({"t":"pad-ack","pad":"pad","rev":3})"), "ada");
-    ASSERT_TRUE(session.edit(textop::diff(u"abcdX", u"abcdXY"), frames));
-    session.take(frame(R"({"t":"pad-op","pad":"pad","rev":4,"op":[5,"b"]})"), "ada");
-    EXPECT_EQ(session.text(), u"abcdXYb");
-}
-
-/// Two versions that were merged may come to more than the server takes. Asking again changes nothing.
-TEST_F(NoteSession, WaitsUntilATextThatIsTooLongIsShorter) {
-    connect();
-    const auto outcome = session.take(frame(R"({"t":"error","pad":"pad","code":"too_long"})"), "ada");
-    EXPECT_EQ(outcome.join, notes::Session::Outcome::Join::No);
-    EXPECT_TRUE(session.too_long());
-    EXPECT_FALSE(session.connected());
-    connect(); // which the note does once the user has shortened it
-    EXPECT_FALSE(session.too_long());
-    EXPECT_TRUE(session.connected());
 }
 
 /// The server disconnects people from a note if they read too slowly.
@@ -445,97 +379,6 @@ TEST_F(NoteTest, SecretChatsAndLeftGroupsHaveNone) {
     }
 }
 
-TEST(NoteMerge, KeepsWhatEitherSideDid) {
-    struct {
-        std::u16string common, mine, theirs, merged;
-    } const cases[] = {
-        {u"a b c ", u"a x b c ", u"a b c y ", u"a x b c y "},
-        {u"a b c ", u"a c ", u"a b c ", u"a c "},
-        {u"a b c ", u"b c ", u"a b ", u"b "},
-        {u"a ", u"a x ", u"a x ", u"a x "},
-        {u"", u"mine ", u"", u"mine "},
-        // The last word has no space behind it, until somebody writes on.
-        {u"milk", u"milk\nbread", u"milk tea", u"milk tea\nbread"},
-        {u"milk", u"milk\nbread", u"milk\ntea", u"milk\ntea\nbread"},
-        {u"a b", u"a", u"a b c", u"a c"},
-        {u"", u"one", u"two", u"two\none"},
-        // Written in its place, not behind what others wrote after it.
-        {u"buy milc", u"buy a milk", u"buy milc today", u"buy a milk today"},
-    };
-    for (const auto& [common, mine, theirs, merged] : cases) {
-        EXPECT_EQ(notes::merge(common, mine, theirs), merged);
-        EXPECT_EQ(notes::merge(common, theirs, mine), merged);
-        EXPECT_EQ(notes::diff(mine, merged).apply(mine), merged);
-    }
-    EXPECT_EQ(notes::shared(u"a b c ", u"x b c y "), u"b c ");
-    EXPECT_EQ(notes::shared(u"a b wo", u"a words "), u"a wo");
-}
-
-/// However much two people changed while they were apart.
-TEST(NoteMerge, PutsEachWordOfLongTextsInOnce) {
-    constexpr std::size_t written_before = 3000, changes = 4000;
-    std::mt19937 dice(1);
-    std::size_t count = 0;
-    const auto change = [&](std::vector<std::u16string>& words, std::size_t times, unsigned deletes_in_ten) {
-        for (; times > 0; --times) {
-            const auto place = words.begin() + static_cast<std::ptrdiff_t>(dice() % (words.size() + 1));
-            if (place != words.end() && dice() % 10 < deletes_in_ten)
-                words.erase(place);
-            else
-                words.insert(place, textop::string_to_utf16(std::to_string(++count)) + u' ');
-        }
-        return std::accumulate(words.begin(), words.end(), std::u16string());
-    };
-    std::vector<std::u16string> before;
-    const auto common = change(before, written_before, 0);
-    auto ours = before, theirs = before;
-    const auto mine = change(ours, changes, 5), other = change(theirs, changes, 5);
-
-    const std::set old(before.begin(), before.end()), left(ours.begin(), ours.end()),
-        right(theirs.begin(), theirs.end());
-    std::multiset<std::u16string> expected, merged;
-    for (const auto& word : left)
-        if (!old.contains(word) || right.contains(word))
-            expected.insert(word);
-    std::ranges::set_difference(right, old, std::inserter(expected, expected.end()));
-    std::u16string word;
-    for (const auto unit : notes::merge(common, mine, other)) {
-        word += unit;
-        if (unit == u' ')
-            merged.insert(std::exchange(word, {}));
-    }
-    EXPECT_TRUE(merged == expected) << merged.size() << " words in place of " << expected.size();
-}
-
-/// Many parts between words that both have, and nothing but the same few words in each.
-TEST(NoteMerge, WhatSomebodyWritesToBeSlowCostsLittle) {
-    std::mt19937 dice(1);
-    std::u16string texts[3];
-    for (char16_t part = 0; part < 75; ++part)
-        for (auto& text : texts) {
-            text += char16_t(0x5000 + part);
-            for (int word = 0; word < 2000; ++word)
-                text += char16_t(0x4000 + dice() % 2);
-        }
-    const auto before = std::clock();
-    notes::merge(texts[0], texts[1], texts[2]);
-    EXPECT_LT((std::clock() - before) / CLOCKS_PER_SEC, 3);
-}
-
-/// The transaction that needs it fails until it is done, and once more when the note has changed meanwhile.
-TEST(NoteMerge, IsDoneBeforeTheTransactionThatNeedsIt) {
-    NoteMerges merges;
-    for (const std::string text : {"plan adas ", "plan adas more "}) {
-        const NoteMerges::Texts texts{
-            .copy = "plan bens ", .origin = "plan ", .stored = text, .common = "plan "};
-        EXPECT_FALSE(merges.of(texts));
-        ASSERT_TRUE(merges.are_needed());
-        merges.run();
-        EXPECT_FALSE(merges.are_needed());
-        EXPECT_EQ(merges.of(texts).value().text, "plan bens " + text.substr(5));
-    }
-}
-
 struct GroupNoteTest : GroupTest {
     static bool keeps(const User& user, const std::string& text) {
         return eventually(
@@ -560,6 +403,34 @@ TEST_F(GroupNoteTest, ANewMemberWhoWritesFirstReplacesNothing) {
         return cleos.text() == bens.text() && bens.text().contains(u"plan ") &&
                bens.text().contains(u"hello ");
     })) << textop::utf16_to_string(bens.text());
+}
+
+/// Ada was away when the others wrote together. They come back while she has the note open.
+TEST_F(GroupNoteTest, WhatTwoWroteWhileAThirdWasAwayStays) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ada->stop();
+    {
+        Field bens(ben, group), cleos(cleo, group);
+        ASSERT_TRUE(eventually([&] { return bens.note().people().size() == 1; }));
+        bens.append(u"evening ");
+        ASSERT_TRUE(keeps(ben, "evening "));
+        ASSERT_TRUE(keeps(cleo, "evening "));
+        ben.close(); // killed
+        cleo.close();
+    }
+    start(ada);
+    Field adas(ada, group);
+    ASSERT_TRUE(eventually([&] { return adas.note().connected(); }));
+    adas.append(u"morning ");
+    ASSERT_TRUE(keeps(ada, "morning "));
+    ben.open();
+    start(ben);
+    Field bens(ben, group);
+    EXPECT_TRUE(eventually([&] {
+        return adas.text() == bens.text() && adas.text().contains(u"evening") &&
+               adas.text().contains(u"morning");
+    })) << textop::utf16_to_string(adas.text());
 }
 
 /// Two PCs that have the note open receive the same copy, and each sends its edit before it hears of the
@@ -654,13 +525,20 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
             return field->note().connected() && field->text() == fields[0]->text();
         });
     }));
+    // Those that two people began with may stand in two lines.
     const auto& text = fields[0]->text();
-    std::size_t length_of_all = 0;
-    for (const auto& word : words) {
-        length_of_all += word.size();
-        EXPECT_NE(text.find(word), text.npos) << textop::utf16_to_string(word);
+    std::set<std::u16string> found;
+    for (std::size_t place = 0; place < text.size();) {
+        const auto end = std::min(text.find_first_of(u" \n", place), text.size());
+        if (end > place)
+            EXPECT_TRUE(found.insert(text.substr(place, end - place) + u' ').second) << "stands there twice";
+        place = end + 1;
     }
-    EXPECT_EQ(text.size(), length_of_all); // no word twice, and none that was deleted
+    EXPECT_TRUE(std::ranges::includes(found, words)) << textop::utf16_to_string(text);
+    // Whoever comes back gets a copy, and a word that was deleted while it was on its way is in it. To
+    // whoever hasn't heard of that word it is new, and nobody may lose a new one.
+    const auto most_returned = 4 * static_cast<std::size_t>(lasts.count());
+    EXPECT_LE(found.size() - words.size(), most_returned);
     const auto expected = textop::utf16_to_string(text);
     fields.clear();
     for (const auto* user : {&ada, &ben, &cleo})

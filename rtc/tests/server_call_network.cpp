@@ -65,7 +65,7 @@ TEST_F(BadNetworkTest, ANarrowLineStillHasSoundAndPictures) {
     film(ann);
     film(ben);
     const auto ann_id = ann.joined(), ben_id = ben.joined(), cleo_id = cleo.joined();
-    cleo.expect_voices(2);
+    ASSERT_TRUE(sees(cleo, ann_id, 1));
     tell_server("call-line " + cleo_id + " 400");
     EXPECT_TRUE(sees(cleo, ann_id, 30) || sees(cleo, ben_id, 30));
     EXPECT_TRUE(hears_on(cleo));

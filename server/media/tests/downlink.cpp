@@ -82,4 +82,15 @@ TEST_F(LineTest, ForgetsAJamThatNobodyTellsOfAnyMore) {
     EXPECT_GT(rate(), 2 * jammed);
 }
 
+TEST_F(LineTest, TriesNothingWhilePacketsWaitLongerAndLonger) {
+    send(100);
+    report(100, true);
+    const auto before = rate();
+    for (int i = 0; i < 10; ++i) {
+        send(100);
+        report(100, true); // each of them 300 ms later than the last
+    }
+    EXPECT_LT(rate(), before * 3 / 4);
+}
+
 } // namespace velmo::forwarding::test

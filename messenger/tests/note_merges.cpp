@@ -1,0 +1,178 @@
+#include "core/base64url.h"
+#include "core/hash.h"
+#include "core/json.h"
+#include "messenger/notes/merge.h"
+#include "messenger/notes/stored_note.h"
+#include "messenger/notes/words.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <ctime>
+#include <iterator>
+#include <numeric>
+#include <random>
+#include <set>
+
+namespace velmo::notes {
+namespace {
+
+/// Two texts that were made of one that both knew.
+std::u16string merge_texts(const std::u16string& common, std::u16string_view mine,
+                           std::u16string_view theirs) {
+    const auto before = known_version(common);
+    return merge(changed(before, theirs), changed(before, mine)).text;
+}
+
+/// The order of lines is the first text's.
+std::multiset<std::u16string> sorted_words(std::u16string_view text) {
+    std::multiset<std::u16string> words;
+    for (const auto word : words_of(text))
+        if (!is_line_break(word))
+            words.emplace(bare(word));
+    return words;
+}
+
+} // namespace
+
+TEST(NoteMerge, KeepsWhatEitherSideDid) {
+    struct {
+        std::u16string common, mine, theirs, merged;
+    } const cases[] = {
+        {u"a b c ", u"a x b c ", u"a b c y ", u"a x b c y "},
+        {u"a b c ", u"a c ", u"a b c ", u"a c "},
+        {u"a b c ", u"b c ", u"a b ", u"b "},
+        {u"a ", u"a x ", u"a x ", u"a x "},
+        {u"", u"mine ", u"", u"mine "},
+        // The last word has no space behind it, until somebody writes on.
+        {u"milk", u"milk\nbread", u"milk tea", u"milk tea\nbread"},
+        {u"milk", u"milk\nbread", u"milk\ntea", u"milk\ntea\nbread"},
+        {u"a b", u"a", u"a b c", u"a c"},
+        {u"", u"one", u"two", u"two\none"},
+        // Written on in a line, while others add new ones or put them in another order.
+        {u"milk\nbread", u"milk 2 liters\nbread", u"milk\nbread\ntea", u"milk 2 liters\nbread\ntea"},
+        {u"milk\nbread", u"milk 2 liters\nbread", u"milk\ntea\nbread", u"milk 2 liters\ntea\nbread"},
+        {u"milk\neggs and ham\ntea", u"milk\neggs and ham\ntea", u"tea\nmilk\neggs\nand ham",
+         u"tea\nmilk\neggs\nand ham"},
+        {u"milk\nbread\ntea", u"milk\ntea", u"milk\nfresh bread\ntea", u"milk\nfresh\ntea"},
+        // Written in its place, not behind what others wrote after it.
+        {u"buy milc", u"buy a milk", u"buy milc today", u"buy a milk today"},
+    };
+    for (const auto& [common, mine, theirs, merged] : cases) {
+        EXPECT_EQ(merge_texts(common, mine, theirs), merged);
+        EXPECT_EQ(sorted_words(merge_texts(common, theirs, mine)), sorted_words(merged));
+        EXPECT_EQ(diff(mine, merged).apply(mine), merged);
+    }
+}
+
+/// A word that only one of two texts has is either new there, or was deleted in the other.
+TEST(NoteMerge, TellsDeletedWordsFromNewOnes) {
+    const auto old = known_version(u"milk bread");
+    const auto bought = told(changed(old, u"bread")); // and everybody has heard of it
+    EXPECT_EQ(merge(bought, old).text, u"bread");
+    EXPECT_EQ(merge(old, bought).text, u"bread");
+    EXPECT_EQ(merge(bought, changed(known_version(u""), u"tea")).text, u"bread\ntea");
+    // Written once more, it stands there whoever has heard of what.
+    const auto again = changed(bought, u"milk bread");
+    for (const auto& version : {again, told(again)})
+        for (const auto& other : {old, bought}) {
+            EXPECT_EQ(merge(version, other).text, u"milk bread");
+            EXPECT_EQ(merge(other, version).text, u"milk bread");
+        }
+}
+
+/// Older programs don't say what they deleted, only which text they had before.
+TEST(NoteMerge, TakesCopiesOfOlderPrograms) {
+    const StoredNote note{
+        .text = u"milk bread tea", .known = known_version(u"milk bread"), .common = "milk bread"};
+    auto copy = Envelope::make(EnvelopeType::Note);
+    copy.ts = 1;
+    copy.text = "bread eggs";
+    copy.target = b64url(sha256(bytes_of(note.common)));
+    EXPECT_EQ(sorted_words(with_copy(note, copy).text), sorted_words(u"bread eggs tea"));
+    copy.target = b64url(sha256(bytes_of("another text")));
+    EXPECT_EQ(sorted_words(with_copy(note, copy).text), sorted_words(u"milk bread eggs tea"));
+}
+
+/// Somebody opened the note while others were writing. What they are told is a moment old, and a slip of the
+/// pen in it has been corrected since.
+TEST(NoteMerge, ACopyForNewcomersBringsBackNoWords) {
+    const auto told_then = told(changed(known_version(u"milk bread"), u"bread teh"));
+    auto copy = Envelope::make(EnvelopeType::Note);
+    copy.ts = 1;
+    copy.text = textop::utf16_to_string(told_then.text);
+    copy.state = json::write(told_then.known.to_json().value());
+    const StoredNote note{
+        .text = u"milk bread the", .known = known_version(u"milk bread the"), .common = "milk bread"};
+    EXPECT_EQ(with_copy(note, copy, true).text, u"bread the");
+}
+
+/// Both got a long text of which neither knows that the other has it, and each wrote a word.
+TEST(NoteMerge, KeepsOneOfALongTextThatIsNewToBoth) {
+    std::u16string text;
+    for (int line = 0; line < 100; ++line)
+        text += u"line " + textop::string_to_utf16(std::to_string(line)) + u"\n";
+    EXPECT_EQ(sorted_words(merge_texts(u"", text + u"mine", text + u"theirs")),
+              sorted_words(text + u"mine theirs"));
+}
+
+/// However much two people changed while they were apart.
+TEST(NoteMerge, PutsEachWordOfLongTextsInOnce) {
+    constexpr std::size_t written_before = 3000, changes = 4000;
+    std::mt19937 dice(1);
+    std::size_t count = 0;
+    const auto change = [&](std::vector<std::u16string>& words, std::size_t times, unsigned deletes_in_ten) {
+        for (; times > 0; --times) {
+            const auto place = words.begin() + static_cast<std::ptrdiff_t>(dice() % (words.size() + 1));
+            if (place != words.end() && dice() % 10 < deletes_in_ten)
+                words.erase(place);
+            else
+                words.insert(place, textop::string_to_utf16(std::to_string(++count)) + u' ');
+        }
+        return std::accumulate(words.begin(), words.end(), std::u16string());
+    };
+    std::vector<std::u16string> before;
+    const auto common = change(before, written_before, 0);
+    auto ours = before, theirs = before;
+    const auto mine = change(ours, changes, 5), other = change(theirs, changes, 5);
+
+    const std::set old(before.begin(), before.end()), left(ours.begin(), ours.end()),
+        right(theirs.begin(), theirs.end());
+    std::multiset<std::u16string> expected, merged;
+    for (const auto& word : left)
+        if (!old.contains(word) || right.contains(word))
+            expected.insert(word);
+    std::ranges::set_difference(right, old, std::inserter(expected, expected.end()));
+    std::u16string word;
+    for (const auto unit : merge_texts(common, mine, other)) {
+        word += unit;
+        if (unit == u' ')
+            merged.insert(std::exchange(word, {}));
+    }
+    EXPECT_TRUE(merged == expected) << merged.size() << " words in place of " << expected.size();
+}
+
+/// Many parts between words that both have, and nothing but the same few words in each.
+TEST(NoteMerge, WhatSomebodyWritesToBeSlowCostsLittle) {
+    std::mt19937 dice(1);
+    std::u16string texts[2];
+    for (char16_t part = 0; part < 75; ++part)
+        for (auto& text : texts) {
+            text += char16_t(0x5000 + part);
+            for (int word = 0; word < 1300; ++word)
+                text += char16_t(0x4000 + dice() % 2);
+        }
+    StoredNote note;
+    note.text = texts[0];
+    note.known = known_version(texts[0]);
+    auto copy = Envelope::make(EnvelopeType::Note);
+    copy.text = textop::utf16_to_string(texts[1]);
+    copy.state = "[]";
+    const auto before = std::clock();
+    std::ignore = with_copy(note, copy);
+    const auto took = static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC;
+    EXPECT_LT(took, 1); // 0.2 s where nothing else runs
+    RecordProperty("seconds", std::to_string(took));
+}
+
+} // namespace velmo::notes
