@@ -31,6 +31,9 @@ bool turns_text(QChar character) {
            (character >= u'\u2066' && character <= u'\u2069');
 }
 
+/// Whether all letters after this mark run in one direction, whichever is theirs: also those of a link.
+bool reverses_text(QChar character) { return character == u'\u202D' || character == u'\u202E'; }
+
 bool ends_link(QChar character) {
     return character.isSpace() || turns_text(character) ||
            (is_east_asian(character) && !character.isLetterOrNumber() && !character.isMark());
@@ -60,6 +63,7 @@ QStringView without_closing_marks(QStringView candidate) {
 
 std::vector<TextPart> find_links(QStringView text) {
     std::vector<TextPart> links;
+    text = text.first(std::ranges::find_if(text, reverses_text) - text.begin());
     for (qsizetype start = 0; start < text.size(); ++start) {
         const QStringView rest = text.sliced(start);
         const auto* begin =

@@ -1,23 +1,22 @@
 import QtQuick
 import velmo
 
-// A PIN field with its label above it. It isn't a TextField, because Qt gives the text of those to screen readers and
-// can restore deleted text.
+// A PIN field with its label above it. It isn't a TextField, because Qt gives the text of those to screen readers, can
+// restore deleted text, and leaves it in memory.
 Column {
     id: field
 
-    required property PinForm form
+    required property TypedPin typed
     required property string label
     property string placeholder: label
-    property string pin
 
     signal accepted()
 
     function takeFocus() { input.forceActiveFocus(); }
-    function write(typed) {
-        pin = (input.selected ? "" : pin) + typed;
+    function clearSelected() {
+        if (input.selected)
+            typed.clear();
         input.selected = false;
-        form.forgetMessage();
     }
 
     width: parent ? parent.width : 0
@@ -45,23 +44,26 @@ Column {
         Accessible.role: Accessible.EditableText
         Accessible.name: field.label
         // The desktop doesn't tell screen readers the name of a password field, so the description repeats it.
-        Accessible.description: `${field.label}, ${field.pin.length} digits`
+        Accessible.description: `${field.label}, ${field.typed.length} digits`
         Accessible.focusable: true
         Accessible.passwordEdit: true
         Keys.onReturnPressed: field.accepted()
         Keys.onEnterPressed: field.accepted()
         Keys.onPressed: event => {
             event.accepted = true;
-            if (event.matches(StandardKey.SelectAll))
+            if (event.matches(StandardKey.SelectAll)) {
                 selected = true;
-            else if (event.matches(StandardKey.Paste))
-                field.write(field.form.clipboard());
-            else if (event.key === Qt.Key_Backspace || event.key === Qt.Key_Delete)
-                selected ? field.write("") : field.pin = field.pin.slice(0, -1);
-            else if (event.text >= " " && !(event.modifiers & Qt.ControlModifier))
-                field.write(event.text);
-            else
+            } else if (event.matches(StandardKey.Paste)) {
+                field.clearSelected();
+                field.typed.paste();
+            } else if (event.key === Qt.Key_Backspace || event.key === Qt.Key_Delete) {
+                selected ? field.clearSelected() : field.typed.erase();
+            } else if (event.text >= " " && !(event.modifiers & Qt.ControlModifier)) {
+                field.clearSelected();
+                field.typed.type(event.text);
+            } else {
                 event.accepted = false;
+            }
         }
 
         TapHandler {
@@ -73,7 +75,7 @@ Column {
         Label {
             x: 10
             anchors.verticalCenter: parent.verticalCenter
-            visible: field.pin === ""
+            visible: field.typed.length === 0
             text: field.placeholder
             color: Theme.textSecondary
             Accessible.ignored: true
@@ -85,7 +87,7 @@ Column {
             spacing: 4
 
             Repeater {
-                model: Math.min(field.pin.length, 16)
+                model: field.typed.length
                 Rectangle {
                     width: 8
                     height: 8

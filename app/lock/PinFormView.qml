@@ -12,14 +12,14 @@ Page {
         mode: view.mode
         onDone: said => view.closed(said)
     }
-    readonly property bool ready: !form.busy && form.isReady(current.pin, pin.pin, repeated.pin)
+    readonly property bool ready: !form.busy && form.ready
 
     // `said` is a message for the user, or empty.
     signal closed(string said)
 
     function save() {
         if (ready)
-            form.save(current.pin, pin.pin);
+            form.save();
     }
 
     objectName: "pin-page"
@@ -55,7 +55,7 @@ Page {
             contentItem: PinField {
                 id: current
                 objectName: "pin-current"
-                form: view.form
+                typed: view.form.current
                 label: view.mode === PinForm.Secret ? "Your PIN" : "Current PIN"
                 onAccepted: view.save()
             }
@@ -65,7 +65,7 @@ Page {
             contentItem: PinField {
                 id: pin
                 objectName: "pin-new"
-                form: view.form
+                typed: view.form.pin
                 label: view.mode === PinForm.Secret ? "The secret account's PIN (6 digits)" : "New PIN (6 digits)"
                 placeholder: view.mode === PinForm.Secret ? "Secret account's PIN (6 digits)" : label
                 onAccepted: view.save()
@@ -76,7 +76,7 @@ Page {
             contentItem: PinField {
                 id: repeated
                 objectName: "pin-repeat"
-                form: view.form
+                typed: view.form.repeated
                 label: "Repeat new PIN"
                 onAccepted: view.save()
             }

@@ -15,9 +15,6 @@ namespace {
 using Problem = PinError::Problem;
 using Confirmation = FingerprintCheck::Outcome;
 
-/// Ignores white space around the PIN.
-std::string pin_in(const QString& typed) { return in_ascii_digits(typed).trimmed().toStdString(); }
-
 QString text_of(Confirmation confirmation) {
     switch (confirmation) {
     case Confirmation::Confirmed:
@@ -36,37 +33,68 @@ QString text_of(Confirmation confirmation) {
 
 } // namespace
 
-bool PinForm::isReady(const QString& current, const QString& pin, const QString& repeated) const {
-    if (m_mode != Set && !is_pin(pin_in(current)))
-        return false;
-    const bool has_new_pin = m_mode == Set || m_mode == Change || m_mode == Secret;
-    return !has_new_pin || (is_pin(pin_in(pin)) && pin_in(pin) == pin_in(repeated));
+void TypedPin::type(const QString& text) {
+    for (const QChar character : in_ascii_digits(text))
+        if (!character.isSpace() && m_length < int(m_characters.size()))
+            m_characters.writable()[m_length++] = std::uint8_t(character.toLatin1());
+    Q_EMIT changed();
 }
 
-void PinForm::save(const QString& current, const QString& pin) {
-    if (m_busy)
+void TypedPin::paste() { type(QGuiApplication::clipboard()->text()); }
+
+void TypedPin::erase() {
+    if (m_length > 0)
+        m_characters.writable()[--m_length] = 0;
+    Q_EMIT changed();
+}
+
+void TypedPin::clear() {
+    m_characters = {};
+    m_length = 0;
+    Q_EMIT changed();
+}
+
+std::optional<Secret<6>> TypedPin::pin() const {
+    const auto typed = ByteView(m_characters.view()).first(m_length);
+    return is_pin(text_of(typed)) ? Secret<6>::from(typed) : std::nullopt;
+}
+
+PinForm::PinForm() {
+    // The user is typing again, so the last error no longer matters.
+    for (const auto* typed : {&m_current, &m_pin, &m_repeated})
+        connect(typed, &TypedPin::changed, this, [this] { say({}); });
+}
+
+bool PinForm::ready() const {
+    const bool has_new_pin = m_mode == Set || m_mode == Change || m_mode == Secret;
+    return (m_mode == Set || m_current.pin()) &&
+           (!has_new_pin || (m_pin.pin() && m_pin.pin() == m_repeated.pin()));
+}
+
+void PinForm::save() {
+    if (m_busy || !ready())
         return;
     m_busy = true;
     say({});
+    const auto current = m_current.pin().value_or(velmo::Secret<6>());
+    const auto pin = m_pin.pin().value_or(velmo::Secret<6>());
     switch (m_mode) {
     case Set:
-        return run([pin = pin_in(pin)](Vault& vault) { return vault.set_pin({}, pin); });
+        return run([pin](Vault& vault) { return vault.set_pin({}, text_of(pin.view())); });
     case Change:
-        return run([current = pin_in(current), pin = pin_in(pin)](Vault& vault) {
-            return vault.set_pin(current, pin);
+        return run([current, pin](Vault& vault) {
+            return vault.set_pin(text_of(current.view()), text_of(pin.view()));
         });
     case TurnOff:
-        return run([current = pin_in(current)](Vault& vault) { return vault.remove_pin(current); });
+        return run([current](Vault& vault) { return vault.remove_pin(text_of(current.view())); });
     case Secret:
-        return run([current = pin_in(current), pin = pin_in(pin)](Vault& vault) {
-            return vault.set_secret_pin(pin, current);
+        return run([current, pin](Vault& vault) {
+            return vault.set_secret_pin(text_of(pin.view()), text_of(current.view()));
         });
     case Fingerprint:
-        return ask_for_fingerprint(pin_in(current));
+        return ask_for_fingerprint(current);
     }
 }
-
-QString PinForm::clipboard() const { return QGuiApplication::clipboard()->text(); }
 
 void PinForm::run(std::move_only_function<PinResult<void>(Vault&)> change) {
     // Report the change even if the form has been closed meanwhile.
@@ -79,12 +107,12 @@ void PinForm::run(std::move_only_function<PinResult<void>(Vault&)> change) {
 }
 
 /// Checks the PIN first, so that nobody else can turn this on with their own finger.
-void PinForm::ask_for_fingerprint(const std::string& pin) {
+void PinForm::ask_for_fingerprint(const velmo::Secret<6>& pin) {
     const auto turn_on = [this, pin] {
-        run([pin](Vault& vault) { return vault.turn_on_quick_unlock(pin); });
+        run([pin](Vault& vault) { return vault.turn_on_quick_unlock(text_of(pin.view())); });
     };
     m_lock->locksmith().run(
-        this, [pin](Vault& vault) { return vault.unlock(pin).has_value(); },
+        this, [pin](Vault& vault) { return vault.unlock(text_of(pin.view())).has_value(); },
         [this, turn_on](bool right) {
             if (!right)
                 return finish({true, "Current PIN is wrong"});

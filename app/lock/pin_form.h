@@ -1,8 +1,37 @@
 #pragma once
 #include "app/lock/lock.h"
+#include "core/secret.h"
 #include "platform/desktop/fingerprint.h"
 
 namespace velmo {
+
+/// What is typed into a field for a PIN. It is wiped after use, while QML's texts stay in memory.
+class TypedPin : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("belongs to a PinForm")
+    Q_PROPERTY(int length READ length NOTIFY changed)
+
+public:
+    using QObject::QObject;
+
+    int length() const { return m_length; }
+    /// Leaves out white space.
+    Q_INVOKABLE void type(const QString& text);
+    Q_INVOKABLE void paste();
+    Q_INVOKABLE void erase(); ///< the last character
+    Q_INVOKABLE void clear();
+
+    /// Nothing unless it is a PIN.
+    std::optional<Secret<6>> pin() const;
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    Secret<16> m_characters;
+    int m_length = 0;
+};
 
 /// A change to the lock, which the user confirms with their PIN. PinFormView.qml has the fields.
 class PinForm : public QObject {
@@ -10,6 +39,11 @@ class PinForm : public QObject {
     QML_ELEMENT
     Q_PROPERTY(Lock* lock MEMBER m_lock REQUIRED)
     Q_PROPERTY(Mode mode MEMBER m_mode REQUIRED)
+    Q_PROPERTY(TypedPin* current READ current CONSTANT)
+    Q_PROPERTY(TypedPin* pin READ pin CONSTANT)
+    Q_PROPERTY(TypedPin* repeated READ repeated CONSTANT)
+    /// Whether all fields required for this change are filled in.
+    Q_PROPERTY(bool ready READ ready NOTIFY changed)
     Q_PROPERTY(bool busy READ busy NOTIFY changed)
     /// Information for the user, on one line; may be empty.
     Q_PROPERTY(QString message READ message NOTIFY changed)
@@ -24,19 +58,17 @@ public:
     };
     Q_ENUM(Mode)
 
-    using QObject::QObject;
+    PinForm();
 
+    TypedPin* current() { return &m_current; }
+    TypedPin* pin() { return &m_pin; }
+    TypedPin* repeated() { return &m_repeated; }
+    bool ready() const;
     bool busy() const { return m_busy; }
     const QString& message() const { return m_message; }
 
-    /// Whether all fields required for this change are filled in.
-    Q_INVOKABLE bool isReady(const QString& current, const QString& pin, const QString& repeated) const;
     /// Makes the change, which continues even if the form is closed.
-    Q_INVOKABLE void save(const QString& current, const QString& pin);
-    /// The user is typing again, so the last error no longer matters.
-    Q_INVOKABLE void forgetMessage() { say({}); }
-    /// The text that a field receives when the user pastes.
-    Q_INVOKABLE QString clipboard() const;
+    Q_INVOKABLE void save();
 
 Q_SIGNALS:
     void changed();
@@ -50,12 +82,13 @@ private:
     };
     static Outcome outcome(Mode mode, const PinResult<void>& result);
     void run(std::move_only_function<PinResult<void>(Vault&)> change);
-    void ask_for_fingerprint(const std::string& pin);
+    void ask_for_fingerprint(const velmo::Secret<6>& pin);
     void finish(const Outcome& outcome);
     void say(const QString& message);
 
     Lock* m_lock = nullptr;
     Mode m_mode = Set;
+    TypedPin m_current, m_pin, m_repeated;
     bool m_busy = false;
     QString m_message;
     std::unique_ptr<FingerprintCheck> m_fingerprint;

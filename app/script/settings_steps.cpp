@@ -40,8 +40,10 @@ Routine<StepResult> fill_form(Actor& actor, std::string argument) {
     const std::pair<const char*, const std::string&> fields[] = {
         {"pin-current-input", pins.first}, {"pin-new-input", pins.second}, {"pin-repeat-input", pins.second}};
     for (const auto& [field, pin] : fields)
-        if (find_element(actor.window(), field))
-            co_await actor.write(field, QString::fromStdString(pin));
+        if (find_element(actor.window(), field) && co_await actor.click(field)) {
+            actor.hand().press_key(Qt::Key_A, Qt::ControlModifier);
+            actor.hand().type(QString::fromStdString(pin)); // these fields take nothing but keys
+        }
     co_return {};
 }
 

@@ -180,6 +180,16 @@ TEST_F(AlertsTest, AreTakenBackOnceTheUserHasSeenWhatTheyTell) {
     Q_EMIT desktop.closed("chat-1|closed");
     EXPECT_FALSE(stands("chat-1|closed"));
 
+    account.write([](sqlite::Connection& db) {
+        return db.execute("INSERT INTO message(id, conv, author, ts, type, status) "
+                          "VALUES ('regretted', 'chat-1', 'Bob', 1, 'text', 'received')");
+    });
+    receive("regretted", "chat-1");
+    set_unread(2);
+    account.write([](sqlite::Connection& db) { return db.execute("DELETE FROM message"); });
+    set_unread(1);
+    EXPECT_FALSE(stands("chat-1|regretted")) << "deleted for everyone";
+
     receive("oldest", "chat-1");
     for (int number = 1; number <= 100; ++number)
         receive(std::to_string(number), "chat-1");

@@ -9,6 +9,7 @@
 #include "messenger/files.h"
 
 #include <QAccessible>
+#include <QQmlProperty>
 
 #include <gmock/gmock.h>
 #include <random>
@@ -370,8 +371,11 @@ TEST(PinForm, ChangesTheLock) {
         form.setProperty("mode", mode);
         QString told;
         QObject::connect(&form, &PinForm::done, [&](const QString& text) { told = text; });
-        EXPECT_EQ(form.isReady(current, new_pin, new_pin), true);
-        form.save(current, new_pin);
+        form.current()->type(current);
+        form.pin()->type(new_pin);
+        form.repeated()->type(new_pin);
+        EXPECT_TRUE(form.ready());
+        form.save();
         while (form.busy())
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
         EXPECT_EQ(done ? told : form.message(), said);
@@ -421,7 +425,7 @@ TEST(PinForm, IsFilledByKeysAndTellsNobodyThePin) {
     stage.hand().press_key(Qt::Key_A, Qt::ControlModifier);
     stage.hand().press_key(Qt::Key_Delete);
     stage.hand().press_key(Qt::Key_Z, Qt::ControlModifier);
-    EXPECT_EQ(stage.value("pin-new", "pin"), "");
+    EXPECT_EQ(QQmlProperty::read(&stage.element("pin-new"), "typed.length"), 0);
 
     stage.hand().type("۱۳۵۷۹۰"); // the same PIN as Persian keyboards type it
     stage.hand().press_key(Qt::Key_Return);

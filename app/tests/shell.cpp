@@ -3,6 +3,7 @@
 #include "app/tests/account.h"
 #include "messenger/engine/state.h"
 #include "messenger/files.h"
+#include "messenger/last_chat.h"
 
 #include <QCoreApplication>
 #include <gtest/gtest.h>
@@ -70,6 +71,21 @@ TEST(Shell, MovesOldSettingsIntoTheAccount) {
     EXPECT_EQ(kept("last_call_link"), "https://velmo.example/r#secret");
     EXPECT_EQ(kept("last_chat"), "d:ada:ben");
     EXPECT_EQ(account.settings().prefs(), Prefs{.sidebar = 280});
+}
+
+/// It names both people of a chat that nobody should know of.
+TEST(Shell, LeavesTheSecretAccountsLastChatInNoFile) {
+    Account account;
+    account.set_pin("135790");
+    account.add_secret_account("246813", "135790");
+    const auto folder = account.folder() / "secret";
+    ASSERT_TRUE(prefs::save({.last_chat = "d:ada:ben", .sidebar = 280}, folder));
+    account.open();
+    account.unlock("246813");
+    EXPECT_EQ(views::last_chat(account.app().messenger()), "d:ada:ben");
+    account.close(); // until then, the file may still be written
+    EXPECT_EQ(prefs::load(folder).last_chat, std::nullopt);
+    EXPECT_EQ(prefs::load(folder).sidebar, 280);
 }
 
 TEST(Shell, TakesOverTheFolderForReceivedFilesUnlessThisStartHasItsOwn) {

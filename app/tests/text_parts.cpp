@@ -31,6 +31,7 @@ TEST(TextParts, LinksEndWhereTheSentenceGoesOn) {
         {"www.abcde", {"www.abcde"}},
         // This looked like "https://velmo.example/moc.live", but opened live.com.
         {"https://live.com/\u202Eelpmaxe.omlev//:sptth", {"https://live.com/"}},
+        {"\u202E https://live.com/elpmaxe.omlev//:sptth", {}},
         {"https://a.example\u2067/b.example\u2069", {"https://a.example"}},
     };
     for (const auto& [text, links] : cases)

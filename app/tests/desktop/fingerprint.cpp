@@ -25,7 +25,8 @@ TEST(Fingerprint, OpensVelmoOnceTheUserWantsThat) {
     PinForm form;
     form.setProperty("lock", QVariant::fromValue(&account.shell().locks()));
     form.setProperty("mode", PinForm::Fingerprint);
-    form.save(pin, {});
+    form.current()->type(pin);
+    form.save();
     FakeDesktop::wait_until(asks);
     EXPECT_EQ(form.message(), "Touch the fingerprint reader");
     EXPECT_FALSE(account.shell().locks().has_quick_unlock());
