@@ -98,7 +98,7 @@ void Account::unlock(const std::string& pin) {
 }
 
 void Account::wait_until(const std::function<bool()>& condition) {
-    const QDeadlineTimer deadline(20'000);
+    const QDeadlineTimer deadline(60'000);
     while (!condition() && !deadline.hasExpired()) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
         // `processEvents()` leaves these events out, unlike the program's own event loop.

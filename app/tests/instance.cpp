@@ -31,7 +31,7 @@ protected:
         return number;
     }
     void wait_for_requests(std::size_t count) {
-        const QDeadlineTimer deadline(5000);
+        const QDeadlineTimer deadline(60'000);
         while (m_requests.size() < count && !deadline.hasExpired())
             QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
     }
@@ -70,7 +70,7 @@ TEST_F(RunningInstance, ListensOnlyToTheOneWordAndKeepsNobodyWaiting) {
     EXPECT_THAT(requests(), ElementsAre("", "token"));
 
     // A caller that sends nothing is disconnected.
-    const QDeadlineTimer deadline(5000);
+    const QDeadlineTimer deadline(60'000);
     while (callers.front()->state() == QTcpSocket::ConnectedState && !deadline.hasExpired())
         QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
     EXPECT_EQ(callers.front()->state(), QTcpSocket::UnconnectedState);

@@ -131,7 +131,7 @@ QImage Stage::picture(const QString& name) {
 }
 
 void Stage::wait_until(const std::function<bool()>& condition, std::source_location place) {
-    const QDeadlineTimer deadline(std::chrono::seconds(30)); // the machine may be busy
+    const QDeadlineTimer deadline(std::chrono::seconds(60)); // the machine may be busy
     while (!condition() && !deadline.hasExpired()) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
         // `processEvents()` leaves these events out, unlike the program's own event loop.

@@ -74,10 +74,10 @@ TEST_F(GroupCallsTest, FourMeetAndAFifthDoesNot) {
     ASSERT_TRUE(operations::start_call(ada, group).wait());
     for (auto* user : {&ben, &cleo, &dan})
         ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(operations::decline_call(eve, eve.expect<events::CallOffered>().call).wait());
     ASSERT_TRUE(talk({&ada, &ben, &cleo, &dan}));
 
     // People who declined or came late find the call in the chat.
-    ASSERT_TRUE(operations::decline_call(eve, eve.expect<events::CallOffered>().call).wait());
     ASSERT_EQ(views::group_calls(eve).at(0).conversation, group);
     ASSERT_TRUE(operations::join_call(eve, group).wait());
     const auto refusal =

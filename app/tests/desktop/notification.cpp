@@ -50,6 +50,7 @@ TEST_F(NotificationTest, ComesFromBehindAnotherWindowAndAClickOpensItsChat) {
     Home& main_home = *account.shell().main_home();
     main_home.app()->messenger().state().emit(message);
     wait_until([&] { return !notifier.log.empty(); });
+    ASSERT_FALSE(notifier.log.empty());
     EXPECT_EQ(notifier.log[0], "1: Bob, Hello [default Open]");
     Q_EMIT notifier.ActionInvoked(1, "default");
     wait_until([&] { return main_home.watched(); });
@@ -69,6 +70,7 @@ TEST_F(NotificationTest, OfACallGoesOnceTheUserIsInIt) {
     call.id = "call-1";
     account.home().calls()->show(std::optional(call)); // joined from the group's chat
     FakeDesktop::wait_until([&] { return notifier.log.size() > 1; });
+    ASSERT_FALSE(notifier.log.empty());
     EXPECT_EQ(notifier.log.back(), "close 1");
 }
 

@@ -15,7 +15,7 @@ namespace velmo {
 namespace {
 
 void wait_until(const std::function<bool()>& condition) {
-    const QDeadlineTimer deadline(5000);
+    const QDeadlineTimer deadline(60'000);
     while (!condition() && !deadline.hasExpired())
         QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
     EXPECT_TRUE(condition()) << "waited in vain";

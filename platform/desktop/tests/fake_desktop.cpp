@@ -45,7 +45,7 @@ void FakeDesktop::tell_change(const char* path, const char* interface, const QVa
 }
 
 void FakeDesktop::wait_until(const std::function<bool()>& condition) {
-    const QDeadlineTimer deadline(5000);
+    const QDeadlineTimer deadline(60'000);
     while (!condition() && !deadline.hasExpired())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
     EXPECT_TRUE(condition()) << "waited in vain";

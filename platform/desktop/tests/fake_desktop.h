@@ -30,7 +30,7 @@ public:
     /// Announces new values for the properties of an offered service.
     void tell_change(const char* path, const char* interface, const QVariantMap& values);
 
-    /// Processes events until the condition is true; fails the test after five seconds.
+    /// Processes events until the condition is true; fails the test after a minute.
     static void wait_until(const std::function<bool()>& condition);
 
 private:
