@@ -14,16 +14,17 @@ namespace velmo::server {
 ///     delay MILLISECONDS                delay every frame to a client
 ///     acks ignore|heed
 ///     drop NAME close|cut|abandon       end an account's session, or a place in a room: with a closing
-///     message,
-///                                       without one, or leaving the socket open
+///                                       message, without one, or leaving the socket open
 ///     redeliver ACCOUNT                 send everything again that isn't acknowledged
 ///     freeze, thaw                      stop responding, and continue
-///     call-loss PERCENT                 lose packets of the calls that this server hosts, in each direction
-///     call-line PARTICIPANT KBITS       limit somebody's line to this many kbit/s in each direction; 0: no
-///     limit call-break PARTICIPANT            break somebody's connection to the media server call-move
-///     PARTICIPANT             only let their sound and pictures through from another address call-outdate
-///     expire the tokens with which people joined calls limit NAME VALUE                  one of
-///     server/limits.h tier free|paid stored                            the waiting messages, as a list
+///     call-loss PERCENT                 lose packets of this server's calls, in each direction
+///     call-line PARTICIPANT KBITS       limit somebody's line to this rate in each direction; 0: no limit
+///     call-break PARTICIPANT            break somebody's connection to the media server
+///     call-move PARTICIPANT             only let their sound and pictures through from another address
+///     call-outdate                      expire the tokens with which people joined calls
+///     limit NAME VALUE                  one of server/limits.h
+///     tier free|paid
+///     stored                            the waiting messages, as a list
 class ControlPort {
 public:
     /// Port 0 chooses a free one.

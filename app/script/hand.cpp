@@ -138,10 +138,15 @@ void Hand::type(const QString& text) {
 
 void Hand::commit(const QString& text) {
     take_keyboard();
+    auto* field = m_window ? m_window->activeFocusItem() : nullptr;
+    if (!field)
+        return;
+    // A PIN field, for example, takes only keys.
+    if (!field->flags().testFlag(QQuickItem::ItemAcceptsInputMethod))
+        return type(text);
     QInputMethodEvent event;
     event.setCommitString(text);
-    if (m_window && m_window->activeFocusItem())
-        QCoreApplication::sendEvent(m_window->activeFocusItem(), &event);
+    QCoreApplication::sendEvent(field, &event);
 }
 
 QQuickItem* find_element(const QQuickWindow& window, const QString& name) {

@@ -189,6 +189,11 @@ TEST_F(ScriptTest, FindsItsWayToEveryPage) {
     stage->wait_until([&] { return ada.app().my_state() == PresenceDot::DoNotDisturb; });
 }
 
+TEST_F(ScriptTest, SetsAPin) {
+    run({"pin-form", "pin-fill:,135790", "pin-save"});
+    stage->wait_until([&] { return stage->shows("pin-off"); });
+}
+
 TEST_F(ScriptTest, LetsTwoPeopleMeetAndTalk) {
     ben_asks();
     stage->wait_until([&] { return !ada.app().requests().empty(); });
