@@ -2,8 +2,8 @@
 # is missing here, or its notice there.
 set(notices
   libtgowt-dev libboost1.81-dev ca-certificates # copied into it
-  libabsl20220623 libc6 libfmt9 libgcc-s1 libgif7 libglib2.0-0 libicu72 libjpeg62-turbo libopus0 libpulse0 libqrencode4
-  libqt6core6 libqt6dbus6 libqt6gui6 libqt6network6 libqt6qml6 libqt6quick6 libqt6quicktemplates2-6 libqt6svg6 libsecret-1-0 libsimdjson14
+  libabsl20220623 libc6 libfmt9 libgcc-s1 libgif7 libglib2.0-0 libice6 libicu72 libjpeg62-turbo libopus0 libpulse0 libqrencode4
+  libqt6core6 libqt6dbus6 libqt6gui6 libqt6network6 libqt6qml6 libqt6quick6 libqt6quicktemplates2-6 libqt6svg6 libsecret-1-0 libsimdjson14 libsm6
   libsrtp2-1 libssl3 libstdc++6 libvpx7 libwayland-client0 libx11-6 libxcb1 libxcb-screensaver0 libxcomposite1 libxdamage1
   libxext6 libxfixes3 libxrandr2 libxtst6 libzip4 zlib1g)
 

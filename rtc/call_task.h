@@ -1,10 +1,10 @@
 #pragma once
 #include "rtc/call_messages.h"
-#include "rtc/call_videos.h"
 #include "rtc/direct_call.h"
 #include "rtc/files_in.h"
 #include "rtc/files_out.h"
 #include "rtc/peer_link.h"
+#include "rtc/received_videos.h"
 #include "rtc/remote_media.h"
 #include "rtc/signaling.h"
 
@@ -169,7 +169,7 @@ private:
     std::map<std::pair<std::string, bool>, double>
         m_volumes; ///< by peer, and whether it applies to what they share
 
-    CallVideos m_videos;
+    ReceivedVideos m_videos;
     bool m_shares_screen = false; ///< as last told to the others
 
     CallStats m_stats;

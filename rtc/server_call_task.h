@@ -1,6 +1,6 @@
 #pragma once
-#include "rtc/call_videos.h"
 #include "rtc/media_client.h"
+#include "rtc/received_videos.h"
 #include "rtc/server_call.h"
 #include "rtc/signaling.h"
 
@@ -93,7 +93,7 @@ private:
 
     std::shared_ptr<MediaClient> m_media;
     bool m_is_joined = false; ///< in the media server's room
-    CallVideos m_videos;
+    ReceivedVideos m_videos;
     Sounds m_voices, m_shared;
     std::map<std::pair<std::string, bool>, double>
         m_volumes; ///< by peer, and whether it applies to what they share

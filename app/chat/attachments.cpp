@@ -219,7 +219,7 @@ bool Attachments::close() {
         return false;
     const QString caption = m_box->caption();
     close_box();
-    m_view->composer()->give_back(m_view->chat(), caption);
+    m_view->composer()->give_back({.chat = m_view->chat(), .text = caption});
     return true;
 }
 
@@ -231,9 +231,7 @@ void Attachments::close_box() {
 }
 
 struct Attachments::Parcel {
-    QString chat;
-    QString written; ///< the user's text; like the addition, it's given back if it couldn't be sent
-    Composer::Addition addition;
+    Composer::Written written;  ///< given back if it couldn't be sent
     std::size_t awaited = 0;    ///< results still to come
     QStringList failed_files{}; ///< names with reasons
     QString failed_text{};      ///< why the text failed
@@ -242,8 +240,7 @@ struct Attachments::Parcel {
 
 void Attachments::send(const std::vector<PendingFile>& files, const QString& caption) {
     Draft message{.text = caption.toStdString()};
-    Parcel parcel{
-        .chat = m_view->chat(), .written = caption, .addition = m_view->composer()->complete(message)};
+    Parcel parcel{.written = m_view->composer()->complete(message, caption)};
     const bool needs_message =
         !caption.isEmpty() && (message.reply || files.size() > 1 || is_longer_than_a_message(caption));
     send(files, std::move(message), needs_message, std::move(parcel));
@@ -252,7 +249,7 @@ void Attachments::send(const std::vector<PendingFile>& files, const QString& cap
 
 void Attachments::send_as_file(const QString& text) {
     Draft message;
-    Parcel parcel{.chat = m_view->chat(), .written = text, .addition = m_view->composer()->complete(message)};
+    Parcel parcel{.written = m_view->composer()->complete(message, text)};
     send({PendingFile::of_bytes("Message.txt", bytes_of_array(text.toUtf8()))}, std::move(message), false,
          std::move(parcel));
 }
@@ -301,10 +298,8 @@ void Attachments::report(Parcel& parcel) {
         failures += "Couldn't send: " + parcel.failed_text + ".";
     if (!failures.isEmpty())
         m_view->show_error(failures.join(". "));
-    if (!parcel.is_written_lost)
-        return;
-    m_view->composer()->give_back(parcel.chat, parcel.written, parcel.addition.picks);
-    m_view->composer()->answer_again(parcel.chat, parcel.addition.answered);
+    if (parcel.is_written_lost)
+        m_view->composer()->give_back(parcel.written);
 }
 
 } // namespace velmo

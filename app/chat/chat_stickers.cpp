@@ -46,7 +46,7 @@ void ChatStickers::send(const QString& set, const QString& sha) {
                       return;
                   m_view->show_error((is_gif ? "The GIF didn't go: " : "The sticker didn't go: ") +
                                      QString::fromStdString(sent.error().message()));
-                  m_view->composer()->answer_again(chat, answered);
+                  m_view->composer()->give_back({.chat = chat, .answered = answered});
               });
     close();
     m_view->scroll_to_end();

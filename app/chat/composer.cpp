@@ -94,14 +94,16 @@ QString Composer::take_text() {
     return text;
 }
 
-Composer::Addition Composer::complete(Draft& draft) {
+Composer::Written Composer::complete(Draft& draft, const QString& text) {
+    Written written{.chat = m_chat, .text = text};
     if (m_task == Editing)
-        return {};
-    Addition addition{.answered = m_subject, .picks = m_mentions.move_to(draft)};
-    if (addition.answered.message)
-        draft.reply = addition.answered.message->id;
+        return written;
+    written.answered = m_subject;
+    written.picks = m_mentions.move_to(draft);
+    if (m_subject.message)
+        draft.reply = m_subject.message->id;
     set_task(Writing);
-    return addition;
+    return written;
 }
 
 ChatItem Composer::take_answered() {
@@ -112,22 +114,16 @@ ChatItem Composer::take_answered() {
     return answered;
 }
 
-void Composer::answer_again(const QString& chat, const ChatItem& answered) {
-    if (answered.message && chat == m_chat && m_task == Writing)
-        set_task(Answering, answered);
-}
-
 void Composer::send_message(const QString& text) {
     Draft draft{.text = text.toStdString()};
-    const Addition addition = complete(draft);
+    const Written written = complete(draft, text);
     when_done(operations::send_text(m_view->messenger(), m_chat.toStdString(), std::move(draft)), this,
-              [this, chat = m_chat, text, addition](const Result<std::string>& sent) {
+              [this, written](const Result<std::string>& sent) {
                   if (sent)
                       return;
                   m_view->show_error("Couldn't send: " + QString::fromStdString(sent.error().message()) +
                                      ".");
-                  give_back(chat, text, addition.picks);
-                  answer_again(chat, addition.answered);
+                  give_back(written);
               });
     m_view->scroll_to_end();
 }
@@ -146,25 +142,27 @@ void Composer::save_edit(const QString& text) {
                   m_view->show_error("Couldn't edit that message.");
                   // Continues the edit if possible, because as plain text it would be sent as a new message.
                   if (chat != m_chat || m_task == Editing)
-                      return give_back(chat, text, picks);
+                      return give_back({.chat = chat, .text = text, .picks = picks});
                   start_edit(message, text);
                   m_mentions.restore(picks);
               });
 }
 
-void Composer::give_back(const QString& chat, const QString& text, const Mentions::Picks& picks) {
-    if (text.isEmpty())
-        return;
-    const auto before = [&text](const QString& rest) { return rest.isEmpty() ? text : text + "\n" + rest; };
-    if (chat != m_chat) {
-        m_view->app().set_draft(chat, before(m_view->app().draft(chat)));
-        m_draft_picks[chat].insert(picks);
+void Composer::give_back(const Written& written) {
+    const auto before = [&written](const QString& rest) {
+        return rest.isEmpty() || written.text.isEmpty() ? written.text + rest : written.text + "\n" + rest;
+    };
+    if (written.chat != m_chat) {
+        m_view->app().set_draft(written.chat, before(m_view->app().draft(written.chat)));
+        m_draft_picks[written.chat].insert(written.picks);
     } else if (m_task == Editing) {
         m_put_aside = before(m_put_aside);
-        m_put_aside_picks.insert(picks);
+        m_put_aside_picks.insert(written.picks);
     } else {
         replace_text(before(m_text));
-        m_mentions.restore(picks);
+        m_mentions.restore(written.picks);
+        if (m_task == Writing && written.answered.message)
+            set_task(Answering, written.answered);
     }
 }
 

@@ -52,20 +52,21 @@ public:
     /// Returns the text in order to continue with it elsewhere. An edit stays active, and the draft stays
     /// until it is saved again.
     QString take_text();
-    /// Puts a text in front of what is written in that chat, or into its draft.
-    void give_back(const QString& chat, const QString& text, const Mentions::Picks& picks = {});
-    /// What goes along with a new text.
-    struct Addition {
-        ChatItem answered{};
+    /// What the user wrote for a message that is being sent. It comes back if that fails.
+    struct Written {
+        QString chat;
+        QString text{};
+        ChatItem answered{}; ///< the message being replied to; without one if there is none
         Mentions::Picks picks{};
     };
     /// Makes a draft reply to the message that the user chose, and mention the people named in its text.
     /// Resets both.
-    Addition complete(Draft& draft);
+    Written complete(Draft& draft, const QString& text);
     /// The message being replied to, which is reset; an item without a message if there is none.
     ChatItem take_answered();
-    /// Undoes that, unless the user is doing something else by now.
-    void answer_again(const QString& chat, const ChatItem& answered);
+    /// Puts the text in front of what is written in that chat by now, or into its draft. Replies again to the
+    /// same message, unless the user is doing something else.
+    void give_back(const Written& written);
 
     /// Sends the text, or saves the edit.
     Q_INVOKABLE void send();

@@ -115,7 +115,7 @@ void VoiceInput::send() {
                       return;
                   take_up();
                   if (m_state == Paused)
-                      m_view->composer()->answer_again(chat, answered);
+                      m_view->composer()->give_back({.chat = chat, .answered = answered});
               });
     m_view->scroll_to_end();
 }

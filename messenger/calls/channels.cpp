@@ -128,7 +128,7 @@ Place place_of(MessengerState& state, const OwnChannel& own) {
 }
 
 /// Moves the user into the call of the channel's room, or out of it if they are alone there. The caller must
-/// hold Calls::entering.
+/// hold KnownCalls::entering.
 awaitable<Result<>> follow(std::shared_ptr<MessengerState> state) {
     struct Now {
         OwnChannel own;

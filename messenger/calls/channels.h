@@ -70,7 +70,7 @@ struct ChannelTable {
 
 class Channels {
 public:
-    /// Like Calls::with(). The two locks are never held at the same time.
+    /// Like KnownCalls::with(). The two locks are never held at the same time.
     template <class Work> auto with(Work work) {
         std::lock_guard lock(m_lock);
         return work(m_table);
@@ -95,7 +95,7 @@ void take(MessengerState& state, const std::string& group, const AccountId& acco
 void forget(MessengerState& state, const AccountId& account);
 void announce_to(MessengerState& state, const AccountId& account);
 
-/// The caller must hold Calls::entering.
+/// The caller must hold KnownCalls::entering.
 awaitable<Result<>> join(std::shared_ptr<MessengerState> state, std::string group);
 /// Leaves the channel that the user is in, if any.
 void leave(MessengerState& state);

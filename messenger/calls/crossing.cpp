@@ -12,7 +12,7 @@ namespace velmo::calls {
 namespace {
 
 /// Whether the user is calling the very person who is now calling them, and nobody has answered yet.
-bool crosses(const RunningCall& own, const Offer& offer) {
+bool crosses(const OwnCall& own, const Offer& offer) {
     return own.shown.id != offer.id && own.shown.outgoing && !own.shown.connected_at &&
            own.shown.conversation == offer.conversation &&
            conversation_kind(offer.conversation) != ChatKind::Group;

@@ -43,7 +43,7 @@ std::optional<bool> hear(float level, bool& speaking, int& quiet) {
 /// Updates the record of the call, which stays locked meanwhile, and collects the consequences.
 class Reader {
 public:
-    explicit Reader(RunningCall& call) : m_call(call) {}
+    explicit Reader(OwnCall& call) : m_call(call) {}
 
     std::vector<Event> events{};
     std::optional<Ending> ending{};
@@ -302,7 +302,7 @@ private:
                                               .account = std::move(account)});
     }
 
-    RunningCall& m_call;
+    OwnCall& m_call;
 };
 
 constexpr std::array media{std::pair(Medium::Camera, "camera_lost"), std::pair(Medium::Screen, "screen_lost"),

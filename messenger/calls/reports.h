@@ -6,7 +6,7 @@
 namespace velmo::calls {
 
 /// Processes a report from the call with this serial: updates the call's record and informs the window. Runs
-/// on Calls::reports. Reports from earlier calls are ignored.
+/// on KnownCalls::reports. Reports from earlier calls are ignored.
 void take_report(MessengerState& state, std::uint64_t serial, rtc::CallReport report);
 
 } // namespace velmo::calls

@@ -140,7 +140,7 @@ Members look_up(MessengerState& state, const std::string& conversation, const Ac
     return {std::ranges::count(others, sender) > 0, others.size()};
 }
 
-events::CallEnded::Reason reason_of(const RunningCall& call, const End& end) {
+events::CallEnded::Reason reason_of(const OwnCall& call, const End& end) {
     if (!call.shown.outgoing || call.shown.connected_at)
         return events::CallEnded::Reason::Ended;
     return end.reason == "busy" ? events::CallEnded::Reason::Busy : events::CallEnded::Reason::Declined;

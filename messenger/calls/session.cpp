@@ -33,7 +33,7 @@ rtc::CallListener listener_of(MessengerState& state, std::uint64_t serial) {
     };
 }
 
-std::unique_ptr<rtc::OngoingCall> open_server_line(MessengerState& state, const RunningCall& call,
+std::unique_ptr<rtc::OngoingCall> open_server_line(MessengerState& state, const OwnCall& call,
                                                    const ScreenQuality& quality, std::string name) {
     rtc::ServerCallSetup setup{.server = state.server,
                                .room = call.room,
@@ -47,7 +47,7 @@ std::unique_ptr<rtc::OngoingCall> open_server_line(MessengerState& state, const 
 }
 
 /// Calls of a secret account must not reveal whose it is.
-std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const RunningCall& call,
+std::unique_ptr<rtc::OngoingCall> open_line(MessengerState& state, const OwnCall& call,
                                             const ScreenQuality& quality, std::string name) {
     if (call.room.server)
         return open_server_line(state, call, quality, std::move(name));
@@ -104,7 +104,7 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
             co_return std::unexpected(MessengerError(MessengerError::Failed, "webrtc: " + opened.error()));
     media->tracks.microphone->set_on(!start.muted);
 
-    auto call = std::make_unique<RunningCall>();
+    auto call = std::make_unique<OwnCall>();
     call->shown = {.id = start.id,
                    .conversation = std::move(start.conversation),
                    .voice_channel = std::move(start.voice_channel),
@@ -179,7 +179,7 @@ void stop_offering(MessengerState& state, const Call& call) {
 
 /// Tells the others in the chat that the user has left the call. Whoever began it takes the offer to join
 /// with them, and so does the last one, though only their own.
-void leave_chat_call(MessengerState& state, const RunningCall& call, std::string_view word) {
+void leave_chat_call(MessengerState& state, const OwnCall& call, std::string_view word) {
     const auto& shown = call.shown;
     const bool own = is_own(state, shown);
     if (own || !call.ended_elsewhere)
@@ -195,7 +195,7 @@ void leave_chat_call(MessengerState& state, const RunningCall& call, std::string
 } // namespace
 
 std::optional<std::string> end(MessengerState& state, Ending ending, std::optional<std::uint64_t> serial) {
-    auto call = state.calls->with([&](Table& table) -> std::unique_ptr<RunningCall> {
+    auto call = state.calls->with([&](Table& table) -> std::unique_ptr<OwnCall> {
         if (!table.current || (serial && table.current->serial != *serial))
             return nullptr;
         table.ended = table.current->shown;

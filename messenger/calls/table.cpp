@@ -7,21 +7,21 @@
 
 namespace velmo::calls {
 
-bool RunningCall::anybody_present(const std::optional<AccountId>& but) const {
+bool OwnCall::anybody_present(const std::optional<AccountId>& but) const {
     return std::ranges::any_of(people | std::views::values, [&](const Participant& person) {
         return person.present && (!but || person.shown.account != but);
     });
 }
 
-bool RunningCall::is_secret() const {
+bool OwnCall::is_secret() const {
     return shown.conversation && conversation_kind(*shown.conversation) == ChatKind::Secret;
 }
 
-bool RunningCall::is_for_two() const {
+bool OwnCall::is_for_two() const {
     return shown.conversation && conversation_kind(*shown.conversation) != ChatKind::Group && !room.server;
 }
 
-Participant& RunningCall::person(const std::string& peer) {
+Participant& OwnCall::person(const std::string& peer) {
     const auto [found, is_new] = people.try_emplace(peer);
     if (is_new) {
         found->second.shown.peer = peer;
@@ -31,7 +31,7 @@ Participant& RunningCall::person(const std::string& peer) {
     return found->second;
 }
 
-File* RunningCall::received_file(std::string_view id) {
+File* OwnCall::received_file(std::string_view id) {
     const auto found =
         std::ranges::find_if(files, [&](const File& file) { return file.shown.id == id && !file.shown.own; });
     return found == files.end() ? nullptr : &*found;

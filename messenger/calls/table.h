@@ -43,7 +43,7 @@ struct File {
 };
 
 /// The call that the user is in.
-struct RunningCall {
+struct OwnCall {
     Call shown{}; ///< everything except the members and what the media report
     std::uint64_t serial = 0;
     Room room;
@@ -83,7 +83,7 @@ struct Offer {
 };
 
 struct Table {
-    std::unique_ptr<RunningCall> current{};
+    std::unique_ptr<OwnCall> current{};
     std::optional<Call> ended{}; ///< the previous call
     std::optional<Offer> ringing{};
     std::map<std::string, Offer, std::less<>> of_groups{}; ///< by conversation
@@ -92,9 +92,9 @@ struct Table {
     std::vector<CallLink> links{}; ///< the oldest first
 };
 
-class Calls {
+class KnownCalls {
 public:
-    explicit Calls(const asio::any_io_executor& executor)
+    explicit KnownCalls(const asio::any_io_executor& executor)
         : reports(asio::make_strand(executor)), turns(asio::make_strand(executor)), entering(executor) {}
 
     /// Reads or changes the table. The work must not block, use the database or send events.

@@ -13,7 +13,7 @@ namespace velmo::views {
 namespace {
 
 /// The call's record together with what the media know themselves.
-Call shown(const calls::RunningCall& running) {
+Call shown(const calls::OwnCall& running) {
     auto call = running.shown;
     const auto& media = *running.media;
     call.mic = media.tracks.microphone->is_on();

@@ -102,7 +102,7 @@ void meet(MessengerState& state, std::uint64_t serial, const rtc::call_report::P
 
 Result<> set_volume(MessengerState& state, const std::string& peer, float volume) {
     volume = std::clamp(volume, 0.0F, 2.0F);
-    const auto changed = TRY(change(state, peer, [&](RunningCall& call, Participant& person) {
+    const auto changed = TRY(change(state, peer, [&](OwnCall& call, Participant& person) {
         person.shown.volume = volume;
         person.volume_known = true;
         call.line->set_volume(peer, volume);
@@ -115,7 +115,7 @@ Result<> set_volume(MessengerState& state, const std::string& peer, float volume
 
 Result<> set_sound_volume(MessengerState& state, const std::string& peer, float volume) {
     volume = std::clamp(volume, 0.0F, 1.0F);
-    const auto changed = TRY(change(state, peer, [&](RunningCall& call, Participant& person) {
+    const auto changed = TRY(change(state, peer, [&](OwnCall& call, Participant& person) {
         person.shown.sound_volume = volume;
         call.line->set_sound_volume(peer, volume);
     }));

@@ -27,7 +27,7 @@ struct Envelope;
 enum class EnvelopeType : std::uint8_t;
 
 namespace calls {
-class Calls;
+class KnownCalls;
 class Channels;
 } // namespace calls
 namespace groups {
@@ -92,7 +92,7 @@ public:
     StickerExchange& sticker_exchange;
     Recording& recording;
     Transfers& transfers;
-    const std::shared_ptr<calls::Calls> calls;
+    const std::shared_ptr<calls::KnownCalls> calls;
     const std::shared_ptr<calls::Channels> voice_channels;
 
     const AccountId& account() const { return identity.account(); }

@@ -2,7 +2,6 @@
 #include "core/envelope.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
-#include "messenger/engine/expiry.h"
 #include "messenger/engine/sending.h"
 #include "messenger/groups.h"
 #include "messenger/groups/history_apply.h"
@@ -10,6 +9,7 @@
 #include "messenger/messages.h"
 #include "messenger/records/contacts.h"
 #include "messenger/records/photos.h"
+#include "messenger/running/expiry.h"
 #include "messenger/tests/intake.h"
 
 namespace velmo {

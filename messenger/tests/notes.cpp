@@ -1,5 +1,6 @@
 #include "messenger/notes.h"
 
+#include "core/ids.h"
 #include "messenger/notes/live_note.h"
 #include "messenger/notes/live_notes.h"
 #include "messenger/tests/chat_test.h"
@@ -77,19 +78,23 @@ TEST_F(NoteTest, AShortNoteDoesNotWaitBehindTheLongOneThatItReplaces) {
     EXPECT_TRUE(eventually([&] { return waiting_of(ada).empty(); }));
 }
 
-/// Others refuse what comes from a clock that is days ahead. Once the clock is right, they take it again.
+/// Others refuse what comes from a clock that is days ahead. Once the clock is right, they get all of it.
 TEST_F(NoteTest, AClockThatWasWrongOnceKeepsNobodyOut) {
     start(ada);
     start(ben);
     leave_text(ada, u"plan ");
     ASSERT_TRUE(keeps(ben, "plan "));
     ben->stop();
-    ASSERT_TRUE(ada->state().store->write([](sqlite::Connection& db) {
-        return db.run("UPDATE sharedNote SET updatedAt = updatedAt + ?", 2 * 86'400'000);
-    }));
+    ada->state().timestamp(now_ms() + 2 * 86'400'000); // whatever she sends now is even later
     leave_text(ada, u"plan for tea");
+    ASSERT_TRUE(eventually([&] { return waiting_of(ada).empty(); }));
     start(ben);
-    EXPECT_TRUE(keeps(ben, "plan for tea"));
+    ASSERT_TRUE(eventually([&] { return server->hooks().stored().empty(); }));
+    ada.close();
+    ada.open();
+    start(ada);
+    leave_text(ada, u"plan for tea and cake");
+    EXPECT_TRUE(keeps(ben, "plan for tea and cake"));
 }
 
 TEST_F(NoteTest, TwoWriteAtOnceAndSeeEachOther) {

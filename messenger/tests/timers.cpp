@@ -1,4 +1,4 @@
-#include "messenger/engine/expiry.h"
+#include "messenger/running/expiry.h"
 #include "messenger/tests/chat_test.h"
 
 namespace velmo {

@@ -1,4 +1,4 @@
-#include "messenger/engine/outbox.h"
+#include "messenger/running/outbox.h"
 
 #include "core/envelope.h"
 #include "core/ids.h"

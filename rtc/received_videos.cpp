@@ -1,8 +1,8 @@
-#include "rtc/call_videos.h"
+#include "rtc/received_videos.h"
 
 namespace velmo::rtc {
 
-std::shared_ptr<Video> CallVideos::find(std::string_view peer, VideoKind kind) const {
+std::shared_ptr<Video> ReceivedVideos::find(std::string_view peer, VideoKind kind) const {
     std::lock_guard lock(m_lock);
     const auto found = m_videos.find({std::string(peer), kind});
     const bool is_shown = found != m_videos.end() && !found->second.muted &&
@@ -10,7 +10,7 @@ std::shared_ptr<Video> CallVideos::find(std::string_view peer, VideoKind kind) c
     return is_shown ? found->second.video->pictures() : nullptr;
 }
 
-bool CallVideos::arrives(std::string_view peer, VideoKind kind) const {
+bool ReceivedVideos::arrives(std::string_view peer, VideoKind kind) const {
     std::lock_guard lock(m_lock);
     const auto found = m_videos.find({std::string(peer), kind});
     return found != m_videos.end() && found->second.arrives(kind);
@@ -18,12 +18,12 @@ bool CallVideos::arrives(std::string_view peer, VideoKind kind) const {
 
 /// A video that gets replaced is destroyed outside the lock, as everywhere here, because that has to wait for
 /// the library's thread.
-void CallVideos::add(const std::string& peer, VideoKind kind, std::shared_ptr<RemoteVideo> video) {
+void ReceivedVideos::add(const std::string& peer, VideoKind kind, std::shared_ptr<RemoteVideo> video) {
     std::lock_guard lock(m_lock);
     m_videos[{peer, kind}].video.swap(video);
 }
 
-std::vector<call_report::PeerVideo> CallVideos::changes() {
+std::vector<call_report::PeerVideo> ReceivedVideos::changes() {
     std::vector<call_report::PeerVideo> changes;
     std::lock_guard lock(m_lock);
     for (auto& [key, entry] : m_videos) {
@@ -34,19 +34,19 @@ std::vector<call_report::PeerVideo> CallVideos::changes() {
     return changes;
 }
 
-void CallVideos::set_muted(const std::string& peer, VideoKind kind, bool muted) {
+void ReceivedVideos::set_muted(const std::string& peer, VideoKind kind, bool muted) {
     std::lock_guard lock(m_lock);
     if (const auto found = m_videos.find({peer, kind}); found != m_videos.end())
         found->second.muted = muted;
 }
 
-void CallVideos::forget_picture(const std::string& peer, VideoKind kind) {
+void ReceivedVideos::forget_picture(const std::string& peer, VideoKind kind) {
     std::lock_guard lock(m_lock);
     if (const auto found = m_videos.find({peer, kind}); found != m_videos.end())
         found->second.video->forget_picture();
 }
 
-bool CallVideos::remove(const std::string& peer, VideoKind kind) {
+bool ReceivedVideos::remove(const std::string& peer, VideoKind kind) {
     const auto gone = [&] {
         std::lock_guard lock(m_lock);
         return m_videos.extract({peer, kind});
@@ -54,7 +54,7 @@ bool CallVideos::remove(const std::string& peer, VideoKind kind) {
     return !gone.empty() && gone.mapped().seen;
 }
 
-void CallVideos::clear() {
+void ReceivedVideos::clear() {
     decltype(m_videos) gone;
     std::lock_guard lock(m_lock);
     m_videos.swap(gone);

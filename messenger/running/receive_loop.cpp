@@ -1,4 +1,4 @@
-#include "messenger/intake/receive_loop.h"
+#include "messenger/running/receive_loop.h"
 
 #include "core/ids.h"
 #include "core/log.h"

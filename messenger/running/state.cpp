@@ -6,8 +6,6 @@
 #include "messenger/calls/channels.h"
 #include "messenger/calls/table.h"
 #include "messenger/engine/departures.h"
-#include "messenger/engine/expiry.h"
-#include "messenger/engine/outbox.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/people.h"
 #include "messenger/engine/receipts.h"
@@ -16,9 +14,11 @@
 #include "messenger/groups/answers.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/own_changes.h"
-#include "messenger/intake/receive_loop.h"
 #include "messenger/notes/live_note.h"
 #include "messenger/notes/live_notes.h"
+#include "messenger/running/expiry.h"
+#include "messenger/running/outbox.h"
+#include "messenger/running/receive_loop.h"
 #include "messenger/stickers/exchange.h"
 #include "messenger/transfers/transfers.h"
 #include "messenger/voice/recording.h"
@@ -68,7 +68,7 @@ MessengerState::MessengerState(asio::any_io_executor executor, asio::any_io_exec
       receipts(m_areas->receipts), departures(m_areas->departures), history(m_areas->history),
       own_group_changes(m_areas->own_group_changes), notes(m_areas->notes),
       sticker_exchange(m_areas->sticker_exchange), recording(m_areas->recording),
-      transfers(m_areas->transfers), calls(std::make_shared<calls::Calls>(executor)),
+      transfers(m_areas->transfers), calls(std::make_shared<calls::KnownCalls>(executor)),
       voice_channels(std::make_shared<calls::Channels>()), m_turns(asio::make_strand(executor)),
       m_last_ts(last_time(*this->store)), m_outbox_bell(executor), m_news_bell(executor),
       m_expiry_bell(executor), m_intake(executor, "intake"), m_outbox(executor, "outbox"),

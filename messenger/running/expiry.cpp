@@ -1,4 +1,4 @@
-#include "messenger/engine/expiry.h"
+#include "messenger/running/expiry.h"
 
 #include "core/ids.h"
 #include "core/log.h"

@@ -9,7 +9,7 @@ namespace velmo::rtc {
 
 /// The videos sent by the others in a call. The call changes them on its strand; they can be looked up from
 /// any thread.
-class CallVideos {
+class ReceivedVideos {
 public:
     /// Somebody's pictures. A camera has none while nothing is arriving; a screen keeps the last one.
     std::shared_ptr<Video> find(std::string_view peer, VideoKind kind) const;
