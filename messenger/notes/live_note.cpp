@@ -101,6 +101,14 @@ void LiveNote::take(const json::Object& frame) {
     if (!state)
         return;
     const auto arrived = arrival(frame);
+    if (frame.text("t") == "pad-people") {
+        std::lock_guard merging(m_merging);
+        std::unique_lock lock(m_lock);
+        learn(lock); // what those know who were there until now
+        const auto outcome = m_session.take(frame, state->account());
+        learn(lock); // and who are there now
+        return follow(*state, outcome, std::move(lock));
+    }
     if (!arrived) {
         std::unique_lock lock(m_lock);
         return follow(*state, m_session.take(frame, state->account()), std::move(lock));
@@ -151,14 +159,18 @@ Result<> LiveNote::merge_copies(MessengerState& state) {
     return {};
 }
 
-StoredNote LiveNote::now() {
-    std::unique_lock lock(m_lock);
+void LiveNote::learn(std::unique_lock<std::mutex>& lock) {
     if (auto lesson = m_session.lesson()) {
-        lock.unlock(); // The window needn't wait.
+        lock.unlock();
         lesson->work_out();
         lock.lock();
         m_session.learn(std::move(*lesson));
     }
+}
+
+StoredNote LiveNote::now() {
+    std::unique_lock lock(m_lock);
+    learn(lock);
     return {.text = m_session.text(),
             .known = m_session.known(),
             .common = m_stored.common,

@@ -65,6 +65,8 @@ private:
     Result<> merge_copies(MessengerState& state);
     enum class Others : std::uint8_t { Hear, HearLater };
     Result<> save(MessengerState& state, Others others);
+    /// Works out what others know by now, without the lock: the window needn't wait.
+    void learn(std::unique_lock<std::mutex>& lock);
     /// As it is now.
     StoredNote now();
 

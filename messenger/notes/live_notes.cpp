@@ -75,9 +75,10 @@ awaitable<void> take_frame(std::shared_ptr<MessengerState> state, json::Object f
     const auto note = state->notes.find(*frame.text("pad"));
     if (!note)
         co_return;
-    if (frame.text("t") == "pad") {
+    const auto type = frame.text("t");
+    if (type == "pad")
         note->note_answer();
-        // Merging may take a while.
+    if (type == "pad" || type == "pad-people") { // Merging may take a while.
         co_await on(state->workers, [&] { return note->take(frame), true; });
     } else {
         note->take(frame);

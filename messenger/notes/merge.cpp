@@ -316,14 +316,18 @@ Version told(const Version& version) {
 namespace {
 
 Version made_of(const Version& before, std::u16string_view text, bool deletes) {
+    if (text == before.text)
+        return before;
     const auto old = read(before);
     Words standing;
+    standing.reserve(old.size());
     for (const auto& word : old)
         if (word.stands())
             standing.push_back(bare(word.text));
     const auto now = words_of(text);
     const auto kept = partners(standing, bare(now));
     std::vector<Word> words;
+    words.reserve(old.size() + now.size());
     std::size_t next = 0, place = 0;
     const auto add_new = [&](std::size_t end) {
         for (; next < end; ++next)

@@ -259,7 +259,6 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
         const auto before = m_people;
         read_people(visitors(frame.array("people")), own_account);
         m_has_learned = false;
-        note_known();
         for (const auto& [key, person] : m_people)
             if (!before.contains(key))
                 outcome.newcomers.push_back(person.account);

@@ -46,7 +46,7 @@ public:
     Outcome load(const Versions& versions, const Arrival& arrival, const Merged& merged,
                  std::string_view own_account);
 
-    /// Handles any other frame about this note.
+    /// Handles any other frame about this note. There is a new lesson() after somebody has come or gone.
     Outcome take(const json::Object& frame, std::string_view own_account);
 
     /// What copies change in the text as it was. Goes on like something that the user wrote.

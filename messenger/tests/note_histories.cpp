@@ -148,8 +148,12 @@ private:
     }
     void receive(const json::Object& frame) {
         const auto arrived = arrival(frame);
-        if (!arrived)
-            return follow(m_open->take(frame, m_name));
+        if (!arrived) {
+            const auto outcome = m_open->take(frame, m_name);
+            if (frame.text("t") == "pad-people")
+                m_open->note_known();
+            return follow(outcome);
+        }
         merge_copies();
         const auto versions = m_open->versions(*arrived);
         follow(m_open->load(versions, *arrived, merge(versions, *arrived), m_name));
