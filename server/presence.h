@@ -7,8 +7,9 @@
 
 namespace velmo::server {
 
-/// Who is online, and who hears of it: people who watch each other. Whoever only knows somebody's id learns
-/// nothing of them.
+/// Who is online, and who hears of it: people who watch each other. Whoever only knows somebody's id isn't
+/// told anything, but the server's answers to what they send still show whether it could be delivered at
+/// once.
 class Presence {
 public:
     using Accounts = std::unordered_set<AccountId>;
