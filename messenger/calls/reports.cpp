@@ -47,7 +47,7 @@ public:
 
     std::vector<Event> events{};
     std::optional<Ending> ending{};
-    bool is_new = false; ///< the others can be met from now on
+    bool awaits_others = false; ///< the others can be met from now on, but nobody has been yet
     bool may_be_alone = false;
     /// Whether it is time to check that the user's own media are still being delivered.
     bool is_time_to_check = false;
@@ -67,7 +67,7 @@ public:
         }
         if (link.state == rtc::RoomState::Joined && !std::exchange(m_call.welcomed, true)) {
             tell_changed();
-            is_new = true;
+            awaits_others = true;
         } else if (link.state == rtc::RoomState::Unauthorized)
             ending = Ending{Reason::Refused, "auth"};
         else if (link.state == rtc::RoomState::Full)
@@ -97,6 +97,8 @@ public:
         ++m_call.departures;
         const bool is_deserted = m_call.shown.connected_at && m_call.is_for_two();
         may_be_alone = (m_call.ended_elsewhere || is_deserted) && !m_call.anybody_present();
+        // For a while, the room may still name somebody whose program has died.
+        awaits_others = !m_call.shown.connected_at && m_call.people.empty();
     }
 
     void take(report::PeerVerified& verified) {
@@ -363,7 +365,7 @@ void take_report(MessengerState& state, std::uint64_t serial, rtc::CallReport re
         end(state, std::move(*reader->ending), serial);
     else if (reader->may_be_alone)
         wait_alone(state, serial);
-    else if (reader->is_new)
+    else if (reader->awaits_others)
         wait_for_others(state, serial);
 }
 

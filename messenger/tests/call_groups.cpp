@@ -368,7 +368,7 @@ TEST_F(GroupCallsTest, WhoComesWhenItIsOverFindsAMissedCall) {
     start(dan);
     EXPECT_EQ(dan.expect<events::MissedCall>().conversation, group);
     EXPECT_FALSE(views::ringing_call(dan));
-    EXPECT_TRUE(views::group_calls(dan).empty());
+    EXPECT_TRUE(eventually([&] { return views::group_calls(dan).empty(); }));
 }
 
 /// Only the age of a room decides.
