@@ -546,11 +546,20 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
     // whoever hasn't heard of that word it is new, and nobody may lose a new one.
     const auto most_returned = 4 * static_cast<std::size_t>(lasts.count());
     EXPECT_LE(found.size() - words.size(), most_returned);
-    const auto expected = textop::utf16_to_string(text);
     fields.clear();
-    for (const auto* user : {&ada, &ben, &cleo})
-        EXPECT_TRUE(eventually(
-            [&] { return user->find<std::string>("SELECT text FROM sharedNote") == std::vector{expected}; }));
+    // Copies that are still on their way may bring back more of what was deleted, but everybody ends with the
+    // same.
+    const auto stored = [](const User& user) {
+        return user.find<std::string>("SELECT text FROM sharedNote").at(0);
+    };
+    EXPECT_TRUE(eventually([&] {
+        const auto last = textop::string_to_utf16(stored(ada));
+        return stored(ada) == stored(ben) && stored(ben) == stored(cleo) &&
+               std::ranges::all_of(words, [&](const std::u16string& word) {
+                   return last.contains(
+                       word.substr(0, word.size() - 1)); // without the space, or a line's end
+               });
+    }));
 }
 
 /// People open and close the note, write, lose their connection and restart velmo, in any order.
