@@ -77,7 +77,10 @@ void ChatHistory::reload(std::optional<int> reader) {
         }
         return;
     }
-    const std::size_t begin = std::max<std::size_t>(*reader, most / 2) - most / 2;
+    // Right after a jump, the window may still name a row of the messages that were loaded before it.
+    const auto row =
+        static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(*reader, 0, std::ssize(m_items) - 1));
+    const std::size_t begin = std::max(row, most / 2) - most / 2;
     // The empty id comes before every message of that millisecond.
     const MessageCursor start =
         begin == 0 ? MessageCursor{.ts = m_items.front().message->ts, .id = {}} : m_items[begin - 1].cursor();
