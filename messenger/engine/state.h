@@ -42,8 +42,7 @@ class LiveNotes;
 ///
 /// Every change follows the same steps:
 ///  1. A single write transaction does all of it: rows, previews, and the envelopes that tell others
-///  (sending.h).
-///     Anything it depends on is read through the same connection.
+///     (sending.h). Anything it depends on is read through the same connection.
 ///  2. After the commit, send the events in order, and then call wake_outbox() if envelopes were queued.
 ///
 /// The tables in this class have their own locks, which are held only briefly: they can be used inside a
@@ -101,6 +100,12 @@ public:
 
     void emit(Event event);
     const std::shared_ptr<EventRing>& events() const { return m_events; }
+
+    /// Somebody went offline, or the user no longer wants to know about them. Every area that counted on them
+    /// learns of it.
+    void forget_presence(const AccountId& account);
+    /// The link went down, so nobody is known to be online or typing.
+    void forget_presence();
 
     /// A new envelope with a timestamp.
     Envelope envelope(EnvelopeType type);

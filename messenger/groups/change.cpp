@@ -4,16 +4,16 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/outgoing.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/group_lines.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/groups/own_changes.h"
 #include "messenger/limits.h"
-#include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/group_words.h"
 #include "messenger/records/photo_data.h"
 
 #include <algorithm>
@@ -113,7 +113,7 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
         group.left = true;
         group.my_role.reset();
         TRY(group.upsert(db));
-        TRY(forget_waiting_words(db, group.id));
+        TRY(group_words::forget_waiting(db, group.id));
         TRY(write_lines(db, group, {fmt::format("{} removed you", names.who(author))}));
         return false;
     }

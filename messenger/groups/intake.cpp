@@ -6,7 +6,6 @@
 #include "messenger/engine/sending.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
-#include "messenger/groups/early.h"
 #include "messenger/groups/group_lines.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
@@ -14,6 +13,7 @@
 #include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
 #include "messenger/intake/access.h"
+#include "messenger/intake/early.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
@@ -109,7 +109,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         return false;
     // This includes people named by an older record, whom the user never heard of before leaving.
     if (groups::role_of(*self) != GroupRole::Member &&
-        TRY(gone_chats::say_goodbye_again(in.state, in.db, id, members))) {
+        TRY(gone_chats::say_goodbye_again(in.db, in.own(), id, members))) {
         in.after.refresh_watch();
         in.after.then([](MessengerState& state) { state.wake_answers(); });
         return false;
@@ -200,6 +200,15 @@ sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& 
     return {};
 }
 
+/// Processes what waited to know who is in the group.
+sqlite::Result<void> take_early(const Incoming& in) {
+    TRY(early::take(in));
+    const auto& group = *in.envelope.conv;
+    if (TRY(groups::take_kept_records(in.db, in.own(), group)))
+        in.after.tell_chat_changed(group);
+    return {};
+}
+
 sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Envelope& told) {
     const auto before = TRY(groups::load(in.state, in.db, group));
     const auto* author = groups::find(before, in.sender);
@@ -246,7 +255,7 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     if (group.left)
         in.after.then([id = group.id](MessengerState& state) { calls::channels::leave(state, id); });
     if (counts)
-        return early::take(in);
+        return take_early(in);
     return !allowed && record.ts > group.roster_ts ? look_into_claim(in, group, record)
                                                    : sqlite::Result<void>();
 }
@@ -278,7 +287,7 @@ sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group, const
     TRY(groups::answer_later(in.state, in.db, group,
                              {.author = in.sender, .record = goodbye, .before = before}));
     tell(in, group.id, false);
-    return early::take(in);
+    return take_early(in);
 }
 
 } // namespace

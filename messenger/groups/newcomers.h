@@ -1,5 +1,4 @@
 #pragma once
-#include "core/envelope.h"
 #include "messenger/groups/roster.h"
 #include "store/rows.h"
 
@@ -17,20 +16,8 @@
 /// until the newcomer is online, and isn't worth one of the few messages that the server keeps.
 namespace velmo::groups {
 
-/// Call this when something by the user is queued for a group. All of these functions run in the caller's
-/// write transaction.
-sqlite::Result<void> note_queued(sqlite::Connection& db, const Envelope& envelope);
-/// Call this when the server has accepted a copy.
-sqlite::Result<void> note_left(sqlite::Connection& db, const OutboxEntry& copy);
-/// Forgets what was sent before that time, from which the server has no more news about people who joined.
-sqlite::Result<void> forget_words(sqlite::Connection& db, std::int64_t before);
-
-/// Forgets what still waits for people of a group: for one of them, who went out of it, or for all.
-sqlite::Result<void> forget_waiting_words(sqlite::Connection& db, std::string_view group,
-                                          const std::optional<AccountId>& person = {});
-
-/// Queues what people may have missed who weren't in the group before, as far as the user knew. Call
-/// wake_outbox() after the commit.
+/// Queues what people may have missed who weren't in the group before, as far as the user knew. Runs in the
+/// caller's write transaction; call wake_outbox() after the commit.
 sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& db,
                                     const ConversationRow& group, const Roster& before);
 

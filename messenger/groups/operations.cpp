@@ -3,6 +3,7 @@
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/outgoing.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
@@ -11,13 +12,12 @@
 #include "messenger/groups/change.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
 #include "messenger/limits.h"
-#include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/gone_chats.h"
+#include "messenger/records/group_words.h"
 #include "messenger/records/names.h"
 #include "messenger/records/photo_data.h"
 
@@ -200,7 +200,7 @@ Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow gr
             "SELECT EXISTS (SELECT 1 FROM message WHERE conv = ? AND type <> 'system')", group.id));
     TRY(group.upsert(db));
     TRY(db.run("DELETE FROM groupNews WHERE conv = ?", group.id));
-    TRY(groups::forget_waiting_words(db, group.id));
+    TRY(group_words::forget_waiting(db, group.id));
     TRY(gone_chats::note_leaving(db, group.id, goodbye.ts));
     TRY(conversations::add_system_message(db, group.id, "You left"));
     TRY(queue_envelope(db, TRY(db.all<std::string>("SELECT account FROM member WHERE conv = ?", group.id)),

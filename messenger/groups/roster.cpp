@@ -5,8 +5,8 @@
 #include "messenger/engine/account_settings.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/limits.h"
+#include "messenger/records/group_words.h"
 #include "messenger/records/names.h"
 
 #include <algorithm>
@@ -166,7 +166,7 @@ sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const 
         if (!find(roster, account)) {
             TRY(db.run("UPDATE groupPerson SET goneAt = ?, addedAt = ? WHERE conv = ? AND account = ?",
                        now_ms(), row.added_at, group.id, account));
-            TRY(forget_waiting_words(db, group.id, account));
+            TRY(group_words::forget_waiting(db, group.id, account));
         }
     return group.invite ? sqlite::Result<void>() : learn_names(state, db, roster);
 }

@@ -6,7 +6,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
-#include "messenger/groups/early.h"
+#include "messenger/intake/early.h"
 #include "messenger/records/gone_chats.h"
 
 #include <algorithm>

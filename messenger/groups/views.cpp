@@ -1,10 +1,10 @@
 #include "messenger/engine/account_settings.h"
+#include "messenger/engine/read.h"
 #include "messenger/groups.h"
 #include "messenger/groups/group_lines.h"
 #include "messenger/groups/roster.h"
 #include "messenger/photos.h"
 #include "messenger/records/id_list.h"
-#include "messenger/views/read.h"
 
 #include <set>
 

@@ -61,12 +61,14 @@ sqlite::Result<bool> typing(const Incoming& in);
 
 // messenger/groups
 sqlite::Result<bool> group_record(const Incoming& in);
+sqlite::Result<bool> group_photo(const Incoming& in);
 sqlite::Result<bool> history_request(const Incoming& in);
 sqlite::Result<bool> history_page(const Incoming& in);
 
 // messenger/polls
 sqlite::Result<bool> vote(const Incoming& in);
 sqlite::Result<bool> poll_end(const Incoming& in);
+
 // stickers.cpp
 sqlite::Result<bool> sticker_question(const Incoming& in);
 sqlite::Result<bool> sticker_offer(const Incoming& in);

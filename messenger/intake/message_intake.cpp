@@ -5,9 +5,9 @@
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/receipts.h"
 #include "messenger/engine/state.h"
-#include "messenger/groups/early.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/deferred.h"
+#include "messenger/intake/early.h"
 #include "messenger/intake/notification.h"
 #include "messenger/records/sent_ids.h"
 

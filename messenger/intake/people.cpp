@@ -3,10 +3,10 @@
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/account_settings.h"
+#include "messenger/engine/introductions.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/typing.h"
-#include "messenger/groups/missing_photos.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
@@ -145,14 +145,10 @@ sqlite::Result<bool> incoming::contact_accept(const Incoming& in) {
 }
 
 sqlite::Result<bool> incoming::profile(const Incoming& in) {
-    const bool is_about_group = in.envelope.conv.has_value();
+    if (in.envelope.conv)
+        return group_photo(in);
     if (in.envelope.state == "ask") {
-        TRY(is_about_group ? groups::answer_photo_question(in) : answer_question(in));
-        return false;
-    }
-    if (is_about_group) {
-        if (TRY(groups::take_missing_photo(in)))
-            in.after.tell(events::PhotoChanged{*in.envelope.conv});
+        TRY(answer_question(in));
         return false;
     }
     if (!is_usable_id(in.envelope.id) || TRY(effects::known(in)))

@@ -2,10 +2,10 @@
 #include "core/ids.h"
 #include "messenger/chats.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/outgoing.h"
 #include "messenger/engine/sending.h"
 #include "messenger/groups/change.h"
 #include "messenger/limits.h"
-#include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
 
 #include <algorithm>

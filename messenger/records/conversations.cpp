@@ -4,8 +4,8 @@
 #include "core/ids.h"
 #include "core/json.h"
 #include "messenger/engine/state.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/records/gone_chats.h"
+#include "messenger/records/group_words.h"
 #include "messenger/records/message_rows.h"
 
 #include <fmt/ranges.h>
@@ -185,7 +185,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
     if (chat && chat->kind != ChatKind::Direct)
         TRY(gone_chats::remember(db, *chat));
     if (chat && chat->kind == ChatKind::Group)
-        TRY(groups::forget_waiting_words(db, conversation));
+        TRY(group_words::forget_waiting(db, conversation));
     for (const auto& [table, which] : rows)
         TRY(db.run(fmt::format("DELETE FROM {} WHERE {}", table, which), conversation));
     TRY(remove_some(db, conversation));

@@ -11,8 +11,8 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/groups/short_record.h"
+#include "messenger/records/group_words.h"
 #include "messenger/records/id_list.h"
 
 #include <algorithm>
@@ -109,7 +109,7 @@ json::Object extras(const OutboxEntry& entry) {
 
 sqlite::Result<std::optional<std::string>> note_sent(sqlite::Connection& db, const OutboxEntry& entry) {
     TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
-    TRY(groups::note_left(db, entry));
+    TRY(group_words::note_sent(db, entry));
     if (!entry.msg_id)
         return std::nullopt;
     TRY(release_copies(db, *entry.msg_id));

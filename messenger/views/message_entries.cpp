@@ -7,7 +7,7 @@
 #include "messenger/records/id_list.h"
 #include "messenger/records/message_rows.h"
 #include "messenger/records/names.h"
-#include "messenger/views/file_views.h"
+#include "messenger/transfers/file_views.h"
 #include "messenger/views/message_receipts.h"
 
 #include <fmt/format.h>
