@@ -17,7 +17,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <map>
 #include <ranges>
 
 namespace velmo::groups {
@@ -191,19 +190,35 @@ sqlite::Result<bool> was_deleted_with_group(const Page& page, const GroupRecord&
            record.ts;
 }
 
+using Handler = sqlite::Result<bool> (*)(Page&, const HistoryRecord&);
+
+/// Null for types that aren't passed on, and for those of later versions.
+Handler handler_of(std::string_view tag) {
+    const auto type = envelope_type_of(tag);
+    if (!type || traits_of(*type).message)
+        return type ? message : nullptr;
+    switch (*type) {
+    case EnvelopeType::Edit:
+        return edit;
+    case EnvelopeType::Delete:
+        return deletion;
+    case EnvelopeType::Vote:
+        return vote;
+    case EnvelopeType::PollEnd:
+        return poll_end;
+    default:
+        return nullptr;
+    }
+}
+
 sqlite::Result<bool> apply(Page& page, const HistoryRecord& item) {
-    static const std::map<std::string_view, sqlite::Result<bool> (*)(Page&, const HistoryRecord&)> handlers{
-        {tag_of(EnvelopeType::Text), message}, {tag_of(EnvelopeType::File), message},
-        {tag_of(EnvelopeType::Edit), edit},    {tag_of(EnvelopeType::Delete), deletion},
-        {tag_of(EnvelopeType::Vote), vote},    {tag_of(EnvelopeType::PollEnd), poll_end},
-    };
-    const auto handler = handlers.find(item.record.type);
+    const auto handler = handler_of(item.record.type);
     const auto author = TRY(ContactRow::get(page.db, item.record.author));
-    if (handler == handlers.end() || (author && author->state == ContactState::Blocked) ||
+    if (!handler || (author && author->state == ContactState::Blocked) ||
         TRY(was_deleted_with_group(page, item.record)))
         return false;
     if (TRY(was_there(page, item.record)) || is_from_before(page, item.record))
-        return handler->second(page, item);
+        return handler(page, item);
     TRY(keep_until_named(page, item));
     return false;
 }

@@ -88,8 +88,8 @@ sqlite::Result<void> send_again(sqlite::Connection& db, const AccountId& newcome
     envelope.spk = b64url(spk);
     if (word.has_left)
         return keep_until_online(db, newcomer, envelope);
-    const bool is_message = envelope.type == EnvelopeType::Text || envelope.type == EnvelopeType::File;
-    return queue_envelope(db, {newcomer}, envelope, is_message ? std::optional(envelope.id) : std::nullopt);
+    return queue_envelope(db, {newcomer}, envelope,
+                          traits_of(envelope.type).message ? std::optional(envelope.id) : std::nullopt);
 }
 
 /// For messages that have failed, the user still decides whether to send them at all.

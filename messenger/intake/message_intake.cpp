@@ -58,7 +58,7 @@ sqlite::Result<std::optional<Envelope>> what_is_left(sqlite::Connection& db, con
                           "WHERE (m.id = ?1 OR m.sentId = ?1) AND r.author = ?2 AND r.emoji = ?3)",
                           envelope.target, arrival.sender, envelope.emoji)))
         return std::nullopt;
-    if (envelope.type != EnvelopeType::Text && envelope.type != EnvelopeType::File)
+    if (!traits_of(envelope.type).message)
         return envelope;
     const auto id = TRY(sent_ids::find_message(db, envelope.id, arrival.sender));
     const auto message = id ? TRY(MessageRow::get(db, *id)) : std::nullopt;
