@@ -1,5 +1,6 @@
 #pragma once
 #include "core/envelope.h"
+#include "core/identity.h"
 #include "store/rows.h"
 
 #include <optional>
