@@ -24,7 +24,7 @@ void refresh_watch(MessengerState& state) {
             "GROUP BY account ORDER BY min(place), account LIMIT ?",
             most_watched);
     });
-    if (!accounts) // the server keeps reporting on those it already knows
+    if (!accounts) // the server keeps reporting on the people it already knows about
         return;
     const auto gone = state.presence.watch(*accounts);
     state.net.watch(std::move(*accounts));

@@ -120,7 +120,7 @@ sqlite::Result<bool> is_recipient(sqlite::Connection& db, std::string_view conve
 sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db, std::string_view account,
                                                          const std::optional<std::string>& conversation) {
     if (conversation && conversation_kind(*conversation) == ChatKind::Group)
-        for (const auto* table : {"member", "groupPerson"}) // those who are members, and those who were
+        for (const auto* table : {"member", "groupPerson"}) // current members first, then former ones
             if (auto key = TRY(
                     db.first<Bytes>(fmt::format("SELECT ik FROM {} WHERE conv = ? AND account = ?", table),
                                     conversation, account)))

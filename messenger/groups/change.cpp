@@ -37,8 +37,9 @@ std::vector<std::string> settings_lines(const Names& names, const AccountId& aut
     return lines;
 }
 
-/// Nobody has joined before the last list that didn't name them yet. Otherwise, whoever manages the group
-/// could let them read what was said before, although everybody is told that new members don't see that.
+/// Limits how far back newcomers can claim to have joined: not before the previous change, whose list didn't
+/// include them. Otherwise, anybody who manages the group could give them access to earlier messages,
+/// although everybody is told that new members can't see those.
 Roster with_credible_arrivals(const Roster& before, Roster after, std::int64_t last_change) {
     constexpr std::int64_t clocks_differ = 5LL * 60 * 1000;
     const auto earliest = std::min(last_change, now_ms()) - clocks_differ;

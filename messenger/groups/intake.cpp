@@ -67,7 +67,8 @@ sqlite::Result<bool> invitation_fits(const Incoming& in) {
     return TRY(waiting) < most_invitations;
 }
 
-/// Beyond these, contacts only invite, too: somebody's program may have gone mad, or been taken over.
+/// After this many new groups, even contacts can only invite the user: their program may be broken or in
+/// somebody else's hands.
 sqlite::Result<bool> has_many_new_groups(const Incoming& in) {
     constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
     return TRY(in.db.one<std::int64_t>(
@@ -200,7 +201,7 @@ sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& 
     return {};
 }
 
-/// Processes what waited to know who is in the group.
+/// Processes everything that was waiting for news about the group's members.
 sqlite::Result<void> take_early(const Incoming& in) {
     TRY(early::take(in));
     const auto& group = *in.envelope.conv;
@@ -216,7 +217,7 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
         return {};
     const auto back = TRY(groups::back_unawares(in.db, before, told));
     auto record = told;
-    // The owner has the last word, and may have refused to let these people go.
+    // The owner's decision is final, and the owner may have kept these people in the group.
     if (author && groups::role_of(*author) != GroupRole::Owner)
         groups::take_out(*record.members, back);
     const bool allowed = author && groups::may_change(before, *record.members, *author);
@@ -246,7 +247,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
                               .new_photo = names_new_photo}));
     tell(in, group.id, new_photo);
     if (allowed && !group.left) {
-        // Older programs don't say on which record they build. Who lists somebody gone has missed a change.
+        // Older programs don't say which record their change is based on. If it lists somebody who has been
+        // removed, its author has missed a change.
         const auto since = told.since.value_or(back.empty() ? told.ts : 0);
         in.after.then([id = group.id, since, until = told.ts](MessengerState& state) {
             groups::change_again(state, id, since, until);

@@ -16,7 +16,8 @@
 namespace velmo::groups {
 namespace {
 
-/// Of what waits for the newcomers of one group: others could name any number of people, who came long ago.
+/// The limit for everything that waits for newcomers of one group: otherwise, others could name any number of
+/// people who supposedly joined long ago.
 constexpr std::int64_t most = 2000;
 
 /// When a newcomer joined. If they had been in the group before, the user's own clock counts: the member who
@@ -44,7 +45,7 @@ struct Word {
     }
 };
 
-/// What hasn't left yet, and the last of what left since then.
+/// Everything that hasn't been sent yet, and the latest of what was sent since that time.
 sqlite::Result<std::vector<Word>> words_since(MessengerState& state, sqlite::Connection& db,
                                               const ConversationRow& group, std::int64_t time,
                                               std::int64_t earliest, std::int64_t most_old) {

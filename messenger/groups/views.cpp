@@ -31,7 +31,7 @@ sqlite::Result<GroupSummary> summary(MessengerState& state, sqlite::Connection& 
                          .my_role = group.my_role.value_or(GroupRole::Member)};
     if (summary.title.empty())
         summary.title = "Group";
-    if (group.invited_by) { // who may have left since
+    if (group.invited_by) { // the person who invited the user may have left since
         const Roster inviter{
             {.account = *group.invited_by, .ik = {}, .name = {}, .role = {}, .added_at = {}}};
         summary.inviter_name = TRY(groups::Names::load(state, db, roster, inviter)).who(*group.invited_by);

@@ -50,7 +50,8 @@ void confirm(MessengerState& state, const std::vector<Aftermath::Received>& rece
         state.receipts.add(sender, conversation, MessageStatus::Delivered, {message});
 }
 
-/// What somebody sent, as it is when all is stored that came together. Nothing if they have taken it back.
+/// The envelope with the text that its message has now, after everything that arrived with it was stored.
+/// Nothing if the sender has withdrawn it.
 sqlite::Result<std::optional<Envelope>> what_is_left(sqlite::Connection& db, const Arrival& arrival) {
     auto envelope = *arrival.envelope;
     if (envelope.type == EnvelopeType::Reaction &&

@@ -131,7 +131,7 @@ std::pair<std::string, std::string> text_of(const Incoming& in, const Context& c
 sqlite::Result<std::optional<events::MessageArrived>> notification(const Incoming& in,
                                                                    const std::optional<std::string>& mid) {
     const auto& envelope = in.envelope;
-    // Strangers may ask, and invite.
+    // Strangers may also send contact requests and invitations.
     const bool is_for_all =
         envelope.type == EnvelopeType::ContactRequest || envelope.type == EnvelopeType::Conv;
     if (!envelope.notifies() || (!is_for_all && !TRY(is_known(in))))

@@ -6,15 +6,16 @@
 #include <optional>
 #include <string_view>
 
-/// What the user said or did in groups lately, and when it left: people who joined meanwhile may lack it. See
-/// groups/newcomers.h. All functions run in the caller's write transaction.
+/// Notes what the user recently said or did in groups, and when it was sent: people who joined in the
+/// meantime may have missed it. See groups/newcomers.h. All functions run in the caller's write transaction.
 namespace velmo::group_words {
 
 /// Call this when something by the user is queued for a group.
 sqlite::Result<void> note_queued(sqlite::Connection& db, const Envelope& envelope);
 /// Call this when the server has accepted a copy.
 sqlite::Result<void> note_sent(sqlite::Connection& db, const OutboxEntry& copy);
-/// Forgets what was sent before that time, from which the server has no more news about people who joined.
+/// Forgets what was sent before that time. By then, the server has delivered all news about people who
+/// joined.
 sqlite::Result<void> forget_sent(sqlite::Connection& db, std::int64_t before);
 
 /// The number of copies that wait until people who joined a group are online.
