@@ -27,7 +27,7 @@
 namespace velmo {
 namespace {
 
-/// Few enough that the user's own changes never wait long.
+/// Small enough that the user's own changes never wait long.
 constexpr std::size_t most_together = 250;
 
 void take(MessengerState& state, const link_event::Link& link) {

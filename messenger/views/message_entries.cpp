@@ -157,7 +157,7 @@ private:
         return read_strangers(db, messages);
     }
 
-    /// Members pass on what was said before the user came, and could invent people who said it.
+    /// Members pass on messages from before the user joined, and could invent people who wrote them.
     sqlite::Result<void> read_strangers(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
         std::vector<std::string> ids;
         for (const auto& message : messages)
