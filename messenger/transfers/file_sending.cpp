@@ -9,7 +9,7 @@
 #include "core/text.h"
 #include "messenger/engine/outgoing.h"
 #include "messenger/engine/state.h"
-#include "messenger/transfers/delivery.h"
+#include "messenger/transfers/file_delivery.h"
 #include "messenger/transfers/new_content.h"
 #include "messenger/transfers/progress.h"
 #include "messenger/transfers/room_on_drive.h"

@@ -1,4 +1,4 @@
-#include "messenger/transfers/delivery.h"
+#include "messenger/transfers/file_delivery.h"
 
 #include "core/base64url.h"
 #include "core/envelope.h"
