@@ -113,6 +113,7 @@ public:
     /// ones, even if the clock stands still or is set back. Only if the clock was a day or more ahead is that
     /// forgotten once it is corrected, because others reject timestamps that far in the future.
     std::int64_t timestamp(std::int64_t ts);
+    std::int64_t timestamp(); ///< for something that is created now
 
     /// Call this after committing a transaction that queued envelopes.
     void wake_outbox() { m_outbox_bell.ring(); }

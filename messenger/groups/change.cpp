@@ -176,7 +176,7 @@ Result<> make(MessengerState& state, const std::string& id, const OwnChange& own
         if (record == unchanged)
             return false;
         record.since = group.roster_ts;
-        record.ts = conversations::next_time(state, group);
+        record.ts = conversations::next_time(group, state.timestamp());
         for (const auto& member : before)
             if (!find(*record.members, member.account))
                 record.ids.emplace().push_back(member.account);

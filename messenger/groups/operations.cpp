@@ -51,7 +51,7 @@ Result<std::string> create_group(MessengerState& state, const std::string& title
                                  const std::vector<AccountId>& members, bool history) {
     auto id = "g:" + new_message_id();
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
-        const auto now = state.timestamp(now_ms());
+        const auto now = state.timestamp();
         auto group = ConversationRow::make(id, ChatKind::Group, std::nullopt, now);
         group.title = title_from(title);
         group.history = history;
@@ -188,7 +188,8 @@ Result<> join_group(MessengerState& state, const std::string& id) {
 /// trusted for this answer.
 Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow group) {
     TRY(groups::answer_outsiders(state, db, group));
-    auto goodbye = TRY(groups::goodbye(state, db, group.id, conversations::next_time(state, group)));
+    auto goodbye =
+        TRY(groups::goodbye(state, db, group.id, conversations::next_time(group, state.timestamp())));
     if (group.my_role != GroupRole::Owner || group.invite)
         goodbye.members.reset(); // nobody has to succeed the user
     group.left = true;

@@ -66,7 +66,7 @@ awaitable<bool> send_on(std::shared_ptr<MessengerState> state, std::string conve
     if (item.file)
         co_return (co_await sending::forward(state, conversation, std::move(*item.file),
                                              {.text = item.message.text.value_or(std::string())},
-                                             std::move(item.author), state->timestamp(now_ms())))
+                                             std::move(item.author), state->timestamp()))
             .has_value();
     co_return (co_await on(state->turns(), [&] {
         return send_text_on(*state, conversation, item);

@@ -9,9 +9,7 @@
 
 /// How people become contacts: by links and requests. These functions run in the caller's transaction and
 /// tell nobody.
-namespace velmo {
-
-namespace contacts {
+namespace velmo::contacts {
 
 /// A one-time link admits one person within ten minutes. For 30 days after that, it works like an ordinary
 /// contact link.
@@ -52,5 +50,4 @@ struct RequestOutcome {
 sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const AccountId& own,
                                             const Request& request);
 
-} // namespace contacts
-} // namespace velmo
+} // namespace velmo::contacts

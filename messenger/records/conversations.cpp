@@ -3,7 +3,6 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "core/json.h"
-#include "messenger/engine/state.h"
 #include "messenger/records/gone_chats.h"
 #include "messenger/records/group_words.h"
 #include "messenger/records/message_rows.h"
@@ -153,8 +152,8 @@ sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view
     return message.insert(db);
 }
 
-std::int64_t next_time(MessengerState& state, ConversationRow& conversation) {
-    conversation.heard_ts = std::max(state.timestamp(now_ms()), credible_time(conversation.heard_ts) + 1);
+std::int64_t next_time(ConversationRow& conversation, std::int64_t now) {
+    conversation.heard_ts = std::max(now, credible_time(conversation.heard_ts) + 1);
     return conversation.heard_ts;
 }
 

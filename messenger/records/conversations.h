@@ -8,11 +8,7 @@
 
 /// Functions about chats that several parts of the messenger share. They run in the caller's write
 /// transaction and tell nobody.
-namespace velmo {
-
-class MessengerState;
-
-namespace conversations {
+namespace velmo::conversations {
 
 /// Creates the chat between two people if it doesn't exist yet. Returns true if it is new.
 sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, const AccountId& peer);
@@ -46,8 +42,8 @@ std::string timer_line(std::int64_t seconds);
 
 /// The time for a change that the user makes to a chat: its members, timer and so on. Since the newest change
 /// counts, it must be later than every change heard of so far. Messages keep their own time, whatever clocks
-/// others have.
-std::int64_t next_time(MessengerState& state, ConversationRow& conversation);
+/// others have. `now` comes from MessengerState::timestamp().
+std::int64_t next_time(ConversationRow& conversation, std::int64_t now);
 /// Whether to accept a change by somebody else. A change from a clock that is far ahead would override all
 /// others.
 bool has_credible_time(const Envelope& change);
@@ -64,5 +60,4 @@ sqlite::Result<bool> remove_some_left_over(sqlite::Connection& db);
 /// Hides the remaining messages of a deleted chat, because a new chat with the same id is about to start.
 sqlite::Result<void> set_left_over_aside(sqlite::Connection& db, std::string_view conversation);
 
-} // namespace conversations
-} // namespace velmo
+} // namespace velmo::conversations

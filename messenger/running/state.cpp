@@ -119,6 +119,8 @@ std::int64_t MessengerState::timestamp(std::int64_t ts) {
     return next(last);
 }
 
+std::int64_t MessengerState::timestamp() { return timestamp(now_ms()); }
+
 void MessengerState::spawn(awaitable<void> work) {
     asio::co_spawn(asio::make_strand(executor), std::move(work), log_failure);
 }
