@@ -196,8 +196,10 @@ using Handler = sqlite::Result<bool> (*)(Page&, const HistoryRecord&);
 /// Null for types that aren't passed on, and for those of later versions.
 Handler handler_of(std::string_view tag) {
     const auto type = envelope_type_of(tag);
-    if (!type || traits_of(*type).message)
-        return type ? message : nullptr;
+    if (!type)
+        return nullptr;
+    if (traits_of(*type).message)
+        return message;
     switch (*type) {
     case EnvelopeType::Edit:
         return edit;
