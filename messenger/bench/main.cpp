@@ -163,6 +163,8 @@ int main(int count, char** arguments) {
         bench::run();
     else if (words[0] == "groups")
         bench::measure_groups(TemporaryFolder().path());
+    else if (words[0] == "merging")
+        bench::measure_merging();
     else if (words[0] == "account")
         samples::fill_account(*bench::open_store(words[1])).value();
     else if (words[0] == "server")
