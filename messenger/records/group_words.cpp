@@ -10,8 +10,9 @@ namespace {
 /// Copies sent within this time of the first one left together. Later ones were for people who were offline.
 constexpr std::int64_t in_one_go = 60'000;
 
-constexpr std::string_view waiting = "FROM outbox WHERE kind = 'eph' AND CAST(envelope AS TEXT) ->> 'conv' = ? "
-                                     "AND CAST(envelope AS TEXT) ->> 'sig' IS NOT NULL";
+constexpr std::string_view waiting =
+    "FROM outbox WHERE kind = 'eph' AND CAST(envelope AS TEXT) ->> 'conv' = ? "
+    "AND CAST(envelope AS TEXT) ->> 'sig' IS NOT NULL";
 
 } // namespace
 
