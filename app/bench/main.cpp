@@ -16,7 +16,7 @@ namespace {
 
 void measure_start(const std::string& server) {
     std::vector<double> times, processor_times;
-    for (int start = 0; start < 7; ++start) {
+    for (int start = 0; start < 20; ++start) {
         const Running velmo(server);
         times.push_back(velmo.until_first_picture());
         processor_times.push_back(velmo.processor_time_then());
