@@ -96,7 +96,7 @@ sqlite::Result<void> make_answer(MessengerState& state, sqlite::Connection& db, 
         TRY(db.run("DELETE FROM groupNews WHERE conv = ? AND ts IS NULL", group.id));
         return group.upsert(db);
     }
-    group.roster_ts = conversations::next_time(state, group);
+    group.roster_ts = conversations::next_time(group, state.timestamp());
     TRY(group.upsert(db));
     for (const auto& member : members)
         if (auto key = b64url_decode(member.ik); key && member.account != state.account())
@@ -279,7 +279,8 @@ sqlite::Result<void> answer_outsiders(MessengerState& state, sqlite::Connection&
     const auto members = TRY(load(state, db, group));
     if (!is_owner(state, members))
         return {};
-    const auto answer = without_others(group, conversations::next_time(state, group), members.front());
+    const auto answer =
+        without_others(group, conversations::next_time(group, state.timestamp()), members.front());
     for (const auto& news : TRY(db.all<GroupNewsRow>(outsiders, group.id)))
         TRY(queue_envelope(db, news.account, news.ik, answer));
     return {};
