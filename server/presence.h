@@ -10,22 +10,23 @@
 
 namespace velmo::server {
 
-/// Who is online, and who hears of it: people who watch each other. To anybody else they always look offline,
-/// also by the answers to what is sent to them, or else any stranger who knows their id could keep a diary of
-/// their days. The answers don't hide people who are invisible from those whom they watch.
+/// Who is online, and who hears of it: people who watch each other. To everybody else they always look
+/// offline, even in the server's answers to what is sent to them. Otherwise a stranger who knows somebody's
+/// id could keep a diary of when they are there. People whom somebody watches still see by these answers that
+/// they are there while they are invisible.
 class Presence {
 public:
     using Accounts = std::unordered_set<AccountId>;
 
-    /// Somebody has signed in. If they had before, others notice nothing. Whom they watched a moment ago
-    /// counts until they say it again.
+    /// Somebody has signed in. If they had before, others notice nothing. Until they say whom they watch, the
+    /// list from a moment ago counts.
     void enter(Connection& connection, const AccountId& account);
     void leave(const AccountId& account);
 
     /// Replaces the accounts that somebody watches. Who is online among them is reported once, and those who
     /// were waiting for it hear of the watcher.
     void watch(const AccountId& watcher, Accounts accounts);
-    /// Whether somebody is connected and watches that account, and so may look online to it.
+    /// Whether somebody is connected and watches that account, which may know that they are there.
     bool watches(const AccountId& watcher, const AccountId& account) const;
 
     /// Tells those who may know, when that is news.

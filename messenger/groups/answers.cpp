@@ -5,7 +5,7 @@
 #include "core/ids.h"
 #include "core/log.h"
 #include "core/sealing.h"
-#include "messenger/engine/people.h"
+#include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/change.h"
