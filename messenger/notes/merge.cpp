@@ -10,6 +10,7 @@
 #include <ranges>
 #include <set>
 #include <span>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -267,7 +268,7 @@ void find_moved(Pairs& pairs, std::vector<Word>& first, std::vector<Word>& secon
                           std::size_t side) {
         for (std::size_t i = 0; i < words.size(); ++i) {
             auto& word = words[i];
-            if (word.is_break())
+            if (word.is_break() || word.state == Word::Elsewhere)
                 continue;
             auto& place = places[bare(word.text)];
             place.standing[side] += word.stands();
@@ -531,9 +532,15 @@ Version without_deleted(const Version& one, const Version& other) {
         return !word.stands() && !word.is_break() && standing.contains(bare(word.text));
     });
     auto pairs = pair_up(first, second);
-    for (std::size_t i = 0; i < second.size(); ++i)
-        if (pairs.second[i] == none && second[i].stands())
-            second[i].state = Word::Elsewhere;
+    for (std::size_t i = 0; i < second.size(); ++i) {
+        auto& word = second[i];
+        if (!word.stands())
+            continue;
+        if (const auto partner = pairs.second[i]; partner == none)
+            word.state = Word::Elsewhere;
+        else // also where somebody has written on
+            std::tie(word.text, word.at_end) = std::tie(first[partner].text, first[partner].at_end);
+    }
     return merge(std::move(first), std::move(second), std::move(pairs));
 }
 
