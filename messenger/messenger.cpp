@@ -1,9 +1,9 @@
 #include "messenger/messenger.h"
 
 #include "core/log.h"
-#include "messenger/calls/files.h"
-#include "messenger/calls/session.h"
-#include "messenger/engine/account.h"
+#include "messenger/calls/call_files.h"
+#include "messenger/calls/start_and_end.h"
+#include "messenger/engine/own_identity.h"
 #include "messenger/engine/receipts.h"
 #include "messenger/engine/state.h"
 #include "messenger/voice.h"

@@ -1,7 +1,7 @@
 #pragma once
 #include "messenger/messenger.h"
 #include "messenger/operation.h"
-#include "platform/sound/sound.h"
+#include "platform/sound/sound_source.h"
 
 #include <functional>
 #include <memory>

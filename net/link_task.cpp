@@ -1,7 +1,7 @@
 #include "net/link_task.h"
 
 #include "core/log.h"
-#include "net/session.h"
+#include "net/link_session.h"
 
 #include <algorithm>
 
@@ -14,7 +14,7 @@ asio::awaitable<void> keep_connected(std::shared_ptr<Link> link, std::shared_ptr
     while (link->connecting(*run)) {
         if (auto socket = co_await connect(url, settings); !socket)
             log::debug("velmo_net", "connect: {}", socket.error().why);
-        else if (co_await Session(*link, *run, std::move(*socket), times).live())
+        else if (co_await LinkSession(*link, *run, std::move(*socket), times).live())
             wait = times.first_wait;
 
         if (!link->close_session(*run))

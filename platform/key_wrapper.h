@@ -1,6 +1,6 @@
 #pragma once
 #include "core/secret.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 #include <expected>
 #include <memory>

@@ -1,5 +1,5 @@
 #pragma once
-#include "rtc/microphone.h"
+#include "rtc/call_microphone.h"
 
 #include <api/scoped_refptr.h>
 #include <modules/audio_device/include/audio_device.h>

@@ -5,7 +5,7 @@
 #include "net/web_socket.h"
 #include "selftest/checks.h"
 #include "selftest/http_date.h"
-#include "selftest/stun.h"
+#include "selftest/stun_client.h"
 
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/io_context.hpp>

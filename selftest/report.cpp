@@ -1,4 +1,4 @@
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "selftest/run.h"
 
 #include <fmt/format.h>

@@ -2,7 +2,7 @@
 
 #include "core/base64url.h"
 #include "core/secret.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "platform/sound/microphone.h"
 #include "selftest/checks.h"
 

@@ -1,6 +1,6 @@
 #include "core/try.h"
 #include "messenger/voice_trial.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "selftest/checks.h"
 #include "selftest/own_thread.h"
 

@@ -1,6 +1,6 @@
 #include "server/server.h"
 
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "server/control.h"
 #include "server/housekeeping.h"
 #include "server/listener.h"

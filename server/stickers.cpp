@@ -3,7 +3,7 @@
 #include "core/base64url.h"
 #include "core/hash.h"
 #include "core/text.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "store/store.h"
 
 #include "core/log.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "store/free_room.h"
 #include "store/locked_heap.h"
 #include "store/schema.h"

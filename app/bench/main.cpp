@@ -1,14 +1,7 @@
-#include "app/bench/account.h"
+#include "app/bench/bench_account.h"
 #include "app/bench/figures.h"
-#include "app/bench/inside.h"
-#include "app/bench/locking.h"
-#include "app/bench/notes.h"
-#include "app/bench/photos.h"
-#include "app/bench/rest.h"
 #include "app/bench/running.h"
-#include "app/bench/stickers.h"
-#include "app/bench/videos.h"
-#include "app/bench/voice.h"
+#include "app/bench/window_sections.h"
 #include "platform/tests/desktop_session.h"
 #include "server/server.h"
 
@@ -23,7 +16,7 @@ namespace {
 
 void measure_start(const std::string& server) {
     std::vector<double> times, processor_times;
-    for (int start = 0; start < 7; ++start) {
+    for (int start = 0; start < 20; ++start) {
         const Running velmo(server);
         times.push_back(velmo.until_first_picture());
         processor_times.push_back(velmo.processor_time_then());

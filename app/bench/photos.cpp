@@ -1,15 +1,14 @@
-#include "app/bench/photos.h"
-
-#include "app/bench/account.h"
+#include "app/bench/bench_account.h"
 #include "app/bench/figures.h"
 #include "app/bench/running.h"
 #include "app/bench/used_window.h"
+#include "app/bench/window_sections.h"
 #include "app/start/program.h"
 #include "app/ui/window.h"
 #include "core/ids.h"
-#include "messenger/engine/account.h"
+#include "messenger/engine/own_identity.h"
 #include "messenger/records/conversations.h"
-#include "messenger/samples/account.h"
+#include "messenger/samples/sample_account.h"
 #include "store/vault.h"
 
 #include <QGuiApplication>

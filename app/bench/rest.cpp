@@ -1,11 +1,10 @@
-#include "app/bench/rest.h"
-
-#include "app/bench/account.h"
+#include "app/bench/bench_account.h"
 #include "app/bench/figures.h"
 #include "app/bench/running.h"
+#include "app/bench/window_sections.h"
 #include "core/verify.h"
-#include "messenger/bench/people.h"
-#include "messenger/engine/account.h"
+#include "messenger/bench/writing_contacts.h"
+#include "messenger/engine/own_identity.h"
 #include "platform/sound/tests/test_sound_server.h"
 #include "store/vault.h"
 

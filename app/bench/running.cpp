@@ -1,6 +1,6 @@
 #include "app/bench/running.h"
 
-#include "app/bench/account.h"
+#include "app/bench/bench_account.h"
 #include "core/verify.h"
 
 #include <ctime>

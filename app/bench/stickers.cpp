@@ -1,9 +1,8 @@
-#include "app/bench/stickers.h"
-
-#include "app/bench/account.h"
+#include "app/bench/bench_account.h"
 #include "app/bench/figures.h"
 #include "app/bench/running.h"
 #include "app/bench/used_window.h"
+#include "app/bench/window_sections.h"
 #include "app/start/program.h"
 #include "app/stickers/sticker_image.h"
 #include "app/ui/window.h"

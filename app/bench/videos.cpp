@@ -1,9 +1,8 @@
-#include "app/bench/videos.h"
-
 #include "app/bench/figures.h"
 #include "app/bench/made_videos.h"
 #include "app/bench/running.h"
 #include "app/bench/used_window.h"
+#include "app/bench/window_sections.h"
 #include "app/calls/call_videos.h"
 #include "app/calls/tile_grid.h"
 #include "app/calls/video_corner.h"

@@ -44,24 +44,26 @@ Row {
         symbol: "chevron-down"
         implicitWidth: 20
         iconSize: 12
-        onClicked: menu.popup(more, 0, height + 4)
+        onClicked: menu.content.popup(more, 0, height + 4)
     }
-    Menu {
+    OnDemand {
         id: menu
 
-        MenuItem {
-            objectName: "call-direct"
-            text: buttons.joins ? "Join the Call" : "Voice Call (up to 4)"
-            symbol: "phone"
-            enabled: !buttons.inCall
-            onTriggered: buttons.home.calls.start(buttons.home.chat, false)
-        }
-        MenuItem {
-            objectName: "call-group"
-            text: "Group Call (up to 20)"
-            symbol: "users"
-            enabled: !buttons.inCall
-            onTriggered: buttons.home.calls.start(buttons.home.chat, true)
+        Menu {
+            MenuItem {
+                objectName: "call-direct"
+                text: buttons.joins ? "Join the Call" : "Voice Call (up to 4)"
+                symbol: "phone"
+                enabled: !buttons.inCall
+                onTriggered: buttons.home.calls.start(buttons.home.chat, false)
+            }
+            MenuItem {
+                objectName: "call-group"
+                text: "Group Call (up to 20)"
+                symbol: "users"
+                enabled: !buttons.inCall
+                onTriggered: buttons.home.calls.start(buttons.home.chat, true)
+            }
         }
     }
 }

@@ -53,21 +53,23 @@ FocusScope {
         acceptLabel: "Send"
         onPicked: files => bar.view.attachments.add(files)
     }
-    Menu {
+    OnDemand {
         id: attachMenu
 
-        MenuItem {
-            objectName: "attach-files"
-            text: "Photo or File…"
-            symbol: "paperclip"
-            onTriggered: picker.open()
-        }
-        MenuItem {
-            objectName: "attach-poll"
-            enabled: !bar.view.secret
-            text: "Poll"
-            symbol: "chart-bar"
-            onTriggered: bar.view.openPollForm()
+        Menu {
+            MenuItem {
+                objectName: "attach-files"
+                text: "Photo or File…"
+                symbol: "paperclip"
+                onTriggered: picker.open()
+            }
+            MenuItem {
+                objectName: "attach-poll"
+                enabled: !bar.view.secret
+                text: "Poll"
+                symbol: "chart-bar"
+                onTriggered: bar.view.openPollForm()
+            }
         }
     }
     Connections {
@@ -152,7 +154,7 @@ FocusScope {
                 iconSize: 20
                 color: Theme.fill
                 hoverColor: Qt.alpha(Theme.text, 0.12)
-                onClicked: attachMenu.openAbove(attach)
+                onClicked: attachMenu.content.openAbove(attach)
                 Layout.alignment: Qt.AlignBottom
             }
             Loader {

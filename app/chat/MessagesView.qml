@@ -23,7 +23,7 @@ Item {
         delegate: MessageRow {
             view: messages.view
             list: rows
-            hasMenu: menu.visible && menu.item.id === item.id
+            hasMenu: (menu.made?.visible ?? false) && menu.made.item.id === item.id
         }
         Accessible.role: Accessible.List
         Accessible.name: "Messages"
@@ -59,10 +59,11 @@ Item {
         function openMenu(row, x, y) {
             if (!row || row.selecting)
                 return;
-            menu.item = row.item;
-            menu.selectedText = marked?.objectName === "text-" + row.item.id ? marked.selectedText : "";
+            const opened = menu.content;
+            opened.item = row.item;
+            opened.selectedText = marked?.objectName === "text-" + row.item.id ? marked.selectedText : "";
             // Opens relative to the list, so that the menu doesn't move with its row when messages arrive.
-            menu.popup(rows, x, y);
+            opened.popup(rows, x, y);
         }
 
         TapHandler {
@@ -99,51 +100,59 @@ Item {
     MessageToolbar {
         id: keyboardTools
         row: rows.visualFocus ? rows.current : null
-        onReactionsWanted: reactions.openOver(row, y, true)
+        onReactionsWanted: reactions.content.openOver(row, y, true)
     }
     MessageToolbar {
         row: rows.hovered === keyboardTools.row ? null : rows.hovered
-        onReactionsWanted: reactions.openOver(row, y, false)
+        onReactionsWanted: reactions.content.openOver(row, y, false)
     }
-    QuickReactions {
+    OnDemand {
         id: reactions
-        view: messages.view
+
+        QuickReactions {
+            view: messages.view
+        }
     }
     ActionHandler {
         action: ActionHandler.Copy
         enabled: (rows.marked?.selectedText ?? "") !== "" && !messages.Window.activeFocusItem?.selectedText
         onTriggered: messages.view.actions.copyText(rows.marked.selectedText)
     }
-    ConfirmDialog {
+    OnDemand {
         id: endPoll
 
-        property var item
+        ConfirmDialog {
+            property var poll
 
-        title: "End this poll?"
-        message: "No one can vote after this, and everyone sees the final results."
-        confirmText: "End Poll"
-        onConfirmed: {
-            messages.view.actions.endPoll(item);
-            close();
+            title: "End this poll?"
+            message: "No one can vote after this, and everyone sees the final results."
+            confirmText: "End Poll"
+            onConfirmed: {
+                messages.view.actions.endPoll(poll);
+                close();
+            }
         }
     }
     Connections {
         target: messages.view.actions
         function onPollEndWanted(item) {
-            endPoll.item = item;
-            endPoll.open();
+            endPoll.content.poll = item;
+            endPoll.content.open();
         }
     }
     // Closes the menu when its message has disappeared.
     Connections {
         target: messages.view.messages
         function onRowsRemoved() {
-            if (menu.visible && !messages.view.messages.has(menu.item.id))
-                menu.close();
+            if (menu.made?.visible && !messages.view.messages.has(menu.made.item.id))
+                menu.made.close();
         }
     }
-    MessageMenu {
+    OnDemand {
         id: menu
-        view: messages.view
+
+        MessageMenu {
+            view: messages.view
+        }
     }
 }

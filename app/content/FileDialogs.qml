@@ -12,38 +12,42 @@ Item {
     Connections {
         target: dialogs.actions
         function onProgramFound(name) {
-            question.name = name;
-            question.open();
+            question.content.name = name;
+            question.content.open();
         }
         function onPlaceWanted(suggestion) {
             place.open(suggestion);
         }
     }
-    ConfirmDialog {
+    OnDemand {
         id: question
 
-        property string name
+        ConfirmDialog {
+            property string name
 
-        title: `Open “${name}”?`
-        message: "It's a program or a script: opening it runs it, and it can change anything on this PC. Open it only if you know what it is and trust who sent it."
-        confirmText: "Open"
-        onConfirmed: {
-            close();
-            dialogs.actions.openProgram();
+            title: `Open “${name}”?`
+            message: "It's a program or a script: opening it runs it, and it can change anything on this PC. Open it only if you know what it is and trust who sent it."
+            confirmText: "Open"
+            onConfirmed: {
+                close();
+                dialogs.actions.openProgram();
+            }
         }
     }
-    ConfirmDialog {
+    OnDemand {
         id: replacement
 
-        property url file
-        property string name
+        ConfirmDialog {
+            property url file
+            property string name
 
-        title: `Replace “${name}”?`
-        message: "There is a file of that name already."
-        confirmText: "Replace"
-        onConfirmed: {
-            close();
-            dialogs.actions.saveTo(file);
+            title: `Replace “${name}”?`
+            message: "There is a file of that name already."
+            confirmText: "Replace"
+            onConfirmed: {
+                close();
+                dialogs.actions.saveTo(file);
+            }
         }
     }
     FilePicker {
@@ -53,12 +57,13 @@ Item {
         acceptLabel: "Save"
         onPicked: (files, inWindow) => {
             const file = files[0];
-            replacement.file = file;
-            replacement.name = dialogs.actions.nameOf(file);
-            if (inWindow && replacement.name !== "")
-                replacement.open();
-            else
-                dialogs.actions.saveTo(file);
+            const name = dialogs.actions.nameOf(file);
+            if (!inWindow || name === "")
+                return dialogs.actions.saveTo(file);
+            const dialog = replacement.content;
+            dialog.file = file;
+            dialog.name = name;
+            dialog.open();
         }
     }
 }

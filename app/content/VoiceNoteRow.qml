@@ -20,7 +20,7 @@ Rectangle {
         player: note.row.view.voice
         file: note.file
     }
-    Transfer {
+    TransferProgress {
         id: transfer
         app: note.row.view.home.app
         file: note.file.id

@@ -11,7 +11,7 @@
 
 namespace velmo {
 
-/// The file of a message: `item.file` in QML. Its progress is provided by Transfer.
+/// The file of a message: `item.file` in QML. Its progress is provided by TransferProgress.
 struct ChatFile {
     Q_GADGET
     Q_PROPERTY(QString id READ id)

@@ -68,7 +68,7 @@ void FileStatus::set_file(const QVariant& file) {
 void FileStatus::componentComplete() {
     m_transfer.follow(*m_app);
     recall_progress();
-    connect(&m_transfer, &Transfer::changed, this, &FileStatus::changed);
+    connect(&m_transfer, &TransferProgress::changed, this, &FileStatus::changed);
     connect(m_app, &AppModel::diskFullChanged, this, &FileStatus::changed);
     connect(m_app, &AppModel::presenceChanged, this, [this](const QString& account) {
         if (m_file.message && account.toStdString() == m_file.message->author)

@@ -1,6 +1,6 @@
 #pragma once
 #include "app/content/chat_file.h"
-#include "app/content/transfer.h"
+#include "app/content/transfer_progress.h"
 
 #include <QVariant>
 
@@ -51,7 +51,7 @@ private:
 
     AppModel* m_app = nullptr;
     ChatFile m_file;
-    Transfer m_transfer;
+    TransferProgress m_transfer;
 };
 
 } // namespace velmo

@@ -3,7 +3,7 @@
 #include "app/files/folder_archive.h"
 #include "core/file_names.h"
 #include "core/log.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 #include <QPromise>
 #include <QString>

@@ -4,7 +4,7 @@
 #include "app/locale/texts.h"
 #include "app/model/window_thread.h"
 #include "platform/desktop/pictures.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 #include <QGuiApplication>
 

@@ -13,6 +13,7 @@ RowsView {
     Accessible.name: "Chats"
     model: home.chatRows
     reuseItems: true
+    cacheBuffer: 0 // rows out of view would be made before the window first shows
     delegate: SidebarRow {
         required property int index
 
@@ -30,7 +31,7 @@ RowsView {
         }
         onMenuRequested: (button, place) => {
             if (isChat)
-                menu.open(item, button, place);
+                menu.content.open(item, button, place);
         }
     }
 
@@ -44,51 +45,62 @@ RowsView {
             list.positionViewAtIndex(row, ListView.Contain);
         }
     }
-    Menu {
+    OnDemand {
         id: menu
 
-        // The chat as shown when the menu opened.
-        property var chat
+        Menu {
+            id: entries
 
-        function open(chat, button, place) {
-            menu.chat = chat;
-            popup(button, place.x, place.y);
-        }
+            // The chat as shown when the menu opened.
+            property var chat
 
-        MenuItem {
-            objectName: "mute"
-            text: menu.chat?.muted ? "Unmute" : "Mute"
-            symbol: menu.chat?.muted ? "bell" : "bell-off"
-            onTriggered: list.home.app.setMuted(menu.chat.chat, !menu.chat.muted)
-        }
-        MenuSeparator {}
-        MenuItem {
-            objectName: "delete-chat"
-            text: "Delete Chat…"
-            symbol: "trash"
-            onTriggered: {
-                deleteChat.chat = menu.chat.chat;
-                deleteChat.open();
+            function open(chat, button, place) {
+                entries.chat = chat;
+                popup(button, place.x, place.y);
             }
-        }
-        MenuItem {
-            objectName: "delete-contact"
-            visible: (menu.chat?.contact ?? "") !== ""
-            text: "Delete Contact…"
-            symbol: "user-round-x"
-            onTriggered: {
-                deleteContact.account = menu.chat.contact;
-                deleteContact.name = menu.chat.title;
-                deleteContact.open();
+
+            MenuItem {
+                objectName: "mute"
+                text: entries.chat?.muted ? "Unmute" : "Mute"
+                symbol: entries.chat?.muted ? "bell" : "bell-off"
+                onTriggered: list.home.app.setMuted(entries.chat.chat, !entries.chat.muted)
+            }
+            MenuSeparator {}
+            MenuItem {
+                objectName: "delete-chat"
+                text: "Delete Chat…"
+                symbol: "trash"
+                onTriggered: {
+                    deleteChat.content.chat = entries.chat.chat;
+                    deleteChat.content.open();
+                }
+            }
+            MenuItem {
+                objectName: "delete-contact"
+                visible: (entries.chat?.contact ?? "") !== ""
+                text: "Delete Contact…"
+                symbol: "user-round-x"
+                onTriggered: {
+                    const dialog = deleteContact.content;
+                    dialog.account = entries.chat.contact;
+                    dialog.name = entries.chat.title;
+                    dialog.open();
+                }
             }
         }
     }
-    DeleteChatDialog {
+    OnDemand {
         id: deleteChat
-        app: list.home.app
+
+        DeleteChatDialog {
+            app: list.home.app
+        }
     }
-    DeleteContactDialog {
+    OnDemand {
         id: deleteContact
-        app: list.home.app
+
+        DeleteContactDialog {
+            app: list.home.app
+        }
     }
 }

@@ -24,7 +24,7 @@ Item {
             tip: text
             radius: 15
             padding: 2
-            onClicked: statusMenu.popup(me, 0, height + 4)
+            onClicked: statusMenu.content.popup(me, 0, height + 4)
 
             contentItem: PersonAvatar {
                 identity: header.app.account
@@ -71,41 +71,47 @@ Item {
             text: "New"
             symbol: "square-pen"
             iconSize: 16
-            onClicked: newMenu.popup(newChat, 0, height + 4)
+            onClicked: newMenu.content.popup(newChat, 0, height + 4)
         }
     }
-    StatusMenu {
+    OnDemand {
         id: statusMenu
-        home: header.home
-    }
-    Menu {
-        id: newMenu
-        implicitWidth: 200
 
-        MenuItem {
-            objectName: "new-chat"
-            text: "New Chat"
-            symbol: "message-circle"
-            onTriggered: header.home.openPage(Home.NewChat)
+        StatusMenu {
+            home: header.home
         }
-        MenuItem {
-            objectName: "new-secret-chat"
-            text: "New Secret Chat"
-            symbol: "lock"
-            onTriggered: header.home.openPage(Home.NewSecretChat)
-        }
-        MenuItem {
-            objectName: "new-group"
-            text: "New Group"
-            symbol: "users"
-            onTriggered: header.home.openPage(Home.NewGroup)
-        }
-        MenuSeparator {}
-        MenuItem {
-            objectName: "add-contact"
-            text: "Add Contact"
-            symbol: "user-plus"
-            onTriggered: header.home.openPage(Home.AddContact)
+    }
+    OnDemand {
+        id: newMenu
+
+        Menu {
+            implicitWidth: 200
+
+            MenuItem {
+                objectName: "new-chat"
+                text: "New Chat"
+                symbol: "message-circle"
+                onTriggered: header.home.openPage(Home.NewChat)
+            }
+            MenuItem {
+                objectName: "new-secret-chat"
+                text: "New Secret Chat"
+                symbol: "lock"
+                onTriggered: header.home.openPage(Home.NewSecretChat)
+            }
+            MenuItem {
+                objectName: "new-group"
+                text: "New Group"
+                symbol: "users"
+                onTriggered: header.home.openPage(Home.NewGroup)
+            }
+            MenuSeparator {}
+            MenuItem {
+                objectName: "add-contact"
+                text: "Add Contact"
+                symbol: "user-plus"
+                onTriggered: header.home.openPage(Home.AddContact)
+            }
         }
     }
 }

@@ -105,27 +105,30 @@ FocusScope {
                             size: 11
                             color: entry.softInk
                         }
-                        Row {
-                            objectName: "voice-" + entry.item.chat
-                            visible: entry.item.talking > 0
-                            spacing: 2
+                        Loader {
+                            visible: active
+                            active: entry.item.talking > 0
                             anchors.verticalCenter: parent.verticalCenter
+                            sourceComponent: Row {
+                                objectName: "voice-" + entry.item.chat
+                                spacing: 2
 
-                            Icon {
-                                anchors.verticalCenter: parent.verticalCenter
-                                name: "radio"
-                                size: 11
-                                color: talking.color
-                            }
-                            Label {
-                                id: talking
-                                text: entry.item.talking
-                                color: entry.strong ? entry.softInk : Theme.green
-                                font.pixelSize: Theme.Tiny
-                                font.weight: Font.DemiBold
-                            }
-                            Tip {
-                                text: "In the voice channel: " + entry.item.talking
+                                Icon {
+                                    anchors.verticalCenter: parent.verticalCenter
+                                    name: "radio"
+                                    size: 11
+                                    color: talking.color
+                                }
+                                Label {
+                                    id: talking
+                                    text: entry.item.talking
+                                    color: entry.strong ? entry.softInk : Theme.green
+                                    font.pixelSize: Theme.Tiny
+                                    font.weight: Font.DemiBold
+                                }
+                                Tip {
+                                    text: "In the voice channel: " + entry.item.talking
+                                }
                             }
                         }
                     }
@@ -155,32 +158,38 @@ FocusScope {
                     Row {
                         spacing: 6
 
-                        Rectangle {
-                            objectName: "at-" + entry.item.chat
-                            visible: entry.item.mentions > 0
+                        Loader {
+                            visible: active
+                            active: entry.item.mentions > 0
                             anchors.verticalCenter: parent.verticalCenter
-                            implicitWidth: 20
-                            implicitHeight: 20
-                            radius: 10
-                            color: entry.strong ? "white" : Theme.accent
+                            sourceComponent: Rectangle {
+                                objectName: "at-" + entry.item.chat
+                                implicitWidth: 20
+                                implicitHeight: 20
+                                radius: 10
+                                color: entry.strong ? "white" : Theme.accent
 
-                            Label {
-                                anchors.centerIn: parent
-                                text: "@"
-                                color: entry.strong ? Theme.accent : "white"
-                                font.pixelSize: Theme.Small
-                                font.weight: Font.Bold
-                            }
-                            Tip {
-                                text: "You were mentioned"
+                                Label {
+                                    anchors.centerIn: parent
+                                    text: "@"
+                                    color: entry.strong ? Theme.accent : "white"
+                                    font.pixelSize: Theme.Small
+                                    font.weight: Font.Bold
+                                }
+                                Tip {
+                                    text: "You were mentioned"
+                                }
                             }
                         }
-                        CountBadge {
-                            visible: count > 0
-                            count: entry.item.unread
+                        Loader {
+                            visible: active
+                            active: entry.item.unread > 0
                             anchors.verticalCenter: parent.verticalCenter
-                            color: entry.strong ? "white" : entry.item.muted ? Theme.textFaint : Theme.accent
-                            textColor: entry.strong ? Theme.accent : "white"
+                            sourceComponent: CountBadge {
+                                count: entry.item.unread
+                                color: entry.strong ? "white" : entry.item.muted ? Theme.textFaint : Theme.accent
+                                textColor: entry.strong ? Theme.accent : "white"
+                            }
                         }
                     }
                 }

@@ -9,8 +9,8 @@
 #include "app/home/quick_switcher.h"
 #include "app/lock/lock.h"
 #include "app/model/window_thread.h"
+#include "app/photos/photo_cache.h"
 #include "app/photos/photo_cropper.h"
-#include "app/photos/photos.h"
 #include "app/settings/settings.h"
 #include "app/stickers/sticker_collection.h"
 #include "messenger/chats.h"
@@ -34,7 +34,7 @@ Home::Home(AppModel& app, velmo::Settings& settings, const Surroundings& surroun
       m_pictures(std::make_unique<FilePictures>(app.messenger())),
       m_stickers(std::make_unique<StickerCollection>(app.messenger())),
       m_packer(std::make_unique<FolderPacker>(app.folder())), m_chat_rows(std::make_unique<ChatRows>(app)),
-      m_notes(std::make_unique<NotesPanel>(*this)), m_photos(std::make_unique<Photos>(app)),
+      m_notes(std::make_unique<NotesPanel>(*this)), m_photos(std::make_unique<PhotoCache>(app)),
       m_cropper(std::make_unique<PhotoCropper>(app)),
       m_calls(std::make_unique<Calls>(app, surroundings.lock.scripted())),
       m_sidebar_width(std::clamp(settings.prefs().sidebar.value_or(300), narrowest_sidebar, widest_sidebar)) {

@@ -25,7 +25,7 @@ class FolderPacker;
 class Lock;
 class NotesPanel;
 class PhotoCropper;
-class Photos;
+class PhotoCache;
 class Onboarding;
 class QuickSwitcher;
 class Settings;
@@ -214,7 +214,7 @@ private:
     std::unique_ptr<FolderPacker> m_packer;
     std::unique_ptr<ChatRows> m_chat_rows;
     std::unique_ptr<NotesPanel> m_notes;
-    std::unique_ptr<Photos> m_photos;
+    std::unique_ptr<PhotoCache> m_photos;
     std::unique_ptr<PhotoCropper> m_cropper;
     std::unique_ptr<Calls> m_calls;
     qreal m_sidebar_width;

@@ -6,9 +6,9 @@
 #include "core/json.h"
 #include "core/print.h"
 #include "messenger/files.h"
-#include "messenger/storage.h"
+#include "messenger/storage_limit.h"
 #include "platform/desktop/pictures.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 #include <QMimeData>
 

@@ -3,7 +3,7 @@
 #include "core/record_reader.h"
 #include "core/text.h"
 #include "net/fetch.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 #include <fmt/format.h>
 

@@ -5,7 +5,7 @@
 #include "app/settings/this_pc.h"
 #include "app/settings/updates.h"
 #include "app/shell/account_deletion.h"
-#include "app/shell/opening.h"
+#include "app/shell/account_opening.h"
 #include "platform/key_wrapper.h"
 
 #include <memory>

@@ -1,6 +1,7 @@
 #include "app/shell/tray.h"
 
 #include "app/model/report.h"
+#include "app/ui/window.h"
 #include "core/log.h"
 
 #include <QQmlComponent>
@@ -25,7 +26,7 @@ void Tray::take_host() {
         return;
     m_icon.reset();
     if (m_host->there()) {
-        QQmlComponent component(m_engine, QUrl("qrc:/qt-project.org/imports/velmo/TrayIcon.qml"));
+        QQmlComponent component(m_engine, view_file("TrayIcon"));
         // Qt would crash if the file contained an error.
         if (component.isReady())
             m_icon.reset(component.createWithInitialProperties({{"tray", QVariant::fromValue(this)}}));

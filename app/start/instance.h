@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 #include <filesystem>
 #include <string>

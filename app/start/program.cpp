@@ -9,6 +9,7 @@
 
 #include <QGuiApplication>
 #include <QProcess>
+#include <QQmlComponent>
 #include <QTimer>
 
 #include <chrono>
@@ -36,11 +37,13 @@ void Program::start() {
 }
 
 void Program::open_account() {
+    read_ahead("MainWindow");
     const auto server = m_options.server.value_or(server_url_of(m_settings.prefs().server_host.value_or("")));
     m_shell = std::make_unique<Shell>(Shell::Place{{m_options.data_folder, server, m_options.downloads},
                                                    m_options.scripted(),
                                                    m_options.update_url},
                                       m_settings);
+    read_ahead(m_shell->locks().has_pin() ? "LockView" : "HomeView");
     connect(m_shell.get(), &Shell::viewChanged, this, [this] {
         if (!m_main_window)
             return;
@@ -67,6 +70,13 @@ void Program::open_account() {
     // longer, for example when the keyring waits for the user.
     QTimer::singleShot(std::chrono::milliseconds(400), m_main_window.get(),
                        [this] { m_main_window->life().begin(m_options.background); });
+}
+
+/// Begins to read a view and all that it uses on the QML engine's own thread, while this one opens the
+/// account.
+void Program::read_ahead(const QString& view) {
+    m_read_ahead.push_back(
+        std::make_unique<QQmlComponent>(&m_engine, view_file(view), QQmlComponent::Asynchronous));
 }
 
 /// './dev bench window' waits for this log line to measure the startup time. Switching between the two

@@ -13,6 +13,7 @@
 #include <QQuickWindow>
 
 #include <memory>
+#include <vector>
 
 namespace velmo {
 
@@ -28,6 +29,7 @@ public:
 
 private:
     void open_account();
+    void read_ahead(const QString& view);
     void log_first_picture();
     void run_script();
     void open_trouble_window(const Trouble& trouble);
@@ -43,6 +45,7 @@ private:
     std::unique_ptr<Shell> m_shell;
     std::unique_ptr<TroubleView> m_trouble;
     QQmlEngine m_engine;
+    std::vector<std::unique_ptr<QQmlComponent>> m_read_ahead;
     std::unique_ptr<QQuickWindow> m_window;
     std::unique_ptr<WindowPlace> m_place;
     std::unique_ptr<MainWindow> m_main_window;

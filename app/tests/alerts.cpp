@@ -1,6 +1,6 @@
 #include "app/home/alerts.h"
 
-#include "app/tests/account.h"
+#include "app/tests/test_account.h"
 #include "core/try.h"
 #include "messenger/engine/state.h"
 #include "platform/sound/player.h"

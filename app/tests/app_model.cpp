@@ -1,8 +1,8 @@
 #include "app/model/app_model.h"
 
-#include "app/content/transfer.h"
+#include "app/content/transfer_progress.h"
 #include "app/model/window_thread.h"
-#include "app/tests/account.h"
+#include "app/tests/test_account.h"
 #include "core/try.h"
 #include "messenger/engine/state.h"
 
@@ -109,7 +109,7 @@ TEST(AppModel, TellsInWordsHowSomebodyIs) {
 TEST(AppModel, ATransferFollowsItsFileAlone) {
     Account account;
     account.open();
-    Transfer transfer;
+    TransferProgress transfer;
     transfer.setProperty("app", QVariant::fromValue(&account.app()));
     transfer.set_file("mine");
     static_cast<QQmlParserStatus&>(transfer).componentComplete();

@@ -1,8 +1,8 @@
 #include "app/calls/calls.h"
 
 #include "app/calls/call_texts.h"
-#include "app/tests/account.h"
 #include "app/tests/stage.h"
+#include "app/tests/test_account.h"
 #include "app/ui/theme.h"
 #include "messenger/calls/table.h"
 #include "messenger/engine/state.h"

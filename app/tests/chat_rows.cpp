@@ -1,6 +1,6 @@
 #include "app/home/chat_rows.h"
 
-#include "app/tests/account.h"
+#include "app/tests/test_account.h"
 #include "core/try.h"
 #include "messenger/engine/state.h"
 

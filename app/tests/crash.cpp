@@ -1,7 +1,7 @@
 #include "app/start/crash.h"
 
 #include "core/verify.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "platform/tests/temporary_folder.h"
 
 #include <array>

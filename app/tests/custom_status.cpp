@@ -1,6 +1,6 @@
 #include "app/settings/status_edit.h"
-#include "app/tests/account.h"
 #include "app/tests/stage.h"
+#include "app/tests/test_account.h"
 #include "app/ui/theme.h"
 
 #include <QTimeZone>

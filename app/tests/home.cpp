@@ -1,6 +1,6 @@
 #include "app/home/chat_rows.h"
-#include "app/tests/account.h"
 #include "app/tests/stage.h"
+#include "app/tests/test_account.h"
 #include "app/ui/theme.h"
 #include "core/try.h"
 #include "messenger/chats.h"

@@ -1,6 +1,6 @@
 #include "app/start/log_file.h"
 #include "core/log_silence.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "platform/tests/temporary_folder.h"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
 #pragma once
-#include "app/tests/account.h"
 #include "app/tests/stage.h"
+#include "app/tests/test_account.h"
 #include "messenger/contacts.h"
 #include "messenger/files.h"
 #include "messenger/own_account.h"

@@ -244,7 +244,8 @@ TEST_F(NotesTest, TodosAreAddedTickedAndChanged) {
     stage().picture("todos-page");
     stage().expect_accessible();
     stage().click("todos-tick-" + first);
-    stage().wait_until([&] { return todos(chat()).at(0) == "Tickets"; });
+    stage().wait_until([&] { return stage().element("todos-text-" + first).isEnabled(); });
+    EXPECT_EQ(todos(chat()).at(0), "Tickets");
     stage().click("todos-text-" + first);
     EXPECT_EQ(home().page(), Home::NoPage);
     EXPECT_TRUE(home().notes()->shown() && home().notes()->on_todos());

@@ -1,10 +1,10 @@
-#include "app/photos/photos.h"
-
-#include "app/photos/photo_cropper.h"
-#include "app/tests/account.h"
-#include "app/tests/stage.h"
-#include "app/ui/theme.h"
 #include "messenger/photos.h"
+
+#include "app/photos/photo_cache.h"
+#include "app/photos/photo_cropper.h"
+#include "app/tests/stage.h"
+#include "app/tests/test_account.h"
+#include "app/ui/theme.h"
 #include "platform/desktop/pictures.h"
 #include "platform/tests/temporary_folder.h"
 

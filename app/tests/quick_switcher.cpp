@@ -1,7 +1,7 @@
 #include "app/home/quick_switcher.h"
 
-#include "app/tests/account.h"
 #include "app/tests/stage.h"
+#include "app/tests/test_account.h"
 #include "messenger/messages.h"
 
 #include <gmock/gmock.h>

@@ -7,7 +7,7 @@
 #include "app/tests/sample_files.h"
 #include "messenger/chats.h"
 #include "messenger/messages.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 #include <QFocusEvent>
 #include <QRegularExpression>

@@ -2,7 +2,7 @@
 
 #include "app/tests/stage.h"
 #include "app/ui/theme.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "platform/tests/temporary_folder.h"
 
 #include <QClipboard>

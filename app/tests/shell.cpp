@@ -1,6 +1,6 @@
 #include "app/shell/shell.h"
 
-#include "app/tests/account.h"
+#include "app/tests/test_account.h"
 #include "messenger/engine/state.h"
 #include "messenger/files.h"
 #include "messenger/last_chat.h"

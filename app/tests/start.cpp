@@ -1,4 +1,4 @@
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "platform/tests/temporary_folder.h"
 
 #include <QDir>

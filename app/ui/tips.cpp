@@ -1,5 +1,7 @@
 #include "app/ui/tips.h"
 
+#include "app/ui/window.h"
+
 #include <QQmlComponent>
 #include <QQmlEngine>
 
@@ -9,7 +11,7 @@ void Tips::show(QQuickItem* item, const QString& text) {
     if (text.isEmpty() || item == m_spent)
         return;
     if (!m_bubble) {
-        QQmlComponent component(qmlEngine(item), QUrl("qrc:/qt-project.org/imports/velmo/Tooltip.qml"));
+        QQmlComponent component(qmlEngine(item), view_file("Tooltip"));
         m_bubble = component.create();
         m_bubble->setParent(this);
     }

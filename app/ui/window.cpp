@@ -11,6 +11,7 @@
 
 #include <QDateTime>
 #include <QDir>
+#include <QFontDatabase>
 #include <QGuiApplication>
 #include <QIcon>
 #include <QPalette>
@@ -21,6 +22,7 @@
 #include <QQuickWindow>
 #include <QScreen>
 #include <QStandardPaths>
+#include <QThreadPool>
 #include <qpa/qwindowsysteminterface.h>
 
 #include <algorithm>
@@ -47,6 +49,12 @@ void forget_views_of_other_builds() {
     kept.mkpath(".");
     if (mark.open(QIODevice::WriteOnly))
         mark.write(build);
+}
+
+/// Qt reads the list of installed fonts when it first draws a text. Another thread does that now, so that the
+/// window doesn't wait for it.
+void read_font_list() {
+    QThreadPool::globalInstance()->start([] { QFontDatabase::families(); });
 }
 
 /// Without a graphics card, the processor emulates OpenGL. Qt's software renderer then opens a window in a
@@ -120,6 +128,7 @@ void color_title_bars() {
 
 void prepare_windows() {
     give_back_large_buffers();
+    read_font_list();
     forget_views_of_other_builds();
     qml_register_types_velmo();
     QGuiApplication::setApplicationVersion(VELMO_VERSION);
@@ -137,9 +146,11 @@ void prepare_windows() {
     finish_composing_in_time();
 }
 
+QUrl view_file(const QString& name) { return "qrc:/qt-project.org/imports/velmo/" + name + ".qml"; }
+
 std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,
                                                                   const QVariantMap& properties) {
-    QQmlComponent component(&engine, QUrl("qrc:/qt-project.org/imports/velmo/" + name + ".qml"));
+    QQmlComponent component(&engine, view_file(name));
     // Qt would crash if the file contains an error.
     std::unique_ptr<QObject> root(component.isReady() ? component.createWithInitialProperties(properties)
                                                       : nullptr);

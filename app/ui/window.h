@@ -1,5 +1,6 @@
 #pragma once
 #include <QString>
+#include <QUrl>
 #include <QVariantMap>
 
 #include <expected>
@@ -13,6 +14,9 @@ namespace velmo {
 /// Sets up what all windows share, such as fonts and rendering. Call this once, after the application object
 /// has been created.
 void prepare_windows();
+
+/// Returns the address of NAME.qml.
+QUrl view_file(const QString& name);
 
 /// Opens the window in NAME.qml, whose root is a Window, with these initial properties. On failure, returns
 /// what is wrong with the file or missing on this PC.

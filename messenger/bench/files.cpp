@@ -1,12 +1,12 @@
-#include "messenger/bench/files.h"
+#include "messenger/files.h"
 
 #include "messenger/bench/helper.h"
 #include "messenger/bench/measure.h"
-#include "messenger/bench/memory.h"
+#include "messenger/bench/messenger_sections.h"
+#include "messenger/bench/peak_memory.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
 #include "messenger/engine/state.h"
-#include "messenger/files.h"
 #include "platform/tests/temporary_folder.h"
 #include "store/rows.h"
 

@@ -1,15 +1,15 @@
-#include "messenger/bench/groups.h"
+#include "messenger/groups.h"
 
 #include "core/ids.h"
 #include "messenger/bench/helper.h"
 #include "messenger/bench/measure.h"
+#include "messenger/bench/messenger_sections.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
 #include "messenger/engine/state.h"
-#include "messenger/groups.h"
 #include "messenger/groups/history_page.h"
 #include "messenger/messages.h"
-#include "messenger/samples/group.h"
+#include "messenger/samples/sample_group.h"
 #include "store/rows.h"
 #include "store/store.h"
 

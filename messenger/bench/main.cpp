@@ -1,18 +1,16 @@
 #include "core/base64url.h"
 #include "core/ids.h"
-#include "messenger/bench/files.h"
-#include "messenger/bench/groups.h"
 #include "messenger/bench/helper.h"
 #include "messenger/bench/measure.h"
-#include "messenger/bench/memory.h"
-#include "messenger/bench/notes.h"
-#include "messenger/bench/people.h"
+#include "messenger/bench/messenger_sections.h"
+#include "messenger/bench/peak_memory.h"
+#include "messenger/bench/writing_contacts.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
 #include "messenger/engine/state.h"
 #include "messenger/messages.h"
 #include "messenger/messenger.h"
-#include "messenger/samples/account.h"
+#include "messenger/samples/sample_account.h"
 #include "messenger/search.h"
 #include "platform/memory.h"
 #include "platform/tests/temporary_folder.h"
@@ -165,6 +163,8 @@ int main(int count, char** arguments) {
         bench::run();
     else if (words[0] == "groups")
         bench::measure_groups(TemporaryFolder().path());
+    else if (words[0] == "merging")
+        bench::measure_merging();
     else if (words[0] == "account")
         samples::fill_account(*bench::open_store(words[1])).value();
     else if (words[0] == "server")

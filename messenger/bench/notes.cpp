@@ -1,9 +1,9 @@
-#include "messenger/bench/notes.h"
+#include "messenger/notes.h"
 
 #include "messenger/bench/measure.h"
+#include "messenger/bench/messenger_sections.h"
 #include "messenger/chats.h"
 #include "messenger/engine/state.h"
-#include "messenger/notes.h"
 #include "messenger/notes/merge.h"
 #include "platform/tests/temporary_folder.h"
 #include "store/rows.h"

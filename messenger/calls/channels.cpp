@@ -4,7 +4,7 @@
 #include "core/ids.h"
 #include "core/log.h"
 #include "messenger/calls/ringing.h"
-#include "messenger/calls/session.h"
+#include "messenger/calls/start_and_end.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 

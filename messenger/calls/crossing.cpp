@@ -5,7 +5,7 @@
 #include "messenger/calls/channels.h"
 #include "messenger/calls/own_media.h"
 #include "messenger/calls/ringing.h"
-#include "messenger/calls/session.h"
+#include "messenger/calls/start_and_end.h"
 #include "messenger/engine/state.h"
 
 namespace velmo::calls {

@@ -91,7 +91,7 @@ private:
     Voice(std::string id, const std::shared_ptr<rtc::LocalSound>& sound)
         : id(std::move(id)), m_cleaner(sound) {}
 
-    rtc::Microphone m_cleaner;
+    rtc::CallMicrophone m_cleaner;
     std::atomic<bool> m_ended = false;
     std::unique_ptr<Listening> m_device; // declared last, so that it is destroyed first
 };

@@ -1,7 +1,7 @@
 #pragma once
 #include "messenger/engine/async.h"
 #include "platform/sound/call_sound.h"
-#include "rtc/microphone.h"
+#include "rtc/call_microphone.h"
 #include "rtc/sound.h"
 
 #include <atomic>

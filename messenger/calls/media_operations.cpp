@@ -3,7 +3,7 @@
 #include "messenger/calls/channels.h"
 #include "messenger/calls/own_media.h"
 #include "messenger/calls/preferences.h"
-#include "messenger/calls/session.h"
+#include "messenger/calls/start_and_end.h"
 #include "messenger/calls/volumes.h"
 #include "messenger/engine/operate.h"
 #include "platform/processes.h"

@@ -1,6 +1,6 @@
 #include "messenger/calls/preferences.h"
 
-#include "messenger/engine/settings.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/state.h"
 
 #include <charconv>

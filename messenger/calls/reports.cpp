@@ -4,14 +4,14 @@
 #include "core/ids.h"
 #include "core/log.h"
 #include "core/text.h"
-#include "messenger/calls/files.h"
+#include "messenger/calls/call_files.h"
 #include "messenger/calls/own_media.h"
 #include "messenger/calls/ringing.h"
-#include "messenger/calls/session.h"
+#include "messenger/calls/start_and_end.h"
 #include "messenger/calls/volumes.h"
 #include "messenger/engine/state.h"
 #include "messenger/limits.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/names.h"
 
 #include <array>
 

@@ -3,7 +3,7 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "messenger/calls/crossing.h"
-#include "messenger/calls/session.h"
+#include "messenger/calls/start_and_end.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 

@@ -3,7 +3,7 @@
 #include "messenger/calls/own_media.h"
 #include "messenger/calls/table.h"
 #include "messenger/engine/state.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/names.h"
 
 #include <algorithm>
 #include <ranges>

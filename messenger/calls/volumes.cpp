@@ -4,7 +4,7 @@
 #include "core/json.h"
 #include "core/text.h"
 #include "messenger/engine/state.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/names.h"
 
 #include <cmath>
 

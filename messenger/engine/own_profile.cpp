@@ -2,9 +2,9 @@
 
 #include "core/base64url.h"
 #include "core/envelope.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
-#include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
 
 #include <set>

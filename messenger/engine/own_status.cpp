@@ -3,8 +3,8 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/sending.h"
-#include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
 
 namespace velmo::status {

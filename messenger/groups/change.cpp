@@ -5,16 +5,16 @@
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/own_profile.h"
-#include "messenger/engine/people.h"
+#include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
+#include "messenger/groups/group_lines.h"
 #include "messenger/groups/newcomers.h"
 #include "messenger/groups/own_changes.h"
-#include "messenger/groups/texts.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
-#include "messenger/records/photos.h"
+#include "messenger/records/photo_data.h"
 
 #include <algorithm>
 #include <utility>

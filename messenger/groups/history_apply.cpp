@@ -6,11 +6,11 @@
 #include "core/text.h"
 #include "messenger/limits.h"
 #include "messenger/polls/votes.h"
-#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
-#include "messenger/records/files.h"
+#include "messenger/records/file_rows.h"
 #include "messenger/records/id_list.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/message_rows.h"
+#include "messenger/records/names.h"
 #include "messenger/records/sent_ids.h"
 
 #include <fmt/ranges.h>

@@ -7,18 +7,18 @@
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/early.h"
+#include "messenger/groups/group_lines.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/groups/newcomers.h"
 #include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
-#include "messenger/groups/texts.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
-#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/gone_chats.h"
+#include "messenger/records/names.h"
 
 #include <algorithm>
 

@@ -4,7 +4,7 @@
 #include "messenger/calls/channels.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_profile.h"
-#include "messenger/engine/people.h"
+#include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
 #include "messenger/groups.h"
 #include "messenger/groups/answers.h"
@@ -16,10 +16,10 @@
 #include "messenger/groups/succession.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
-#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/gone_chats.h"
-#include "messenger/records/photos.h"
+#include "messenger/records/names.h"
+#include "messenger/records/photo_data.h"
 
 /// What the user does with groups.
 namespace velmo {

@@ -2,12 +2,12 @@
 
 #include "core/base64url.h"
 #include "core/ids.h"
-#include "messenger/engine/settings.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/newcomers.h"
 #include "messenger/limits.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/names.h"
 
 #include <algorithm>
 #include <map>

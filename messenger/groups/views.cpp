@@ -1,9 +1,8 @@
-#include "messenger/engine/settings.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/groups.h"
+#include "messenger/groups/group_lines.h"
 #include "messenger/groups/roster.h"
-#include "messenger/groups/texts.h"
 #include "messenger/photos.h"
-#include "messenger/records/contacts.h"
 #include "messenger/records/id_list.h"
 #include "messenger/views/read.h"
 

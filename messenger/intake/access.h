@@ -1,6 +1,6 @@
 #pragma once
 #include "core/envelope.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/message_rows.h"
 
 #include <optional>
 #include <string_view>

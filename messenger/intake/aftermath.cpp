@@ -1,6 +1,6 @@
 #include "messenger/intake/aftermath.h"
 
-#include "messenger/engine/people.h"
+#include "messenger/engine/presence_watch.h"
 #include "messenger/engine/state.h"
 
 namespace velmo {

@@ -4,11 +4,11 @@
 #include "core/ids.h"
 #include "core/notification_text.h"
 #include "core/text.h"
-#include "messenger/engine/settings.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/intake/access.h"
 #include "messenger/limits.h"
-#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/names.h"
 #include "messenger/records/sent_ids.h"
 
 #include <fmt/format.h>

@@ -2,17 +2,18 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/sending.h"
-#include "messenger/engine/settings.h"
 #include "messenger/engine/typing.h"
 #include "messenger/groups/missing_photos.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/contact_requests.h"
 #include "messenger/records/conversations.h"
-#include "messenger/records/photos.h"
+#include "messenger/records/names.h"
+#include "messenger/records/photo_data.h"
 
 #include <algorithm>
 

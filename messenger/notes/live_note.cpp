@@ -7,8 +7,8 @@
 #include "messenger/notes/live_notes.h"
 #include "messenger/notes/merge.h"
 #include "messenger/notes/stored_note.h"
-#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/names.h"
 
 #include <boost/asio/this_coro.hpp>
 

@@ -2,229 +2,72 @@
 
 #include <unicode/uchar.h>
 
-#include <algorithm>
-#include <unordered_map>
-#include <utility>
+#include <random>
 
 namespace velmo::notes {
 namespace {
 
-/// Stores the furthest row on each diagonal for each step of a search. A diagonal is the row minus the
-/// column.
-class Reach {
-public:
-    void begin_step() { m_rows.emplace_back(2 * m_rows.size() + 1); }
-    int& at(int step, int diagonal) { return m_rows[step][diagonal + step]; }
-    int at(int step, int diagonal) const { return m_rows[step][diagonal + step]; }
-    /// Whether the step to this diagonal skips a column instead of a row, whichever gets further.
-    bool leaves_out_column(int step, int diagonal) const {
-        return diagonal == -step ||
-               (diagonal != step && at(step - 1, diagonal - 1) < at(step - 1, diagonal + 1));
-    }
-    /// The row where the step arrives on this diagonal, before it follows equal words.
-    int start(int step, int diagonal) const {
-        if (step == 0)
-            return 0;
-        return leaves_out_column(step, diagonal) ? at(step - 1, diagonal + 1)
-                                                 : at(step - 1, diagonal - 1) + 1;
-    }
-
-private:
-    std::vector<std::vector<int>> m_rows;
-};
-
-/// Matches words the way people would: first those that occur only once in each text, then the same again
-/// between these, and finally as many as possible in the same order.
-class Matching {
-public:
-    Matching(const Numbers& from, const Numbers& to);
-    std::vector<std::size_t> find() {
-        match({0, m_from.size(), 0, m_to.size()}, 0);
-        return std::move(m_found);
-    }
-
-private:
-    /// Rows are words of `from`, columns are words of `to`. `last_row` and `last_column` aren't included.
-    struct Part {
-        std::size_t row, last_row, column, last_column;
-        std::size_t size() const { return last_row - row + last_column - column; }
-        bool is_empty() const { return row == last_row || column == last_column; }
-    };
-    struct Pair {
-        std::size_t row, column;
-    };
-    /// What a text may cost that somebody wrote to be slow. Beyond that its words have no partners.
-    static constexpr int deepest = 30, most_steps = 700;
-    static constexpr std::size_t most_looks = 1'000'000;
-
-    void match(Part part, int depth);
-    std::vector<Pair> landmarks(const Part& part);
-    void match_step_by_step(const Part& part);
-    void match_back(const Part& part, const Reach& reach, int step, int diagonal);
-    bool may_look(std::size_t times) { return (m_looks += times) <= most_looks; }
-
-    const Numbers &m_from, &m_to;
-    struct Place {
-        std::size_t row = none, column = none;
-        bool often = false;
-    };
-    std::vector<Place> m_places; ///< for each word, where it occurs in the current part
-    std::vector<std::size_t> m_found;
-    std::size_t m_looks = 0; ///< number of words looked at so far
-};
-
-Matching::Matching(const Numbers& from, const Numbers& to)
-    : m_from(from), m_to(to), m_found(from.size(), none) {
-    std::size_t most = 0;
-    for (const auto* numbers : {&from, &to})
-        for (const auto number : *numbers)
-            most = std::max(most, number + 1);
-    m_places.resize(most);
-}
-
-void Matching::match(Part part, int depth) {
-    while (!part.is_empty() && m_from[part.row] == m_to[part.column])
-        m_found[part.row++] = part.column++;
-    while (!part.is_empty() && m_from[part.last_row - 1] == m_to[part.last_column - 1])
-        m_found[--part.last_row] = --part.last_column;
-    if (part.is_empty() || !may_look(part.size()))
-        return;
-    const auto found = depth < deepest ? landmarks(part) : std::vector<Pair>();
-    if (found.empty())
-        return match_step_by_step(part);
-    for (const auto& [row, column] : found) {
-        match({part.row, row, part.column, column}, depth + 1);
-        m_found[row] = column;
-        part.row = row + 1;
-        part.column = column + 1;
-    }
-    match(part, depth + 1);
-}
-
-/// Finds words that occur once on each side, as many as possible in the same order.
-std::vector<Matching::Pair> Matching::landmarks(const Part& part) {
-    for (auto row = part.row; row < part.last_row; ++row)
-        m_places[m_from[row]] = {};
-    for (auto row = part.row; row < part.last_row; ++row)
-        if (auto& place = m_places[m_from[row]]; std::exchange(place.row, row) != none)
-            place.often = true;
-    for (auto column = part.column; column < part.last_column; ++column)
-        if (auto& place = m_places[m_to[column]]; std::exchange(place.column, column) != none)
-            place.often = true;
-
-    // Finds the longest sequence in which both rows and columns increase. For each length, remembers the
-    // sequence that ends in the lowest column.
-    struct Step {
-        Pair pair;
-        std::size_t before;
-    };
-    std::vector<Step> steps;
-    std::vector<std::size_t> ends;
-    for (auto row = part.row; row < part.last_row; ++row) {
-        const auto& place = m_places[m_from[row]];
-        if (place.often || place.column == none)
-            continue;
-        const auto end = std::ranges::lower_bound(ends, place.column, {},
-                                                  [&](std::size_t step) { return steps[step].pair.column; });
-        steps.push_back({{row, place.column}, end == ends.begin() ? none : *(end - 1)});
-        if (end == ends.end())
-            ends.push_back(steps.size() - 1);
-        else
-            *end = steps.size() - 1;
-    }
-    std::vector<Pair> found;
-    for (auto step = ends.empty() ? none : ends.back(); step != none; step = steps[step].before)
-        found.push_back(steps[step].pair);
-    std::ranges::reverse(found);
-    return found;
-}
-
-/// Myers' greedy algorithm, which is fast when little differs. Each step skips one word on either side, then
-/// follows equal words as far as possible.
-void Matching::match_step_by_step(const Part& part) {
-    const int rows = int(part.last_row - part.row), columns = int(part.last_column - part.column);
-    const auto is_same = [&](int row, int column) {
-        return row < rows && column < columns &&
-               m_from[part.row + std::size_t(row)] == m_to[part.column + std::size_t(column)];
-    };
-    Reach reach;
-    for (int step = 0; step <= std::min(rows + columns, most_steps); ++step) {
-        reach.begin_step();
-        for (int diagonal = -step; diagonal <= step; diagonal += 2) {
-            const int start = reach.start(step, diagonal);
-            int row = start;
-            while (is_same(row, row - diagonal))
-                ++row;
-            reach.at(step, diagonal) = row;
-            if (!may_look(row - start + 1))
-                return;
-            if (row >= rows && row - diagonal >= columns)
-                return match_back(part, reach, step, diagonal);
-        }
-    }
-}
-
-/// Follows the path back from its end, and records the words that match.
-void Matching::match_back(const Part& part, const Reach& reach, int step, int diagonal) {
-    for (; step >= 0; --step) {
-        for (int row = reach.at(step, diagonal); row-- > reach.start(step, diagonal);)
-            m_found[part.row + std::size_t(row)] = part.column + std::size_t(row - diagonal);
-        diagonal += reach.leaves_out_column(step, diagonal) ? 1 : -1;
-    }
+/// ICU takes longer to say so.
+bool is_blank(char16_t unit) {
+    return unit < 0x80 ? unit == ' ' || (unit >= '\t' && unit <= '\r')
+                       : !stands_alone(unit) && u_isUWhiteSpace(unit);
 }
 
 } // namespace
 
 bool stands_alone(char16_t unit) { return unit >= 0x3040 && unit < 0xa000; }
 
+std::u16string_view first_word(std::u16string_view text) {
+    if (is_line_break(text))
+        return text.substr(0, 1);
+    std::size_t length = 0;
+    while (length < text.size() && !is_blank(text[length]) &&
+           (length == 0 || !(stands_alone(text[length - 1]) || stands_alone(text[length]))))
+        ++length;
+    while (length < text.size() && is_blank(text[length]) && text[length] != u'\n')
+        ++length;
+    return text.substr(0, length);
+}
+
+std::size_t count_words(std::u16string_view text) {
+    std::size_t count = 0;
+    for (; !text.empty(); ++count)
+        text.remove_prefix(first_word(text).size());
+    return count;
+}
+
 Words words_of(std::u16string_view text) {
     Words words;
-    while (!text.empty()) {
-        std::size_t length = 0;
-        while (length < text.size() && !u_isUWhiteSpace(text[length]) &&
-               (length == 0 || !(stands_alone(text[length - 1]) || stands_alone(text[length]))))
-            ++length;
-        if (length == 0 && is_line_break(text))
-            ++length;
-        else
-            while (length < text.size() && u_isUWhiteSpace(text[length]) &&
-                   !is_line_break(text.substr(length)))
-                ++length;
-        words.push_back(text.substr(0, length));
-        text.remove_prefix(length);
-    }
+    words.reserve(count_words(text));
+    for (; !text.empty(); text.remove_prefix(words.back().size()))
+        words.push_back(first_word(text));
     return words;
 }
 
 bool is_line_break(std::u16string_view word) { return word.starts_with(u'\n'); }
 
 std::u16string_view bare(std::u16string_view word) {
-    while (!word.empty() && u_isUWhiteSpace(word.back()) && !is_line_break(word))
+    while (!word.empty() && is_blank(word.back()) && !is_line_break(word))
         word.remove_suffix(1);
     return word;
 }
 std::u16string_view space_behind(std::u16string_view word) { return word.substr(bare(word).size()); }
 
-Words bare(Words words) {
-    for (auto& word : words)
-        word = bare(word);
-    return words;
+Numbers Dictionary::operator[](const Words& words) {
+    Numbers numbers;
+    numbers.reserve(words.size());
+    for (const auto word : words)
+        numbers.push_back((*this)[word]);
+    return numbers;
 }
 
-std::vector<std::size_t> partners(const Numbers& from, const Numbers& to) {
-    return Matching(from, to).find();
-}
-
-std::vector<std::size_t> partners(const Words& from, const Words& to) {
-    std::unordered_map<std::u16string_view, std::size_t> numbers;
-    const auto numbered = [&](const Words& words) {
-        Numbers result;
-        for (const auto word : words)
-            result.push_back(numbers.try_emplace(word, numbers.size()).first->second);
-        return result;
-    };
-    const auto rows = numbered(from), columns = numbered(to);
-    return partners(rows, columns);
+std::size_t Dictionary::Hash::operator()(std::u16string_view word) const {
+    static const std::uint64_t factor =
+        (std::uint64_t(std::random_device()()) << 32 | std::random_device()()) | 1;
+    std::uint64_t hash = 0;
+    for (const auto unit : word)
+        hash = (hash + unit + 1) * factor;
+    return hash;
 }
 
 } // namespace velmo::notes

@@ -1,6 +1,8 @@
 #pragma once
-#include <cstddef>
+#include "messenger/notes/word_matching.h"
+
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 /// Splits texts into words, to find out what two versions have in common.
@@ -12,21 +14,34 @@ using Words = std::vector<std::u16string_view>;
 /// Each with the blanks behind it. A line break is a word of its own, and scripts without spaces are taken by
 /// the character.
 Words words_of(std::u16string_view text);
+/// The first of them. The text isn't empty.
+std::u16string_view first_word(std::u16string_view text);
+std::size_t count_words(std::u16string_view text);
 bool is_line_break(std::u16string_view word);
 /// Whether this is such a character.
 bool stands_alone(char16_t unit);
 
 /// Without blanks: a word stays the same when somebody writes on behind it.
 std::u16string_view bare(std::u16string_view word);
-Words bare(Words words);
 std::u16string_view space_behind(std::u16string_view word);
 
-inline constexpr std::size_t none = std::size_t(-1);
-/// For each word of `from`, the index of the same word in `to`, or `none`. The matches are in the same order
-/// in both texts.
-std::vector<std::size_t> partners(const Words& from, const Words& to);
-/// The same for anything that has small numbers.
-using Numbers = std::vector<std::size_t>;
-std::vector<std::size_t> partners(const Numbers& from, const Numbers& to);
+/// Numbers words, since numbers are quick to compare: the same word always has the same one, whatever blanks
+/// stand behind it.
+class Dictionary {
+public:
+    Number operator[](std::u16string_view word) {
+        return m_numbers.try_emplace(bare(word), static_cast<Number>(m_numbers.size())).first->second;
+    }
+    Numbers operator[](const Words& words);
+    std::size_t size() const { return m_numbers.size(); }
+
+private:
+    /// Differs each time velmo runs, so that nobody can write a text whose words all get into each other's
+    /// way.
+    struct Hash {
+        std::size_t operator()(std::u16string_view word) const;
+    };
+    std::unordered_map<std::u16string_view, Number, Hash> m_numbers;
+};
 
 } // namespace velmo::notes

@@ -4,10 +4,10 @@
 #include "core/text.h"
 #include "messenger/chats.h"
 #include "messenger/engine/operate.h"
-#include "messenger/engine/people.h"
+#include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
-#include "messenger/records/contacts.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/names.h"
 #include "messenger/transfers/content.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "core/json.h"
 #include "messenger/chats.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/operate.h"
-#include "messenger/engine/settings.h"
 
 /// What the user has begun to write, for the next start.
 namespace velmo {

@@ -1,14 +1,14 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/operate.h"
-#include "messenger/engine/settings.h"
 #include "messenger/files.h"
 #include "messenger/limits.h"
 #include "messenger/operations/outgoing.h"
 #include "messenger/operations/writing.h"
-#include "messenger/records/contacts.h"
-#include "messenger/transfers/sending.h"
+#include "messenger/records/names.h"
+#include "messenger/transfers/file_sending.h"
 
 #include <algorithm>
 

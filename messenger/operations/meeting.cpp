@@ -3,10 +3,11 @@
 #include "core/ids.h"
 #include "messenger/contacts.h"
 #include "messenger/engine/operate.h"
-#include "messenger/engine/people.h"
+#include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/contact_requests.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/names.h"
 #include "messenger/views/person.h"
 
 #include <algorithm>

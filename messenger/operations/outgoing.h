@@ -1,7 +1,7 @@
 #pragma once
 #include "core/envelope.h"
 #include "messenger/error.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/message_rows.h"
 
 /// What the user writes, on its way to others. All functions except announce() run in the caller's write
 /// transaction.

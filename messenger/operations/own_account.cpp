@@ -1,15 +1,15 @@
 #include "messenger/own_account.h"
 
 #include "core/envelope.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/sending.h"
-#include "messenger/engine/settings.h"
 #include "messenger/limits.h"
 #include "messenger/photos.h"
-#include "messenger/records/contacts.h"
-#include "messenger/records/photos.h"
+#include "messenger/records/names.h"
+#include "messenger/records/photo_data.h"
 
 #include <set>
 

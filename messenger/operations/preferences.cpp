@@ -1,5 +1,5 @@
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/operate.h"
-#include "messenger/engine/settings.h"
 #include "messenger/last_chat.h"
 #include "messenger/own_account.h"
 

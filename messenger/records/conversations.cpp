@@ -6,7 +6,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/newcomers.h"
 #include "messenger/records/gone_chats.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/message_rows.h"
 
 #include <fmt/ranges.h>
 

@@ -2,7 +2,7 @@
 #include "core/text.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/message_rows.h"
 #include "messenger/records/sent_ids.h"
 
 #include <ranges>

@@ -1,9 +1,9 @@
 #include "core/base64url.h"
 #include "core/envelope.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/sending.h"
-#include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/contact_requests.h"
 
 namespace velmo::contacts {
 namespace {

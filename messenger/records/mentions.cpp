@@ -1,5 +1,5 @@
 #include "core/text.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/message_rows.h"
 
 #include <fmt/ranges.h>
 

@@ -1,9 +1,11 @@
+#include "messenger/records/names.h"
+
 #include "core/file_names.h"
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/limits.h"
-#include "messenger/records/contacts.h"
 #include "messenger/records/id_list.h"
+#include "store/rows.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
 #include "core/json.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/contact_requests.h"
 #include "store/store.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "core/file_names.h"
 #include "core/text.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/message_rows.h"
 
 namespace velmo::messages {
 namespace {

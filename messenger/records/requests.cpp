@@ -1,7 +1,8 @@
 #include "core/base64url.h"
 #include "core/ids.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/contact_requests.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/names.h"
 #include "store/store.h"
 
 #include <algorithm>

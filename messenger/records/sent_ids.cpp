@@ -3,7 +3,7 @@
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/limits.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/message_rows.h"
 
 #include <utility>
 

@@ -4,7 +4,7 @@
 #include "core/log.h"
 #include "messenger/engine/state.h"
 #include "messenger/records/conversations.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/message_rows.h"
 #include "messenger/records/sent_ids.h"
 #include "messenger/transfers/content.h"
 

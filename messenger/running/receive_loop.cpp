@@ -5,7 +5,7 @@
 #include "messenger/calls/channels.h"
 #include "messenger/calls/ringing.h"
 #include "messenger/engine/own_status.h"
-#include "messenger/engine/people.h"
+#include "messenger/engine/presence_watch.h"
 #include "messenger/engine/receipts.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/history.h"
@@ -18,8 +18,8 @@
 #include "messenger/stickers/exchange.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/fetching.h"
+#include "messenger/transfers/file_sending.h"
 #include "messenger/transfers/recovery.h"
-#include "messenger/transfers/sending.h"
 #include "messenger/transfers/transfers.h"
 
 #include <algorithm>

@@ -6,7 +6,7 @@
 #include "messenger/stickers/fitting.h"
 #include "messenger/stickers/gifs.h"
 #include "messenger/stickers/sets.h"
-#include "messenger/transfers/sending.h"
+#include "messenger/transfers/file_sending.h"
 #include "messenger/transfers/transfers.h"
 
 #include <algorithm>

@@ -4,8 +4,8 @@
 #include "messenger/calls/own_media.h"
 #include "messenger/tests/call_test.h"
 #include "messenger/tests/group_test.h"
-#include "platform/sound/tests/recording.h"
 #include "platform/sound/tests/test_sound_server.h"
+#include "platform/sound/tests/test_sounds.h"
 #include "rtc/tests/grey_camera.h"
 
 /// Calls with sound devices that are as real as they can be on a computer without any.

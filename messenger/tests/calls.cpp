@@ -1,7 +1,7 @@
 #include "core/envelope.h"
 #include "messenger/calls/reports.h"
 #include "messenger/contacts.h"
-#include "messenger/engine/people.h"
+#include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
 #include "messenger/limits.h"
 #include "messenger/tests/call_test.h"

@@ -1,7 +1,8 @@
 #include "core/contact_link.h"
 #include "core/ids.h"
 #include "messenger/contacts.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/contact_requests.h"
+#include "messenger/records/names.h"
 #include "messenger/tests/view_test.h"
 
 #include <ranges>

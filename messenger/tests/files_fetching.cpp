@@ -1,4 +1,4 @@
-#include "messenger/storage.h"
+#include "messenger/storage_limit.h"
 #include "messenger/tests/files_test.h"
 #include "messenger/tests/group_test.h"
 #include "messenger/transfers/fetching.h"

@@ -2,7 +2,7 @@
 #include "messenger/contacts.h"
 #include "messenger/files.h"
 #include "messenger/tests/chat_test.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 namespace velmo {
 

@@ -1,7 +1,7 @@
 #include "core/base64url.h"
 #include "core/ids.h"
 #include "messenger/contacts.h"
-#include "messenger/engine/people.h"
+#include "messenger/engine/presence_watch.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
 #include "messenger/polls.h"

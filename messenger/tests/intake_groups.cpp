@@ -7,8 +7,8 @@
 #include "messenger/groups/history_apply.h"
 #include "messenger/intake/access.h"
 #include "messenger/messages.h"
-#include "messenger/records/contacts.h"
-#include "messenger/records/photos.h"
+#include "messenger/records/names.h"
+#include "messenger/records/photo_data.h"
 #include "messenger/running/expiry.h"
 #include "messenger/tests/intake.h"
 

@@ -5,7 +5,7 @@
 #include "messenger/own_account.h"
 #include "messenger/subscription.h"
 #include "platform/sound/microphone.h"
-#include "platform/sound/tests/recording.h"
+#include "platform/sound/tests/test_sounds.h"
 #include "platform/tests/network.h"
 #include "platform/tests/temporary_folder.h"
 #include "rtc/signaling.h"

@@ -127,6 +127,16 @@ TEST(NoteMerge, WhatWasDeletedLastIsToldAndRememberedLongest) {
     }
 }
 
+/// Others got the beginning of a word, and wrote another one behind it.
+TEST(NoteMerge, KeepsEveryLetterOfAWordThatSomebodyWentOnWith) {
+    EXPECT_EQ(merge(known_version(u"a b"), changed(known_version(u""), u"an")).text, u"an b");
+}
+
+TEST(NoteMerge, ACopyForNewcomersDeletesNothingThatWasOnlyMoved) {
+    EXPECT_EQ(without_deleted(known_version(u"milk\nbread"), known_version(u"bread\nmilk")).text,
+              u"milk\nbread");
+}
+
 /// Both got a long text of which neither knows that the other has it, and each wrote a word.
 TEST(NoteMerge, KeepsOneOfALongTextThatIsNewToBoth) {
     std::u16string text;

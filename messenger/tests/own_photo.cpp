@@ -1,6 +1,6 @@
 #include "core/base64url.h"
 #include "core/envelope.h"
-#include "messenger/records/photos.h"
+#include "messenger/records/photo_data.h"
 #include "messenger/tests/group_test.h"
 #include "messenger/tests/intake.h"
 #include "messenger/tests/photo.h"

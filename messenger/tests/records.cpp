@@ -1,8 +1,8 @@
 #include "core/base64url.h"
 #include "core/ids.h"
 #include "messenger/engine/state.h"
-#include "messenger/records/contacts.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/contact_requests.h"
+#include "messenger/records/message_rows.h"
 #include "messenger/tests/user.h"
 
 #include <gmock/gmock.h>

@@ -2,7 +2,7 @@
 
 #include "messenger/chats.h"
 #include "messenger/messages.h"
-#include "messenger/storage.h"
+#include "messenger/storage_limit.h"
 #include "messenger/tests/chat_test.h"
 
 /// Two people write for a while, each in a separate process that can be killed at any moment, over a server

@@ -1,6 +1,6 @@
 #pragma once
 #include "core/identity.h"
-#include "messenger/records/files.h"
+#include "messenger/records/file_rows.h"
 
 #include <optional>
 #include <string>

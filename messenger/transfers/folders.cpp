@@ -5,12 +5,12 @@
 #include "core/json.h"
 #include "core/log.h"
 #include "core/text.h"
-#include "messenger/engine/settings.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/state.h"
-#include "messenger/records/contacts.h"
 #include "messenger/records/id_list.h"
+#include "messenger/records/names.h"
 #include "messenger/transfers/transfers.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "platform/user_folders.h"
 
 #include <algorithm>

@@ -1,14 +1,13 @@
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/operate.h"
-#include "messenger/engine/settings.h"
 #include "messenger/files.h"
-#include "messenger/records/contacts.h"
-#include "messenger/transfers/copies.h"
 #include "messenger/transfers/fetching.h"
+#include "messenger/transfers/file_sending.h"
+#include "messenger/transfers/folder_copies.h"
 #include "messenger/transfers/folders.h"
 #include "messenger/transfers/saving.h"
-#include "messenger/transfers/sending.h"
 #include "messenger/transfers/transfers.h"
 
 /// What the user does with files.

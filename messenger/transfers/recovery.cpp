@@ -2,9 +2,9 @@
 
 #include "messenger/engine/state.h"
 #include "messenger/transfers/content.h"
+#include "messenger/transfers/file_sending.h"
 #include "messenger/transfers/folders.h"
 #include "messenger/transfers/saving.h"
-#include "messenger/transfers/sending.h"
 #include "messenger/transfers/transfers.h"
 
 namespace velmo {

@@ -4,15 +4,15 @@
 #include "core/ids.h"
 #include "core/log.h"
 #include "core/text.h"
-#include "messenger/engine/settings.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/state.h"
 #include "messenger/records/conversations.h"
 #include "messenger/transfers/content.h"
-#include "messenger/transfers/copies.h"
+#include "messenger/transfers/folder_copies.h"
 #include "messenger/transfers/folders.h"
 #include "messenger/transfers/room_on_drive.h"
 #include "messenger/transfers/transfers.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 namespace velmo::saving {
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "messenger/engine/async.h"
-#include "messenger/records/files.h"
+#include "messenger/records/file_rows.h"
 #include "messenger/transfers/content.h"
 
 #include <memory>

@@ -1,6 +1,6 @@
 #pragma once
 #include "core/room.h"
-#include "messenger/records/files.h"
+#include "messenger/records/file_rows.h"
 #include "messenger/transfers/transfers.h"
 
 #include <optional>

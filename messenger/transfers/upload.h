@@ -1,7 +1,7 @@
 #pragma once
 #include "core/records.h"
 #include "messenger/engine/async.h"
-#include "messenger/records/files.h"
+#include "messenger/records/file_rows.h"
 
 #include <expected>
 #include <memory>

@@ -1,7 +1,7 @@
 #include "messenger/chats.h"
 
 #include "messenger/engine/typing.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/names.h"
 #include "messenger/views/read.h"
 
 namespace velmo::views {

@@ -5,7 +5,7 @@
 #include "core/ids.h"
 #include "core/safety_number.h"
 #include "core/text.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/contact_requests.h"
 #include "messenger/views/person.h"
 #include "messenger/views/read.h"
 

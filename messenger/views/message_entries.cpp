@@ -1,14 +1,14 @@
 #include "messenger/views/message_entries.h"
 
 #include "core/ids.h"
-#include "messenger/engine/settings.h"
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/state.h"
 #include "messenger/polls/views.h"
-#include "messenger/records/contacts.h"
 #include "messenger/records/id_list.h"
-#include "messenger/records/messages.h"
+#include "messenger/records/message_rows.h"
+#include "messenger/records/names.h"
 #include "messenger/views/file_views.h"
-#include "messenger/views/receipts.h"
+#include "messenger/views/message_receipts.h"
 
 #include <fmt/format.h>
 

@@ -1,7 +1,7 @@
 #include "messenger/own_account.h"
 
+#include "messenger/engine/account_settings.h"
 #include "messenger/engine/own_status.h"
-#include "messenger/engine/settings.h"
 #include "messenger/engine/state.h"
 
 namespace velmo::views {

@@ -1,7 +1,7 @@
 #include "messenger/views/person.h"
 
 #include "messenger/engine/state.h"
-#include "messenger/records/contacts.h"
+#include "messenger/records/names.h"
 
 namespace velmo {
 sqlite::Result<Person> load_person(const MessengerState& state, sqlite::Connection& db,

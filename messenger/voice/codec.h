@@ -1,6 +1,6 @@
 #pragma once
 #include "core/bytes.h"
-#include "platform/sound/sound.h"
+#include "platform/sound/sound_source.h"
 
 #include <expected>
 #include <memory>

@@ -2,7 +2,7 @@
 #include "messenger/calls/preferences.h"
 #include "messenger/engine/operate.h"
 #include "messenger/files.h"
-#include "messenger/transfers/sending.h"
+#include "messenger/transfers/file_sending.h"
 #include "messenger/voice.h"
 #include "messenger/voice/recording.h"
 

@@ -1,6 +1,6 @@
 #include "net/keep_alive.h"
 
-#include "net/session.h"
+#include "net/link_session.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 
 #include "core/log.h"
 #include "core/try.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "platform/user_folders.h"
 
 #include <fmt/format.h>

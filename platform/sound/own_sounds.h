@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/sound/sound.h"
+#include "platform/sound/sound_source.h"
 
 #include <chrono>
 #include <memory>

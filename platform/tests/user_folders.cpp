@@ -1,6 +1,6 @@
 #include "platform/user_folders.h"
 
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "platform/tests/temporary_folder.h"
 
 #include <gtest/gtest.h>

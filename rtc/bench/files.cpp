@@ -1,5 +1,4 @@
-#include "rtc/bench/files.h"
-
+#include "rtc/bench/call_sections.h"
 #include "rtc/bench/worker.h"
 #include "rtc/tests/caller.h"
 

@@ -1,6 +1,5 @@
-#include "rtc/bench/server_calls.h"
-
 #include "net/net_client.h"
+#include "rtc/bench/call_sections.h"
 #include "rtc/server_call.h"
 #include "rtc/tests/caller.h"
 

@@ -1,4 +1,4 @@
-#include "rtc/microphone.h"
+#include "rtc/call_microphone.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 #include "platform/tests/temporary_folder.h"
 #include "selftest/checks.h"
 #include "selftest/http_date.h"
-#include "selftest/stun.h"
+#include "selftest/stun_client.h"
 #include "server/server.h"
 
 #include <boost/asio/io_context.hpp>

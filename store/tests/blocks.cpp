@@ -2,7 +2,7 @@
 
 #include "core/base64url.h"
 #include "core/hash.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "platform/tests/temporary_folder.h"
 
 #include <gtest/gtest.h>

@@ -1,9 +1,9 @@
 #include "core/verify.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 #include "platform/tests/temporary_folder.h"
 #include "store/blocks.h"
 #include "store/store.h"
-#include "store/tests/child.h"
+#include "store/tests/child_process.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>

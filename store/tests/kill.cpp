@@ -2,7 +2,7 @@
 #include "store/blocks.h"
 #include "store/rows.h"
 #include "store/store.h"
-#include "store/tests/child.h"
+#include "store/tests/child_process.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #include "app/shell/attendance.h"
 
 #include "app/calls/calls.h"
-#include "app/tests/account.h"
 #include "app/tests/open_files.h"
+#include "app/tests/test_account.h"
 #include "messenger/calls.h"
 #include "platform/desktop/tests/fake_system.h"
 #include "platform/sound/microphone.h"

@@ -1,5 +1,5 @@
 #include "app/lock/pin_form.h"
-#include "app/tests/account.h"
+#include "app/tests/test_account.h"
 #include "platform/desktop/tests/fake_system.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "app/calls/calls.h"
 #include "app/shell/window_place.h"
-#include "app/tests/account.h"
+#include "app/tests/test_account.h"
 #include "app/ui/window.h"
 #include "messenger/calls/table.h"
 #include "messenger/engine/state.h"

@@ -1,7 +1,7 @@
 #include "platform/desktop/program_entries.h"
 
 #include "platform/desktop/tests/fake_desktop.h"
-#include "platform/files.h"
+#include "platform/file_io.h"
 
 #include <gtest/gtest.h>
 

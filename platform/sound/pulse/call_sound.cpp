@@ -1,6 +1,6 @@
 #include "platform/sound/call_sound.h"
 
-#include "platform/sound/pulse/connection.h"
+#include "platform/sound/pulse/pulse_connection.h"
 
 #include <algorithm>
 #include <array>
@@ -22,7 +22,7 @@ using Clock = std::chrono::steady_clock;
 const pa_sample_spec stereo = sound_format(sound_rate, 2);
 constexpr std::size_t piece = std::size_t{2} * sound_rate / 100; ///< samples in 10 ms
 
-class PulseSpeaker final : public OpenSpeaker, Connection {
+class PulseSpeaker final : public OpenSpeaker, PulseConnection {
 public:
     explicit PulseSpeaker(std::optional<std::string> id) : m_wanted(std::move(id)) { connect(); }
     ~PulseSpeaker() override { disconnect(); }
@@ -101,7 +101,7 @@ private:
 };
 
 /// A single query to the server.
-template <class Answer> class Question : protected Connection {
+template <class Answer> class Question : protected PulseConnection {
 public:
     std::expected<Answer, std::string> answer(const std::stop_token& stop) {
         if (auto failure = m_beginning.wait(stop, "no sound server"))
@@ -299,7 +299,7 @@ private:
 };
 
 /// Records every playing stream that is wanted, and mixes them.
-class PulseOverhearing final : public Listening, Connection {
+class PulseOverhearing final : public Listening, PulseConnection {
 public:
     PulseOverhearing(std::function<bool(std::uint32_t)> is_wanted, Listener listener)
         : m_is_wanted(std::move(is_wanted)), m_listener(std::move(listener)) {

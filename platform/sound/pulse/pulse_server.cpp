@@ -1,4 +1,4 @@
-#include "platform/sound/pulse/connection.h"
+#include "platform/sound/pulse/pulse_connection.h"
 #include "platform/sound/sound_server.h"
 
 #include <algorithm>
@@ -12,7 +12,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Seconds = std::chrono::duration<double>;
 
-class PulsePlayback final : public Playback, Connection {
+class PulsePlayback final : public Playback, PulseConnection {
 public:
     explicit PulsePlayback(std::unique_ptr<SoundSource> source)
         : m_format(sound_format(source->rate(), 1)), m_source(std::move(source)) {
@@ -121,7 +121,7 @@ private:
 
 const pa_sample_spec mono = sound_format(sound_rate, 1);
 
-class PulseListening final : public Listening, Connection {
+class PulseListening final : public Listening, PulseConnection {
 public:
     PulseListening(std::optional<std::string> microphone, Listener listener)
         : m_wanted(std::move(microphone)), m_listener(std::move(listener)) {

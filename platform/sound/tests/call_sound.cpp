@@ -1,8 +1,8 @@
 #include "platform/sound/call_sound.h"
 
 #include "platform/sound/microphone.h"
-#include "platform/sound/tests/recording.h"
 #include "platform/sound/tests/test_sound_server.h"
+#include "platform/sound/tests/test_sounds.h"
 
 #include <gmock/gmock.h>
 #include <unistd.h>

@@ -1,7 +1,7 @@
 #include "platform/sound/microphone.h"
 #include "platform/sound/own_sounds.h"
-#include "platform/sound/tests/recording.h"
 #include "platform/sound/tests/test_sound_server.h"
+#include "platform/sound/tests/test_sounds.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,36 @@
+#pragma once
+#include <QObject>
+#include <QQmlComponent>
+#include <QtQml/qqmlregistration.h>
+
+namespace velmo {
+
+/// Holds a menu or dialog that is created when it is first needed, so that the window opens without it:
+///
+///     OnDemand { id: more; Menu { ... } }
+///     IconButton { onClicked: more.content.popup(this, 0, height) }
+class OnDemand : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    Q_CLASSINFO("DefaultProperty", "component")
+    Q_PROPERTY(QQmlComponent* component MEMBER m_component)
+    /// Reading this creates the content.
+    Q_PROPERTY(QObject* content READ content)
+    /// The content, or null if it hasn't been needed yet.
+    Q_PROPERTY(QObject* made READ made NOTIFY madeChanged)
+
+public:
+    using QObject::QObject;
+
+    QObject* content();
+    QObject* made() const { return m_made; }
+
+Q_SIGNALS:
+    void madeChanged();
+
+private:
+    QQmlComponent* m_component = nullptr;
+    QObject* m_made = nullptr;
+};
+
+} // namespace velmo
