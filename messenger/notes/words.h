@@ -11,12 +11,15 @@ namespace velmo::notes {
 /// These point into the original text.
 using Words = std::vector<std::u16string_view>;
 
+/// Lines: each counts as one word. That is for texts with more words than anybody writes.
+enum class Grain : std::uint8_t { Words, Lines };
+
 /// Each with the blanks behind it. A line break is a word of its own, and scripts without spaces are taken by
 /// the character.
-Words words_of(std::u16string_view text);
+Words words_of(std::u16string_view text, Grain grain = Grain::Words);
 /// The first of them. The text isn't empty.
-std::u16string_view first_word(std::u16string_view text);
-std::size_t count_words(std::u16string_view text);
+std::u16string_view first_word(std::u16string_view text, Grain grain = Grain::Words);
+std::size_t count_words(std::u16string_view text, Grain grain = Grain::Words);
 bool is_line_break(std::u16string_view word);
 /// Whether this is such a character.
 bool stands_alone(char16_t unit);
@@ -29,6 +32,10 @@ std::u16string_view space_behind(std::u16string_view word);
 /// stand behind it.
 class Dictionary {
 public:
+    explicit Dictionary(Grain grain = Grain::Words) : grain(grain) {}
+
+    const Grain grain; ///< of its words
+
     Number operator[](std::u16string_view word) {
         return m_numbers.try_emplace(bare(word), static_cast<Number>(m_numbers.size())).first->second;
     }
