@@ -1,6 +1,7 @@
 #pragma once
 #include "core/bytes.h"
 #include "core/json.h"
+#include "core/kinds.h"
 #include "core/records.h"
 
 #include <cstdint>
@@ -44,6 +45,8 @@ struct EnvelopeTraits {
     std::string_view tag;   ///< its name on the wire
     bool notifies = false;  ///< can cause a notification; Envelope::notifies() knows the exceptions
     bool is_signed = false; ///< in groups, its author signs it, so that members can pass it on to each other
+    /// The kind of message that it becomes in a chat; a text with a poll becomes a Poll.
+    std::optional<MessageKind> message{};
 };
 constexpr EnvelopeTraits traits_of(EnvelopeType type) {
     switch (type) {
@@ -54,11 +57,11 @@ constexpr EnvelopeTraits traits_of(EnvelopeType type) {
     case EnvelopeType::Conv:
         return {.tag = "conv", .notifies = true};
     case EnvelopeType::Text:
-        return {.tag = "text", .notifies = true, .is_signed = true};
+        return {.tag = "text", .notifies = true, .is_signed = true, .message = MessageKind::Text};
     case EnvelopeType::Reaction:
         return {.tag = "reaction", .notifies = true};
     case EnvelopeType::File:
-        return {.tag = "file", .notifies = true, .is_signed = true};
+        return {.tag = "file", .notifies = true, .is_signed = true, .message = MessageKind::File};
     case EnvelopeType::Receipt:
         return {.tag = "receipt"};
     case EnvelopeType::Typing:

@@ -89,13 +89,13 @@ std::optional<GroupRecord> record_body(const Envelope& envelope, std::string_vie
     record.ts = envelope.ts;
     record.author = author;
     record.type = tag_of(envelope.type);
+    if (traits_of(envelope.type).message)
+        copy_message(envelope, record);
     switch (envelope.type) {
     case EnvelopeType::Text:
-        copy_message(envelope, record);
         record.poll = envelope.poll;
         break;
     case EnvelopeType::File:
-        copy_message(envelope, record);
         record.file = signed_file(*envelope.file);
         break;
     case EnvelopeType::Edit:

@@ -149,4 +149,18 @@ inline constexpr auto fields<MyStatus> = std::tuple{
     Field{"textUntil", &MyStatus::text_until},
 };
 
+/// Whether the table has every member, in the order in which the record declares them: one that is missing
+/// would never be sent.
+template <class Record> consteval bool is_complete() {
+    std::size_t end = 0;
+    const auto add = [&]<class T>(const Field<Record, T>&) {
+        end = (end + alignof(T) - 1) / alignof(T) * alignof(T) + sizeof(T);
+    };
+    std::apply([&](const auto&... field) { (add(field), ...); }, fields<Record>);
+    return (end + alignof(Record) - 1) / alignof(Record) * alignof(Record) == sizeof(Record);
+}
+static_assert(is_complete<StickerRef>() && is_complete<FileCore>() && is_complete<FileRef>() &&
+              is_complete<PollSpec>() && is_complete<Member>() && is_complete<SignedRecord>() &&
+              is_complete<Envelope>() && is_complete<GroupRecord>() && is_complete<MyStatus>());
+
 } // namespace velmo

@@ -76,7 +76,7 @@ Operation<std::vector<ScreenSource>> screen_sources(const Messenger& messenger, 
 /// Programs that are currently playing sound come first.
 Operation<std::vector<SoundApp>> sound_apps(const Messenger& messenger);
 ScreenQuality screen_quality(const Messenger& messenger);
-/// By the participants' ids in the call. Empty if there is nothing to report.
+/// Keyed by the participants' ids in the call. Empty if there is nothing to report.
 Operation<std::map<std::string, PeerStats>> call_stats(const Messenger& messenger);
 
 } // namespace views

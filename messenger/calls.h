@@ -50,16 +50,17 @@ struct Call {
     bool server = false; ///< goes through the server
     bool host = false;   ///< the user may lock and end the call and remove people
     bool locked = false; ///< nobody else can join
-    bool away = false;   ///< the server can't be reached just now, and nobody can be heard
+    bool away = false;   ///< the server can't be reached at the moment, so nobody can be heard
 
     std::string own_peer;
     bool mic = true;
-    bool lacks_microphone = false; ///< there is none, or none that opens: nobody hears the user
+    bool lacks_microphone = false; ///< there is no microphone, or none that works: nobody hears the user
     bool speaking = false;
     float level = 0;
     bool camera = false;
-    bool sound = false;                         ///< the sound of a program is being shared
-    std::optional<std::string> sound_app{};     ///< the program; none for all that the PC plays
+    bool sound = false; ///< the sound of a program is being shared
+    std::optional<std::string>
+        sound_app{}; ///< the name of the program; nothing if all of the PC's sound is shared
     std::optional<std::string> shared_screen{}; ///< the ScreenSource that is being shared
     std::vector<CallMember> members{};          ///< the other participants who are present
     bool operator==(const Call&) const = default;
@@ -110,7 +111,7 @@ struct CallFile {
     bool operator==(const CallFile&) const = default;
 };
 
-/// The place in every group where members can drop in and talk.
+/// The voice channel of a group, where members can drop in to talk.
 struct VoiceChannel {
     std::vector<AccountId> members; ///< the other members who are in it
     bool joined = false;            ///< the user is in it
@@ -130,7 +131,7 @@ std::optional<RingingCall> ringing_call(const Messenger& messenger);
 std::string caller_name(const Messenger& messenger, const AccountId& account);
 /// The newest first.
 std::vector<GroupCall> group_calls(const Messenger& messenger);
-/// Those created within the last six hours, the newest first.
+/// The links created within the last six hours, with the newest first.
 std::vector<CallLink> recent_call_links(const Messenger& messenger);
 /// Everything written in the call so far, including files.
 std::vector<events::CallChat> call_chat(const Messenger& messenger);

@@ -60,9 +60,9 @@ Operation<std::string> start_secret_chat(Messenger& messenger, AccountId account
 /// Makes messages written from now on disappear after this many seconds, on both sides; 0: never. In groups,
 /// only people who may manage them can set it.
 Operation<> set_timer(Messenger& messenger, std::string conversation, std::int64_t seconds);
-/// Keeps all drafts for the next start, in the place of those that were kept before.
+/// Stores all drafts for the next start, replacing those stored before.
 Operation<> keep_drafts(Messenger& messenger, Drafts drafts);
-/// Gives those that were kept last. They stay kept: the program may end at any moment.
+/// Returns the drafts stored last. They remain stored, because the program may end at any moment.
 Operation<Drafts> take_drafts(Messenger& messenger);
 
 } // namespace operations

@@ -3,13 +3,14 @@
 
 #include <string>
 
-/// The chat that was open last, for the next start. The account keeps it: it names two people.
+/// The chat that was open last, for the next start. It is stored in the account's encrypted data, because its
+/// id reveals two people.
 namespace velmo {
 
 class Messenger;
 
 namespace views {
-/// May be empty, or gone.
+/// Empty if there is none. The chat may have been deleted since.
 std::string last_chat(const Messenger& messenger);
 } // namespace views
 

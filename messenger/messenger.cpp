@@ -52,7 +52,7 @@ public:
             each->join();
         drop_waiting();
     }
-    /// What waits in one pool may hold something of the other: it goes while both are there.
+    /// Work that waits in one pool may refer to the other, so it is discarded while both still exist.
     void drop_waiting() {
         for (auto* each : {&pool, &workers})
             each->shutdown();
@@ -61,7 +61,7 @@ public:
     Pool pool{std::clamp(std::thread::hardware_concurrency(), 2U, 4U)};
     Pool workers{std::clamp(std::thread::hardware_concurrency(), 2U, 4U)};
     std::future<void> state_is_gone;
-    std::promise<void> ended; ///< both, and all that they worked on
+    std::promise<void> ended; ///< set when both pools and everything they worked on are gone
     const std::shared_future<void> end_of_all = ended.get_future();
 };
 
@@ -100,9 +100,9 @@ Messenger::~Messenger() {
     m_state->receipts.put_away(*m_state);
     const auto end = m_threads->end_of_all;
     std::thread([threads = std::move(m_threads), state = std::move(m_state)]() mutable {
-        threads->stop(); // Coroutines that are still suspended go with it.
-        // Somebody else may hold the state for a moment longer, and with it timers of these threads. So may a
-        // link that is just telling something.
+        threads->stop(); // This also destroys coroutines that are still suspended.
+        // Something else may hold the state for a moment longer, and with it timers that belong to these
+        // threads: a link that is just reporting an event, for example.
         state.reset();
         threads->state_is_gone.wait();
         rtc::wait_for_links();

@@ -54,7 +54,7 @@ public:
     };
 
 private:
-    /// Brings result and callback together, whichever comes first.
+    /// Brings the result and the callback together, whichever comes first.
     class Outcome {
     public:
         void set(Result<T> result) {

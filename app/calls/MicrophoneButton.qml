@@ -9,7 +9,7 @@ IconButton {
     // The microphone is switched on, but none is plugged in.
     property bool missing: false
 
-    text: missing ? "Mute: there's no microphone yet, and one that's plugged in goes live" : on ? "Mute" : "Unmute"
+    text: missing ? "Mute: there's no microphone yet, but one that you plug in would be live" : on ? "Mute" : "Unmute"
     symbol: on ? "mic" : "mic-off"
     size: 30
     iconSize: 14

@@ -308,11 +308,11 @@ QString ChatView::failureText(const QString& reason) const {
     if (reason == "offline")
         return name + " is offline.";
     if (reason == "limit")
-        return name + " is offline, and no more messages can wait for today.";
+        return name + " is offline, and no more messages can wait for them today.";
     if (reason == "too_big")
-        return name + " is offline, and it's too long to wait.";
+        return name + " is offline, and the message is too long to wait for them.";
     if (reason == "interrupted")
-        return "velmo was closed before it was read in.";
+        return "velmo was closed before the file had been read.";
     if (const auto person = chat && chat->peer ? views::person(messenger(), *chat->peer) : std::nullopt;
         person && person->state == ContactState::Blocked)
         return "You blocked them. Unblock them in their Info first.";

@@ -27,14 +27,7 @@ public:
     ///
     ///     locksmith.run(this, [](Vault& vault) { return vault.fails(); }, [this](unsigned fails) { ... });
     template <class Work, class Then> void run(QObject* receiver, Work work, Then then) {
-        run([receiver = QPointer(receiver), work = std::move(work),
-             then = std::move(then)](Vault& vault) mutable {
-            on_window_thread(
-                [receiver = std::move(receiver), then = std::move(then), result = work(vault)]() mutable {
-                    if (receiver)
-                        then(std::move(result));
-                });
-        });
+        run(Job(job_for(receiver, std::move(work), std::move(then))));
     }
 
     /// The functions of the vault that are fast enough for the window's thread: see store/vault.h.

@@ -17,19 +17,23 @@ void on_window_thread(std::move_only_function<void()> job);
 /// which would have to wait.
 void off_window_thread(std::function<void()> job);
 
-/// Does slow work on another thread and hands its result to a part of the window: on the window's thread, and
-/// only if that part still exists.
-///
-///     in_background(this, [path] { return read_picture(path); }, [this](const QImage& picture) {
-///     show(picture); });
-template <class Work, class Callback> void in_background(QObject* receiver, Work work, Callback callback) {
-    off_window_thread(
-        [receiver = QPointer(receiver), work = std::move(work), callback = std::move(callback)]() mutable {
-            on_window_thread([receiver, callback = std::move(callback), result = work()]() mutable {
-                if (receiver)
-                    callback(std::move(result));
-            });
+/// Makes a job for another thread. It does the work and passes the result to a part of the window: on the
+/// window's thread, and only if that part still exists.
+template <class Work, class Callback> auto job_for(QObject* receiver, Work work, Callback callback) {
+    return [receiver = QPointer(receiver), work = std::move(work),
+            callback = std::move(callback)](auto&... arguments) mutable {
+        on_window_thread([receiver, callback = std::move(callback), result = work(arguments...)]() mutable {
+            if (receiver)
+                callback(std::move(result));
         });
+    };
+}
+
+/// Runs such a job on a thread for slow work:
+///
+///     in_background(this, [path] { return read(path); }, [this](const QImage& picture) { show(picture); });
+template <class Work, class Callback> void in_background(QObject* receiver, Work work, Callback callback) {
+    off_window_thread(job_for(receiver, std::move(work), std::move(callback)));
 }
 
 /// Reports the result of an operation to a part of the window: on the window's thread, and only if that part

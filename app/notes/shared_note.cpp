@@ -59,7 +59,7 @@ QString SharedNote::notice() const {
     if (m_refused)
         return "A note holds 100,000 characters at most.";
     return m_too_long
-               ? "This note is longer than 100,000 characters: others see no more of it until it is shorter."
+               ? "This note is longer than 100,000 characters: others see no changes until it is shorter."
                : "";
 }
 

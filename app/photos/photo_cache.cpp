@@ -31,14 +31,13 @@ QImage PhotoCache::photo_of(const QString& identity) {
     if (identity.isEmpty() || m_awaited.contains(identity))
         return {};
     m_awaited[identity] = ++m_wishes;
-    m_reader.start([self = QPointer(this), &messenger = m_app->messenger(), identity, wish = m_wishes] {
-        const auto photo = views::photo(messenger, identity.toStdString());
-        on_window_thread(
-            [self, identity, wish, picture = photo ? pictures::read(photo->data, largest) : QImage()] {
-                if (self)
-                    self->take(identity, wish, picture);
-            });
-    });
+    m_reader.start(job_for(
+        this,
+        [&messenger = m_app->messenger(), identity] {
+            const auto photo = views::photo(messenger, identity.toStdString());
+            return photo ? pictures::read(photo->data, largest) : QImage();
+        },
+        [this, identity, wish = m_wishes](const QImage& picture) { take(identity, wish, picture); }));
     return {};
 }
 

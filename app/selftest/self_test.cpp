@@ -25,12 +25,10 @@ SelfTest::SelfTest() {
 
 void SelfTest::start(const std::string& server, const std::filesystem::path& data_folder) {
     try {
-        std::thread([test = QPointer(this), server, data_folder] {
-            on_window_thread([test, summary = selftest::worker(server, data_folder)]() mutable {
-                if (test)
-                    test->take(std::move(summary));
-            });
-        }).detach();
+        std::thread(job_for(
+                        this, [server, data_folder] { return selftest::worker(server, data_folder); },
+                        [this](selftest::SelfTestSummary summary) { take(std::move(summary)); }))
+            .detach();
     } catch (const std::system_error& error) {
         log::error("velmo::selftest", "self-test: no thread for it: {}", error.what());
         take(selftest::stopped());

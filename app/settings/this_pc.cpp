@@ -29,13 +29,8 @@ ThisPc::ThisPc(Settings& settings, std::filesystem::path folder, std::string ser
 
 template <class Result>
 void ThisPc::run(std::function<Result(const ProgramEntries&)> work, std::function<void(const Result&)> then) {
-    m_worker.start(
-        [pc = QPointer(this), entries = m_entries, work = std::move(work), then = std::move(then)] {
-            on_window_thread([pc, then, result = work(entries)] {
-                if (pc)
-                    then(result);
-            });
-        });
+    m_worker.start(job_for(
+        this, [entries = m_entries, work = std::move(work)] { return work(entries); }, std::move(then)));
 }
 
 void ThisPc::set_tray(bool there) {

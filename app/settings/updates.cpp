@@ -22,12 +22,9 @@ Updates::Updates(Settings& settings, std::optional<std::string> address, bool sc
 
 /// Uses a detached thread: the site may be slow, and velmo must be able to quit meanwhile.
 void Updates::find(std::function<void(const Finding&)> then) {
-    std::thread([updates = QPointer(this), address = *m_address, then = std::move(then)] {
-        on_window_thread([updates, then, finding = NewVersion::find(address)] {
-            if (updates)
-                then(finding);
-        });
-    }).detach();
+    std::thread(job_for(
+                    this, [address = *m_address] { return NewVersion::find(address); }, std::move(then)))
+        .detach();
 }
 
 void Updates::look_regularly() {

@@ -219,7 +219,7 @@ TEST_F(AttachmentTest, AreLostWhenVelmoEndsBeforeTheyAreReadIn) {
     stage().picture("file-lost");
     EXPECT_FALSE(stage().shows("retry-" + item().id())) << "nobody has it any more";
     EXPECT_FALSE(stage().shows("holder-" + file + "-0"));
-    EXPECT_EQ(view().failureText(item().error()), "velmo was closed before it was read in.");
+    EXPECT_EQ(view().failureText(item().error()), "velmo was closed before the file had been read.");
 }
 
 TEST_F(AttachmentTest, CanBeForwardedAsSoonAsTheyAreHere) {

@@ -18,7 +18,7 @@ bool crosses(const OwnCall& own, const Offer& offer) {
            conversation_kind(offer.conversation) != ChatKind::Group;
 }
 
-/// Who has turned their microphone off stays muted in the other call.
+/// If the user has turned off the microphone in their own call, they are muted in the other one, too.
 bool is_muted(MessengerState& state) {
     const auto media = state.calls->with(
         [](Table& table) { return table.current ? table.current->media : std::shared_ptr<OwnMedia>(); });
@@ -29,7 +29,7 @@ awaitable<void> change_over(std::shared_ptr<MessengerState> state, std::uint64_t
     const auto turn = co_await state->calls->entering.lock();
     const bool muted = is_muted(*state);
     if (!end(*state, {events::CallEnded::Reason::Ended}, own)) {
-        // The user has hung up in the meantime, and so may have the other person.
+        // The user has hung up in the meantime. Perhaps the other person has, too.
         if (!is_over(*state, offer.id, offer.conversation))
             take_offer(*state, offer);
         co_return;

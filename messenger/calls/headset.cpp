@@ -20,7 +20,7 @@ const char* reason_of(const std::optional<std::string>& id, const std::optional<
     return id == chosen ? "the one picked" : id == preferred ? "the system's default" : "the first there is";
 }
 
-/// Devices are tried every two seconds: what is the same as last time isn't logged again.
+/// Devices are tried every two seconds, so only changes are logged.
 void log_change(std::string& last, std::string line) {
     if (last != line)
         log::info(log_target, "{}", line);

@@ -62,7 +62,7 @@ private:
     std::optional<SoundDevices> m_devices; ///< as last reported
     std::shared_ptr<Ear> m_ear;
     std::unique_ptr<Voice> m_mouth;
-    std::string m_log_of_speaker, m_log_of_microphone; ///< their last lines there
+    std::string m_log_of_speaker, m_log_of_microphone; ///< the last line about each of them in the log
 };
 
 /// The device to use; nothing if there is none.

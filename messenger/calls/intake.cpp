@@ -5,8 +5,8 @@
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 
-/// What others say of calls. Most of it is worth nothing a moment later: everything happens after the
-/// transaction, in memory.
+/// Handles what others send about calls. Most of it is worthless a moment later, so it isn't stored, but
+/// handled in memory after the transaction.
 namespace velmo::incoming {
 
 sqlite::Result<bool> call(const Incoming& in) {

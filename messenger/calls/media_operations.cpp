@@ -56,7 +56,7 @@ awaitable<Result<>> set_camera(std::shared_ptr<MessengerState> state, bool on) {
         started = co_await media->start_camera(chosen_device(*state, DeviceKind::Camera));
     else
         co_await media->stop(Medium::Camera);
-    if (started || was_on) // another call may have replaced this one, to no avail
+    if (started || was_on) // a failed attempt to switch cameras also stops the previous one
         tell_changed(*state, media, Medium::Camera);
     co_return started;
 }
@@ -104,7 +104,7 @@ awaitable<Result<>> stop_sharing(std::shared_ptr<MessengerState> state, Medium m
     co_return Result<>();
 }
 
-/// Which of the sound that is playing the user shares.
+/// The part of the PC's sound that the user shares.
 struct SharedSound {
     std::function<bool(std::uint32_t process)> is_wanted;
     std::optional<std::string> app{};

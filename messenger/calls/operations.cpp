@@ -146,7 +146,7 @@ awaitable<Result<>> join_call(std::shared_ptr<MessengerState> state, std::string
     });
     if (!offer)
         co_return std::unexpected(MessengerError::NoCall);
-    refuse_ringing(*state); // it couldn't be answered from within this call
+    refuse_ringing(*state); // the user couldn't answer it while they are in this call
     co_return co_await enter(state, std::move(*offer));
 }
 

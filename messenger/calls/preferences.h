@@ -12,7 +12,7 @@ class MessengerState;
 namespace velmo::calls {
 
 enum class DeviceKind : std::uint8_t { Microphone, Speaker, Camera };
-/// Nothing: the system's default.
+/// Returns nothing for the system's default.
 std::optional<std::string> chosen_device(MessengerState& state, DeviceKind kind);
 Result<> choose_device(MessengerState& state, DeviceKind kind, const std::optional<std::string>& id);
 

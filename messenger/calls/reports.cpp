@@ -47,7 +47,7 @@ public:
 
     std::vector<Event> events{};
     std::optional<Ending> ending{};
-    bool awaits_others = false; ///< the others can be met from now on, but nobody has been yet
+    bool awaits_others = false; ///< the call was just connected, and nobody else has appeared yet
     bool may_be_alone = false;
     /// Whether it is time to check that the user's own media are still being delivered.
     bool is_time_to_check = false;
@@ -59,7 +59,7 @@ public:
         const bool is_away =
             m_call.room.server && m_call.welcomed && link.state == rtc::RoomState::Connecting;
         if (std::exchange(m_call.shown.away, is_away) != is_away) {
-            // Nobody says any more that somebody has stopped speaking.
+            // While the connection is lost, nobody reports that somebody has stopped speaking.
             for (auto& [peer, person] : m_call.people)
                 if (is_away && std::exchange(person.shown.speaking, false))
                     tell<events::Speaking>(peer, false);
@@ -109,7 +109,8 @@ public:
     }
     void take(const report::PeerName& named) {
         auto& person = m_call.person(named.peer).shown;
-        if (person.account && !person.name.empty()) // known by then, whatever they call themselves
+        if (person.account &&
+            !person.name.empty()) // the user knows them by then, whatever they call themselves
             return;
         person.name = text::clip(named.name, longest_name);
         tell_changed();

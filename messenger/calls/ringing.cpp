@@ -64,7 +64,7 @@ awaitable<void> miss_later(std::shared_ptr<MessengerState> state, std::string ca
     miss(*state, call);
 }
 
-/// Whether its caller has given it up already.
+/// Whether the caller has already given up.
 bool is_given_up(MessengerState& state, const Offer& offer) {
     return state.calls->with(
         [&](Table& table) { return std::ranges::count(table.over, std::pair(offer.id, offer.caller)) > 0; });
@@ -96,7 +96,7 @@ awaitable<void> end_when_alone(std::shared_ptr<MessengerState> state, std::uint6
     const auto left = look();
     if (!left)
         co_return;
-    // While this PC slept, the other one has waited already.
+    // If this PC slept, that time counts as waiting.
     const auto& patience = state->calls->patience;
     const auto wait = std::max<std::chrono::nanoseconds>(patience.deserted - left->slept, patience.alone);
     asio::steady_timer timer(state->executor, left->is_over ? patience.alone : wait);
@@ -168,7 +168,7 @@ void end_own(MessengerState& state, const End& said) {
             if (call->decliners.size() < members.count)
                 return std::nullopt;
         }
-        // Who isn't its caller takes nobody else along, and the user may still be on their way in.
+        // If somebody other than the caller leaves, the call goes on. The user may still be joining.
         const auto offered = table.of_groups.find(*conversation);
         if (!call->shown.outgoing && !call->shown.connected_at && offered != table.of_groups.end() &&
             offered->second.id == said.call)
@@ -181,7 +181,7 @@ void end_own(MessengerState& state, const End& said) {
     });
     if (!over)
         return;
-    // Somebody else of the group may be on their way in.
+    // Another member of the group may still be joining.
     if (is_group(*conversation) && over->reason == events::CallEnded::Reason::Ended)
         wait_alone(state, over->serial);
     else
@@ -215,11 +215,12 @@ std::vector<AccountId> people_of(MessengerState& state, const std::string& conve
 }
 
 void take_offer(MessengerState& state, const Offer& offer) {
-    // One that has waited on the server may come when it no longer rings, or after the word that it is over.
+    // An offer that was waiting on the server may arrive too late to ring, or after the news that the call is
+    // over.
     const auto left = state.calls->patience.ringing - std::chrono::milliseconds(now_ms() - offer.since);
     if (left <= std::chrono::milliseconds::zero() || is_given_up(state, offer))
         return record_missed(state, offer, false);
-    // Somebody who rings a group that is in a call already doesn't know about that call.
+    // Somebody who rings a group during a call doesn't know about that call yet.
     const bool is_unaware = is_group(offer.conversation) && is_talking_in(state, offer);
     if (is_group(offer.conversation) && !is_unaware) {
         state.calls->with([&](Table& table) { table.of_groups.insert_or_assign(offer.conversation, offer); });
@@ -334,6 +335,8 @@ void tell_running(MessengerState& state, const AccountId& account) {
             return false;
         const auto offered = table.of_groups.find(*call->shown.conversation);
         const bool is_known = offered != table.of_groups.end() && offered->second.id == call->shown.id;
+        if (!is_known && !call->shown.outgoing) // whoever began it has left, and the offer to join with them
+            return false;
         const auto& beginner = is_known ? offered->second.caller : state.account();
         if (beginner != account && beginner != state.account())
             return false;

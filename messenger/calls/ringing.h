@@ -7,12 +7,14 @@
 /// How people learn about a call before they join it, and that it has ended.
 namespace velmo::calls {
 
-/// Somebody calls the user, who may be in another call. What would no longer ring is a missed call.
+/// Somebody is calling the user, who may be in another call. If it is too late to ring, this becomes a missed
+/// call.
 void take_offer(MessengerState& state, const Offer& offer);
-/// Somebody tells of a call that their group is in already. It doesn't ring, but the user can join it.
+/// Somebody reports a call that their group is already in. It doesn't ring, but the user can join it.
 void take_running(MessengerState& state, const Offer& call);
-/// Tells somebody who has come online of the call that the user and their group are in: they may have been in
-/// it, and know nothing of it any more. Whoever began it tells everybody, and the others tell only that one.
+/// Tells somebody who has come online about the group call that the user is in: they may have been part of it
+/// before their program was restarted. The person who started the call tells everybody, and the others only
+/// tell that person.
 void tell_running(MessengerState& state, const AccountId& account);
 
 /// Somebody has announced that a call is over for them.
@@ -22,7 +24,7 @@ struct End {
     std::string reason; ///< "busy", "declined" or "ended"
 };
 void take_end(MessengerState& state, const End& end);
-/// Whether the only other person in a conversation has said so about that call.
+/// Whether the only other person in a conversation has declared that call over.
 bool is_over(MessengerState& state, const std::string& call, const std::string& conversation);
 
 /// Tells the others that the user has left a call, or won't join it.

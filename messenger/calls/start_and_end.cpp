@@ -147,18 +147,18 @@ awaitable<Result<>> start(std::shared_ptr<MessengerState> state, Start start) {
 
 namespace {
 
-/// Whether it may still ring at somebody's, or would when they come online: of a group, others have answered
-/// perhaps.
+/// Whether it may still be ringing for somebody, or would start to when they come online. In a group, that is
+/// possible even after others have answered.
 bool may_ring(MessengerState& state, const Call& call) {
     const std::chrono::milliseconds age(now_ms() - call.started_at);
     return !call.connected_at ||
            (conversation_kind(*call.conversation) == ChatKind::Group && age < state.calls->patience.ringing);
 }
 
-/// Words for a call that is over for everybody.
+/// The server's reasons that mean that a call is over for everybody.
 constexpr std::array<std::string_view, 4> final_words{"not_found", "ended", "host_gone", "traffic"};
 
-/// Whether the user began the call, perhaps before their program was restarted.
+/// Whether the user started the call, perhaps before their program was restarted.
 bool is_own(MessengerState& state, const Call& call) {
     return call.outgoing || state.calls->with([&](Table& table) {
         const auto offered = table.of_groups.find(*call.conversation);
@@ -167,7 +167,8 @@ bool is_own(MessengerState& state, const Call& call) {
     });
 }
 
-/// Its caller may never say that it is over: their program may have crashed.
+/// Stops offering the call to the user. Its caller may never announce that it is over, because their program
+/// may have crashed.
 void stop_offering(MessengerState& state, const Call& call) {
     const bool was_offered = state.calls->with([&](Table& table) {
         return std::erase_if(table.of_groups, [&](const auto& entry) { return entry.second.id == call.id; }) >
@@ -177,8 +178,8 @@ void stop_offering(MessengerState& state, const Call& call) {
         state.emit(events::CallsChanged{*call.conversation});
 }
 
-/// Tells the others in the chat that the user has left the call. Whoever began it takes the offer to join
-/// with them, and so does the last one, though only their own.
+/// Tells the others in the chat that the user has left the call. When its caller leaves, nobody can join it
+/// any more. If the user was the last person in it, only this PC stops offering it.
 void leave_chat_call(MessengerState& state, const OwnCall& call, std::string_view word) {
     const auto& shown = call.shown;
     const bool own = is_own(state, shown);

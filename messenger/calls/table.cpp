@@ -25,7 +25,7 @@ Participant& OwnCall::person(const std::string& peer) {
     const auto [found, is_new] = people.try_emplace(peer);
     if (is_new) {
         found->second.shown.peer = peer;
-        // The volume at which the call plays it until somebody changes it.
+        // The volume that the call uses until the user changes it.
         found->second.shown.sound_volume = room.server ? 1 : 0.8F;
     }
     return found->second;

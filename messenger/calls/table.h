@@ -53,7 +53,7 @@ struct OwnCall {
     bool ended_elsewhere = false;    ///< somebody has declared the call over
     int departures = 0;              ///< how often others have left
     int quiet_reports = 0;           ///< for the user's own voice
-    /// How long this PC had slept when somebody last came.
+    /// How long this PC had been asleep in total when somebody last joined.
     std::chrono::nanoseconds slept{};
     std::vector<events::CallChat> chat{};
     std::vector<File> files{};
@@ -61,7 +61,8 @@ struct OwnCall {
     std::shared_ptr<OwnMedia> media{};
     std::unique_ptr<rtc::OngoingCall> line{};
 
-    /// Leave out a person who has announced that they are leaving.
+    /// Whether anybody else is present. `but` is a person who has announced that they are leaving, and
+    /// doesn't count.
     bool anybody_present(const std::optional<AccountId>& but = {}) const;
     /// Nothing about the call is stored.
     bool is_secret() const;
@@ -87,7 +88,7 @@ struct Table {
     std::optional<Call> ended{}; ///< the previous call
     std::optional<Offer> ringing{};
     std::map<std::string, Offer, std::less<>> of_groups{}; ///< by conversation
-    /// Who has recently declared which call over. The user may be about to join it.
+    /// Who has recently declared which call over, in case the user is just joining it.
     std::deque<std::pair<std::string, AccountId>> over{};
     std::vector<CallLink> links{}; ///< the oldest first
 };
@@ -115,11 +116,13 @@ public:
     /// How long people wait for each other.
     struct Patience {
         std::chrono::milliseconds for_answer = std::chrono::seconds(60);
-        std::chrono::milliseconds ringing = std::chrono::seconds(70); ///< if the caller says nothing more
-        std::chrono::milliseconds in_empty_room = std::chrono::seconds(10); ///< where the others should be
-        /// After the others declared the call over.
+        std::chrono::milliseconds ringing =
+            std::chrono::seconds(70); ///< if the caller doesn't say anything more
+        std::chrono::milliseconds in_empty_room =
+            std::chrono::seconds(10); ///< if the others should be there, but aren't
+        /// after the others have declared the call over
         std::chrono::milliseconds alone = std::chrono::seconds(4);
-        /// After the only other person has disappeared.
+        /// after the only other person has disappeared
         std::chrono::milliseconds deserted = std::chrono::minutes(1);
     };
     Patience patience;

@@ -1,9 +1,6 @@
 #include "messenger/engine/presence_watch.h"
 
-#include "messenger/calls/channels.h"
 #include "messenger/engine/state.h"
-#include "messenger/engine/typing.h"
-#include "messenger/groups/history.h"
 
 namespace velmo {
 
@@ -27,32 +24,12 @@ void refresh_watch(MessengerState& state) {
             "GROUP BY account ORDER BY min(place), account LIMIT ?",
             most_watched);
     });
-    if (!accounts) // the server keeps reporting on those it already knows
+    if (!accounts) // the server keeps reporting on the people it already knows about
         return;
     const auto gone = state.presence.watch(*accounts);
     state.net.watch(std::move(*accounts));
     for (const auto& account : gone)
-        forget_presence(state, account);
-}
-
-void forget_presence(MessengerState& state, const AccountId& account) {
-    const bool had_status = state.presence.go(account);
-    state.emit(events::Presence{account, false});
-    if (had_status)
-        state.emit(events::ContactStatus{account, std::nullopt});
-    state.history.pass_over(state, account);
-    calls::channels::forget(state, account);
-}
-
-void forget_presence(MessengerState& state) {
-    for (const auto& notice : state.typing.remove_all())
-        state.emit(events::TypingStopped{notice.conversation, notice.account});
-    state.history.forget();
-    const auto forgotten = state.presence.forget();
-    for (const auto& account : forgotten.online)
-        state.emit(events::Presence{account, false});
-    for (const auto& account : forgotten.with_status)
-        state.emit(events::ContactStatus{account, std::nullopt});
+        state.forget_presence(account);
 }
 
 } // namespace velmo

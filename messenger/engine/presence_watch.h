@@ -11,9 +11,4 @@ class MessengerState;
 /// nothing from the user.
 void refresh_watch(MessengerState& state);
 
-/// Marks everybody as offline and not typing, because the link went down.
-void forget_presence(MessengerState& state);
-/// Does the same for one person who left, or whom the user no longer wants to know about.
-void forget_presence(MessengerState& state, const AccountId& account);
-
 } // namespace velmo

@@ -13,7 +13,7 @@ namespace {
 
 constexpr auto gathering = std::chrono::milliseconds(150);
 
-/// Stores what somebody still has to hear. That a message was read says as well that it has arrived.
+/// Stores a receipt that somebody hasn't received yet. "Read" implies "delivered".
 sqlite::Result<void> keep(sqlite::Connection& db, const AccountId& sender, const Envelope& receipt) {
     TRY(db.run("INSERT INTO untoldReceipt(msg, account, state) SELECT id, ?1, ?2 FROM message "
                "WHERE id IN (SELECT value FROM json_each(?3)) "
@@ -32,7 +32,7 @@ template <class Dues> void keep(MessengerState& state, const Dues& dues) {
         log::warn("velmo_messenger", "can't keep receipts: {}", kept.error().text());
 }
 
-/// Most were never stored, and cost no write.
+/// Most receipts were never stored, and then nothing has to be written.
 void forget(MessengerState& state, const Envelope& receipt) {
     constexpr auto stored = "FROM untoldReceipt WHERE msg IN (SELECT value FROM json_each(?1)) "
                             "AND ?2 IN (state, 'read')";
@@ -46,7 +46,7 @@ void forget(MessengerState& state, const Envelope& receipt) {
         });
 }
 
-/// By the ids that its reader gave those messages.
+/// Replaces the ids that these messages have here with those under which others know them.
 Envelope as_sent(MessengerState& state, Envelope receipt) {
     for (auto& id : *receipt.ids)
         id = state.store->read([&](sqlite::Connection& db) { return sent_ids::of_message(db, id); })

@@ -15,10 +15,11 @@ namespace velmo {
 
 class MessengerState;
 
-/// Tells people that their messages have arrived, or were read. What comes within a moment is told together,
-/// and nobody is told while more is coming in, or while something of the user's own waits: after an absence,
-/// or when somebody writes without end, that would keep the link busy. The server keeps none of that for
-/// people who are offline: they are told when they come, as long as the message is here.
+/// Tells people that their messages have arrived or were read. Receipts are collected for a moment and sent
+/// together, but not while more messages are arriving or while something by the user is waiting to be sent:
+/// after an absence, or in a flood of messages, receipts would keep the link busy. The server doesn't store
+/// them for people who are offline. They get theirs when they come online, as long as the message still
+/// exists here.
 class Receipts {
 public:
     /// Notes that messages of a sender have reached this state: Delivered or Read. While the user is
@@ -27,9 +28,9 @@ public:
              const std::vector<std::string>& messages);
     /// Call this after add(), as soon as no more messages are waiting to be processed.
     void send_soon(MessengerState& state);
-    /// Adds what that person couldn't be told earlier. To be called before send_soon().
+    /// Adds the receipts that this person missed while they were offline. Call this before send_soon().
     void came_online(MessengerState& state, const AccountId& sender);
-    /// To be called at the end: a later run tells the rest.
+    /// Stores the receipts that haven't been sent, for a later run. Call this when the messenger stops.
     void put_away(MessengerState& state);
     /// Sends one receipt if it is time. The outbox calls this when it has nothing else to send. Returns false
     /// if there was none to send.
@@ -51,7 +52,7 @@ private:
 
     std::mutex m_lock;
     Waiting m_waiting;
-    std::deque<Due> m_due; ///< each stays until it is told, or stored
+    std::deque<Due> m_due; ///< each one stays until it was sent or stored
     bool m_gathering = false;
 };
 

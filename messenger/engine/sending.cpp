@@ -4,7 +4,7 @@
 #include "core/ids.h"
 #include "core/sealing.h"
 #include "messenger/engine/state.h"
-#include "messenger/groups/newcomers.h"
+#include "messenger/records/group_words.h"
 
 #include <algorithm>
 
@@ -58,7 +58,7 @@ awaitable<bool> send_and_wait(std::shared_ptr<MessengerState> state, AccountId t
 sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                     const Envelope& envelope, const std::optional<std::string>& message) {
     if (envelope.sig && !recipients.empty())
-        TRY(groups::note_queued(db, envelope));
+        TRY(group_words::note_queued(db, envelope));
     auto entry = entry_of(envelope);
     entry.msg_id = message;
     for (const auto& recipient : recipients) {
@@ -120,7 +120,7 @@ sqlite::Result<bool> is_recipient(sqlite::Connection& db, std::string_view conve
 sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db, std::string_view account,
                                                          const std::optional<std::string>& conversation) {
     if (conversation && conversation_kind(*conversation) == ChatKind::Group)
-        for (const auto* table : {"member", "groupPerson"}) // those who are members, and those who were
+        for (const auto* table : {"member", "groupPerson"}) // current members first, then former ones
             if (auto key = TRY(
                     db.first<Bytes>(fmt::format("SELECT ik FROM {} WHERE conv = ? AND account = ?", table),
                                     conversation, account)))

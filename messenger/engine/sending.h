@@ -19,8 +19,8 @@ class MessengerState;
 /// "eph", "sync" or "call"; `extras` are for the server.
 void send_now(MessengerState& state, std::string_view to, const Envelope& envelope,
               std::string_view kind = "eph", const json::Object& extras = {});
-/// As send_now, but gives the server time to answer: for many in a row, so that they don't keep the link
-/// busy. False when nobody has got it, as far as is known.
+/// Like send_now(), but waits for the server's answer. Use this to send many envelopes in a row, so that they
+/// don't keep the link busy. Returns false if the envelope certainly or probably reached nobody.
 awaitable<bool> send_and_wait(std::shared_ptr<MessengerState> state, AccountId to, Envelope envelope,
                               std::string kind = "eph");
 

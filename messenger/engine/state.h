@@ -42,8 +42,7 @@ class LiveNotes;
 ///
 /// Every change follows the same steps:
 ///  1. A single write transaction does all of it: rows, previews, and the envelopes that tell others
-///  (sending.h).
-///     Anything it depends on is read through the same connection.
+///     (sending.h). Anything it depends on is read through the same connection.
 ///  2. After the commit, send the events in order, and then call wake_outbox() if envelopes were queued.
 ///
 /// The tables in this class have their own locks, which are held only briefly: they can be used inside a
@@ -102,12 +101,19 @@ public:
     void emit(Event event);
     const std::shared_ptr<EventRing>& events() const { return m_events; }
 
+    /// Somebody went offline, or the user no longer wants to know about them. Every area that counted on them
+    /// learns of it.
+    void forget_presence(const AccountId& account);
+    /// The link went down, so nobody is known to be online or typing.
+    void forget_presence();
+
     /// A new envelope with a timestamp.
     Envelope envelope(EnvelopeType type);
     /// The timestamp for an envelope created at `ts`, in milliseconds since 1970: later than all earlier
     /// ones, even if the clock stands still or is set back. Only if the clock was a day or more ahead is that
     /// forgotten once it is corrected, because others reject timestamps that far in the future.
     std::int64_t timestamp(std::int64_t ts);
+    std::int64_t timestamp(); ///< for something that is created now
 
     /// Call this after committing a transaction that queued envelopes.
     void wake_outbox() { m_outbox_bell.ring(); }

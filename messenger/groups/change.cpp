@@ -4,16 +4,16 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/engine/outgoing.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/group_lines.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/groups/own_changes.h"
 #include "messenger/limits.h"
-#include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
+#include "messenger/records/group_words.h"
 #include "messenger/records/photo_data.h"
 
 #include <algorithm>
@@ -37,8 +37,9 @@ std::vector<std::string> settings_lines(const Names& names, const AccountId& aut
     return lines;
 }
 
-/// Nobody has joined before the last list that didn't name them yet. Otherwise, whoever manages the group
-/// could let them read what was said before, although everybody is told that new members don't see that.
+/// Limits how far back newcomers can claim to have joined: not before the previous change, whose list didn't
+/// include them. Otherwise, anybody who manages the group could give them access to earlier messages,
+/// although everybody is told that new members can't see those.
 Roster with_credible_arrivals(const Roster& before, Roster after, std::int64_t last_change) {
     constexpr std::int64_t clocks_differ = 5LL * 60 * 1000;
     const auto earliest = std::min(last_change, now_ms()) - clocks_differ;
@@ -113,7 +114,7 @@ sqlite::Result<bool> apply(MessengerState& state, sqlite::Connection& db, Conver
         group.left = true;
         group.my_role.reset();
         TRY(group.upsert(db));
-        TRY(forget_waiting_words(db, group.id));
+        TRY(group_words::forget_waiting(db, group.id));
         TRY(write_lines(db, group, {fmt::format("{} removed you", names.who(author))}));
         return false;
     }
@@ -175,7 +176,7 @@ Result<> make(MessengerState& state, const std::string& id, const OwnChange& own
         if (record == unchanged)
             return false;
         record.since = group.roster_ts;
-        record.ts = conversations::next_time(state, group);
+        record.ts = conversations::next_time(group, state.timestamp());
         for (const auto& member : before)
             if (!find(*record.members, member.account))
                 record.ids.emplace().push_back(member.account);

@@ -32,8 +32,8 @@ sqlite::Result<void> attach_photo(sqlite::Connection& db, Envelope& record);
 
 /// Makes a change of the user's own and tells everybody.
 Result<> change(MessengerState& state, const std::string& group, Edit edit);
-/// Makes the user's latest changes again that came between two records of the group: the author of the second
-/// one had only heard of the first.
+/// Repeats the user's latest changes that were made between two records of the group: the author of the
+/// second record only knew about the first.
 void change_again(MessengerState& state, const std::string& group, std::int64_t after, std::int64_t before);
 
 } // namespace velmo::groups

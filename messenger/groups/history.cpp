@@ -57,21 +57,21 @@ void report(MessengerState& state, const std::string& group, std::optional<Accou
     state.emit(SyncProgressChanged{group, std::move(peer), count, stage});
 }
 
-/// Nobody can be asked. Who has it all misses nothing.
+/// Nobody can be asked, which only matters if the history isn't complete.
 void report_absence(MessengerState& state, const std::string& group, std::uint64_t news) {
     const auto row = conversation(state, group);
     const bool is_complete = row && row->hist_done && !row->sync_cursor;
     report(state, group, std::nullopt, news, is_complete ? Stage::Done : Stage::NobodyOnline);
 }
 
-/// A page can include messages of the user that are still waiting to be sent. If they are deleted now, the
+/// A page can include messages by the user that are still waiting to be sent. If they are deleted now, the
 /// others must be told.
 void note_given_out(MessengerState& state, const std::string& group) {
     const auto messages = state.store->read([&](sqlite::Connection& db) {
         return db.all<std::string>(
             "SELECT id FROM (SELECT DISTINCT msgId FROM outbox) "
-            "CROSS JOIN message ON id = msgId WHERE conv = ?", // drives the query from the outbox, since few
-                                                               // messages wait and many don't
+            "CROSS JOIN message ON id = msgId WHERE conv = ?", // starts from the outbox, because few messages
+                                                               // are waiting and many aren't
             group);
     });
     for (const auto& message : messages.value_or(std::vector<std::string>()))
@@ -368,7 +368,7 @@ void History::settle_for_parts(MessengerState& state, const std::string& group) 
     const auto settled = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
         auto row = TRY(ConversationRow::get(db, group));
         if (!row || TRY(groups::others_may_know_more(db, *row, asked)))
-            return true; // they are asked when they come online
+            return true; // members who are offline are asked when they come online
         groups::settle_for_parts(*row);
         TRY(row->upsert(db));
         return row->hist_done;

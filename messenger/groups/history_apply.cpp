@@ -17,7 +17,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <map>
 #include <ranges>
 
 namespace velmo::groups {
@@ -153,8 +152,8 @@ sqlite::Result<bool> poll_end(Page& page, const HistoryRecord& item) {
          .record = item.bytes});
 }
 
-/// Whoever is asked could invent people, who sign what they like. So nobody counts whom the user never met
-/// there.
+/// The member who sends a page could invent people and sign messages in their name. So records only count if
+/// the user has met their author in this group.
 sqlite::Result<bool> was_there(const Page& page, const GroupRecord& record) {
     constexpr std::int64_t clocks_differ = 5LL * 60 * 1000;
     return record.author == page.own ||
@@ -164,12 +163,13 @@ sqlite::Result<bool> was_there(const Page& page, const GroupRecord& record) {
                page.group.id, record.author, record.ts, clocks_differ));
 }
 
-/// Others were gone before the user came: what they wrote is shown, and says so. They decide nothing.
+/// Some people had left before the user joined. What they wrote is shown with a remark that they aren't in
+/// the group, but it changes nothing else.
 bool is_from_before(const Page& page, const GroupRecord& record) {
     return record.ts < page.group.joined_at.value_or(0) && record.type != tag_of(EnvelopeType::Vote);
 }
 
-/// A new member's words may come before the list that names them.
+/// Records of a new member may arrive before the list that names them.
 sqlite::Result<void> keep_until_named(const Page& page, const HistoryRecord& item) {
     constexpr std::size_t largest = 16'384;
     constexpr int most_of_a_person = 50;
@@ -185,25 +185,43 @@ sqlite::Result<void> keep_until_named(const Page& page, const HistoryRecord& ite
     return {};
 }
 
-/// The user deleted all that was said until then.
+/// Whether the user deleted the group at a later time, together with everything said before.
 sqlite::Result<bool> was_deleted_with_group(const Page& page, const GroupRecord& record) {
     return TRY(page.db.first<std::int64_t>("SELECT ts FROM deletedGroup WHERE conv = ?", page.group.id)) >=
            record.ts;
 }
 
+using Handler = sqlite::Result<bool> (*)(Page&, const HistoryRecord&);
+
+/// Null for types that aren't passed on, and for those of later versions.
+Handler handler_of(std::string_view tag) {
+    const auto type = envelope_type_of(tag);
+    if (!type)
+        return nullptr;
+    if (traits_of(*type).message)
+        return message;
+    switch (*type) {
+    case EnvelopeType::Edit:
+        return edit;
+    case EnvelopeType::Delete:
+        return deletion;
+    case EnvelopeType::Vote:
+        return vote;
+    case EnvelopeType::PollEnd:
+        return poll_end;
+    default:
+        return nullptr;
+    }
+}
+
 sqlite::Result<bool> apply(Page& page, const HistoryRecord& item) {
-    static const std::map<std::string_view, sqlite::Result<bool> (*)(Page&, const HistoryRecord&)> handlers{
-        {tag_of(EnvelopeType::Text), message}, {tag_of(EnvelopeType::File), message},
-        {tag_of(EnvelopeType::Edit), edit},    {tag_of(EnvelopeType::Delete), deletion},
-        {tag_of(EnvelopeType::Vote), vote},    {tag_of(EnvelopeType::PollEnd), poll_end},
-    };
-    const auto handler = handlers.find(item.record.type);
+    const auto handler = handler_of(item.record.type);
     const auto author = TRY(ContactRow::get(page.db, item.record.author));
-    if (handler == handlers.end() || (author && author->state == ContactState::Blocked) ||
+    if (!handler || (author && author->state == ContactState::Blocked) ||
         TRY(was_deleted_with_group(page, item.record)))
         return false;
     if (TRY(was_there(page, item.record)) || is_from_before(page, item.record))
-        return handler->second(page, item);
+        return handler(page, item);
     TRY(keep_until_named(page, item));
     return false;
 }
@@ -304,7 +322,7 @@ bool has_to_ask_again(const ConversationRow& group) {
 
 sqlite::Result<bool> others_may_know_more(sqlite::Connection& db, const ConversationRow& group,
                                           const std::set<AccountId>& asked) {
-    // Until then, everything is asked for anew whenever the link comes up.
+    // Until then, the whole history is requested again whenever the link comes up.
     constexpr std::int64_t patience = 30LL * 24 * 60 * 60 * 1000;
     return group.joined_at.value_or(0) + patience > now_ms() &&
            TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM member WHERE conv = ? "

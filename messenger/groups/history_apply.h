@@ -22,8 +22,8 @@ constexpr std::chrono::milliseconds time_to_settle{10'000};
 /// The user has just learned that they have been in a group since that time, so a gap begins there.
 std::string place_of_arrival(std::int64_t since);
 bool has_to_ask_again(const ConversationRow& group);
-/// Whether a member who hasn't been asked may still come and have what the others, who are catching up
-/// themselves, lack.
+/// Whether there are members who haven't been asked yet and may have what is missing. Those who were asked
+/// are still catching up themselves.
 sqlite::Result<bool> others_may_know_more(sqlite::Connection& db, const ConversationRow& group,
                                           const std::set<AccountId>& asked);
 /// Nobody with the complete history has come online. Waits for them once more; after that, what the others
@@ -47,7 +47,8 @@ sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& 
                                        const std::optional<std::string>& next,
                                        Teller teller = Teller::KnowsAll);
 
-/// Takes in what others had passed on from people whom only now a list names. True when there was something.
+/// Applies records that arrived before their authors were known to be members. Returns true if there were
+/// any.
 sqlite::Result<bool> take_kept_records(sqlite::Connection& db, const AccountId& own, const std::string& id);
 
 } // namespace velmo::groups

@@ -6,7 +6,6 @@
 #include "messenger/engine/sending.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
-#include "messenger/groups/early.h"
 #include "messenger/groups/group_lines.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
@@ -14,6 +13,7 @@
 #include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
 #include "messenger/intake/access.h"
+#include "messenger/intake/early.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
@@ -67,7 +67,8 @@ sqlite::Result<bool> invitation_fits(const Incoming& in) {
     return TRY(waiting) < most_invitations;
 }
 
-/// Beyond these, contacts only invite, too: somebody's program may have gone mad, or been taken over.
+/// After this many new groups, even contacts can only invite the user: their program may be broken or in
+/// somebody else's hands.
 sqlite::Result<bool> has_many_new_groups(const Incoming& in) {
     constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
     return TRY(in.db.one<std::int64_t>(
@@ -109,7 +110,7 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         return false;
     // This includes people named by an older record, whom the user never heard of before leaving.
     if (groups::role_of(*self) != GroupRole::Member &&
-        TRY(gone_chats::say_goodbye_again(in.state, in.db, id, members))) {
+        TRY(gone_chats::say_goodbye_again(in.db, in.own(), id, members))) {
         in.after.refresh_watch();
         in.after.then([](MessengerState& state) { state.wake_answers(); });
         return false;
@@ -195,8 +196,19 @@ sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& 
     if (groups::role_of(*groups::find(*record.members, in.sender)) != GroupRole::Owner)
         return {};
     TRY(early::keep_claim(in));
+    if (group.invite) // strangers would learn that the user is there
+        return {};
     TRY(groups::ask_owner(in.state, in.db, group));
     in.after.wake_outbox();
+    return {};
+}
+
+/// Processes everything that was waiting for news about the group's members.
+sqlite::Result<void> take_early(const Incoming& in) {
+    TRY(early::take(in));
+    const auto& group = *in.envelope.conv;
+    if (TRY(groups::take_kept_records(in.db, in.own(), group)))
+        in.after.tell_chat_changed(group);
     return {};
 }
 
@@ -207,7 +219,7 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
         return {};
     const auto back = TRY(groups::back_unawares(in.db, before, told));
     auto record = told;
-    // The owner has the last word, and may have refused to let these people go.
+    // The owner's decision is final, and the owner may have kept these people in the group.
     if (author && groups::role_of(*author) != GroupRole::Owner)
         groups::take_out(*record.members, back);
     const bool allowed = author && groups::may_change(before, *record.members, *author);
@@ -237,7 +249,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
                               .new_photo = names_new_photo}));
     tell(in, group.id, new_photo);
     if (allowed && !group.left) {
-        // Older programs don't say on which record they build. Who lists somebody gone has missed a change.
+        // Older programs don't say which record their change is based on. If it lists somebody who has been
+        // removed, its author has missed a change.
         const auto since = told.since.value_or(back.empty() ? told.ts : 0);
         in.after.then([id = group.id, since, until = told.ts](MessengerState& state) {
             groups::change_again(state, id, since, until);
@@ -246,7 +259,7 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
     if (group.left)
         in.after.then([id = group.id](MessengerState& state) { calls::channels::leave(state, id); });
     if (counts)
-        return early::take(in);
+        return take_early(in);
     return !allowed && record.ts > group.roster_ts ? look_into_claim(in, group, record)
                                                    : sqlite::Result<void>();
 }
@@ -278,7 +291,7 @@ sqlite::Result<void> take_leave(const Incoming& in, ConversationRow group, const
     TRY(groups::answer_later(in.state, in.db, group,
                              {.author = in.sender, .record = goodbye, .before = before}));
     tell(in, group.id, false);
-    return early::take(in);
+    return take_early(in);
 }
 
 } // namespace

@@ -5,8 +5,10 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/change.h"
 #include "messenger/intake/access.h"
+#include "messenger/intake/handlers.h"
 
-namespace velmo::groups {
+namespace velmo {
+namespace groups {
 namespace {
 
 /// Questions and answers are limited for each pair of people in each of their groups.
@@ -16,6 +18,33 @@ Envelope about_photo_of(MessengerState& state, const std::string& group) {
     auto envelope = state.envelope(EnvelopeType::Profile);
     envelope.conv = group;
     return envelope;
+}
+
+/// A member is asking for the photo.
+sqlite::Result<void> answer_question(const Incoming& in) {
+    const auto& id = *in.envelope.conv;
+    const auto group = TRY(ConversationRow::get(in.db, id));
+    if (!group || group->photo_id.empty() || !TRY(is_member(in.db, id, in.sender)) ||
+        !in.state.photo_questions.may_answer(pair_of(id, in.sender)))
+        return {};
+    auto answer = about_photo_of(in.state, id);
+    answer.photo_id = group->photo_id;
+    TRY(attach_photo(in.db, answer));
+    if (answer.photo)
+        in.after.then([to = in.sender, answer = std::move(answer)](MessengerState& state) {
+            send_now(state, to, answer, "sync");
+        });
+    return {};
+}
+
+/// A member has answered. Returns true if the group now has its photo.
+sqlite::Result<bool> take_answer(const Incoming& in) {
+    const auto& id = *in.envelope.conv;
+    auto group = TRY(ConversationRow::get(in.db, id));
+    if (!group || !in.envelope.photo || in.envelope.photo_id != group->photo_id ||
+        !TRY(is_member(in.db, id, in.sender)))
+        return false;
+    return take_photo(in.db, *group, in.envelope);
 }
 
 } // namespace
@@ -42,29 +71,14 @@ void ask_for_photos(MessengerState& state) {
     }
 }
 
-sqlite::Result<void> answer_photo_question(const Incoming& in) {
-    const auto& id = *in.envelope.conv;
-    const auto group = TRY(ConversationRow::get(in.db, id));
-    if (!group || group->photo_id.empty() || !TRY(is_member(in.db, id, in.sender)) ||
-        !in.state.photo_questions.may_answer(pair_of(id, in.sender)))
-        return {};
-    auto answer = about_photo_of(in.state, id);
-    answer.photo_id = group->photo_id;
-    TRY(attach_photo(in.db, answer));
-    if (answer.photo)
-        in.after.then([to = in.sender, answer = std::move(answer)](MessengerState& state) {
-            send_now(state, to, answer, "sync");
-        });
-    return {};
+} // namespace groups
+
+sqlite::Result<bool> incoming::group_photo(const Incoming& in) {
+    if (in.envelope.state == "ask")
+        TRY(groups::answer_question(in));
+    else if (TRY(groups::take_answer(in)))
+        in.after.tell(events::PhotoChanged{*in.envelope.conv});
+    return false;
 }
 
-sqlite::Result<bool> take_missing_photo(const Incoming& in) {
-    const auto& id = *in.envelope.conv;
-    auto group = TRY(ConversationRow::get(in.db, id));
-    if (!group || !in.envelope.photo || in.envelope.photo_id != group->photo_id ||
-        !TRY(is_member(in.db, id, in.sender)))
-        return false;
-    return take_photo(in.db, *group, in.envelope);
-}
-
-} // namespace velmo::groups
+} // namespace velmo

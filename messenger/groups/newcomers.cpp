@@ -7,6 +7,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/history_page.h"
+#include "messenger/records/group_words.h"
 
 #include <fmt/ranges.h>
 
@@ -15,9 +16,8 @@
 namespace velmo::groups {
 namespace {
 
-/// Copies sent within this time of the first one left together. Later ones were for people who were offline.
-constexpr std::int64_t in_one_go = 60'000;
-/// Of what waits for the newcomers of one group: others could name any number of people, who came long ago.
+/// The limit for everything that waits for newcomers of one group: otherwise, others could name any number of
+/// people who supposedly joined long ago.
 constexpr std::int64_t most = 2000;
 
 /// When a newcomer joined. If they had been in the group before, the user's own clock counts: the member who
@@ -45,7 +45,7 @@ struct Word {
     }
 };
 
-/// What hasn't left yet, and the last of what left since then.
+/// Everything that hasn't been sent yet, and the latest of what was sent since that time.
 sqlite::Result<std::vector<Word>> words_since(MessengerState& state, sqlite::Connection& db,
                                               const ConversationRow& group, std::int64_t time,
                                               std::int64_t earliest, std::int64_t most_old) {
@@ -89,14 +89,9 @@ sqlite::Result<void> send_again(sqlite::Connection& db, const AccountId& newcome
     envelope.spk = b64url(spk);
     if (word.has_left)
         return keep_until_online(db, newcomer, envelope);
-    const bool is_message = envelope.type == EnvelopeType::Text || envelope.type == EnvelopeType::File;
-    return queue_envelope(db, {newcomer}, envelope, is_message ? std::optional(envelope.id) : std::nullopt);
+    return queue_envelope(db, {newcomer}, envelope,
+                          traits_of(envelope.type).message ? std::optional(envelope.id) : std::nullopt);
 }
-
-/// The words among what waits for people to be online.
-constexpr std::string_view waiting_words =
-    "FROM outbox WHERE kind = 'eph' AND CAST(envelope AS TEXT) ->> 'conv' = ? "
-    "AND CAST(envelope AS TEXT) ->> 'sig' IS NOT NULL";
 
 /// For messages that have failed, the user still decides whether to send them at all.
 sqlite::Result<void> park_failed(sqlite::Connection& db, std::string_view group, const AccountId& newcomer) {
@@ -108,30 +103,6 @@ sqlite::Result<void> park_failed(sqlite::Connection& db, std::string_view group,
 
 } // namespace
 
-sqlite::Result<void> note_queued(sqlite::Connection& db, const Envelope& envelope) {
-    TRY(db.run("INSERT OR REPLACE INTO groupWord(conv, ts) VALUES (?, ?)", envelope.conv, envelope.ts));
-    return {};
-}
-
-sqlite::Result<void> note_left(sqlite::Connection& db, const OutboxEntry& copy) {
-    TRY(db.run("UPDATE groupWord SET leftAt = ?1 WHERE conv = CAST(?2 AS TEXT) ->> 'conv' "
-               "AND ts = CAST(?2 AS TEXT) ->> 'ts' AND coalesce(leftAt, ?1) >= ?1 - ?3",
-               now_ms(), copy.envelope, in_one_go));
-    return {};
-}
-
-sqlite::Result<void> forget_words(sqlite::Connection& db, std::int64_t before) {
-    TRY(db.run("DELETE FROM groupWord WHERE leftAt < ?", before));
-    return {};
-}
-
-sqlite::Result<void> forget_waiting_words(sqlite::Connection& db, std::string_view group,
-                                          const std::optional<AccountId>& person) {
-    TRY(person ? db.run(fmt::format("DELETE {} AND \"to\" = ?", waiting_words), group, *person)
-               : db.run(fmt::format("DELETE {}", waiting_words), group));
-    return {};
-}
-
 sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& db,
                                     const ConversationRow& group, const Roster& before) {
     std::vector<std::pair<std::int64_t, Member>> newcomers;
@@ -140,8 +111,7 @@ sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& d
             newcomers.emplace_back(TRY(arrival(db, group, member)), std::move(member));
     if (newcomers.empty())
         return {};
-    const auto waiting =
-        TRY(db.one<std::int64_t>(fmt::format("SELECT count(*) {}", waiting_words), group.id));
+    const auto waiting = TRY(group_words::count_waiting(db, group.id));
     const auto most_for_each = std::max<std::int64_t>(most - waiting, 0) / std::ssize(newcomers);
     // The first to join are told first: others may have asked them for what they didn't have yet.
     std::ranges::sort(newcomers, {}, [](const auto& newcomer) { return newcomer.first; });

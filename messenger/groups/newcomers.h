@@ -1,36 +1,22 @@
 #pragma once
-#include "core/envelope.h"
 #include "messenger/groups/roster.h"
 #include "store/rows.h"
 
-/// What the user says in a group goes to those whom their program knows to be in it. Others may have brought
-/// somebody in before it heard of that. A newcomer asks for what was said before them, but whoever they ask
-/// doesn't have what is still on its way: they would never get what somebody wrote on a train that day, and
-/// sends in the evening.
-///
-/// Only the author knows whom a message went to. So each author's program sends a newcomer what left it after
-/// they came and before it heard of them, and what hasn't left yet. Nothing can be lost in between: if it
-/// comes before the newcomer is in the group, it is thrown away there, but it has reached the others by then,
-/// whom they ask afterwards.
-///
-/// Whoever manages a group may bring in people who don't exist. So what the others have already waits here
-/// until the newcomer is online, and isn't worth one of the few messages that the server keeps.
+/// The user's messages in a group go to the members that this program knows about. Somebody may have been
+/// added that it hasn't heard of yet. The newcomer asks another member for earlier messages, but that member
+/// doesn't have those that are still on their way. So without help, the newcomer would never get a message
+/// that its author wrote on a train during the day and that was sent in the evening.
+/// Only the author's program knows who received a message. It therefore sends a newcomer everything that it
+/// sent between their arrival and the moment it heard of them, and everything that it hasn't sent yet. This
+/// leaves no gap: if such a message arrives before the newcomer has joined, it is discarded there, but by
+/// then the other members have it, and the newcomer asks them afterwards.
+/// Anybody who manages a group could add people who don't exist. So copies of messages that the other members
+/// already have wait here until the newcomer is online, instead of using up the few messages that the server
+/// stores for each sender.
 namespace velmo::groups {
 
-/// Call this when something by the user is queued for a group. All of these functions run in the caller's
-/// write transaction.
-sqlite::Result<void> note_queued(sqlite::Connection& db, const Envelope& envelope);
-/// Call this when the server has accepted a copy.
-sqlite::Result<void> note_left(sqlite::Connection& db, const OutboxEntry& copy);
-/// Forgets what was sent before that time, from which the server has no more news about people who joined.
-sqlite::Result<void> forget_words(sqlite::Connection& db, std::int64_t before);
-
-/// Forgets what still waits for people of a group: for one of them, who went out of it, or for all.
-sqlite::Result<void> forget_waiting_words(sqlite::Connection& db, std::string_view group,
-                                          const std::optional<AccountId>& person = {});
-
-/// Queues what people may have missed who weren't in the group before, as far as the user knew. Call
-/// wake_outbox() after the commit.
+/// Queues what people may have missed who weren't in the group before, as far as this program knew. Runs in
+/// the caller's write transaction; call wake_outbox() after the commit.
 sqlite::Result<void> tell_newcomers(MessengerState& state, sqlite::Connection& db,
                                     const ConversationRow& group, const Roster& before);
 

@@ -3,6 +3,7 @@
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/outgoing.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
@@ -11,13 +12,12 @@
 #include "messenger/groups/change.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
 #include "messenger/limits.h"
-#include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/gone_chats.h"
+#include "messenger/records/group_words.h"
 #include "messenger/records/names.h"
 #include "messenger/records/photo_data.h"
 
@@ -51,7 +51,7 @@ Result<std::string> create_group(MessengerState& state, const std::string& title
                                  const std::vector<AccountId>& members, bool history) {
     auto id = "g:" + new_message_id();
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
-        const auto now = state.timestamp(now_ms());
+        const auto now = state.timestamp();
         auto group = ConversationRow::make(id, ChatKind::Group, std::nullopt, now);
         group.title = title_from(title);
         group.history = history;
@@ -188,7 +188,8 @@ Result<> join_group(MessengerState& state, const std::string& id) {
 /// trusted for this answer.
 Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow group) {
     TRY(groups::answer_outsiders(state, db, group));
-    auto goodbye = TRY(groups::goodbye(state, db, group.id, conversations::next_time(state, group)));
+    auto goodbye =
+        TRY(groups::goodbye(state, db, group.id, conversations::next_time(group, state.timestamp())));
     if (group.my_role != GroupRole::Owner || group.invite)
         goodbye.members.reset(); // nobody has to succeed the user
     group.left = true;
@@ -200,7 +201,7 @@ Result<> leave(MessengerState& state, sqlite::Connection& db, ConversationRow gr
             "SELECT EXISTS (SELECT 1 FROM message WHERE conv = ? AND type <> 'system')", group.id));
     TRY(group.upsert(db));
     TRY(db.run("DELETE FROM groupNews WHERE conv = ?", group.id));
-    TRY(groups::forget_waiting_words(db, group.id));
+    TRY(group_words::forget_waiting(db, group.id));
     TRY(gone_chats::note_leaving(db, group.id, goodbye.ts));
     TRY(conversations::add_system_message(db, group.id, "You left"));
     TRY(queue_envelope(db, TRY(db.all<std::string>("SELECT account FROM member WHERE conv = ?", group.id)),

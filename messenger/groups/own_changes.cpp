@@ -3,9 +3,9 @@
 namespace velmo::groups {
 namespace {
 
-/// A user who sees later than this that their change is gone decides for themselves.
+/// If a change is undone later than this, the user has to decide whether to repeat it.
 constexpr auto kept_for = std::chrono::minutes(1);
-/// Somebody may undo a change again and again, and each repeat goes to the whole group.
+/// Somebody may keep undoing a change, and each repetition is sent to the whole group.
 constexpr int most_repeats = 5;
 
 } // namespace

@@ -11,8 +11,8 @@
 
 namespace velmo::groups {
 
-/// What the user wants to change about a group. It gets the record of the group as it is, and the user's own
-/// entry in it, and changes the record or refuses.
+/// A change that the user wants to make to a group. It receives the group's current record and the user's own
+/// entry in it, and either edits the record or fails.
 using Edit = std::function<Result<>(sqlite::Connection& db, Envelope& record, const Member& self)>;
 
 struct OwnChange {
@@ -21,14 +21,14 @@ struct OwnChange {
     int repeats = 0;
 };
 
-/// The user's latest changes to groups. A change goes out as a record of the whole group, and the newest
-/// record counts: somebody else's undoes whatever its author hadn't heard of. These changes are then made
-/// again.
+/// The user's latest changes to groups. Each change is sent as a record of the whole group, and the newest
+/// record counts. So a record by somebody else undoes all changes that its author hadn't heard of, and the
+/// user's are then made again.
 class OwnChanges {
 public:
-    /// The time is that of the record.
+    /// `time` is that of the record that contained the change.
     void note(const std::string& group, std::int64_t ts, OwnChange change);
-    /// Takes out those made between two records of a group.
+    /// Removes and returns the changes that were made between two records of a group.
     std::vector<OwnChange> take(const std::string& group, std::int64_t after, std::int64_t before);
 
 private:

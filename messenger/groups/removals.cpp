@@ -10,7 +10,8 @@ namespace {
 
 constexpr std::int64_t day = 24LL * 60 * 60 * 1000;
 
-/// When somebody who is gone had been added for the last time. Others say so: it can't be long after now.
+/// When somebody who is no longer in the group was last added. This comes from others, so it is limited to a
+/// time shortly after now.
 sqlite::Result<std::optional<std::int64_t>> last_arrival(sqlite::Connection& db, std::string_view group,
                                                          std::string_view account) {
     const auto time = TRY(db.first<std::optional<std::int64_t>>(
@@ -18,8 +19,8 @@ sqlite::Result<std::optional<std::int64_t>> last_arrival(sqlite::Connection& db,
     return time && *time ? std::optional(std::min(**time, now_ms() + day)) : std::nullopt;
 }
 
-/// Whom the author of a change took out. Older programs don't say it, but everybody knows those who were
-/// there when they came.
+/// The people whom the author of a change has removed. Older programs don't list them, but every member knows
+/// who was in the group when they joined.
 std::vector<AccountId> removed_by(const Member& author, const Roster& before, const Envelope& record) {
     const bool is_older = !record.since && record.history; // other records only say who owns the group
     if (!is_older)

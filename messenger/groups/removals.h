@@ -2,23 +2,23 @@
 #include "core/envelope.h"
 #include "messenger/groups/roster.h"
 
-/// A removal lasts. Each record lists everybody whom its author knew to be in the group, so that somebody
-/// just removed would be back in with the next change by anybody who hadn't heard of it. Everything runs in
-/// the caller's transaction.
+/// Makes sure that people who were removed from a group stay removed. Each record lists all members that its
+/// author knew of. So the next change by somebody who hadn't heard of a removal would add that person again.
+/// Everything runs in the caller's transaction.
 namespace velmo::groups {
 
-/// Those whom a record would bring back although they are gone: they haven't been added since.
+/// The people whom a record would bring back, although they were removed and haven't been added again.
 sqlite::Result<std::vector<AccountId>> back_unawares(sqlite::Connection& db, const Roster& before,
                                                      const Envelope& record);
 void take_out(Roster& roster, const std::vector<AccountId>& accounts);
 
-/// A record that comes too late to count still takes out whom its author removed, unless they were added
-/// since.
+/// Applies the removals of a record that is too old to count otherwise, except for people who have been added
+/// again since.
 sqlite::Result<void> remove_late(MessengerState& state, sqlite::Connection& db, ConversationRow& group,
                                  const Roster& before, const Envelope& record, const Member& author);
 
-/// When somebody is added now: later than ever before, whatever the clock says, so that nobody takes it for
-/// what was before they went.
+/// The time for adding somebody now. It is later than every earlier time at which they were added, whatever
+/// the clock says, so that nobody mistakes it for their previous membership.
 sqlite::Result<std::int64_t> time_of_arrival(sqlite::Connection& db, std::string_view group,
                                              const AccountId& account, std::int64_t now);
 

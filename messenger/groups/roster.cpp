@@ -5,8 +5,8 @@
 #include "messenger/engine/account_settings.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/limits.h"
+#include "messenger/records/group_words.h"
 #include "messenger/records/names.h"
 
 #include <algorithm>
@@ -53,7 +53,7 @@ sqlite::Result<std::optional<Bytes>> key_of(sqlite::Connection& db, const Member
     return key && key->size() == std::tuple_size_v<PublicKey> ? std::move(key) : std::nullopt;
 }
 
-/// Only shown while nothing else names them, in an invitation that is.
+/// This name is only shown as long as there is no other, which happens in invitations.
 std::optional<std::string> name_of(const Member& member, const MemberRow* known) {
     if (known && known->name && !known->name->empty())
         return known->name;
@@ -154,7 +154,7 @@ sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const 
                       .account = member.account,
                       .ik = std::move(*key),
                       .name = name_of(member, known),
-                      // They would see what was said before they came.
+                      // With an earlier time, they would see messages from before they joined.
                       .added_at = known ? std::max(member.added_at, known->added_at) : member.added_at};
         if (role_of(member) != GroupRole::Member)
             row.role = role_of(member);
@@ -166,7 +166,7 @@ sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const 
         if (!find(roster, account)) {
             TRY(db.run("UPDATE groupPerson SET goneAt = ?, addedAt = ? WHERE conv = ? AND account = ?",
                        now_ms(), row.added_at, group.id, account));
-            TRY(forget_waiting_words(db, group.id, account));
+            TRY(group_words::forget_waiting(db, group.id, account));
         }
     return group.invite ? sqlite::Result<void>() : learn_names(state, db, roster);
 }

@@ -14,8 +14,8 @@ class MessengerState;
 
 namespace groups {
 
-/// The members as group records list them: the user first, unless they left, then the others in the order in
-/// which they came. They bear the names that they gave themselves, as far as the user knows them.
+/// The members as group records list them: the user first, unless they left, then the others in the order
+/// they joined. Their names are those that they gave themselves, as far as the user knows them.
 using Roster = std::vector<Member>;
 
 GroupRole role_of(const Member& member);
@@ -41,7 +41,8 @@ enum class Keys {
 /// Replaces the stored roster. Contacts always keep the key that the user has for them.
 sqlite::Result<void> store(MessengerState& state, sqlite::Connection& db, const ConversationRow& group,
                            const Roster& roster, Keys keys);
-/// Takes over the names of those who have none yet. An invitation that the user hasn't answered names nobody.
+/// Stores the names in a record for people who have none yet, unless it is an invitation that the user hasn't
+/// answered.
 sqlite::Result<void> learn_names(MessengerState& state, sqlite::Connection& db, const Roster& roster);
 
 } // namespace groups

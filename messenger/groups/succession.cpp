@@ -6,7 +6,7 @@
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
 #include "messenger/groups/change.h"
-#include "messenger/groups/early.h"
+#include "messenger/intake/early.h"
 #include "messenger/records/gone_chats.h"
 
 #include <algorithm>
@@ -28,7 +28,8 @@ sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, 
     if (listener && !find(others, *listener))
         std::erase_if(others, [](const auto& member) { return role_of(member) != GroupRole::Owner; });
     for (auto& member : others)
-        member.name.reset(); // others know it, and it would be too large for people who are offline
+        member.name.reset(); // the others know it, and it would make the message too large for people who are
+                             // offline
     letter.members = std::move(others);
     return letter;
 }
@@ -58,7 +59,7 @@ sqlite::Result<void> ask_owner(MessengerState& state, sqlite::Connection& db, co
     auto question = TRY(record_of(state, db, group));
     question.state = question_state;
     const auto* owner = owner_of(*question.members);
-    // Asked once for each state of the group, however often somebody claims to own it.
+    // Asks only once for each state of the group, however often somebody claims to own it.
     if (!owner || owner->account == state.account() ||
         !state.owner_questions.may_ask(group.id + owner->account, std::to_string(group.roster_ts)))
         return {};
@@ -77,7 +78,8 @@ sqlite::Result<void> answer_question(MessengerState& state, sqlite::Connection& 
     if (is_inside && group->my_role == GroupRole::Owner)
         return TRY(known_key(db, id, asker.account)) ? tell_later(db, *group, asker.account, *key)
                                                      : sqlite::Result<void>();
-    // Somebody who was added again says so too, and the new owner tells them that they are back.
+    // People who were added again also say that they had left, and the new owner tells them that they are
+    // members again.
     const bool has_left =
         is_inside ? question.ts < group->roster_ts : (group && group->left) || TRY(gone_chats::find(db, id));
     if (!has_left || !state.owner_questions.may_answer(id + asker.account))

@@ -1,10 +1,10 @@
 #include "messenger/engine/account_settings.h"
+#include "messenger/engine/read.h"
 #include "messenger/groups.h"
 #include "messenger/groups/group_lines.h"
 #include "messenger/groups/roster.h"
 #include "messenger/photos.h"
 #include "messenger/records/id_list.h"
-#include "messenger/views/read.h"
 
 #include <set>
 
@@ -31,7 +31,7 @@ sqlite::Result<GroupSummary> summary(MessengerState& state, sqlite::Connection& 
                          .my_role = group.my_role.value_or(GroupRole::Member)};
     if (summary.title.empty())
         summary.title = "Group";
-    if (group.invited_by) { // who may have left since
+    if (group.invited_by) { // the person who invited the user may have left since
         const Roster inviter{
             {.account = *group.invited_by, .ik = {}, .name = {}, .role = {}, .added_at = {}}};
         summary.inviter_name = TRY(groups::Names::load(state, db, roster, inviter)).who(*group.invited_by);

@@ -11,7 +11,7 @@ namespace velmo {
 /// What is known about a sender.
 struct Sender {
     std::optional<Bytes> key; ///< nothing for strangers and for people whose request the user hasn't answered
-    bool blocked = false;     ///< and nothing from them may get through
+    bool blocked = false;     ///< nothing from them may get through
 };
 /// Looks up a sender as far as it matters for this conversation.
 sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account,

@@ -34,8 +34,9 @@ int rank(MessageStatus status) {
     return 0;
 }
 
-/// Whether a reaction is kept until its message comes: in a large group, a quick one overtakes it on the way
-/// to some people. The message may never come, so only so many of each person are kept.
+/// Whether to keep a reaction until its message arrives. In a large group, a quick reaction can reach some
+/// people before the message does. The message may never arrive, so each person's waiting reactions are
+/// limited.
 sqlite::Result<bool> may_wait(const Incoming& in, const std::string& target) {
     constexpr int most_waiting = 500;
     const auto& group = in.envelope.conv;
@@ -47,8 +48,8 @@ sqlite::Result<bool> may_wait(const Incoming& in, const std::string& target) {
                            most_waiting, in.sender);
 }
 
-/// Notes the state that an own message has reached with this sender, and overall. The state only moves
-/// forward, in whatever order receipts arrive. Returns false if it was known already.
+/// Notes that one of the user's messages has reached this state with this sender, and overall. The state only
+/// moves forward, regardless of the order in which receipts arrive. Returns false if it was already known.
 sqlite::Result<bool> note_progress(const Incoming& in, const std::string& message, MessageStatus status,
                                    MessageStatus reached) {
     const bool moves_on = rank(status) < rank(reached);

@@ -14,12 +14,13 @@ struct Incoming {
     /// The key that sealed it, which is the sender's known key unless this is a stranger.
     const PublicKey& key;
     Aftermath& after;
-    /// When the server took it, in milliseconds since 1970. None for what it doesn't keep for people who are
-    /// away.
+    /// When the server received it, in milliseconds since 1970. Nothing for envelopes that the server doesn't
+    /// store for people who are offline.
     std::optional<std::int64_t> stored_at{};
 
     const AccountId& own() const { return state.account(); }
-    /// Whose message a reaction or vote is about, as in rows: empty for the user. Not everybody says that.
+    /// The author of the message that a reaction or vote refers to, as in rows: empty for the user. Not every
+    /// program includes this.
     std::optional<std::string> target_author() const {
         return envelope.account == own() ? std::string() : envelope.account;
     }
@@ -61,12 +62,14 @@ sqlite::Result<bool> typing(const Incoming& in);
 
 // messenger/groups
 sqlite::Result<bool> group_record(const Incoming& in);
+sqlite::Result<bool> group_photo(const Incoming& in);
 sqlite::Result<bool> history_request(const Incoming& in);
 sqlite::Result<bool> history_page(const Incoming& in);
 
 // messenger/polls
 sqlite::Result<bool> vote(const Incoming& in);
 sqlite::Result<bool> poll_end(const Incoming& in);
+
 // stickers.cpp
 sqlite::Result<bool> sticker_question(const Incoming& in);
 sqlite::Result<bool> sticker_offer(const Incoming& in);

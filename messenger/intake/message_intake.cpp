@@ -5,9 +5,9 @@
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/receipts.h"
 #include "messenger/engine/state.h"
-#include "messenger/groups/early.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/deferred.h"
+#include "messenger/intake/early.h"
 #include "messenger/intake/notification.h"
 #include "messenger/records/sent_ids.h"
 
@@ -50,7 +50,8 @@ void confirm(MessengerState& state, const std::vector<Aftermath::Received>& rece
         state.receipts.add(sender, conversation, MessageStatus::Delivered, {message});
 }
 
-/// What somebody sent, as it is when all is stored that came together. Nothing if they have taken it back.
+/// The envelope with the text that its message has now, after everything that arrived with it was stored.
+/// Nothing if the sender has withdrawn it.
 sqlite::Result<std::optional<Envelope>> what_is_left(sqlite::Connection& db, const Arrival& arrival) {
     auto envelope = *arrival.envelope;
     if (envelope.type == EnvelopeType::Reaction &&
@@ -58,7 +59,7 @@ sqlite::Result<std::optional<Envelope>> what_is_left(sqlite::Connection& db, con
                           "WHERE (m.id = ?1 OR m.sentId = ?1) AND r.author = ?2 AND r.emoji = ?3)",
                           envelope.target, arrival.sender, envelope.emoji)))
         return std::nullopt;
-    if (envelope.type != EnvelopeType::Text && envelope.type != EnvelopeType::File)
+    if (!traits_of(envelope.type).message)
         return envelope;
     const auto id = TRY(sent_ids::find_message(db, envelope.id, arrival.sender));
     const auto message = id ? TRY(MessageRow::get(db, *id)) : std::nullopt;

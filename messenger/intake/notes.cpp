@@ -23,8 +23,8 @@ constexpr std::size_t longest_merged = 150'000;
 
 } // namespace
 
-/// The whole text of a chat's note, as somebody left it. It waits beside the note: merging takes too long for
-/// a transaction.
+/// The complete text of a chat's note, as its sender left it. It is stored separately at first, because
+/// merging takes too long for a transaction.
 sqlite::Result<bool> note(const Incoming& in) {
     const auto& [conversation, copy] = std::tie(in.envelope.conv, in.envelope.text);
     if (!conversation || !copy || textop::string_to_utf16(*copy).size() > longest_merged)

@@ -54,7 +54,24 @@ sqlite::Result<bool> is_known(const Incoming& in) {
     return TRY(conversations::shares_group(in.db, in.sender));
 }
 
+std::string content_of_message(const Envelope& envelope, MessageKind kind) {
+    switch (kind) {
+    case MessageKind::Text:
+        return envelope.poll ? "📊 " + envelope.poll->q : envelope.text.value_or(std::string());
+    case MessageKind::File:
+        return notification_preview(envelope.file, envelope.text);
+    case MessageKind::Poll:
+    case MessageKind::System:
+    case MessageKind::Call:
+    case MessageKind::Other:
+        break;
+    }
+    return "New message";
+}
+
 std::string whole_content(const Envelope& envelope, const Context& context) {
+    if (const auto kind = traits_of(envelope.type).message)
+        return content_of_message(envelope, *kind);
     switch (envelope.type) {
     case EnvelopeType::ContactRequest:
         return context.request ? "Wants to add you as a contact" : "Accepted your contact request";
@@ -63,12 +80,8 @@ std::string whole_content(const Envelope& envelope, const Context& context) {
     case EnvelopeType::Conv:
         return fmt::format("{} you to {}", context.invitation ? "Invited" : "Added",
                            envelope.title.value_or("a group"));
-    case EnvelopeType::Text:
-        return envelope.poll ? "📊 " + envelope.poll->q : envelope.text.value_or(std::string());
     case EnvelopeType::Reaction:
         return fmt::format("Reacted {} to a message", envelope.emoji.value_or(std::string()));
-    case EnvelopeType::File:
-        return notification_preview(envelope.file, envelope.text);
     default:
         return "New message";
     }
@@ -118,7 +131,7 @@ std::pair<std::string, std::string> text_of(const Incoming& in, const Context& c
 sqlite::Result<std::optional<events::MessageArrived>> notification(const Incoming& in,
                                                                    const std::optional<std::string>& mid) {
     const auto& envelope = in.envelope;
-    // Strangers may ask, and invite.
+    // Strangers may also send contact requests and invitations.
     const bool is_for_all =
         envelope.type == EnvelopeType::ContactRequest || envelope.type == EnvelopeType::Conv;
     if (!envelope.notifies() || (!is_for_all && !TRY(is_known(in))))

@@ -3,10 +3,10 @@
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/account_settings.h"
+#include "messenger/engine/introductions.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/typing.h"
-#include "messenger/groups/missing_photos.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/limits.h"
@@ -36,7 +36,8 @@ std::optional<contacts::Request> request_of(const Incoming& in) {
                              .intro = std::move(*intro)};
 }
 
-/// The server brings these once, in their order. What was written before may bear a time ahead of all clocks.
+/// The server delivers these envelopes once and in order, so their names are always new. The additional
+/// minutes make them win over an earlier message whose time was slightly ahead of the clock.
 sqlite::Result<bool> take_name(const Incoming& in) {
     constexpr std::int64_t times_differ = 5LL * 60 * 1000;
     const auto& [name, ts] = std::tie(in.envelope.name, in.envelope.ts);
@@ -51,7 +52,7 @@ void tell_new_contact(const Incoming& in, bool chat_created) {
         in.after.tell(events::ConversationChanged{in.state.direct_conversation(in.sender)});
 }
 
-/// Whoever may see the user's name and photo gets them again.
+/// Sends the user's name and photo again to somebody who may see them.
 sqlite::Result<void> answer_question(const Incoming& in) {
     const auto audience = TRY(profile::audience(in.state, in.db));
     if (!std::ranges::binary_search(audience, in.sender) || !in.state.photo_questions.may_answer(in.sender))
@@ -82,7 +83,7 @@ sqlite::Result<bool> misses_photo(const Incoming& in) {
     return !known || known->photo_id != in.envelope.photo_id;
 }
 
-/// True when it changed something. What is no photo, or not the one that is named, leaves the old one.
+/// Returns true if the photo changed. The old one stays if the new one is unusable or doesn't match its id.
 sqlite::Result<bool> take_photo(const Incoming& in) {
     if (!names_photo(in.envelope) || !TRY(sees_photo_of(in)))
         return false;
@@ -145,14 +146,10 @@ sqlite::Result<bool> incoming::contact_accept(const Incoming& in) {
 }
 
 sqlite::Result<bool> incoming::profile(const Incoming& in) {
-    const bool is_about_group = in.envelope.conv.has_value();
+    if (in.envelope.conv)
+        return group_photo(in);
     if (in.envelope.state == "ask") {
-        TRY(is_about_group ? groups::answer_photo_question(in) : answer_question(in));
-        return false;
-    }
-    if (is_about_group) {
-        if (TRY(groups::take_missing_photo(in)))
-            in.after.tell(events::PhotoChanged{*in.envelope.conv});
+        TRY(answer_question(in));
         return false;
     }
     if (!is_usable_id(in.envelope.id) || TRY(effects::known(in)))

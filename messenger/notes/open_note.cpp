@@ -1,9 +1,9 @@
+#include "messenger/engine/read.h"
 #include "messenger/engine/state.h"
 #include "messenger/notes.h"
 #include "messenger/notes/live_note.h"
 #include "messenger/notes/live_notes.h"
 #include "messenger/notes/stored_note.h"
-#include "messenger/views/read.h"
 
 namespace velmo {
 

@@ -4,7 +4,7 @@
 #include "core/secret.h"
 #include "core/text.h"
 #include "messenger/engine/operate.h"
-#include "messenger/views/read.h"
+#include "messenger/engine/read.h"
 #include "store/rows.h"
 
 #include <fmt/format.h>

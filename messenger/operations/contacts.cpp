@@ -29,7 +29,7 @@ sqlite::Result<ContactRow> stranger(sqlite::Connection& db, const AccountId& acc
     contact.account = account;
     contact.ik = TRY(member_identity_key(db, account)).value_or(Bytes());
     contact.name = TRY(names::announced_name(db, account));
-    if (contact.name.empty()) // an invitation that they are blocked for is all that names them
+    if (contact.name.empty()) // nothing else names them if the user blocks them because of an invitation
         contact.name =
             TRY(db.first<std::string>("SELECT name FROM member WHERE account = ? AND name <> ''", account))
                 .value_or(std::string());
@@ -59,7 +59,7 @@ Result<> block(MessengerState& state, const AccountId& account) {
 Result<> unblock(MessengerState& state, const AccountId& account) {
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(db.run("DELETE FROM contact WHERE account = ? AND state = 'blocked' AND stranger = 1", account));
-        // They may have another name and photo by now: what they said of that was thrown away.
+        // Their name or photo may have changed. While they were blocked, such news was discarded.
         if (TRY(db.run("UPDATE contact SET state = 'active' WHERE account = ? AND state = 'blocked'",
                        account)) > 0) {
             auto question = state.envelope(EnvelopeType::Profile);
@@ -68,8 +68,8 @@ Result<> unblock(MessengerState& state, const AccountId& account) {
         }
         return {};
     }));
-    state.wake_outbox();
     refresh_watch(state);
+    state.wake_outbox();
     announce(state, account);
     return {};
 }

@@ -4,9 +4,9 @@
 #include "messenger/chats.h"
 #include "messenger/engine/departures.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/outgoing.h"
 #include "messenger/engine/sending.h"
 #include "messenger/messages.h"
-#include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/id_list.h"
 #include "messenger/records/sent_ids.h"
@@ -135,7 +135,7 @@ Result<> delete_for_everyone(MessengerState& state, const std::vector<std::strin
 /// The server redelivers what it has no acknowledgement for, which can only be the newest messages. Without a
 /// mark, they would bring the chat back.
 sqlite::Result<void> remember_newest_deletions(sqlite::Connection& db, const std::string& conversation) {
-    // Its members go on passing on what was said there, and whoever changes the group brings it back.
+    // Members keep passing on what was said there, and the next change to the group brings it back.
     if (conversation_kind(conversation) == ChatKind::Group)
         TRY(db.run("INSERT OR REPLACE INTO deletedGroup(conv, ts) "
                    "SELECT id, max(?, lastTs, writtenTs) FROM conversation WHERE id = ?",

@@ -3,9 +3,9 @@
 #include "core/text.h"
 #include "messenger/engine/account_settings.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/outgoing.h"
 #include "messenger/files.h"
 #include "messenger/limits.h"
-#include "messenger/operations/outgoing.h"
 #include "messenger/operations/writing.h"
 #include "messenger/records/names.h"
 #include "messenger/transfers/file_sending.h"
@@ -66,7 +66,7 @@ awaitable<bool> send_on(std::shared_ptr<MessengerState> state, std::string conve
     if (item.file)
         co_return (co_await sending::forward(state, conversation, std::move(*item.file),
                                              {.text = item.message.text.value_or(std::string())},
-                                             std::move(item.author), state->timestamp(now_ms())))
+                                             std::move(item.author), state->timestamp()))
             .has_value();
     co_return (co_await on(state->turns(), [&] {
         return send_text_on(*state, conversation, item);

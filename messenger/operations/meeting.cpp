@@ -2,6 +2,7 @@
 #include "core/contact_link.h"
 #include "core/ids.h"
 #include "messenger/contacts.h"
+#include "messenger/engine/introductions.h"
 #include "messenger/engine/operate.h"
 #include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"

@@ -9,7 +9,7 @@
 namespace velmo {
 namespace {
 
-/// In the order of the choices.
+/// One word for each choice, in the order of its enum.
 struct Words {
     std::string_view key;
     std::array<std::string_view, 3> words;

@@ -56,8 +56,8 @@ Result<> set_muted(MessengerState& state, const std::string& conversation, bool 
     return {};
 }
 
-/// Tells a few people at a time, and waits until they are told: in a large group, the text would otherwise
-/// wait behind all that says that it is being typed.
+/// Tells a few people at a time and waits for the server's answers. Otherwise, in a large group, the message
+/// itself would have to wait behind all these typing notices.
 awaitable<void> tell(std::shared_ptr<MessengerState> state, std::vector<AccountId> people, Envelope notice) {
     constexpr std::size_t at_once = 8;
     for (std::size_t i = 0; i < people.size(); ++i)

@@ -2,10 +2,10 @@
 #include "core/ids.h"
 #include "messenger/chats.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/outgoing.h"
 #include "messenger/engine/sending.h"
 #include "messenger/groups/change.h"
 #include "messenger/limits.h"
-#include "messenger/operations/outgoing.h"
 #include "messenger/records/conversations.h"
 
 #include <algorithm>
@@ -30,7 +30,7 @@ sqlite::Result<void> queue_settings(MessengerState& state, sqlite::Connection& d
 Result<std::string> start_secret_chat(MessengerState& state, const AccountId& account, std::int64_t timer) {
     auto chat = ConversationRow::make("s:" + new_message_id(), ChatKind::Secret, account, now_ms());
     chat.timer = clamped(timer);
-    chat.roster_ts = conversations::next_time(state, chat);
+    chat.roster_ts = conversations::next_time(chat, state.timestamp());
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         const auto contact = TRY(ContactRow::get(db, account));
         if (!contact || contact->state != ContactState::Active)
@@ -63,7 +63,7 @@ Result<> set_timer(MessengerState& state, const std::string& id, std::int64_t se
         if (!chat)
             return std::unexpected(MessengerError::UnknownConversation);
         chat->timer = timer;
-        chat->roster_ts = conversations::next_time(state, *chat);
+        chat->roster_ts = conversations::next_time(*chat, state.timestamp());
         TRY(chat->upsert(db));
         TRY(conversations::add_system_message(db, id, conversations::timer_line(timer)));
         TRY(queue_settings(state, db, *chat));

@@ -4,10 +4,10 @@
 #include "core/ids.h"
 #include "core/text.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/outgoing.h"
 #include "messenger/engine/sending.h"
 #include "messenger/limits.h"
 #include "messenger/messages.h"
-#include "messenger/operations/outgoing.h"
 #include "messenger/operations/split_text.h"
 
 /// What the user writes: messages, their edits, and reactions.

@@ -1,5 +1,5 @@
 #pragma once
-#include "core/contact_link.h"
+#include "core/identity.h"
 #include "store/rows.h"
 
 #include <optional>
@@ -9,11 +9,7 @@
 
 /// How people become contacts: by links and requests. These functions run in the caller's transaction and
 /// tell nobody.
-namespace velmo {
-
-class MessengerState;
-
-namespace contacts {
+namespace velmo::contacts {
 
 /// A one-time link admits one person within ten minutes. For 30 days after that, it works like an ordinary
 /// contact link.
@@ -54,10 +50,4 @@ struct RequestOutcome {
 sqlite::Result<RequestOutcome> take_request(sqlite::Connection& db, const AccountId& own,
                                             const Request& request);
 
-/// Queues a contact request to the owner of a link.
-sqlite::Result<void> queue_request(MessengerState& state, sqlite::Connection& db, const ContactLink& link);
-/// Queues the answer that makes the user a contact on the other side, too.
-sqlite::Result<void> queue_accept(MessengerState& state, sqlite::Connection& db, const AccountId& account);
-
-} // namespace contacts
-} // namespace velmo
+} // namespace velmo::contacts

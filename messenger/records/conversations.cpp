@@ -3,9 +3,8 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "core/json.h"
-#include "messenger/engine/state.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/records/gone_chats.h"
+#include "messenger/records/group_words.h"
 #include "messenger/records/message_rows.h"
 
 #include <fmt/ranges.h>
@@ -153,8 +152,8 @@ sqlite::Result<void> add_system_message(sqlite::Connection& db, std::string_view
     return message.insert(db);
 }
 
-std::int64_t next_time(MessengerState& state, ConversationRow& conversation) {
-    conversation.heard_ts = std::max(state.timestamp(now_ms()), credible_time(conversation.heard_ts) + 1);
+std::int64_t next_time(ConversationRow& conversation, std::int64_t now) {
+    conversation.heard_ts = std::max(now, credible_time(conversation.heard_ts) + 1);
     return conversation.heard_ts;
 }
 
@@ -185,7 +184,7 @@ sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversatio
     if (chat && chat->kind != ChatKind::Direct)
         TRY(gone_chats::remember(db, *chat));
     if (chat && chat->kind == ChatKind::Group)
-        TRY(groups::forget_waiting_words(db, conversation));
+        TRY(group_words::forget_waiting(db, conversation));
     for (const auto& [table, which] : rows)
         TRY(db.run(fmt::format("DELETE FROM {} WHERE {}", table, which), conversation));
     TRY(remove_some(db, conversation));

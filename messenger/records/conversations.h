@@ -8,11 +8,7 @@
 
 /// Functions about chats that several parts of the messenger share. They run in the caller's write
 /// transaction and tell nobody.
-namespace velmo {
-
-class MessengerState;
-
-namespace conversations {
+namespace velmo::conversations {
 
 /// Creates the chat between two people if it doesn't exist yet. Returns true if it is new.
 sqlite::Result<bool> make_direct(sqlite::Connection& db, const AccountId& own, const AccountId& peer);
@@ -46,22 +42,22 @@ std::string timer_line(std::int64_t seconds);
 
 /// The time for a change that the user makes to a chat: its members, timer and so on. Since the newest change
 /// counts, it must be later than every change heard of so far. Messages keep their own time, whatever clocks
-/// others have.
-std::int64_t next_time(MessengerState& state, ConversationRow& conversation);
+/// others have. `now` comes from MessengerState::timestamp().
+std::int64_t next_time(ConversationRow& conversation, std::int64_t now);
 /// Whether to accept a change by somebody else. A change from a clock that is far ahead would override all
 /// others.
 bool has_credible_time(const Envelope& change);
-/// The same for the time of a change that was stored here: 0 when it is that far ahead. The user's own clock
-/// was wrong when they made it, nobody else has taken it, and it mustn't outdo what others change.
+/// The same check for the time of a change that is stored here: returns 0 if it is far ahead of the clock.
+/// Then the user's own clock was wrong when they made the change. Nobody else has accepted it, and it must
+/// not override what others change.
 std::int64_t credible_time(std::int64_t ts);
 
 /// Removes a chat with everything in it. What is on its way to others still goes out. There may be too many
 /// messages to remove at once: the rest and the files' contents go with content::tidy() after the commit.
 sqlite::Result<void> remove(sqlite::Connection& db, std::string_view conversation);
-/// Removes some messages whose chat is gone. False when there are none.
+/// Removes some messages whose chat is gone. Returns false if there were none.
 sqlite::Result<bool> remove_some_left_over(sqlite::Connection& db);
-/// The chat is about to begin anew: what is left over of the old one isn't to be seen in it.
+/// Hides the remaining messages of a deleted chat, because a new chat with the same id is about to start.
 sqlite::Result<void> set_left_over_aside(sqlite::Connection& db, std::string_view conversation);
 
-} // namespace conversations
-} // namespace velmo
+} // namespace velmo::conversations

@@ -52,7 +52,7 @@ sqlite::Result<bool> apply(sqlite::Connection& db, const Edit& edit) {
     if (TRY(sent_ids::is_deleted(db, edit.message, edit.sender)))
         return false;
     auto message = TRY(MessageRow::get(db, edit.message));
-    if (message && message->author != edit.author) // the one that is meant may still come
+    if (message && message->author != edit.author) // the message that this edit belongs to may still arrive
         message.reset();
     if (message ? !may_change(edit, *message) : !edit.record)
         return false;

@@ -2,7 +2,6 @@
 
 #include "core/base64url.h"
 #include "core/ids.h"
-#include "messenger/engine/state.h"
 #include "messenger/records/conversations.h"
 
 #include <algorithm>
@@ -60,14 +59,14 @@ sqlite::Result<void> note_leaving(sqlite::Connection& db, std::string_view group
     return note(db, group, ts, 0, ts);
 }
 
-sqlite::Result<bool> say_goodbye_again(MessengerState& state, sqlite::Connection& db, std::string_view group,
+sqlite::Result<bool> say_goodbye_again(sqlite::Connection& db, const AccountId& own, std::string_view group,
                                        const std::vector<Member>& unaware) {
     auto chat = TRY(GoneChatRow::get(db, group));
     if (!chat || !chat->left_at)
         return false;
     for (const auto& member : unaware) {
         auto key = b64url_decode(member.ik);
-        if (member.account == state.account() || !key || chat->goodbyes >= most_goodbyes)
+        if (member.account == own || !key || chat->goodbyes >= most_goodbyes)
             continue;
         // Sent later, because it must not overtake the record that adds somebody.
         const GroupNewsRow news{.conv = chat->conv,

@@ -1,5 +1,6 @@
 #pragma once
 #include "core/envelope.h"
+#include "core/identity.h"
 #include "store/rows.h"
 
 #include <optional>
@@ -7,11 +8,7 @@
 
 /// What is remembered of chats that the user has left or deleted, since others may not know about it yet and
 /// continue. All functions run in the caller's write transaction.
-namespace velmo {
-
-class MessengerState;
-
-namespace gone_chats {
+namespace velmo::gone_chats {
 
 /// The user is deleting a chat.
 sqlite::Result<void> remember(sqlite::Connection& db, const ConversationRow& chat);
@@ -28,8 +25,7 @@ sqlite::Result<void> note_leaving(sqlite::Connection& db, std::string_view group
 /// Call this when a record lists the user with the role that they had. Nobody is added with a role, so its
 /// author doesn't know yet that the user has left, and neither may the people they have added since. All of
 /// them are told again. Returns false if the user didn't leave that group.
-sqlite::Result<bool> say_goodbye_again(MessengerState& state, sqlite::Connection& db, std::string_view group,
+sqlite::Result<bool> say_goodbye_again(sqlite::Connection& db, const AccountId& own, std::string_view group,
                                        const std::vector<Member>& unaware);
 
-} // namespace gone_chats
-} // namespace velmo
+} // namespace velmo::gone_chats

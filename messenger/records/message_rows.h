@@ -24,8 +24,8 @@ inline constexpr std::size_t longest_preview = 120;
 /// The line in the chat list for a message.
 std::string preview(const MessageRow& message, const std::optional<FileRow>& file);
 
-/// The row for a text or poll that somebody wrote, the same on every recipient's PC. The caller sets its time
-/// and state. The author is given as in rows: empty for the user.
+/// The row for a message that somebody wrote. It is the same on every recipient's PC. The caller sets its
+/// time and state. The author is given as in rows: empty for the user.
 sqlite::Result<MessageRow> written(sqlite::Connection& db, const AccountId& own, std::string_view author,
                                    const Envelope& envelope, const std::optional<PollSpec>& poll);
 
@@ -50,7 +50,7 @@ sqlite::Result<void> store_poll(sqlite::Connection& db, const MessageRow& messag
 
 namespace mentions {
 
-/// Without repetitions, and limited to what a message may have.
+/// Removes repetitions, and limits the number to what a message may have.
 std::vector<AccountId> clean(const std::vector<AccountId>& accounts);
 /// The form stored in rows; nothing for an empty list.
 std::optional<std::string> to_column(const std::vector<AccountId>& accounts);

@@ -12,7 +12,8 @@
 namespace velmo::names {
 namespace {
 
-/// A contact may go without a name. Who hasn't answered yet was never asked for theirs.
+/// An active contact may have chosen to have no name. For everybody else, a name known from elsewhere is
+/// used.
 constexpr std::string_view sql =
     "SELECT wanted.value, iif(contact.state = 'active', contact.name, "
     "coalesce(nullif(contact.name, ''), knownPeer.name, '')), coalesce(contact.alias, knownPeer.alias) "
@@ -42,7 +43,7 @@ std::string cleaned(std::string_view name, std::size_t longest) {
 sqlite::Result<bool> take(sqlite::Connection& db, const AccountId& account, std::string_view name,
                           std::int64_t ts) {
     const auto said = cleaned(name, longest_name);
-    // By a clock that is ahead, it would outdo all later ones.
+    // With a time from a clock that is ahead, this name would override all later ones.
     const auto time = std::min(ts, now_ms());
     const auto named_at =
         TRY(db.first<std::int64_t>("SELECT namedAt FROM knownPeer WHERE account = ?", account)).value_or(0);

@@ -10,8 +10,8 @@
 namespace velmo::sent_ids {
 namespace {
 
-/// Whose message it can be that a message answers. What its author signed doesn't say that, but mentions
-/// them, unless they answered themselves.
+/// The possible authors of the message that is being answered. A signed record doesn't name the author
+/// directly, but mentions them, unless people answer themselves.
 std::vector<AccountId> answered_people(const Envelope& sent, const AccountId& account) {
     if (sent.replies_to)
         return mentions::clean({*sent.replies_to});
@@ -20,7 +20,8 @@ std::vector<AccountId> answered_people(const Envelope& sent, const AccountId& ac
     return people;
 }
 
-/// What was said of a message before it came went by the id that now turns out to be another one's.
+/// Updates what arrived before its message. It was stored under the id that the message was sent with, which
+/// turned out to belong to another message.
 sqlite::Result<void> take_along(sqlite::Connection& db, const MessageRow& message, std::string_view id) {
     TRY(db.run("UPDATE messageEdit SET msg = ? WHERE msg = ? AND author = ?", message.id, id,
                message.author));

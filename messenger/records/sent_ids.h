@@ -8,20 +8,19 @@
 #include <string_view>
 #include <vector>
 
-/// Messages and files come with ids that their senders chose, and everybody in a group sees each other's ids.
-/// So somebody may give their message the id of another person's, even before that one arrives here, to make
-/// it vanish or to take its place under its answers. To prevent this, the second one with the same id gets a
-/// new id here. Everybody else still knows it by the id that it was sent with.
-///
-/// Authors are named as in rows: empty for the user. Everything runs in the caller's transaction.
+/// People choose the ids of their own messages and files, and everybody in a group can see them. So somebody
+/// could give a message the id of somebody else's, even before that one arrives here, to make it vanish or to
+/// take its place in replies. To prevent this, the second message with the same id gets a new id here.
+/// Everybody else still knows it by the id that it was sent with.
+/// Authors are given as in rows: empty for the user. Everything runs in the caller's transaction.
 namespace velmo::sent_ids {
 
 /// Finds a message by its author and the id that it was sent with.
 sqlite::Result<std::optional<std::string>> find_message(sqlite::Connection& db, std::string_view id,
                                                         std::string_view author);
-/// The message to which somebody reacts, or the poll in which they vote. `author` says whose it is, if they
-/// did. Returns the id itself if nobody's message has it yet, and nothing if several have it and it isn't
-/// clear which one is meant.
+/// Finds the message that somebody reacts to, or the poll in which they vote. `author` is the author of that
+/// message, if they named one. Returns the id itself if there is no message with this id yet, and nothing if
+/// several messages have it and it isn't clear which one is meant.
 sqlite::Result<std::optional<std::string>> find_target(sqlite::Connection& db, EnvelopeType type,
                                                        std::string_view conversation, const std::string& id,
                                                        const std::optional<std::string>& author = {});

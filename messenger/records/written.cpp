@@ -38,9 +38,8 @@ sqlite::Result<MessageRow> written(sqlite::Connection& db, const AccountId& own,
     message.id = envelope.id;
     message.conv = *envelope.conv;
     message.author = author;
-    const bool is_file = envelope.type == EnvelopeType::File;
-    message.type = poll ? MessageKind::Poll : is_file ? MessageKind::File : MessageKind::Text;
-    if (is_file && envelope.file)
+    message.type = poll ? MessageKind::Poll : traits_of(envelope.type).message.value_or(MessageKind::Text);
+    if (message.type == MessageKind::File && envelope.file)
         message.file_id = envelope.file->id;
     message.text = text::clip(poll ? poll->q : envelope.text.value_or(std::string()), longest_text);
     if (envelope.reply && !text::longer_than(*envelope.reply, longest_id))

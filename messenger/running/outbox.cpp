@@ -11,8 +11,8 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/answers.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/groups/short_record.h"
+#include "messenger/records/group_words.h"
 #include "messenger/records/id_list.h"
 
 #include <algorithm>
@@ -29,8 +29,8 @@ constexpr auto until_noted_again = std::chrono::seconds(1);
 constexpr auto quiet_round_lasts = std::chrono::minutes(1); ///< while there is nothing to retry
 /// What the server forwards to somebody who is online, regardless of what it would store for them.
 constexpr std::size_t largest_passed_on = 40'960;
-/// Copies for so many people go together. One after the other, each would wait for the server's answer to the
-/// one before, and a group of 50 for seconds.
+/// The number of people who are sent their copies of a message at the same time. One after the other, each
+/// copy would have to wait for the server's answer to the previous one: several seconds in a group of 50.
 constexpr std::size_t most_at_once = 8;
 
 /// Whether the account's data could be read or written. If not, the same envelope is tried again later.
@@ -40,11 +40,11 @@ template <class Outcome> bool worked(const Outcome& outcome) {
     return outcome.has_value();
 }
 
-/// The next envelopes to send but those that are passed over. What isn't kept for its recipient goes while
-/// they are online. To somebody for whom the server keeps nothing more only messages go that it hasn't
-/// refused yet.
+/// The next envelopes to send, without those in `passed_over`. Envelopes that the server doesn't store only
+/// go to people who are online. If the server has stopped storing envelopes for somebody, they only get
+/// messages that it hasn't refused yet.
 ///
-/// Looks once at each person, however much waits for them.
+/// Looks at each person only once, no matter how much is waiting for them.
 sqlite::Result<std::vector<OutboxEntry>> next_entries(sqlite::Connection& db, const Presence& presence,
                                                       const std::vector<std::int64_t>& passed_over) {
     static const auto sql = OutboxEntry::select_sql() + R"( WHERE seq IN (
@@ -62,7 +62,7 @@ sqlite::Result<std::vector<OutboxEntry>> next_entries(sqlite::Connection& db, co
                 WHERE parked = 0 AND attempts = 0 AND msgId IS NOT NULL AND "to" IN (SELECT value FROM json_each(?3))
                 AND seq NOT IN (SELECT value FROM json_each(?2)))
         SELECT seq FROM candidate WHERE seq IS NOT NULL ORDER BY seq LIMIT ?4) ORDER BY seq)";
-    // The search takes a while, and most often nothing waits.
+    // The search takes a while, and usually nothing is waiting.
     if (!TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM outbox INDEXED BY outbox_waiting WHERE parked = 0)")))
         return std::vector<OutboxEntry>();
     return db.all<OutboxEntry>(sql, id_list(presence.online()),
@@ -109,7 +109,7 @@ json::Object extras(const OutboxEntry& entry) {
 
 sqlite::Result<std::optional<std::string>> note_sent(sqlite::Connection& db, const OutboxEntry& entry) {
     TRY(db.run("DELETE FROM outbox WHERE seq = ?", entry.seq));
-    TRY(groups::note_left(db, entry));
+    TRY(group_words::note_sent(db, entry));
     if (!entry.msg_id)
         return std::nullopt;
     TRY(release_copies(db, *entry.msg_id));
@@ -157,19 +157,21 @@ sqlite::Result<bool> keep_waiting(sqlite::Connection& db, const OutboxEntry& ent
     return kept > 0;
 }
 
-/// Group records have a short form. The full one follows when the recipient is online.
+/// Group records have a short form. The full one follows when the recipient is online. Returns false if there
+/// is nothing to leave out.
 sqlite::Result<bool> shorten(MessengerState& state, sqlite::Connection& db, const OutboxEntry& entry) {
     const auto limits = state.net.limits();
     const auto envelope = Envelope::from_json(entry.envelope);
-    if (!envelope || !limits || !entry.ik)
+    if (!envelope || !limits || !entry.ik || !envelope->conv || !envelope->members)
         return false;
-    const auto record = groups::shortened(*envelope, state.account(), limits->max_body - seal_overhead);
-    const auto group = record ? TRY(ConversationRow::get(db, *record->conv)) : std::nullopt;
+    const auto group = TRY(ConversationRow::get(db, *envelope->conv));
     if (!group)
         return false;
-    TRY(db.run("UPDATE outbox SET envelope = ? WHERE seq = ?", bytes_of(record->to_json()), entry.seq));
     TRY(groups::tell_later(db, *group, entry.to, *entry.ik));
-    return true;
+    const auto record = groups::shortened(*envelope, state.account(), limits->max_body - seal_overhead);
+    if (record)
+        TRY(db.run("UPDATE outbox SET envelope = ? WHERE seq = ?", bytes_of(record->to_json()), entry.seq));
+    return record.has_value();
 }
 
 /// Returns false if that can't be stored.
@@ -186,7 +188,7 @@ bool refused(MessengerState& state, const OutboxEntry& entry, const std::string&
     return true;
 }
 
-/// The server's reason for refusing an envelope; empty if it accepted it or hasn't answered.
+/// The server's reason for refusing an envelope; empty if it accepted the envelope or hasn't answered.
 std::string refusal_of(const Reply& reply) { return reply ? std::string() : reply.error().code; }
 
 /// Whether the server would never store that much for anybody. If it rejects a smaller envelope, the
@@ -199,9 +201,9 @@ bool is_large(const MessengerState& state, ByteView body) {
 /// What happens to an envelope that the server doesn't accept now.
 enum class Kept { Waiting, Shorter, Not };
 
-/// One envelope each for several people, so that everybody gets theirs in order: copies of the same message.
-/// Only when all have been tried does the next one follow, since somebody who was refused theirs still gets
-/// it once anybody has it. None when the account's data can't be read.
+/// Chooses what to send next: a single envelope, or copies of the same message for several people. The next
+/// message follows only when all of these copies have been tried. Returns nothing if the account's data can't
+/// be read.
 std::optional<std::vector<OutboxEntry>> choose(MessengerState& state, HeldBack& held_back) {
     const auto choosing = state.departures.hold();
     auto chosen = state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::vector<OutboxEntry>> {
@@ -229,11 +231,11 @@ std::optional<std::vector<OutboxEntry>> choose(MessengerState& state, HeldBack& 
 /// An envelope that the server hasn't answered yet.
 struct Departing {
     OutboxEntry entry;
-    std::optional<Bytes> body{}; ///< none without a key for the recipient
+    std::optional<Bytes> body{}; ///< nothing if the recipient's key isn't known
     awaitable<Reply> reply{};
 };
 
-/// Hands an envelope to the link. None when the account's data can't be read.
+/// Hands an envelope to the link. Returns nothing if the account's data can't be read.
 std::optional<Departing> depart(MessengerState& state, OutboxEntry entry) {
     auto sealed = seal(state, entry);
     if (!worked(sealed))
@@ -245,7 +247,7 @@ std::optional<Departing> depart(MessengerState& state, OutboxEntry entry) {
     return departing;
 }
 
-/// Waits for the server's answer. True when the entry is dealt with, and the next ones can go.
+/// Waits for the server's answer. Returns true if this entry is settled, so that the next ones can be sent.
 awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_back, Departing departing) {
     const auto& entry = departing.entry;
     if (!departing.body) {
@@ -293,6 +295,8 @@ awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_bac
     });
     if (!worked(kept))
         co_return false;
+    if (reason == "too_big")
+        state->wake_answers(); // the full form of a group's record
     if (*kept == Kept::Not)
         co_return refused(*state, entry, reason);
     if (*kept == Kept::Waiting)
@@ -301,7 +305,8 @@ awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_bac
     co_return true;
 }
 
-/// Sends the first envelopes that can go, or else a receipt. False when there is nothing more to do for now.
+/// Sends the next envelopes, or a receipt if there are none. Returns false if there is nothing more to do for
+/// now.
 awaitable<bool> send_next(std::shared_ptr<MessengerState> state, HeldBack& held_back) {
     if (state->net.link_state() != LinkState::Online)
         co_return false;

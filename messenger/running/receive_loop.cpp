@@ -9,12 +9,12 @@
 #include "messenger/engine/receipts.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/history.h"
-#include "messenger/groups/newcomers.h"
 #include "messenger/intake/handlers.h"
 #include "messenger/intake/message_intake.h"
 #include "messenger/notes/copies.h"
 #include "messenger/notes/live_note.h"
 #include "messenger/notes/live_notes.h"
+#include "messenger/records/group_words.h"
 #include "messenger/stickers/exchange.h"
 #include "messenger/stickers/sets.h"
 #include "messenger/transfers/fetching.h"
@@ -27,14 +27,14 @@
 namespace velmo {
 namespace {
 
-/// Few enough that the user's own changes never wait long.
+/// Small enough that the user's own changes never wait long.
 constexpr std::size_t most_together = 250;
 
 void take(MessengerState& state, const link_event::Link& link) {
     state.emit(events::LinkState{link.state});
     if (link.state != LinkState::Offline)
         return;
-    forget_presence(state);
+    state.forget_presence();
     for (const auto& note : state.notes.all())
         note->disconnect();
 }
@@ -45,7 +45,7 @@ void forget_old_marks(MessengerState& state, std::int64_t wait_days) {
     const auto oldest = now_ms() - (std::max<std::int64_t>(wait_days, 30) + 1) * day;
     auto forgotten = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
         TRY(effects::forget(db, oldest));
-        return groups::forget_words(db, oldest);
+        return group_words::forget_sent(db, oldest);
     });
     if (!forgotten)
         log::warn("velmo_messenger", "can't remove old marks: {}", forgotten.error().text());
@@ -71,7 +71,7 @@ void take(MessengerState& state, const link_event::Limits& report) {
 
 void take(MessengerState& state, const link_event::Presence& presence) {
     if (!presence.online)
-        return forget_presence(state, presence.account);
+        return state.forget_presence(presence.account);
     if (!state.presence.come(presence.account))
         return;
     state.emit(events::Presence{presence.account, true});

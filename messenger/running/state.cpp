@@ -8,7 +8,6 @@
 #include "messenger/engine/account_settings.h"
 #include "messenger/engine/departures.h"
 #include "messenger/engine/own_status.h"
-#include "messenger/engine/presence_watch.h"
 #include "messenger/engine/receipts.h"
 #include "messenger/engine/typing.h"
 #include "messenger/groups/answers.h"
@@ -86,6 +85,26 @@ void MessengerState::emit(Event event) {
     m_events->send(std::move(event));
 }
 
+void MessengerState::forget_presence(const AccountId& account) {
+    const bool had_status = presence.go(account);
+    emit(events::Presence{account, false});
+    if (had_status)
+        emit(events::ContactStatus{account, std::nullopt});
+    history.pass_over(*this, account);
+    calls::channels::forget(*this, account);
+}
+
+void MessengerState::forget_presence() {
+    for (const auto& notice : typing.remove_all())
+        emit(events::TypingStopped{notice.conversation, notice.account});
+    history.forget();
+    const auto forgotten = presence.forget();
+    for (const auto& account : forgotten.online)
+        emit(events::Presence{account, false});
+    for (const auto& account : forgotten.with_status)
+        emit(events::ContactStatus{account, std::nullopt});
+}
+
 Envelope MessengerState::envelope(EnvelopeType type) {
     auto envelope = Envelope::make(type);
     envelope.ts = timestamp(envelope.ts);
@@ -99,6 +118,8 @@ std::int64_t MessengerState::timestamp(std::int64_t ts) {
     }
     return next(last);
 }
+
+std::int64_t MessengerState::timestamp() { return timestamp(now_ms()); }
 
 void MessengerState::spawn(awaitable<void> work) {
     asio::co_spawn(asio::make_strand(executor), std::move(work), log_failure);
@@ -133,7 +154,7 @@ void MessengerState::stop() {
         note->disconnect();
     if (!was_offline)
         emit(events::LinkState{LinkState::Offline});
-    forget_presence(*this);
+    forget_presence();
 }
 
 } // namespace velmo

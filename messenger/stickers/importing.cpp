@@ -38,7 +38,7 @@ std::unexpected<MessengerError> failure(const RequestError& error) {
     return std::unexpected(MessengerError(TelegramError::Unavailable));
 }
 
-/// What the server says about one sticker.
+/// The server's description of one sticker.
 struct Offer {
     std::string file;
     std::string token;

@@ -172,13 +172,13 @@ Operation<std::string> send_sticker(Messenger& messenger, std::string conversati
                                     std::optional<std::string> reply, std::string set, std::string sha) {
     auto& state = messenger.state();
     return before_the_end(state, velmo::send_sticker, std::move(conversation), std::move(reply),
-                          std::move(set), std::move(sha), state.timestamp(now_ms()));
+                          std::move(set), std::move(sha), state.timestamp());
 }
 Operation<std::string> send_gif(Messenger& messenger, std::string conversation,
                                 std::optional<std::string> reply, std::string sha) {
     auto& state = messenger.state();
     return before_the_end(state, velmo::send_gif, std::move(conversation), std::move(reply), std::move(sha),
-                          state.timestamp(now_ms()));
+                          state.timestamp());
 }
 
 } // namespace operations

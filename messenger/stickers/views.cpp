@@ -1,9 +1,9 @@
 #include "core/text.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/read.h"
 #include "messenger/stickers.h"
 #include "messenger/stickers/gifs.h"
 #include "messenger/stickers/sets.h"
-#include "messenger/views/read.h"
 
 namespace velmo::views {
 namespace {

@@ -82,7 +82,7 @@ TEST_F(AsyncTest, ATaskThatFailsBeginsAgain) {
     wait_until([&] { return runs == 2; });
 }
 
-/// Somebody who closes their account doesn't know what has just started.
+/// When an account is closed, some tasks may have only just started.
 TEST_F(AsyncTest, TasksEndThatAreJustBeginning) {
     TaskGroup tasks(pool.get_executor());
     const auto work = []() -> awaitable<void> {

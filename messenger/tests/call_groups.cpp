@@ -1,5 +1,6 @@
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
+#include "messenger/contacts.h"
 #include "messenger/files.h"
 #include "messenger/tests/call_test.h"
 #include "messenger/tests/group_test.h"
@@ -15,8 +16,8 @@ using Reason = events::CallEnded::Reason;
 struct GroupCallsTest : GroupTest {
     const TestDevices devices;
 
-    /// Waits for something that needs links between these people. On a starved machine, a link can break for
-    /// good. Then they all connect anew, as after a lost connection.
+    /// Waits for something that requires links between these people. On a very busy machine, a link can break
+    /// for good; then they all reconnect, as they would after losing the connection.
     bool comes_over_links(const std::vector<User*>& users, const std::function<bool()>& condition) {
         for (int attempt = 0; attempt < 3; ++attempt) {
             if (eventually(condition))
@@ -185,7 +186,7 @@ TEST_F(GroupCallsTest, OfFiveWhoEnterAVoiceChannelAtOnceOneIsLeftOut) {
     std::vector<Operation<>> entering;
     for (auto* user : everybody)
         entering.push_back(operations::join_voice_channel(*user, group));
-    int refused = 0; // Whoever is late enough hears at once that it is full.
+    int refused = 0; // Latecomers are told immediately that the channel is full.
     for (auto& operation : entering)
         if (const auto entered = std::move(operation).wait(); !entered) {
             ASSERT_EQ(entered.error(), MessengerError::TooMany);
@@ -201,7 +202,7 @@ TEST_F(GroupCallsTest, OfFiveWhoEnterAVoiceChannelAtOnceOneIsLeftOut) {
     EXPECT_TRUE(eventually([&] { return std::ranges::all_of(everybody, knows_who_is_in); }));
 }
 
-/// Whatever the user does while their devices are starting must take effect.
+/// Whatever the user does while their devices are starting must still take effect.
 TEST_F(GroupCallsTest, NobodyIsLeftInAVoiceChannelOrLiveWhoDidntWantIt) {
     start_all();
     const auto group = form_group({&ben});
@@ -245,7 +246,7 @@ TEST_F(GroupCallsTest, WhoRestartsIsOfferedTheCall) {
         ASSERT_TRUE(operations::join_call(*user, group).wait());
         ASSERT_TRUE(talk({&ada, &ben, &cleo}));
     }
-    // Nobody is offered it once all have left.
+    // Once everybody has left, the call isn't offered to anybody any more.
     for (auto* user : {&ada, &cleo})
         ASSERT_TRUE(operations::leave_call(*user).wait());
     for (auto* user : {&ada, &ben, &cleo, &dan})
@@ -260,7 +261,8 @@ TEST_F(GroupCallsTest, WhoRingsAGroupInACallIsOfferedThatOne) {
     ASSERT_TRUE(operations::decline_call(cleo, call).wait());
     ASSERT_TRUE(operations::answer_call(ben, ben.expect<events::CallOffered>().call).wait());
     ASSERT_TRUE(eventually([&] { return other_in_call(ada).account && other_in_call(ben).account; }));
-    cleo->state().calls->with([](calls::Table& table) { table.of_groups.clear(); }); // she doesn't know of it
+    cleo->state().calls->with(
+        [](calls::Table& table) { table.of_groups.clear(); }); // as if she didn't know about the call
 
     ASSERT_TRUE(operations::start_call(cleo, group).wait());
     EXPECT_EQ(cleo.expect<events::CallEnded>([&](auto& end) { return end.call != call; }).reason,
@@ -280,7 +282,7 @@ TEST_F(GroupCallsTest, WhoAnswersGetsInWhateverOthersDo) {
     ASSERT_TRUE(std::move(answered).wait());
     ASSERT_TRUE(talk({&ada, &ben}));
 
-    // Who hangs up before the line stands hasn't met nobody.
+    // Somebody who hangs up before being connected doesn't know whether anybody is there.
     ASSERT_TRUE(operations::join_call(cleo, group).wait());
     ASSERT_TRUE(operations::leave_call(cleo).wait());
     EXPECT_EQ(views::group_calls(cleo).size(), 1);
@@ -315,7 +317,7 @@ TEST_F(GroupCallsTest, FilesOfMembersAreSavedUnlessTheUserSaysNo) {
     EXPECT_EQ(views::call_files(ben).back().saved_as->parent_path(), folder.path());
 }
 
-/// What somebody finds who wasn't there when they were called.
+/// What people find when they come online after they were called.
 TEST_F(GroupCallsTest, ReachWhoWasAway) {
     start(ada);
     const auto chat = ada->state().direct_conversation(dan.account());
@@ -355,7 +357,7 @@ TEST_F(GroupCallsTest, ReachWhoWasAway) {
     EXPECT_TRUE(talk({&ada, &dan}));
 }
 
-/// It would still ring, but the others have talked and gone.
+/// The call would still be ringing, but the others have already talked and left.
 TEST_F(GroupCallsTest, WhoComesWhenItIsOverFindsAMissedCall) {
     start_all();
     const auto group = form_group({&ben, &dan});
@@ -363,11 +365,15 @@ TEST_F(GroupCallsTest, WhoComesWhenItIsOverFindsAMissedCall) {
     ASSERT_TRUE(operations::start_call(ada, group).wait());
     ASSERT_TRUE(operations::answer_call(ben, ben.expect<events::CallOffered>().call).wait());
     ASSERT_TRUE(talk({&ada, &ben}));
+    ben->state().calls->patience.alone = std::chrono::minutes(1); // he hasn't left yet
     ada.close();
     dan.open();
     start(dan);
     EXPECT_EQ(dan.expect<events::MissedCall>().conversation, group);
     EXPECT_FALSE(views::ringing_call(dan));
+    ASSERT_TRUE(eventually([&] { return views::is_online(ben, dan.account()); }));
+    const auto text = write(ben, group, "Bye");
+    ASSERT_TRUE(eventually([&] { return views::message(dan, text).has_value(); }));
     EXPECT_TRUE(eventually([&] { return views::group_calls(dan).empty(); }));
 }
 
@@ -380,7 +386,7 @@ TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
     ChannelMembers others;
     EXPECT_FALSE(own.settle(others, 500));
     others["ben"] = {make(200), {}};
-    EXPECT_FALSE(own.settle(others, 500)); // the others come to this room
+    EXPECT_FALSE(own.settle(others, 500)); // the others will move to this room
     others["ben"].meeting = first;
     EXPECT_FALSE(own.settle(others, 500));
     others["cleo"] = {make(50), {}};
@@ -391,7 +397,7 @@ TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
     EXPECT_EQ(own.meeting.since, 500);
     EXPECT_FALSE(own.settle(others, 600));
 
-    // Somebody invents ever older rooms, and the others go on talking.
+    // Somebody keeps announcing older rooms, and the others continue their conversation.
     OwnChannel in_talk{.group = "g:1", .meeting = make(1000)};
     int moves = 0;
     for (int i = 0; i < 50; ++i) {
@@ -399,7 +405,7 @@ TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
         moves += in_talk.settle(others, 2000 + i * 1000);
     }
     EXPECT_EQ(moves, 3);
-    EXPECT_TRUE(in_talk.settle(others, 2000 + 6 * 60'000)); // nobody stays apart for good
+    EXPECT_TRUE(in_talk.settle(others, 2000 + 6 * 60'000)); // after a while, the user does move to the others
 
     others.clear();
     const auto crowded = make(10);

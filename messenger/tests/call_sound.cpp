@@ -154,7 +154,7 @@ TEST_F(ChatTest, BesideAWindowNothingElseIsHeard) {
     EXPECT_EQ(operations::share_sound(ada).wait().error().kind(), MessengerError::Unsupported);
     EXPECT_FALSE(views::call(ada)->sound);
 
-    // A screen that was shared before doesn't count.
+    // Sharing a screen earlier makes no difference.
     screen.stop();
     EXPECT_TRUE(operations::share_sound(ada).wait());
     EXPECT_TRUE(views::call(ada)->sound);
@@ -182,7 +182,8 @@ TEST_F(GroupTest, NobodyEntersAVoiceChannelWithoutASpeaker) {
     start_all();
     const auto group = form_group({&ben});
     ASSERT_TRUE(eventually([&] { return ben->state().presence.is_online(ada.account()); }));
-    ASSERT_TRUE(operations::join_voice_channel(ben, group).wait()); // in which nobody can be heard yet
+    ASSERT_TRUE(
+        operations::join_voice_channel(ben, group).wait()); // alone there, he doesn't need a speaker yet
     ASSERT_TRUE(eventually([&] { return views::voice_channel(ada, group).members.size() == 1; }));
     EXPECT_EQ(operations::join_voice_channel(ada, group).wait().error(),
               MessengerError(MessengerError::Failed, "webrtc: no audio device"));

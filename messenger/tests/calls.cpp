@@ -96,7 +96,7 @@ TEST_F(CallsTest, TwoPeopleHearSeeAndWriteToEachOther) {
     EXPECT_THAT(calls_of(ben), IsEmpty());
 }
 
-/// Whatever somebody calls themselves there.
+/// What people call themselves in the call doesn't matter.
 TEST_F(CallsTest, PeopleBearTheNameThatTheUserGaveThem) {
     ASSERT_TRUE(operations::set_alias(ada, ben.account(), "Benny").wait());
     start_both();
@@ -219,7 +219,7 @@ TEST_F(CallsTest, WhoCallEachOtherAtOnceMeet) {
         EXPECT_THAT(calls_of(*user), testing::Each("Voice call")); // and no missed call
 }
 
-/// Ben calls back at the same moment, or says so: his call takes the place of Ada's.
+/// Ben calls back at the same moment, and his call takes the place of Ada's.
 TEST_F(CallsTest, WhoIsMutedStaysSoInTheCallOfTheOther) {
     start_both();
     ring();
@@ -262,7 +262,7 @@ TEST_F(CallsTest, EndsAWhileAfterTheOtherOneHasGone) {
     ben->state().calls->with([](calls::Table& table) { return std::move(table.current); }).reset();
     EXPECT_EQ(ada.expect<events::CallEnded>().reason, Reason::Ended);
 
-    // While her PC slept, he has waited already.
+    // The time while her PC was asleep counts as waiting.
     talk();
     ada->state().calls->patience = {.alone = 1ms, .deserted = 1h};
     ada->state().calls->with([](calls::Table& table) { table.current->slept -= 2h; });
@@ -338,7 +338,7 @@ TEST_F(CallsTest, QuittingTheProgramEndsIt) {
 
 TEST_F(CallsTest, HangingUpAtOnceLeavesNothing) {
     start_both();
-    ring(); // from now on the library has its threads
+    ring(); // after this call, the library has started its threads
     ASSERT_TRUE(operations::leave_call(ada).wait());
     ASSERT_TRUE(eventually([&] { return server->hooks().open_rooms() == 0; }));
     const auto threads = [] {

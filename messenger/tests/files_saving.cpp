@@ -127,7 +127,7 @@ TEST_F(SavingFilesTest, AMissingCopyCanBeFetchedOrFoundAgain) {
         return operations::export_file(ben, file).wait().error() == MessengerError::NotHere &&
                views::file(ben, file)->file.state == FileState::Remote;
     };
-    // Its drive was unplugged, and its sender is gone.
+    // The drive was unplugged, and the sender can't be reached.
     fs::rename(copy, downloads / "elsewhere");
     EXPECT_TRUE(is_missed());
     ada->stop();
@@ -138,7 +138,7 @@ TEST_F(SavingFilesTest, AMissingCopyCanBeFetchedOrFoundAgain) {
     }));
     EXPECT_EQ(saved(ben, file), content_of(100));
 
-    // The user has deleted it, and wants to send it on.
+    // The user deleted the copy, and now wants to forward the file.
     fs::remove(copy);
     EXPECT_EQ(operations::forward(ben, {*views::file(ben, file)->message}, {chat}).wait()->failed, 1U);
     EXPECT_EQ(views::file(ben, file)->file.state, FileState::Remote);

@@ -151,7 +151,7 @@ TEST_F(HistoryTest, ANewcomerAsksAnotherMemberToo) {
     EXPECT_EQ(asks(), ada.account());
     cleo.open();
     start(cleo);
-    const auto first = asks(); // whichever she sees first
+    const auto first = asks(); // it depends on whom she sees first
     EXPECT_NE(asks(), first);
     EXPECT_EQ(said(cleo), said(ben));
     EXPECT_THAT(cleo.find<std::string>("SELECT syncCursor FROM conversation WHERE syncCursor <> ''"),

@@ -86,7 +86,7 @@ TEST_F(NewcomerTest, HearsWhatLeftSinceTheyCame) {
     hear({{&eve, earlier}});
     EXPECT_EQ(told(eve).size(), 6);
 
-    // What the others have had for a while isn't worth a place on the server.
+    // The server doesn't store messages that the others have had for a while.
     EXPECT_THAT(ada.find<std::string>("SELECT kind FROM outbox WHERE \"to\" = ? ORDER BY seq", eve.account),
                 ElementsAre("eph", "eph", "eph", "eph", "eph", "msg"));
 
@@ -128,8 +128,8 @@ TEST_F(NewcomerTest, HearsNothingFromBeforeWhereThatIsTheRule) {
     EXPECT_THAT(told(eve), ElementsAre("since"));
 }
 
-/// Somebody takes Eve out, and the owner, who hasn't heard of that, changes something: she is in it again,
-/// and doesn't know that she ever wasn't.
+/// Somebody removes Eve. The owner hasn't heard of that and makes another change, which adds her again
+/// without her noticing.
 TEST_F(NewcomerTest, HearsWhatWasSaidWhileTheyWereTakenOut) {
     hear({{&eve, 1}});
     say("all");

@@ -16,7 +16,7 @@ template <class Entries> auto any_of(const Entries& entries, Dice& dice) {
     return entries.empty() ? std::nullopt : std::optional(dice.one_of(entries));
 }
 
-/// What people say, and what they do with what was said.
+/// Writes messages, and edits, deletes and answers existing ones.
 void talk(Messenger& messenger, const std::string& group, Dice& dice) {
     const auto message = any_of(views::message_page(messenger, group, 30).value(), dice);
     const auto what = dice.below(12);
@@ -39,10 +39,10 @@ void talk(Messenger& messenger, const std::string& group, Dice& dice) {
         attempt(operations::mark_read(messenger, group));
 }
 
-/// Only these are ever removed.
+/// Only these people are ever removed.
 bool may_be_removed(std::string_view name) { return name == "Dan" || name == "Eve" || name == "Fay"; }
 
-/// What people change about the group.
+/// Makes changes to the group.
 void rule(Messenger& messenger, const std::string& group, Dice& dice) {
     const auto members = views::group_members(messenger, group).value();
     const auto member = any_of(members, dice);
@@ -113,7 +113,7 @@ struct GroupStormTest : testing::Test {
         EXPECT_TRUE(eventually([&] { return GroupTest::agree({&ada, &ben, &cleo, &dan, &eve}, group); }));
     }
 
-    /// What the three permanent members said to each other: texts, edits, polls and votes.
+    /// What the three permanent members wrote: texts, edits, polls and votes.
     std::vector<std::string> said(const User& user) const {
         return user.find<std::string>(R"(
             SELECT id || ' ' || who || ' ' || text || ' ' || coalesce(editedAt, '') || ' ' ||
@@ -126,8 +126,8 @@ struct GroupStormTest : testing::Test {
             WHERE who IN (?2, ?3, ?4) ORDER BY line)",
                                       user.account(), ada.account(), ben.account(), cleo.account(), group);
     }
-    /// What still has to be sent, and by whom. An answer that takes longer is for somebody who went on making
-    /// changes that they may not make, and gets one an hour.
+    /// Everything that still has to be sent, and by whom. Doesn't include late answers: somebody who keeps
+    /// making changes without the right to do so only gets one per hour.
     std::vector<std::string> under_way() const {
         std::vector<std::string> all;
         for (const auto& [user, name] : people)
@@ -151,7 +151,7 @@ struct GroupStormTest : testing::Test {
         }
         EXPECT_THAT(under_way(), IsEmpty());
     }
-    /// Everybody's view of the group, with its time.
+    /// What everybody knows about the group, and when that last changed.
     std::string views_of_all() const {
         std::string all;
         for (const auto& [user, name] : people)
@@ -164,7 +164,7 @@ struct GroupStormTest : testing::Test {
                                       ""));
         return all;
     }
-    /// Where a message is stored, and what became of it elsewhere.
+    /// Where a message is stored, and what happened to it elsewhere.
     std::string whereabouts(const std::string& id) const {
         std::string all = "\n" + id;
         for (const auto& [user, name] : people)
@@ -197,8 +197,8 @@ struct GroupStormTest : testing::Test {
         return differences;
     }
 
-    /// Whether somebody gets to know all that was said. After a long storm that is much: they are waited for
-    /// as long as more comes.
+    /// Whether somebody receives everything that was written. After a long storm, that takes as long as more
+    /// keeps arriving.
     bool catches_up(const User& user) const {
         for (auto missing = std::numeric_limits<std::size_t>::max();;) {
             if (eventually([&] { return said(user) == said(ada); }))

@@ -67,7 +67,7 @@ TEST_F(GroupTest, ARemovalByAnOlderProgramLastsToo) {
              "CAST(json_remove(CAST(envelope AS TEXT), '$.since', '$.ids') AS BLOB)");
     std::this_thread::sleep_for(std::chrono::milliseconds(5)); // so that the other change is newer
     ASSERT_TRUE(operations::rename_group(ada, group, "Walkers").wait());
-    ben.open(); // it doesn't remember what it changed
+    ben.open(); // restarting makes him forget what he changed
     start(ben);
     EXPECT_TRUE(eventually([&] {
         return agree({&ada, &ben, &cleo}, group) && !is_in(dan, group) &&

@@ -54,6 +54,20 @@ private:
     mutable int m_records = 0;
 };
 
+TEST_F(GroupIntakeTest, WhatWaitedForHerIsNewsEvenIfTheHistoryBroughtItFirst) {
+    form_group("g:1", {&ben, &eve});
+    const auto words = text("g:1", "Tea?");
+    take(ben, words);
+    write([](sqlite::Connection& db) { return db.run("UPDATE message SET status = 'history'"); });
+    write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET unread = 0"); });
+    take(ben, words); // sent just now: she may have read it long ago
+    EXPECT_EQ(conversation("g:1")->unread, 0);
+    auto waiting = sealed(ben, words.to_json());
+    waiting.ts -= 60'000;
+    take({waiting, waiting});
+    EXPECT_EQ(conversation("g:1")->unread, 1);
+}
+
 TEST_F(GroupIntakeTest, StrangersWhoAreListedGetNoEndlessCopiesOfThePhoto) {
     write([](sqlite::Connection& db) { return Store::set_meta(db, "photoId", bytes_of("photo")); });
     for (int number = 0; number < 20; ++number) {
@@ -83,7 +97,7 @@ TEST_F(GroupIntakeTest, NamesAreShortWhateverARecordSays) {
                 ElementsAre(1));
 }
 
-/// Asked for what was said, Eve answers with records by people whom she has made up.
+/// Eve is asked for the group's history, and answers with records by people whom she has invented.
 struct InventionTest : GroupIntakeTest {
     Person bob; ///< she says
 
@@ -112,7 +126,7 @@ TEST_F(InventionTest, NobodySaysAnythingWhoWasntThere) {
     EXPECT_THAT(texts(), ElementsAre("long ago"));
     EXPECT_EQ(views::message(ada.messenger(), before.id)->author_name, "Not in this group: Bob");
 
-    // He is real, and the list that names him only comes now.
+    // Bob is real, but the list that includes him arrives only now.
     take(ben, record({&ben, &bob}));
     EXPECT_THAT(texts(), ElementsAre("just now", "long ago"));
     EXPECT_EQ(views::message(ada.messenger(), before.id)->author_name, "Bob");
@@ -135,19 +149,19 @@ TEST_F(InventionTest, NobodyVotesWhoWasntThere) {
     EXPECT_EQ(count("pollVote"), 2);
 }
 
-/// Ben changes it, and it is here again.
+/// Ben's next change brings the group back.
 TEST_F(InventionTest, ADeletedGroupComesBackEmpty) {
     const auto old = written("old", now_ms());
     take(ben, old);
     ASSERT_TRUE(operations::delete_chat(ada, group).wait());
     take(ben, record({&ben}));
     tell(old, ben);
-    take(ben, old); // from a server that forgets what it has delivered
+    take(ben, old); // the server has forgotten that it already delivered this
     tell(written("new", now_ms() + 1000), ben);
     EXPECT_THAT(texts(), ElementsAre("new"));
 }
 
-/// Passed on by a member, a vote doesn't say whose poll it is about.
+/// When a member passes on a vote, it doesn't say whose poll it belongs to.
 TEST_F(InventionTest, NobodyTakesAnothersVotes) {
     take(ben, record({&ben, &eve}));
     const auto question = [&](std::string words) {
@@ -162,7 +176,7 @@ TEST_F(InventionTest, NobodyTakesAnothersVotes) {
     vote.conv = group;
     vote.target = real.id;
     vote.choices = {0};
-    tell(vote, ben); // the newest comes first
+    tell(vote, ben); // records are passed on with the newest first
     tell(forged, eve);
     tell(real, ben);
     tell(vote, ben);
@@ -192,7 +206,7 @@ TEST_F(GroupIntakeTest, ContactsBringTheUserIntoAFewNewGroupsADay) {
     EXPECT_EQ(count("conversation WHERE kind = 'group'"), 31);
 }
 
-/// Ben's lists call Eve what he likes: "Ann", whose words hers would pass for.
+/// Ben's lists give Eve any name he likes. With "Ann", her messages would seem to be Ann's.
 TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
     const auto list_as = [&](std::string name) {
         auto list = record({&ben, &eve});
@@ -223,7 +237,7 @@ TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
     EXPECT_EQ(views::group_members(ada.messenger(), group)->back().given_name, "Evelyn");
     ada.expect<events::MessageArrived>([](auto& event) { return event.sender_name == "Evelyn"; });
 
-    // While she hasn't answered Ada's request.
+    // As long as Eve hasn't answered Ada's request.
     write([&](sqlite::Connection& db) {
         return ContactRow{.account = eve.account, .ik = {}, .name = {}, .state = ContactState::Pending}
             .upsert(db);
@@ -234,7 +248,7 @@ TEST_F(GroupIntakeTest, NobodyNamesSomebodyElse) {
     say("Evelyn", now);
     ada.expect<events::MessageArrived>([](auto& event) { return event.sender_name == "Evelyn"; });
 
-    // Somebody else's invitation.
+    // An invitation from somebody else.
     Person stranger;
     auto invitation = record({&stranger, &eve, &ben});
     invitation.conv = "g:trap";
@@ -258,7 +272,7 @@ TEST_F(GroupIntakeTest, NobodyHasComeEarlierThanTheyCame) {
         EXPECT_EQ(views::group_members(ada.messenger(), group)->back().added_at, arrival);
     }
 
-    // Nor has an accomplice, who could then read what was said before.
+    // An accomplice of Ben must not gain access to earlier messages either.
     for (const auto& claimed : {std::optional<std::int64_t>(1), std::optional<std::int64_t>()}) {
         Person accomplice;
         auto more = record({&ben, &eve, &accomplice});
@@ -268,7 +282,7 @@ TEST_F(GroupIntakeTest, NobodyHasComeEarlierThanTheyCame) {
     }
 }
 
-/// Otherwise, a line about them could continue with anything.
+/// Otherwise, the lines about them could be made to say anything.
 TEST_F(GroupIntakeTest, NamesAndTitlesStayOnTheirLine) {
     auto list = record({&ben, &eve});
     list.title = "Club\nBen left";
@@ -416,7 +430,8 @@ TEST_F(GroupIntakeTest, AnInvitationVouchesForNobody) {
     read([&](sqlite::Connection& db) -> Result<> {
         EXPECT_EQ(identity_key(db, eve.account), key);
         EXPECT_EQ(identity_key(db, eve.account, group), key);
-        EXPECT_NE(identity_key(db, eve.account, "g:trap"), key); // for the answer to it alone
+        EXPECT_NE(identity_key(db, eve.account, "g:trap"),
+                  key); // this key is only used to answer the invitation
         EXPECT_EQ(names::display_name(db, eve.account), "Name");
         return {};
     });

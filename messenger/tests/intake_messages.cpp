@@ -155,7 +155,7 @@ TEST_F(IntakeMessagesTest, AFileStandsAboveTheTextBehindItWhateverTheClocksSay) 
     for (const auto& conversation : {std::string("g:club"), chat})
         for (const auto ahead : {-30'000, 0, 30'000}) {
             write([](sqlite::Connection& db) { return db.run("DELETE FROM message"); });
-            auto file = text(conversation, "file"); // which had to be fetched
+            auto file = text(conversation, "file"); // it took a while to send
             file.ts += ahead;
             auto behind = text(conversation, "text");
             behind.ts = file.ts + 100;
@@ -297,7 +297,7 @@ TEST_F(IntakeMessagesTest, EditsOfTheirOwn) {
     EXPECT_EQ(message(late.id)->text, "second");
 }
 
-/// What came together is shown as it is in the end.
+/// Messages that arrive together are reported as they are after all of them were processed.
 TEST_F(IntakeMessagesTest, ANotificationShowsNothingThatIsGone) {
     const auto first = text(chat, "gone"), second = text(chat, "wrong");
     auto edit = Envelope::make(EnvelopeType::Edit);
@@ -325,8 +325,8 @@ TEST_F(IntakeMessagesTest, ANotificationShowsNothingThatIsGone) {
     EXPECT_EQ(ada.expect<events::MessageArrived>().body, "last");
 }
 
-/// Everybody in a group sees the ids of the others' messages. Eve gives hers that of Ben's, which Ada doesn't
-/// have yet.
+/// Everybody in a group sees the ids of the others' messages. Eve gives her own message the id of Ben's,
+/// which hasn't reached Ada yet.
 struct StolenIdTest : IntakeMessagesTest {
     const std::string group = "g:club";
     Envelope real = text(group, "I like it"), forged = text(group, "I quit");
@@ -341,7 +341,7 @@ struct StolenIdTest : IntakeMessagesTest {
     std::string id_of(const std::string& words) {
         return ada.find<std::string>("SELECT id FROM message WHERE text = ?", words).front();
     }
-    /// What Ada's last envelope to Ben names.
+    /// The message that Ada's last envelope to Ben refers to.
     Envelope last_to_ben() {
         return Envelope::from_json(
                    ada.find<Bytes>("SELECT envelope FROM outbox WHERE \"to\" = ? ORDER BY seq DESC LIMIT 1",
@@ -392,7 +392,7 @@ TEST_F(StolenIdTest, TakesNoReaction) {
     reaction.id = new_message_id();
     take(ben, reaction);
     reaction.id = new_message_id();
-    reaction.account.reset(); // it could be about either
+    reaction.account.reset(); // without the author, it could refer to either message
     reaction.emoji = "👎";
     take(ben, reaction);
     EXPECT_EQ(ada.find<std::string>("SELECT text || emoji FROM reaction JOIN message ON id = msg"),
@@ -519,7 +519,7 @@ TEST_F(DeletionTest, OfNoMoreThan500) {
     EXPECT_EQ(count("tombstone"), 500);
 }
 
-/// Hundreds of marks result from one message.
+/// One envelope can delete hundreds of messages.
 TEST_F(DeletionTest, TakesNoMoreRoomThanItHasToSay) {
     std::vector<std::string> ids(500);
     for (std::size_t i = 0; i < ids.size(); ++i)

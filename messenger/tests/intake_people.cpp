@@ -186,7 +186,7 @@ TEST_F(IntakePeopleTest, ANewName) {
     EXPECT_EQ(contact(ben)->name, "Benjamin");
 }
 
-/// The request that waited said another name.
+/// The waiting request contained another name.
 TEST_F(IntakePeopleTest, WhoAcceptsHearsTheUsersNameOfToday) {
     know(ben, ContactState::Pending);
     take(ben, Envelope::make(EnvelopeType::ContactAccept));

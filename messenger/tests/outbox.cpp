@@ -163,7 +163,8 @@ TEST_F(OutboxTest, LetsEverythingElsePassWhatIsTooLargeForSomebodyOffline) {
     auto photo = png();
     photo.resize(20'000);
     ASSERT_TRUE(operations::set_photo(ada, photo).wait());
-    ASSERT_TRUE(operations::set_name(ada, "Ada").wait()); // also when sent with the photo
+    ASSERT_TRUE(
+        operations::set_name(ada, "Ada").wait()); // this also applies when it is sent together with the photo
     ASSERT_TRUE(operations::edit_message(ada, first, {.text = "Hello!"}).wait());
     ASSERT_TRUE(operations::react(ada, first, "👍", true).wait());
     const auto last = write("still there?");
@@ -346,7 +347,8 @@ TEST_F(OutboxTest, WhoWasRefusedAMessageGetsItBeforeTheNext) {
     auto accounts = add_contacts(8);
     accounts.insert(accounts.begin(), ben.account());
     const auto group = operations::create_group(ada, "Crowd", accounts).wait().value();
-    // His questions about earlier messages would bring him these.
+    // The questions about earlier messages that he would ask when coming online would bring him these as
+    // well.
     ASSERT_TRUE(eventually([&] {
         return ben.find<int>("SELECT histDone FROM conversation WHERE id = ?", group) == std::vector{1};
     }));

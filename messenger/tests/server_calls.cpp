@@ -38,7 +38,7 @@ TEST_F(ServerCallsTest, RingInAChat) {
     ASSERT_TRUE(operations::set_microphone(ben, false).wait());
     EXPECT_TRUE(eventually([&] { return !other_in_call(ada).mic; }));
 
-    // Nobody seems to speak while the connection is lost.
+    // While the connection is lost, nobody is shown as speaking.
     ASSERT_TRUE(eventually([&] { return other_in_call(ben).speaking; }));
     const auto serial = ben->state().calls->with([](auto& table) { return table.current->serial; });
     asio::post(ben->state().calls->reports, asio::use_future([&] {

@@ -3,7 +3,7 @@
 #include "messenger/own_account.h"
 #include "messenger/tests/chat_test.h"
 
-/// What only shows when two people talk over a server.
+/// Behaviour that only shows when two people talk over a server.
 namespace velmo {
 namespace {
 

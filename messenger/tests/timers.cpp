@@ -40,7 +40,8 @@ TEST_F(TimerTest, TheNewestCountsOnBothSides) {
     ada->stop();
     ben->stop();
     ASSERT_TRUE(operations::set_timer(ben, secret, 86'400).wait());
-    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // in the same moment, the longer one counts
+    std::this_thread::sleep_for(
+        std::chrono::milliseconds(20)); // if both were set at the same moment, the longer one counts
     ASSERT_TRUE(operations::set_timer(ada, secret, -5).wait());
     start(ada);
     start(ben);
@@ -48,7 +49,7 @@ TEST_F(TimerTest, TheNewestCountsOnBothSides) {
     EXPECT_TRUE(eventually([&] { return timer(ada) == 0 && timer(ben) == 0; }));
 }
 
-/// Ben set it while his clock was days ahead, and nobody has taken that.
+/// Ben set the timer while his clock was days ahead, so everybody else has ignored it.
 TEST_F(TimerTest, IsHeardAgainAfterAClockThatWasWrong) {
     const auto set_ahead = [&] {
         ASSERT_TRUE(ben->state().store->write([&](sqlite::Connection& db) {

@@ -15,7 +15,7 @@ namespace {
 constexpr auto log_target = "velmo_messenger";
 constexpr std::uint32_t read_at_once = 16;
 constexpr std::int64_t removed_at_once = 8;
-/// Gives others a chance to write.
+/// Between two steps, so that others can write.
 constexpr std::chrono::milliseconds between_removals{5};
 
 /// The condition for files that still need their blocks. A file that couldn't be read to its end will never

@@ -63,9 +63,9 @@ awaitable<Result<std::string>> digest(std::shared_ptr<MessengerState> state, Sou
 
 /// Removes the stored blocks of a file that the caller has claimed.
 awaitable<void> clear(std::shared_ptr<MessengerState> state, std::string file);
-/// Removes, in the background, what is left of deleted chats, and all blocks that belong to nothing any more:
-/// their message is gone, or their file lies in a folder. To be called after each such change; a later start
-/// does what was left.
+/// Removes, in the background, the rest of deleted chats, and all blocks that don't belong to anything any
+/// more: their message is gone, or their file has been saved in a folder. Call this after each such change;
+/// if it is interrupted, it continues after the next start.
 void tidy(MessengerState& state);
 
 } // namespace content

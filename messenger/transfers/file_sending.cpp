@@ -5,19 +5,16 @@
 #include "core/file_names.h"
 #include "core/hash.h"
 #include "core/ids.h"
-#include "core/log.h"
 #include "core/media_types.h"
-#include "core/sealing.h"
 #include "core/text.h"
-#include "messenger/engine/sending.h"
+#include "messenger/engine/outgoing.h"
 #include "messenger/engine/state.h"
-#include "messenger/operations/outgoing.h"
+#include "messenger/transfers/file_delivery.h"
 #include "messenger/transfers/new_content.h"
 #include "messenger/transfers/progress.h"
 #include "messenger/transfers/room_on_drive.h"
 #include "messenger/transfers/saving.h"
 #include "messenger/transfers/transfers.h"
-#include "messenger/transfers/upload.h"
 #include "store/blocks.h"
 
 #include <algorithm>
@@ -26,9 +23,6 @@
 namespace velmo::sending {
 namespace {
 
-constexpr auto log_target = "velmo_messenger";
-constexpr std::int64_t largest_inside = 2048;
-constexpr std::int64_t usual_message = 6144; ///< the limit of servers that haven't stated theirs
 constexpr std::size_t longest_author = 64;
 
 /// The size up to which the account waits for files that are still being read when it closes. With a larger
@@ -39,9 +33,6 @@ constexpr std::size_t largest_thumb = 3072;
 constexpr int thumb_side = 96;
 constexpr int thumb_quality = 50;
 
-constexpr int most_uploads = 3;
-constexpr std::chrono::seconds between_uploads{5};
-constexpr std::chrono::seconds between_attempts{15};
 constexpr std::chrono::seconds presence_comes_within{1};
 
 /// Returns a block of the content to be read. The last one is shorter than the others, if necessary empty.
@@ -54,7 +45,7 @@ struct NewFile {
     Draft message{};
     std::optional<std::string> author{}; ///< the original author of a forwarded file
     std::int64_t ts = 0;
-    bool is_only_copy = false; ///< else it can still be read when the program was ended meanwhile
+    bool exists_only_here = false; ///< such as a pasted picture: nobody could read it again later
 };
 
 /// Returns nothing if the account is closing: drawing a large picture takes seconds, and many may be waiting.
@@ -87,7 +78,7 @@ Result<NewFile> prepare(MessengerState& state, OutgoingFile file) {
     NewFile prepared{.row = {},
                      .read = {},
                      .message = std::move(file.message),
-                     .is_only_copy = std::holds_alternative<Bytes>(file.content)};
+                     .exists_only_here = std::holds_alternative<Bytes>(file.content)};
     auto& row = prepared.row;
     const bool is_kind_chosen = file.kind.has_value();
     describe(row, file);
@@ -125,9 +116,9 @@ Result<> store_content(sqlite::Connection& db, NewFile& file) {
     return {};
 }
 
-/// Stores the file and its message, and gives the message's id. What exists nowhere else is there with them:
-/// a pasted picture, or a voice note.
-Result<std::string> keep(MessengerState& state, const std::string& conversation, NewFile& file) {
+/// Stores the file and its message, and returns the message's id. Content that exists only here, such as a
+/// pasted picture or a voice note, is stored with them.
+Result<std::string> store_message(MessengerState& state, const std::string& conversation, NewFile& file) {
     auto envelope = Envelope::make(EnvelopeType::File);
     envelope.ts = file.ts;
     envelope.conv = conversation;
@@ -140,7 +131,7 @@ Result<std::string> keep(MessengerState& state, const std::string& conversation,
     file.row.msg = envelope.id;
     TRY(state.store->write([&](sqlite::Connection& db) -> Result<> {
         TRY(outgoing::add_mentions(state, db, envelope, file.message.mentions, file.message.everyone));
-        if (file.is_only_copy)
+        if (file.exists_only_here)
             TRY(store_content(db, file));
         TRY(file.row.insert(db));
         return outgoing::keep(state, db, envelope);
@@ -149,36 +140,15 @@ Result<std::string> keep(MessengerState& state, const std::string& conversation,
     return envelope.id;
 }
 
-std::optional<SentFile> find(MessengerState& state, const std::string& id) {
-    return state.store->read([&](sqlite::Connection& db) { return file_rows::with_message(db, id); })
-        .value_or(std::nullopt);
-}
-
-/// Notes that a file can't be sent any more.
-sqlite::Result<void> mark_failed(sqlite::Connection& db, const std::string& file, std::string_view reason) {
-    TRY(db.run("UPDATE file SET state = 'failed' WHERE id = ?", file));
-    TRY(db.run("UPDATE message SET status = 'failed', error = ? WHERE fileId = ? AND status = 'queued'",
-               reason, file));
-    return {};
-}
-
-void give_up(MessengerState& state, const std::string& conversation, const std::string& file,
-             std::string_view reason) {
-    log::warn(log_target, "file {} can't be sent: {}", file, reason);
-    std::ignore = state.store->write([&](sqlite::Connection& db) { return mark_failed(db, file, reason); });
-    state.emit(events::MessagesChanged{conversation});
-    content::tidy(state);
-}
-
-/// Copies a content into the account's data.
-class ReadingIn {
+/// Copies the content of a new file into the account's data.
+class ContentCopy {
 public:
-    ReadingIn(std::shared_ptr<MessengerState> state, std::string conversation, const NewFile& file)
+    ContentCopy(std::shared_ptr<MessengerState> state, std::string conversation, const NewFile& file)
         : m_state(state), m_id(file.row.id), m_read(file.read), m_expected(blocks::count_for(file.row.size)),
           m_progress(std::move(state), std::move(conversation), m_id, false) {}
 
     /// Returns false after the last block, or if the file was deleted in the meantime.
-    Result<bool> read_some() {
+    Result<bool> copy_some() {
         std::vector<rtc::Block> blocks;
         while (blocks.size() < content::at_once && !m_ended) {
             auto block = TRY(m_read(m_next));
@@ -219,160 +189,26 @@ private:
 };
 
 /// Returns false if there is nothing to send after all.
-awaitable<Result<bool>> read_in(std::shared_ptr<MessengerState> state, std::string conversation,
-                                NewFile file) {
+awaitable<Result<bool>> copy_content(std::shared_ptr<MessengerState> state, std::string conversation,
+                                     NewFile file) {
     const auto turn = co_await state->transfers.reading_in.lock();
-    ReadingIn reading(state, std::move(conversation), file);
+    ContentCopy copy(state, std::move(conversation), file);
     for (;;) {
-        const auto more = co_await on(state->workers, [&] { return reading.read_some(); });
+        const auto more = co_await on(state->workers, [&] { return copy.copy_some(); });
         if (!more)
             co_return std::unexpected(more.error());
         if (!*more)
-            co_return reading.finish();
+            co_return copy.finish();
     }
 }
 
-FileRef reference_of(const FileRow& row) {
-    FileRef file;
-    file.id = row.id;
-    file.name = row.name;
-    file.mime = row.mime;
-    file.size = row.size;
-    file.kind = row.kind.text();
-    file.sha256 = row.sha256;
-    file.duration = row.duration;
-    if (row.thumb)
-        file.thumb = b64url(*row.thumb);
-    if (row.kind == FileKind::Sticker && row.sticker_set && row.sticker_title)
-        file.sticker =
-            StickerRef{.set = *row.sticker_set, .title = *row.sticker_title, .emoji = row.sticker_emoji};
-    return file;
-}
-
-/// Whether the server would store a message of this size for somebody who is offline.
-bool fits(MessengerState& state, const Envelope& envelope) {
-    const auto limits = state.net.limits();
-    const auto most = limits ? limits->max_body : usual_message;
-    return std::cmp_less_equal(envelope.to_json().size() + seal_overhead, most);
-}
-
-/// How the others get the content: inside the message, from the server, or neither.
-struct Way {
-    std::optional<Bytes> inside{};
-    std::optional<ServerCopy> copy{};
-};
-
-/// Returns false if the message is too long with the content included.
-Result<bool> queue(MessengerState& state, sqlite::Connection& db, const SentFile& sent, const Way& way) {
-    auto file = reference_of(sent.file);
-    if (way.inside)
-        file.inline_content = b64url(*way.inside);
-    if (way.copy) {
-        file.blob = way.copy->blob;
-        file.get = way.copy->get;
-        file.key = way.copy->key;
-    }
-    auto message = TRY(outgoing::compose(state, db, sent.message, file));
-    if (file.thumb && !fits(state, message.envelope)) {
-        file.thumb.reset();
-        message = TRY(outgoing::compose(state, db, sent.message, file));
-    }
-    if (way.inside && !fits(state, message.envelope))
-        return false;
-    TRY(outgoing::send(db, message));
-    TRY(outgoing::follow_up(state, db, sent.message));
-    TRY(db.run("UPDATE file SET state = 'complete', progress = 1 WHERE id = ?", sent.file.id));
-    return true;
-}
-
-/// Queues the message of a file that is ready. Returns false if it is too long with the content included.
-Result<bool> queue(MessengerState& state, const std::string& id, const Way& way) {
-    std::string conversation;
-    const bool queued = TRY(state.store->write([&](sqlite::Connection& db) -> Result<bool> {
-        const auto sent = TRY(file_rows::with_message(db, id));
-        if (!sent) // deleted in the meantime
-            return true;
-        conversation = sent->message.conv;
-        return queue(state, db, *sent, way);
-    }));
-    if (queued && !conversation.empty()) {
-        state.emit(events::FileProgress{conversation, id, 1, false});
-        outgoing::announce(state, conversation);
-    }
-    return queued;
-}
-
-/// If the account's data can't be written now because the drive is full, it may work later.
-awaitable<Result<bool>> queue_in_turn(std::shared_ptr<MessengerState> state, std::string id, Way way) {
-    for (;;) {
-        const auto queued = co_await on(state->turns(), [&] { return queue(*state, id, way); });
-        if (queued || queued.error().kind() != MessengerError::Store)
-            co_return queued;
-        asio::steady_timer pause(co_await asio::this_coro::executor, between_attempts);
-        co_await pause.async_wait(use_awaitable);
-    }
-}
-
-bool somebody_is_offline(MessengerState& state, const std::string& conversation) {
-    const auto others =
-        state.store->read([&](sqlite::Connection& db) -> sqlite::Result<std::vector<AccountId>> {
-            const auto chat = TRY(ConversationRow::get(db, conversation));
-            return chat ? readers(db, *chat) : std::vector<AccountId>();
-        });
-    return others && std::ranges::any_of(*others, [&](const AccountId& account) {
-               return !state.presence.is_online(account);
-           });
-}
-
-bool needs_copy(MessengerState& state, const std::string& conversation) {
-    const auto limits = state.net.limits();
-    return limits && limits->blobs && somebody_is_offline(state, conversation);
-}
-
-/// Returns nothing if the server doesn't accept a copy; then the others have to fetch the file from here.
-awaitable<std::optional<ServerCopy>> leave_copy(std::shared_ptr<MessengerState> state, SentFile sent) {
-    const auto place = co_await state->transfers.uploads.lock();
-    for (int attempt = 1; needs_copy(*state, sent.message.conv); ++attempt) {
-        auto copy = co_await upload(state, sent);
-        if (copy)
-            co_return std::move(*copy);
-        log::warn(log_target, "file {} can't be left on the server: {}", sent.file.id, copy.error().reason);
-        if (copy.error().refused || attempt == most_uploads)
-            break;
-        asio::steady_timer pause(co_await asio::this_coro::executor, between_uploads);
-        co_await pause.async_wait(use_awaitable);
-    }
-    co_return std::nullopt;
-}
-
-/// Sends a file that has been read. While the server can't be reached, the file waits: see go_on().
-awaitable<void> deliver(std::shared_ptr<MessengerState> state, std::string id) {
-    const auto claim = state->transfers.claim(id);
-    const auto sent = claim ? find(*state, id) : std::nullopt;
-    if (!sent || sent->file.state != FileState::Uploading)
-        co_return;
-    const Transfers::Movement movement(state->transfers);
-    Result<bool> queued = false;
-    if (sent->file.size <= largest_inside)
-        if (auto content = content::Source::stored(sent->file).read(*state, 0))
-            queued = co_await queue_in_turn(state, id, {.inside = std::move(*content)});
-    if (queued && !*queued) {
-        auto copy = co_await leave_copy(state, *sent);
-        if (state->net.link_state() != LinkState::Online)
-            co_return;
-        queued = co_await queue_in_turn(state, id, {.copy = std::move(copy)});
-    }
-    if (!queued)
-        give_up(*state, sent->message.conv, id, queued.error().message());
-}
-
-awaitable<void> read_in_and_deliver(std::shared_ptr<MessengerState> state, std::string conversation,
-                                    NewFile file, std::shared_ptr<void> unfinished) {
+awaitable<void> copy_and_deliver(std::shared_ptr<MessengerState> state, std::string conversation,
+                                 NewFile file, std::shared_ptr<void> unfinished) {
     const auto id = file.row.id;
     Result<bool> ready = false;
     if (const auto claim = state->transfers.claim(id)) {
         const Transfers::Movement movement(state->transfers);
-        ready = co_await read_in(state, conversation, std::move(file));
+        ready = co_await copy_content(state, conversation, std::move(file));
     }
     unfinished.reset();
     if (!ready)
@@ -381,15 +217,15 @@ awaitable<void> read_in_and_deliver(std::shared_ptr<MessengerState> state, std::
         state->transfers.tasks.spawn(deliver(state, id));
 }
 
-awaitable<Result<std::string>> begin(std::shared_ptr<MessengerState> state, std::string conversation,
-                                     NewFile file) {
-    auto message = co_await on(state->turns(), [&] { return keep(*state, conversation, file); });
-    if (message && file.is_only_copy) {
+awaitable<Result<std::string>> start_sending(std::shared_ptr<MessengerState> state, std::string conversation,
+                                             NewFile file) {
+    auto message = co_await on(state->turns(), [&] { return store_message(*state, conversation, file); });
+    if (message && file.exists_only_here) {
         state->transfers.tasks.spawn(deliver(state, file.row.id));
     } else if (message) {
         auto unfinished = file.row.size <= largest_awaited ? state->unfinished.begin() : nullptr;
         state->spawn(
-            read_in_and_deliver(state, std::move(conversation), std::move(file), std::move(unfinished)));
+            copy_and_deliver(state, std::move(conversation), std::move(file), std::move(unfinished)));
     }
     co_return message;
 }
@@ -402,7 +238,7 @@ awaitable<Result<std::string>> send(std::shared_ptr<MessengerState> state, std::
     if (!prepared)
         co_return std::unexpected(prepared.error());
     prepared->ts = ts;
-    co_return co_await begin(std::move(state), std::move(conversation), std::move(*prepared));
+    co_return co_await start_sending(std::move(state), std::move(conversation), std::move(*prepared));
 }
 
 awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, std::string conversation,
@@ -424,7 +260,7 @@ awaitable<Result<std::string>> forward(std::shared_ptr<MessengerState> state, st
     row.preview = std::nullopt;
     row.key = std::nullopt;
     row.blob = row.get_token = row.saved_ref = std::nullopt;
-    co_return co_await begin(std::move(state), std::move(conversation), std::move(copy));
+    co_return co_await start_sending(std::move(state), std::move(conversation), std::move(copy));
 }
 
 void go_on(MessengerState& state) {

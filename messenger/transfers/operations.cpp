@@ -105,8 +105,7 @@ namespace operations {
 Operation<std::string> send_file(Messenger& messenger, std::string conversation, OutgoingFile file) {
     auto& state = messenger.state();
     // Later messages go below this one, even if the file takes a while to open.
-    return before_the_end(state, sending::send, std::move(conversation), std::move(file),
-                          state.timestamp(now_ms()));
+    return before_the_end(state, sending::send, std::move(conversation), std::move(file), state.timestamp());
 }
 Operation<> fetch_file(Messenger& messenger, std::string id) {
     return at_once(messenger.state(), velmo::fetch_file, std::move(id));

@@ -25,8 +25,8 @@ constexpr std::int64_t largest_picture = 64LL << 20;
 constexpr int preview_side = 1600;
 constexpr int preview_quality = 70;
 
-/// Where a complete file is about to be saved: nothing if it isn't going to be, and empty while that isn't
-/// known.
+/// Notes where a complete file is about to be saved. Nothing means that it won't be saved; an empty path
+/// means that the place isn't known yet.
 sqlite::Result<void> note_place(sqlite::Connection& db, const std::string& file,
                                 const std::optional<std::string>& place) {
     TRY(db.run("UPDATE file SET savedRef = ? WHERE id = ? AND state = 'complete'", place, file));
@@ -40,7 +40,7 @@ Result<> note_place(MessengerState& state, const std::string& file, const std::o
     });
 }
 
-/// The small picture shown for a saved one.
+/// The small picture that is shown for a saved file.
 std::optional<Bytes> make_preview(MessengerState& state, const FileRow& file) {
     if (file.kind != FileKind::Image || file.size > largest_picture || !state.transfers.desktop)
         return std::nullopt;
@@ -92,10 +92,10 @@ Result<bool> mark_saved(MessengerState& state, const FileRow& file, const fs::pa
     });
 }
 
-/// Whoever sent the file may give it again.
+/// The saved copy is missing, so the file can be fetched again from the people who have it.
 void miss(MessengerState& state, const SentFile& sent) {
     const auto& [file, message] = sent;
-    if (file.state != FileState::Saved || message.author.empty()) // nobody else has the user's own
+    if (file.state != FileState::Saved || message.author.empty()) // nobody else has the user's own files
         return;
     const auto missed = state.store->write([&](sqlite::Connection& db) {
         return db.run("UPDATE file SET state = 'remote', progress = 0 WHERE id = ? AND state = 'saved'",
@@ -125,7 +125,7 @@ sqlite::Result<bool> is_wanted(MessengerState& state, sqlite::Connection& db, co
     if (state.profile == Messenger::Profile::Secret || conversation_kind(message.conv) == ChatKind::Secret ||
         message.author.empty() || message.status.text() == "history")
         return false;
-    if (message.expires_at) // the copy in a folder would stay
+    if (message.expires_at) // messages that disappear must not leave a copy behind
         return false;
     if (file.kind == FileKind::Sticker || file.kind == FileKind::Voice || file.kind == FileKind::Round)
         return false;
@@ -197,7 +197,7 @@ bool find_again(MessengerState& state, const SentFile& sent) {
         return db.run("UPDATE file SET state = 'saved', progress = 1 WHERE id = ?", file.id);
     });
     state.emit(events::MessagesChanged{sent.message.conv});
-    content::tidy(state); // some of it may have come again
+    content::tidy(state); // the same blocks may have been fetched again in the meantime
     return found.value_or(0) > 0;
 }
 

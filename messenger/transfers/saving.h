@@ -35,8 +35,8 @@ void go_on(MessengerState& state);
 /// The content of a file that the user wants. If they have moved or deleted the saved copy, the chat offers
 /// to fetch the file again; its place is remembered.
 Result<content::Source> find_content(MessengerState& state, const FileRow& file);
-/// Whether the copy that was missed is back: its drive may only have been unplugged. Then the file counts as
-/// saved again.
+/// Whether the missing copy is back, for example because its drive was only unplugged. If so, the file counts
+/// as saved again.
 bool find_again(MessengerState& state, const SentFile& sent);
 
 } // namespace saving

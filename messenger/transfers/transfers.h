@@ -34,7 +34,7 @@ public:
     AsyncLock downloads;
     AsyncLock receptions;
     AsyncLock uploads;
-    AsyncLock questions; ///< about missing files, including the answers
+    AsyncLock questions; ///< for questions about missing files, and the answers
     /// Work that only moves bytes on this computer runs one at a time.
     AsyncLock opening; ///< files to be sent, with their small pictures
     AsyncLock reading_in;

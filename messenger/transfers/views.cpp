@@ -1,16 +1,16 @@
 #include "messenger/engine/account_settings.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/read.h"
 #include "messenger/engine/sending.h"
 #include "messenger/files.h"
 #include "messenger/records/file_rows.h"
 #include "messenger/records/id_list.h"
 #include "messenger/records/names.h"
 #include "messenger/transfers/content.h"
+#include "messenger/transfers/file_views.h"
 #include "messenger/transfers/folders.h"
 #include "messenger/transfers/saving.h"
 #include "messenger/transfers/transfers.h"
-#include "messenger/views/file_views.h"
-#include "messenger/views/read.h"
 
 #include <algorithm>
 #include <tuple>

@@ -1,8 +1,8 @@
 #include "messenger/chats.h"
 
+#include "messenger/engine/read.h"
 #include "messenger/engine/typing.h"
 #include "messenger/records/names.h"
-#include "messenger/views/read.h"
 
 namespace velmo::views {
 namespace {

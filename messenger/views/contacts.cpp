@@ -5,9 +5,9 @@
 #include "core/ids.h"
 #include "core/safety_number.h"
 #include "core/text.h"
+#include "messenger/engine/read.h"
 #include "messenger/records/contact_requests.h"
 #include "messenger/views/person.h"
-#include "messenger/views/read.h"
 
 #include <algorithm>
 #include <map>

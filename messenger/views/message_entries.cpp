@@ -7,7 +7,7 @@
 #include "messenger/records/id_list.h"
 #include "messenger/records/message_rows.h"
 #include "messenger/records/names.h"
-#include "messenger/views/file_views.h"
+#include "messenger/transfers/file_views.h"
 #include "messenger/views/message_receipts.h"
 
 #include <fmt/format.h>
@@ -157,7 +157,7 @@ private:
         return read_strangers(db, messages);
     }
 
-    /// Members pass on what was said before the user came, and could invent people who said it.
+    /// Members pass on messages from before the user joined, and could invent people who wrote them.
     sqlite::Result<void> read_strangers(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
         std::vector<std::string> ids;
         for (const auto& message : messages)

@@ -1,9 +1,9 @@
 #include "messenger/views/message_receipts.h"
 
 #include "core/text.h"
+#include "messenger/engine/read.h"
 #include "messenger/records/id_list.h"
 #include "messenger/records/names.h"
-#include "messenger/views/read.h"
 
 #include <algorithm>
 #include <map>

@@ -1,7 +1,7 @@
 #include "messenger/messages.h"
 
+#include "messenger/engine/read.h"
 #include "messenger/views/message_entries.h"
-#include "messenger/views/read.h"
 
 namespace velmo::views {
 namespace {

@@ -3,8 +3,8 @@
 #include "core/fold.h"
 #include "core/text.h"
 #include "messenger/engine/operate.h"
+#include "messenger/engine/read.h"
 #include "messenger/views/message_entries.h"
-#include "messenger/views/read.h"
 
 #include <fmt/ranges.h>
 

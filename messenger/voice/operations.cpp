@@ -110,8 +110,7 @@ void discard_voice_note(Messenger& messenger) {
 Operation<bool> send_voice_note(Messenger& messenger, std::optional<std::string> reply) {
     auto& state = messenger.state();
     if (auto recording = state.recording.take())
-        return before_the_end(state, send, std::move(*recording), std::move(reply),
-                              state.timestamp(now_ms()));
+        return before_the_end(state, send, std::move(*recording), std::move(reply), state.timestamp());
     Operation<bool>::Promise nothing;
     auto operation = nothing.operation();
     nothing.finish(std::unexpected(MessengerError::NotHere));

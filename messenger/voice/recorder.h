@@ -36,7 +36,7 @@ private:
     rtc::LevelMeter m_level;
     std::atomic<bool> m_listening = true;
 
-    // For the encoder: used on the microphone's thread, and after that has ended.
+    // Used on the microphone's thread and, after that has ended, by the caller.
     std::unique_ptr<AacEncoder> m_encoder; ///< null once it has finished
     std::vector<Bytes> m_frames;
     std::optional<std::string> m_failure;

@@ -118,8 +118,8 @@ TEST_F(Search, FollowsTheMessages) {
 
 /// The index lists the kinds that it takes in, so a new one needs a new step.
 TEST_F(Search, TakesInTheKindsThatAreSearched) {
-    for (const auto kind : {MessageKind::Text, MessageKind::File, MessageKind::Poll, MessageKind::System,
-                            MessageKind::Call, MessageKind::Other}) {
+    for (std::uint8_t value = 0; value <= static_cast<std::uint8_t>(MessageKind::Other); ++value) {
+        const auto kind = static_cast<MessageKind>(value);
         store("a", kind, "Hello");
         EXPECT_EQ(!found("hello").empty(), traits_of(kind).is_searched) << word_of(kind);
     }

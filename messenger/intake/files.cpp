@@ -33,7 +33,7 @@ sqlite::Result<bool> incoming::file_offer(const Incoming& in) {
         return false;
     for (const auto& file : TRY(sent_ids::files(in.db, *in.envelope.target))) {
         const auto sent = TRY(file_rows::with_message(in.db, file));
-        // Only members of its chat may have it, whoever claims to.
+        // Only members of the file's chat may have it, whatever somebody claims.
         if (sent && TRY(is_recipient(in.db, sent->message.conv, in.sender)))
             in.after.then([file, holder = in.sender](MessengerState& state) {
                 fetching::take_offer(state, file, holder);

@@ -44,8 +44,8 @@ Result<> send(sqlite::Connection& db, const Sendable& message);
 /// Queues a reaction of the user to a message, or that they take it back.
 sqlite::Result<void> send_reaction(MessengerState& state, sqlite::Connection& db, const MessageRow& message,
                                    const std::string& emoji, bool on);
-/// For an own message that goes out only now. Queues once more what went ahead of it and found nothing there:
-/// the user's reactions, and that it was edited.
+/// For one of the user's messages that is only now being sent. Queues again what was sent before it and was
+/// ignored, because the message wasn't there yet: the user's reactions, and edits.
 sqlite::Result<void> follow_up(MessengerState& state, sqlite::Connection& db, const MessageRow& message);
 
 /// Call this after the commit. Tells the window that the newest messages of a conversation changed, and

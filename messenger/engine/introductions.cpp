@@ -1,9 +1,10 @@
+#include "messenger/engine/introductions.h"
+
 #include "core/base64url.h"
 #include "core/envelope.h"
 #include "messenger/engine/account_settings.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
-#include "messenger/records/contact_requests.h"
 
 namespace velmo::contacts {
 namespace {

@@ -1,4 +1,4 @@
-#include "messenger/views/file_views.h"
+#include "messenger/transfers/file_views.h"
 
 #include "messenger/engine/state.h"
 #include "messenger/transfers/transfers.h"

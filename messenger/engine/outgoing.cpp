@@ -1,4 +1,4 @@
-#include "messenger/operations/outgoing.h"
+#include "messenger/engine/outgoing.h"
 
 #include "core/base64url.h"
 #include "core/envelope.h"

@@ -1,8 +1,7 @@
-#include "messenger/groups/early.h"
+#include "messenger/intake/early.h"
 
 #include "core/envelope.h"
 #include "core/ids.h"
-#include "messenger/groups/history_apply.h"
 #include "messenger/intake/access.h"
 #include "messenger/intake/deferred.h"
 #include "messenger/intake/message_intake.h"
@@ -63,8 +62,6 @@ sqlite::Result<void> take(const Incoming& record) {
         if (TRY(is_member(record.db, group, arrival.sender)))
             TRY(take_in(record.state, record.db, arrival, record.after));
     }
-    if (TRY(groups::take_kept_records(record.db, record.own(), group)))
-        record.after.tell_chat_changed(group);
     return {};
 }
 
