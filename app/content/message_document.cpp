@@ -6,6 +6,7 @@
 
 #include <QAbstractTextDocumentLayout>
 #include <QGlyphRun>
+#include <QQmlContext>
 #include <QTextBlock>
 #include <QTextCursor>
 #include <QTextDocument>
@@ -45,8 +46,15 @@ MessageDocument::MessageDocument() {
     connect(&theme(), &Theme::changed, this, &MessageDocument::write);
 }
 
+void MessageDocument::componentComplete() {
+    m_complete = true;
+    // The TextEdit sets the same address later. Changing it would lay out the text once more.
+    m_document->textDocument()->setBaseUrl(qmlContext(this)->baseUrl());
+    write();
+}
+
 void MessageDocument::write() {
-    if (!m_document)
+    if (!m_complete)
         return;
     const QString text = text_of_document();
     m_links = find_links(text);

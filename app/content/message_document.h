@@ -2,6 +2,7 @@
 #include "app/content/text_parts.h"
 
 #include <QObject>
+#include <QQmlParserStatus>
 #include <QQuickTextDocument>
 #include <QRectF>
 #include <QVariant>
@@ -22,8 +23,9 @@ public:
 };
 
 /// Displays a message in a read-only TextEdit: plain text in which links and search results are highlighted.
-class MessageDocument : public QObject {
+class MessageDocument : public QObject, public QQmlParserStatus {
     Q_OBJECT
+    Q_INTERFACES(QQmlParserStatus)
     QML_ELEMENT
     Q_PROPERTY(QQuickTextDocument* document MEMBER m_document NOTIFY changed REQUIRED)
     Q_PROPERTY(QString text MEMBER m_text NOTIFY changed REQUIRED)
@@ -37,6 +39,10 @@ class MessageDocument : public QObject {
 
 public:
     MessageDocument();
+
+    void classBegin() override {}
+    /// Writes the text, once all properties are set.
+    void componentComplete() override;
 
     QVariantList links() const;
     /// The original text between two positions of the document.
@@ -52,6 +58,7 @@ private:
     void place_links();
     void place_link(const TextPart& link);
 
+    bool m_complete = false;
     QQuickTextDocument* m_document = nullptr;
     QString m_text;
     QString m_query;

@@ -104,22 +104,26 @@ FocusScope {
         }
     }
     Loader {
-        active: view.home.onboarding !== null
+        readonly property Onboarding onboarding: view.home.onboarding
+
         anchors.fill: parent
-        focus: active
-        sourceComponent: OnboardingView { onboarding: view.home.onboarding }
+        focus: onboarding !== null
+        onOnboardingChanged: onboarding ? setSource("OnboardingView.qml", { onboarding: onboarding }) : setSource("")
     }
     Notice {
         text: view.home.notice
     }
     Loader {
-        active: view.home.switcher !== null
+        id: search
+        readonly property QuickSwitcher switcher: view.home.switcher
+
         anchors.fill: parent
-        sourceComponent: QuickSwitcherView {
-            switcher: view.home.switcher
-            onDismissed: view.home.toggleSwitcher()
-        }
+        onSwitcherChanged: switcher ? setSource("QuickSwitcherView.qml", { switcher: switcher }) : setSource("")
         onLoaded: view.lend(this)
+        Connections {
+            target: search.item
+            function onDismissed() { view.home.toggleSwitcher(); }
+        }
     }
 
     Loader {
@@ -134,9 +138,10 @@ FocusScope {
     }
 
     Loader {
-        active: view.home.cropper.shown
+        readonly property bool shown: view.home.cropper.shown
+
         anchors.fill: parent
-        sourceComponent: PhotoCropperView { cropper: view.home.cropper }
+        onShownChanged: shown ? setSource("PhotoCropperView.qml", { cropper: view.home.cropper }) : setSource("")
         onLoaded: item.forceActiveFocus()
     }
 

@@ -66,31 +66,33 @@ Rectangle {
             Layout.fillWidth: true
             Layout.fillHeight: true
         }
-        Item {
-            visible: !chats.visible
+        Loader {
+            visible: active
+            active: chats.count === 0
             Layout.fillWidth: true
             Layout.fillHeight: true
+            sourceComponent: Item {
+                Column {
+                    anchors.centerIn: parent
+                    width: parent.width - 48
+                    spacing: 14
 
-            Column {
-                anchors.centerIn: parent
-                width: parent.width - 48
-                spacing: 14
-
-                EmptyState {
-                    width: parent.width
-                    symbol: "user-plus"
-                    title: "No chats yet"
-                    hint: "Add someone with your contact link or QR code."
-                    iconSize: 36
-                    titleSize: Theme.Subtitle
-                    hintSize: Theme.Compact
-                }
-                Button {
-                    objectName: "empty-add"
-                    anchors.horizontalCenter: parent.horizontalCenter
-                    text: "Add Contact"
-                    primary: true
-                    onClicked: sidebar.home.togglePage(Home.AddContact)
+                    EmptyState {
+                        width: parent.width
+                        symbol: "user-plus"
+                        title: "No chats yet"
+                        hint: "Add someone with your contact link or QR code."
+                        iconSize: 36
+                        titleSize: Theme.Subtitle
+                        hintSize: Theme.Compact
+                    }
+                    Button {
+                        objectName: "empty-add"
+                        anchors.horizontalCenter: parent.horizontalCenter
+                        text: "Add Contact"
+                        primary: true
+                        onClicked: sidebar.home.togglePage(Home.AddContact)
+                    }
                 }
             }
         }

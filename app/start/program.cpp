@@ -66,6 +66,7 @@ void Program::open_account() {
     QGuiApplication::setQuitOnLastWindowClosed(false); // the main window decides when to quit
     m_place = std::make_unique<WindowPlace>(*m_window, m_settings);
     m_main_window = std::make_unique<MainWindow>(*m_window, *m_shell, m_settings, m_options.scripted());
+    prepare_fonts(); // while another thread still reads the files of the home
     // Most accounts open within this time, so the first thing the window shows is the home. It can take
     // longer, for example when the keyring waits for the user.
     QTimer::singleShot(std::chrono::milliseconds(400), m_main_window.get(),

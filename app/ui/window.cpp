@@ -3,6 +3,7 @@
 #include "app/ui/action_handler.h"
 #include "app/ui/caret.h"
 #include "app/ui/composed_text.h"
+#include "app/ui/emoji.h"
 #include "app/ui/logo.h"
 #include "app/ui/menu_accessibility.h"
 #include "app/ui/theme.h"
@@ -12,6 +13,7 @@
 #include <QDateTime>
 #include <QDir>
 #include <QFontDatabase>
+#include <QFontMetricsF>
 #include <QGuiApplication>
 #include <QIcon>
 #include <QPalette>
@@ -144,6 +146,20 @@ void prepare_windows() {
     rest_the_caret();
     listen_for_action_keys();
     finish_composing_in_time();
+}
+
+void prepare_fonts() {
+    constexpr std::pair<int, QFont::Weight> used[] = {
+        {Theme::Tiny, QFont::Normal},    {Theme::Small, QFont::Normal}, {Theme::Small, QFont::DemiBold},
+        {Theme::Compact, QFont::Normal}, {Theme::Body, QFont::Normal},  {Theme::Body, QFont::DemiBold},
+        {Theme::Subtitle, QFont::Bold}};
+    const QString common = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789:,.";
+    for (const auto& [size, weight] : used) {
+        QFont font = theme().font(size);
+        font.setWeight(weight);
+        QFontMetricsF(font).horizontalAdvance(common);
+    }
+    emoji_formats("🙂", theme().font(Theme::Body));
 }
 
 QUrl view_file(const QString& name) { return "qrc:/qt-project.org/imports/velmo/" + name + ".qml"; }

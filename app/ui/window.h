@@ -15,6 +15,10 @@ namespace velmo {
 /// has been created.
 void prepare_windows();
 
+/// Makes Qt load the fonts that the chats are written in. Otherwise the first text in each of them waits for
+/// that.
+void prepare_fonts();
+
 /// Returns the address of NAME.qml.
 QUrl view_file(const QString& name);
 
