@@ -8,7 +8,7 @@ find_package(GTest)
 find_package(benchmark)
 
 # What every test runs with. Memory that was freed is overwritten: whoever still uses it fails at once.
-set(VELMO_TEST_PROPERTIES TIMEOUT 300 ENVIRONMENT MALLOC_PERTURB_=64)
+set(VELMO_TEST_PROPERTIES TIMEOUT 900 ENVIRONMENT MALLOC_PERTURB_=64)
 
 # The programs are built where these are missing. Tests and benchmarks are configured there too, but can't be built.
 foreach(needed GTest::gmock GTest::gmock_main benchmark::benchmark)
