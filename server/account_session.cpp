@@ -155,16 +155,23 @@ void AccountSession::send(const json::Object& frame) {
     auto kind = frame.text("kind").value_or("");
     // Who is offline learns later that somebody has called.
     const bool rings = (kind == "call" && frame.text("ring")) || (kind == "eph" && frame.text("ring_end"));
-    if (kind == "msg" || (rings && !m_services.accounts.find(AccountId(to))))
+    if (kind == "msg" || (rings && !seems_online(AccountId(to))))
         return send_stored({.to = AccountId(to), .from = m_account, .body = std::string(body)}, *size, rid);
     if (kind == "sync" && *size > largest_sync)
         return refuse(rid, "too_big");
+    if (kind != "sync" && kind != "eph" && kind != "call")
+        return refuse(rid, "bad_request");
     // "rate" lets the sender keep envelopes that must be synchronised and try again. After any other refusal
     // they would be lost.
-    if (kind == "sync" || kind == "eph" || kind == "call")
-        return pass_on(AccountId(to), kind, body) ? confirm(rid)
-                                                  : refuse(rid, kind == "sync" ? "rate" : "offline");
-    refuse(rid, "bad_request");
+    const std::string_view refusal = kind == "sync" ? "rate" : "offline";
+    if (seems_online(AccountId(to)))
+        return pass_on(AccountId(to), kind, body) ? confirm(rid) : refuse(rid, refusal);
+    refuse(rid, refusal); // first, so that the time until then tells nothing either
+    pass_on(AccountId(to), kind, body);
+}
+
+bool AccountSession::seems_online(const AccountId& account) const {
+    return m_services.presence.watches(account, m_account);
 }
 
 bool AccountSession::pass_on(const AccountId& to, std::string_view kind, std::string_view body) {
@@ -178,7 +185,7 @@ bool AccountSession::pass_on(const AccountId& to, std::string_view kind, std::st
 
 void AccountSession::send_stored(StoredMessage message, std::size_t size, std::string_view rid) {
     const auto& limits = m_services.limits;
-    bool offline = !m_services.accounts.find(message.to);
+    const bool offline = !seems_online(message.to);
     if ((offline || limits.max_body_always) && std::cmp_greater(size, limits.max_body))
         return refuse(rid, "too_big");
     if (m_services.stored_messages.is_behind())
@@ -191,11 +198,11 @@ void AccountSession::send_stored(StoredMessage message, std::size_t size, std::s
     // The recipient gets the message whether or not the sender is still connected by then.
     auto hand_on = [&services = m_services, sender = weak_from_this(),
                     rid = std::string(rid)](const sqlite::Result<Deposit>& deposit) {
+        if (auto self = sender.lock())
+            self->answer_deposit(deposit, rid);
         if (deposit && deposit->message)
             if (auto* recipient = services.accounts.find(deposit->message->to))
                 recipient->m_delivery->deliver(*deposit->message);
-        if (auto self = sender.lock())
-            self->answer_deposit(deposit, rid);
     };
     m_services.stored_messages.deposit(std::move(message), offline_per_day, std::move(hand_on));
 }

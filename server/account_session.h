@@ -43,6 +43,8 @@ private:
     void find_stickers(const json::Object& frame);
     void open_call(const json::Object& frame);
 
+    /// Whether the account may know that somebody is there.
+    bool seems_online(const AccountId& account) const;
     /// Forwards to somebody's live session only. Returns false if there is none, or if it is too far behind.
     bool pass_on(const AccountId& to, std::string_view kind, std::string_view body);
     void send_stored(StoredMessage message, std::size_t size, std::string_view rid);

@@ -1,20 +1,35 @@
 #include "server/presence.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace velmo::server {
+
+namespace {
+
+constexpr std::chrono::minutes remembered_for{2};
+constexpr std::size_t most_lists = 1000;
+constexpr std::size_t most_accounts = 100'000; ///< in all these lists together
+
+} // namespace
 
 void Presence::enter(Connection& connection, const AccountId& account) {
     auto& person = m_people[account];
     person.connection = &connection;
     person.is_new = true;
+    for (const auto& watched : recall(account)) {
+        person.watched.insert(watched);
+        m_watchers[watched].insert(account);
+    }
 }
 
 void Presence::leave(const AccountId& account) {
     show(account, false);
-    if (const auto person = m_people.extract(account))
+    if (auto person = m_people.extract(account)) {
         for (const auto& watched : person.mapped().watched)
             unwatch(account, watched);
+        remember(account, std::move(person.mapped().watched));
+    }
 }
 
 void Presence::watch(const AccountId& watcher, Accounts accounts) {
@@ -67,6 +82,32 @@ void Presence::unwatch(const AccountId& watcher, const AccountId& account) {
     watchers->second.erase(watcher);
     if (watchers->second.empty())
         m_watchers.erase(watchers);
+}
+
+void Presence::remember(const AccountId& watcher, Accounts watched) {
+    m_remembered_size += watched.size();
+    m_remembered.push_back({watcher, std::move(watched), std::chrono::steady_clock::now()});
+    forget_old();
+}
+
+Presence::Accounts Presence::recall(const AccountId& watcher) {
+    forget_old();
+    const auto found = std::ranges::find(m_remembered, watcher, &Remembered::watcher);
+    if (found == m_remembered.end())
+        return {};
+    auto watched = std::move(found->watched);
+    m_remembered_size -= watched.size();
+    m_remembered.erase(found);
+    return watched;
+}
+
+void Presence::forget_old() {
+    const auto oldest = std::chrono::steady_clock::now() - remembered_for;
+    while (!m_remembered.empty() && (m_remembered.front().since < oldest ||
+                                     m_remembered.size() > most_lists || m_remembered_size > most_accounts)) {
+        m_remembered_size -= m_remembered.front().watched.size();
+        m_remembered.pop_front();
+    }
 }
 
 } // namespace velmo::server

@@ -335,6 +335,8 @@ void tell_running(MessengerState& state, const AccountId& account) {
             return false;
         const auto offered = table.of_groups.find(*call->shown.conversation);
         const bool is_known = offered != table.of_groups.end() && offered->second.id == call->shown.id;
+        if (!is_known && !call->shown.outgoing) // whoever began it has left, and the offer to join with them
+            return false;
         const auto& beginner = is_known ? offered->second.caller : state.account();
         if (beginner != account && beginner != state.account())
             return false;

@@ -5,16 +5,19 @@
 #include "core/ids.h"
 #include "core/log.h"
 #include "core/sealing.h"
+#include "messenger/engine/presence_watch.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/change.h"
 #include "messenger/groups/missing_photos.h"
+#include "messenger/groups/short_record.h"
 #include "messenger/groups/succession.h"
 #include "messenger/records/conversations.h"
 #include "messenger/records/gone_chats.h"
 #include "messenger/records/id_list.h"
 
 #include <algorithm>
+#include <limits>
 #include <map>
 #include <ranges>
 
@@ -24,6 +27,7 @@ namespace {
 constexpr std::int64_t second = 1000;
 constexpr std::int64_t minute = 60 * second;
 constexpr std::int64_t hour = 60 * minute;
+constexpr std::int64_t day = 24 * hour;
 /// Changes come in bursts, and one answer is enough for several.
 constexpr std::int64_t settling = 3 * second;
 constexpr std::int64_t most_outsiders = 50;
@@ -35,6 +39,10 @@ constexpr std::int64_t first_minutes = 5 * minute;
 constexpr std::int64_t last_moments = 30 * second;
 /// Before trying again to reach somebody who doesn't seem to be online.
 constexpr std::chrono::minutes absence{10};
+/// Before a letter to somebody who never seems to be online is left with the server.
+constexpr std::int64_t longest_search = day;
+/// When such a letter is due: only if its recipient is seen after all. Then its full form goes, too.
+constexpr auto when_online = std::numeric_limits<std::int64_t>::max();
 
 constexpr std::string_view of_person = " WHERE conv = ? AND account = ?";
 
@@ -71,7 +79,7 @@ sqlite::Result<void> add_news(sqlite::Connection& db, std::string_view group, st
                               std::int64_t due = 0) {
     TRY(db.run("INSERT INTO groupNews(conv, account, ik, photo, ts, due) VALUES (?, ?, ?, ?, ?, ?) "
                "ON CONFLICT (conv, account) DO UPDATE SET ik = excluded.ik, photo = photo OR excluded.photo, "
-               "ts = iif(ts IS NULL, NULL, excluded.ts)",
+               "ts = iif(ts IS NULL, NULL, excluded.ts), due = min(due, excluded.due)",
                group, account, key, photo, ts, due));
     return {};
 }
@@ -147,20 +155,26 @@ struct Letter {
     Bytes key;
 };
 
-/// Who couldn't be reached when they were last tried, and when that was.
-using Absences = std::map<AccountId, std::chrono::steady_clock::time_point>;
+std::string name_of(const GroupNewsRow& news) {
+    return fmt::format("{}{}{}", news.conv, news.account, *news.ts);
+}
 
-/// The next message for somebody who may be online, after those who were tried already.
+/// The letters whose recipients didn't seem to be there when they were last sent, and when that was.
+using Absences = std::map<std::string, std::chrono::steady_clock::time_point>;
+
+/// The next letter for somebody who may be online, after those that were tried already. Whoever is online for
+/// certain doesn't wait for the others.
 sqlite::Result<std::optional<Letter>> next_letter(MessengerState& state, sqlite::Connection& db,
                                                   const std::vector<std::string>& tried,
                                                   const Absences& absences) {
     static const auto sql =
         GroupNewsRow::select_sql() +
-        " WHERE ts IS NOT NULL AND due <= ? AND (account IN (SELECT value FROM json_each(?)) "
-        "OR account NOT IN (SELECT value FROM json_each(?))) "
-        "AND conv || account NOT IN (SELECT value FROM json_each(?)) LIMIT 1";
-    auto news = TRY(db.first<GroupNewsRow>(sql, now_ms(), id_list(state.presence.online()),
-                                           id_list(std::views::keys(absences)), id_list(tried)));
+        " WHERE ts IS NOT NULL AND conv || account || ts NOT IN (SELECT value FROM json_each(?1)) "
+        "AND iif(account IN (SELECT value FROM json_each(?2)), due <= ?3 OR due = ?4, "
+        "due <= ?3 AND conv || account || ts NOT IN (SELECT value FROM json_each(?5))) "
+        "ORDER BY account NOT IN (SELECT value FROM json_each(?2)) LIMIT 1";
+    auto news = TRY(db.first<GroupNewsRow>(sql, id_list(tried), id_list(state.presence.online()), now_ms(),
+                                           when_online, id_list(std::views::keys(absences))));
     if (!news)
         return std::nullopt;
     Letter letter{.news = std::move(*news), .content = {}, .key = {}};
@@ -186,30 +200,54 @@ awaitable<bool> deliver(std::shared_ptr<MessengerState> state, const Letter& let
     if (!sealed)
         co_return false;
     // It is kept for its recipient, but goes only while they are there: the server lets nobody write much to
-    // people who are offline. Those who are invisible or blocked show that by what is passed on at once or
-    // never.
+    // people who are offline. Those who are invisible, or blocked by the user, show that by what is passed on
+    // at once or never. Those who have blocked the user, or left, get it that way as well, but always look
+    // offline.
     if (!state->presence.is_online(to) && !co_await state->net.send_envelope(to, "sync", *sealed))
         co_return false;
     co_return (co_await state->net.send_envelope(to, "msg", *sealed, {{"notify", false}})).has_value();
+}
+
+/// Leaves the short form of a letter with the server when its recipient hasn't been seen for long. Otherwise
+/// it would be sent for ever to those who always look offline.
+void leave_with_server(MessengerState& state, const Letter& letter) {
+    const auto& [news, content, key] = letter;
+    const auto limits = state.net.limits();
+    if (!limits || now_ms() - std::max(*news.ts, news.due) < longest_search)
+        return;
+    const auto left = state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+        const auto brief = shortened(*content, state.account(), limits->max_body - seal_overhead);
+        TRY(queue_envelope(db, news.account, news.ik, brief.value_or(*content)));
+        TRY(db.run("UPDATE groupNews SET due = ? WHERE conv = ? AND account = ? AND ts = ?", when_online,
+                   news.conv, news.account, news.ts));
+        return {};
+    });
+    if (left)
+        state.wake_outbox();
 }
 
 awaitable<void> tell_those_online(std::shared_ptr<MessengerState> state, Absences& absences) {
     std::erase_if(absences, [now = std::chrono::steady_clock::now()](const auto& absent) {
         return now - absent.second > absence;
     });
+    bool was_told = false;
     for (std::vector<std::string> tried; state->net.link_state() == LinkState::Online;) {
         const auto letter = state->store->read(
             [&](sqlite::Connection& db) { return next_letter(*state, db, tried, absences); });
         if (!letter || !*letter)
-            co_return;
+            break;
         const auto& news = (*letter)->news;
-        tried.push_back(news.conv + news.account);
+        tried.push_back(name_of(news));
         if ((*letter)->content && !co_await deliver(state, **letter)) {
-            absences.insert_or_assign(news.account, std::chrono::steady_clock::now());
+            absences.insert_or_assign(name_of(news), std::chrono::steady_clock::now());
+            leave_with_server(*state, **letter);
             continue;
         }
         std::ignore = state->store->write([&](sqlite::Connection& db) { return note_told(db, news); });
+        was_told = true;
     }
+    if (was_told) // who isn't in the group any more needn't see when the user is online
+        refresh_watch(*state);
 }
 
 } // namespace
@@ -239,7 +277,8 @@ sqlite::Result<void> answer_later(MessengerState& state, sqlite::Connection& db,
     const auto members = TRY(load(state, db, group));
     const auto& named = heard.record.members ? *heard.record.members : Roster();
     const auto* author = find(named, heard.author);
-    if (!is_owner(state, members) || (author && role_of(*author) == GroupRole::Owner))
+    // Strangers can name the user as the owner of a group that they only invite them to.
+    if (group.invite || !is_owner(state, members) || (author && role_of(*author) == GroupRole::Owner))
         return {};
     const auto due = heard.may_manage ? now_ms() + settling : TRY(due_after_refusal(db, group, heard.author));
     group.answer_at = std::min(group.answer_at.value_or(due), due);

@@ -16,12 +16,14 @@
 namespace velmo {
 namespace {
 
-sqlite::Result<bool> is_repeated_or_deleted(const Incoming& in) {
-    return TRY(sent_ids::find_message(in.db, in.envelope.id, in.sender)) ||
-           TRY(sent_ids::is_deleted(in.db, in.envelope.id, in.sender));
-}
-
 bool is_file(const Envelope& envelope) { return envelope.type == EnvelopeType::File && envelope.file; }
+
+sqlite::Result<void> save_if_wanted(const Incoming& in, const FileRow& file, const MessageRow& message) {
+    if (TRY(saving::is_wanted(in.state, in.db, {file, message})))
+        TRY(saving::note(in.db, file.id));
+    in.after.then([id = file.id](MessengerState& state) { saving::begin(state, id); });
+    return {};
+}
 
 /// Stores the file that comes with a message, and starts to fetch its content if it wasn't included.
 sqlite::Result<void> take_file(const Incoming& in, MessageRow& message) {
@@ -32,9 +34,7 @@ sqlite::Result<void> take_file(const Incoming& in, MessageRow& message) {
     TRY(sent_ids::note_file(in.db, file.id, in.envelope.file->id));
     const auto row = *TRY(FileRow::get(in.db, file.id));
     if (row.state == FileState::Complete) {
-        if (TRY(saving::is_wanted(in.state, in.db, {row, message})))
-            TRY(saving::note(in.db, row.id));
-        in.after.then([id = row.id](MessengerState& state) { saving::begin(state, id); });
+        TRY(save_if_wanted(in, row, message));
     } else if (TRY(fetching::is_wanted_at_once(in.db, row, in.sender))) {
         in.after.then([id = row.id](MessengerState& state) { fetching::begin(state, id); });
     }
@@ -59,6 +59,34 @@ sqlite::Result<void> learn_name(const Incoming& in) {
     return {};
 }
 
+void tell_of(const Incoming& in, const MessageRow& message) {
+    in.after.tell_chat_changed(message.conv);
+    in.after.confirm({in.sender, message.conv, message.id});
+}
+
+/// Whether the user was away when a message was sent.
+bool has_waited(const Incoming& in) {
+    constexpr std::int64_t on_its_way = 1000;
+    return in.stored_at && *in.stored_at + on_its_way < now_ms();
+}
+
+/// A message that is here already. A group's history brings everything as read; if another member was faster
+/// to pass on what waited on the server for the user, it is news all the same.
+sqlite::Result<bool> take_again(const Incoming& in, const std::string& id) {
+    auto message = TRY(MessageRow::get(in.db, id));
+    if (!message || message->status.text() != "history" || message->conv != in.envelope.conv ||
+        !has_waited(in))
+        return false;
+    message->status = MessageStatus::Received;
+    TRY(message->upsert(in.db));
+    TRY(conversations::note_arrival(in.db, *message, in.envelope.ts));
+    if (const auto file = TRY(FileRow::get(in.db, message->file_id.value_or("")));
+        file && file->state == FileState::Complete)
+        TRY(save_if_wanted(in, *file, *message));
+    tell_of(in, *message);
+    return true;
+}
+
 } // namespace
 
 sqlite::Result<bool> incoming::message(const Incoming& in) {
@@ -66,7 +94,9 @@ sqlite::Result<bool> incoming::message(const Incoming& in) {
     if (!envelope.conv || !is_usable_id(envelope.id))
         return false;
     // Checked first, because the message could otherwise bring back a deleted chat.
-    if (TRY(is_repeated_or_deleted(in)))
+    if (const auto known = TRY(sent_ids::find_message(in.db, envelope.id, in.sender)))
+        return take_again(in, *known);
+    if (TRY(sent_ids::is_deleted(in.db, envelope.id, in.sender)))
         return false;
     if (is_file(envelope) && !file_rows::is_acceptable(*envelope.file))
         return false;
@@ -88,11 +118,10 @@ sqlite::Result<bool> incoming::message(const Incoming& in) {
     TRY(conversations::note_arrival(in.db, message, envelope.ts));
     TRY(learn_name(in));
 
-    in.after.tell_chat_changed(message.conv);
+    tell_of(in, message);
     in.after.then([conversation = message.conv, sender = in.sender](MessengerState& state) {
         typing::clear(state, conversation, sender);
     });
-    in.after.confirm({in.sender, message.conv, message.id});
     return true;
 }
 

@@ -68,8 +68,8 @@ Result<> unblock(MessengerState& state, const AccountId& account) {
         }
         return {};
     }));
-    state.wake_outbox();
     refresh_watch(state);
+    state.wake_outbox();
     announce(state, account);
     return {};
 }

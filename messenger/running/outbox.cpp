@@ -157,19 +157,21 @@ sqlite::Result<bool> keep_waiting(sqlite::Connection& db, const OutboxEntry& ent
     return kept > 0;
 }
 
-/// Group records have a short form. The full one follows when the recipient is online.
+/// Group records have a short form. The full one follows when the recipient is online. Returns false if there
+/// is nothing to leave out.
 sqlite::Result<bool> shorten(MessengerState& state, sqlite::Connection& db, const OutboxEntry& entry) {
     const auto limits = state.net.limits();
     const auto envelope = Envelope::from_json(entry.envelope);
-    if (!envelope || !limits || !entry.ik)
+    if (!envelope || !limits || !entry.ik || !envelope->conv || !envelope->members)
         return false;
-    const auto record = groups::shortened(*envelope, state.account(), limits->max_body - seal_overhead);
-    const auto group = record ? TRY(ConversationRow::get(db, *record->conv)) : std::nullopt;
+    const auto group = TRY(ConversationRow::get(db, *envelope->conv));
     if (!group)
         return false;
-    TRY(db.run("UPDATE outbox SET envelope = ? WHERE seq = ?", bytes_of(record->to_json()), entry.seq));
     TRY(groups::tell_later(db, *group, entry.to, *entry.ik));
-    return true;
+    const auto record = groups::shortened(*envelope, state.account(), limits->max_body - seal_overhead);
+    if (record)
+        TRY(db.run("UPDATE outbox SET envelope = ? WHERE seq = ?", bytes_of(record->to_json()), entry.seq));
+    return record.has_value();
 }
 
 /// Returns false if that can't be stored.
@@ -293,6 +295,8 @@ awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_bac
     });
     if (!worked(kept))
         co_return false;
+    if (reason == "too_big")
+        state->wake_answers(); // the full form of a group's record
     if (*kept == Kept::Not)
         co_return refused(*state, entry, reason);
     if (*kept == Kept::Waiting)

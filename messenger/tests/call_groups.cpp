@@ -1,5 +1,6 @@
 #include "core/ids.h"
 #include "messenger/calls/channels.h"
+#include "messenger/contacts.h"
 #include "messenger/files.h"
 #include "messenger/tests/call_test.h"
 #include "messenger/tests/group_test.h"
@@ -364,11 +365,15 @@ TEST_F(GroupCallsTest, WhoComesWhenItIsOverFindsAMissedCall) {
     ASSERT_TRUE(operations::start_call(ada, group).wait());
     ASSERT_TRUE(operations::answer_call(ben, ben.expect<events::CallOffered>().call).wait());
     ASSERT_TRUE(talk({&ada, &ben}));
+    ben->state().calls->patience.alone = std::chrono::minutes(1); // he hasn't left yet
     ada.close();
     dan.open();
     start(dan);
     EXPECT_EQ(dan.expect<events::MissedCall>().conversation, group);
     EXPECT_FALSE(views::ringing_call(dan));
+    ASSERT_TRUE(eventually([&] { return views::is_online(ben, dan.account()); }));
+    const auto text = write(ben, group, "Bye");
+    ASSERT_TRUE(eventually([&] { return views::message(dan, text).has_value(); }));
     EXPECT_TRUE(eventually([&] { return views::group_calls(dan).empty(); }));
 }
 

@@ -172,6 +172,54 @@ TEST_F(AgreementTest, ReachesThoseWhoAreInvisibleOrBlocked) {
     EXPECT_TRUE(agree({&ada, &ben, &cleo}, group));
 }
 
+/// To her they always look offline, so she never hears whether her answers have arrived.
+TEST_F(AgreementTest, ReachesThoseWhoHaveBlockedTheOwner) {
+    const std::vector groups{group, form_group({&ben, &cleo})};
+    ASSERT_TRUE(operations::set_member_role(ada, groups[1], ben.account(), true).wait());
+    ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo}, groups[1]); }));
+    ASSERT_TRUE(operations::block(cleo, ada.account()).wait());
+    ASSERT_TRUE(eventually([&] { return !views::is_online(ada, cleo.account()); }));
+
+    const auto time = [](const User& user, const std::string& id) {
+        return user.find<std::int64_t>("SELECT rosterTs FROM conversation WHERE id = ?", id).at(0);
+    };
+    /// Ben changes both groups. Returns when Ada has answered.
+    const auto change = [&](const std::string& title) {
+        std::vector<std::int64_t> changed;
+        for (const auto& id : groups) {
+            ASSERT_TRUE(operations::rename_group(ben, id, title).wait());
+            changed.push_back(time(ben, id));
+        }
+        for (std::size_t i = 0; i < groups.size(); ++i)
+            EXPECT_TRUE(eventually([&] {
+                return time(ada, groups[i]) > changed[i] && time(ben, groups[i]) == time(ada, groups[i]);
+            }));
+    };
+    const auto has_heard = [&] {
+        return std::ranges::all_of(groups, [&](const auto& id) { return time(cleo, id) == time(ada, id); });
+    };
+    change("Walkers");
+    EXPECT_TRUE(eventually(has_heard));
+
+    server->hooks().set_limit("max_body", 300); // as if these groups were large
+    ASSERT_TRUE(operations::rename_group(ada, group, "Climbers").wait());
+    EXPECT_TRUE(eventually(has_heard));
+    server->hooks().set_limit("max_body", 6144);
+
+    cleo->stop();
+    change("Runners");
+    run(ada, "UPDATE groupNews SET ts = ts - 86400000, due = 0"); // a day later
+    ada.close();
+    ada.open();
+    start(ada);
+    const auto sent_again = "SELECT 1 FROM groupNews WHERE due <= 9e15 UNION ALL SELECT 1 FROM outbox";
+    EXPECT_TRUE(eventually([&] { return ada.find<int>(sent_again).empty(); })) << "it must end";
+    ada->stop();
+    start(cleo);
+    EXPECT_TRUE(eventually(has_heard));
+    EXPECT_TRUE(agree({&ben, &cleo}, group));
+}
+
 TEST_F(AgreementTest, WhoKnowsThatTheyMayNotIsAnsweredOnceAnHour) {
     ASSERT_TRUE(operations::add_members(ada, group, {dan.account()}).wait());
     ASSERT_TRUE(eventually([&] { return agree({&ada, &ben, &cleo, &dan}, group); }));
@@ -269,6 +317,30 @@ TEST_F(OwnerTest, IsNoToolAgainstThem) {
         listed.push_back(&person);
     take(eve, record(listed));
     EXPECT_EQ(count("groupNews"), 50);
+}
+
+/// Otherwise strangers could invite somebody to invented groups, and see by the answers when they are there.
+TEST_F(OwnerTest, SaysNothingInGroupsThatTheyAreOnlyInvitedTo) {
+    Person stranger, accomplice;
+    for (const auto* own_role : {"owner", "member"}) {
+        auto invitation = record({&stranger, &accomplice});
+        invitation.conv = fmt::format("g:{}", own_role);
+        const bool is_owner = own_role == std::string_view("owner");
+        invitation.members->front().role = is_owner ? "admin" : "owner";
+        invitation.members->back().role.reset();
+        invitation.members->push_back(
+            {.account = ada.account(), .ik = {}, .name = {}, .role = own_role, .added_at = {}});
+        take(stranger, invitation);
+        ASSERT_TRUE(conversation(*invitation.conv)->invite);
+
+        auto change = record({&accomplice}, is_owner ? "admin" : "owner");
+        change.conv = invitation.conv;
+        change.ts = invitation.ts + 1;
+        take(accomplice, change);
+        EXPECT_EQ(conversation(*invitation.conv)->answer_at, std::nullopt);
+    }
+    EXPECT_EQ(count("groupNews"), 0);
+    EXPECT_EQ(count("outbox"), 0);
 }
 
 TEST_F(OwnerTest, AnswersSeveralQuestionsAtOnce) {

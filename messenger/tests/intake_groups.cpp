@@ -54,6 +54,20 @@ private:
     mutable int m_records = 0;
 };
 
+TEST_F(GroupIntakeTest, WhatWaitedForHerIsNewsEvenIfTheHistoryBroughtItFirst) {
+    form_group("g:1", {&ben, &eve});
+    const auto words = text("g:1", "Tea?");
+    take(ben, words);
+    write([](sqlite::Connection& db) { return db.run("UPDATE message SET status = 'history'"); });
+    write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET unread = 0"); });
+    take(ben, words); // sent just now: she may have read it long ago
+    EXPECT_EQ(conversation("g:1")->unread, 0);
+    auto waiting = sealed(ben, words.to_json());
+    waiting.ts -= 60'000;
+    take({waiting, waiting});
+    EXPECT_EQ(conversation("g:1")->unread, 1);
+}
+
 TEST_F(GroupIntakeTest, StrangersWhoAreListedGetNoEndlessCopiesOfThePhoto) {
     write([](sqlite::Connection& db) { return Store::set_meta(db, "photoId", bytes_of("photo")); });
     for (int number = 0; number < 20; ++number) {

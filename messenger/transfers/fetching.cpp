@@ -225,7 +225,9 @@ private:
                 TRY(db.run("UPDATE file SET state = 'complete', progress = 1, savedRef = NULL "
                            "WHERE id = ? AND state = 'transferring'",
                            id()));
-            if (TRY(saving::is_wanted(*m_state, db, m_sent)))
+            // Its message may have come from its author meanwhile, and not only with the group's history.
+            const auto sent = TRY(file_rows::with_message(db, id()));
+            if (sent && TRY(saving::is_wanted(*m_state, db, *sent)))
                 TRY(saving::note(db, id()));
             if (changed > 0)
                 TRY(queue_receipt(db, m_sent.message.author, receipt));

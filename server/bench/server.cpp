@@ -71,6 +71,10 @@ public:
         auto proof = auth_proof(m_identity, *hello->text("nonce"));
         send({{"t", "auth"}, {"pub", proof.pub}, {"sig", proof.sig}});
         co_await read();
+        json::Array everybody;
+        for (const auto& account : m_run.accounts)
+            everybody.emplace_back(account->id());
+        send({{"t", "watch"}, {"accounts", std::move(everybody)}});
         auto loop = co_await asio::this_coro::executor;
         asio::co_spawn(loop, receive(), asio::detached);
     }
@@ -110,7 +114,7 @@ private:
                 take(*frame);
             else if (frame->text("t") == "ok")
                 m_bell.cancel();
-            else
+            else if (frame->text("t") == "error")
                 ++m_run.faults;
         }
     }

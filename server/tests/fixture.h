@@ -51,6 +51,17 @@ protected:
         return client;
     }
 
+    static json::Object watch(std::initializer_list<AccountId> accounts) {
+        return {{"t", "watch"}, {"accounts", json::Array(accounts.begin(), accounts.end())}};
+    }
+    /// Connects somebody who watches these people: to anybody else they look offline.
+    TestClient connect(const Person& person, std::initializer_list<AccountId> watched) {
+        auto client = connect(person);
+        client.send(watch(watched));
+        client.sync();
+        return client;
+    }
+
     static json::Object message(const AccountId& to, std::string_view content, std::size_t size = 100) {
         return {{"t", "send"}, {"to", to}, {"kind", "msg"}, {"body", sealed(content, size)}};
     }

@@ -96,7 +96,7 @@ TEST_F(Messages, ObeyTheRulesOfTheirKind) {
     for (const auto& rule : cases)
         check(rule, ben.id, rule.to_offline);
 
-    auto to = connect(ben);
+    auto to = connect(ben, {anna.id});
     EXPECT_EQ(take(to, 2).size(), 2U);
     for (const auto& rule : cases) {
         check(rule, ben.id, rule.to_online);
@@ -113,10 +113,47 @@ TEST_F(Messages, ObeyTheRulesOfTheirKind) {
               "bad_request");
 }
 
+/// Otherwise anybody who knows somebody's id could keep a diary of when they are there.
+TEST_F(Messages, TellNobodyWhetherAStrangerIsThere) {
+    const std::vector<json::Object> attempts = {
+        message(ben.id, "1"),
+        message(ben.id, "2", 6145),
+        of_kind("eph", message(ben.id, "3")),
+        of_kind("call", message(ben.id, "4")),
+        of_kind("sync", message(ben.id, "5")),
+        of_kind("sync", message(ben.id, "6", 40'961)),
+        of_kind("call", {{"t", "send"}, {"to", ben.id}, {"body", sealed("7")}, {"ring", "call-1"}}),
+        of_kind("eph", {{"t", "send"}, {"to", ben.id}, {"body", sealed("8")}, {"ring_end", "call-1"}}),
+        message(ben.id, "9"),
+        message(ben.id, "beyond the day's limit"),
+    };
+    server->hooks().set_limit("offline_per_day", 4);
+    /// All that the server says to somebody who makes these attempts, with the day's count.
+    const auto answers = [&](const Person& stranger) {
+        auto from = connect(stranger, {ben.id});
+        std::vector<std::string> heard;
+        for (const auto& attempt : attempts)
+            heard.push_back(from.outcome(attempt));
+        while (!from.hears_nothing()) {
+            const auto frame = from.next();
+            heard.push_back(json::write(frame.object("usage") ? *frame.object("usage") : frame));
+        }
+        return heard;
+    };
+    const auto while_offline = answers(anna);
+    EXPECT_EQ(while_offline.size(), attempts.size() + 4);
+
+    auto to = connect(ben);
+    EXPECT_EQ(take(to, 4), (std::vector<std::string>{"1", "7", "8", "9"}));
+    EXPECT_EQ(answers(cleo), while_offline);
+    EXPECT_EQ(take(to, 7), (std::vector<std::string>{"1", "3", "4", "5", "7", "8", "9"}));
+    EXPECT_TRUE(to.hears_nothing());
+}
+
 TEST_F(Messages, ToPeopleWhoAreOfflineAreCounted) {
     server->hooks().set_limit("offline_per_day", 2);
     auto from = connect(anna);
-    auto online = connect(cleo);
+    auto online = connect(cleo, {anna.id});
     EXPECT_EQ(from.outcome(message(ben.id, "1")), "ok");
     EXPECT_EQ(from.next().object("usage")->integer("offline_today"), 1);
     EXPECT_EQ(from.outcome(message(cleo.id, "doesn't count")), "ok");
@@ -138,7 +175,7 @@ TEST_F(Messages, TellLaterWhoHasCalled) {
     EXPECT_EQ(from.outcome(marked("call", "ring")), "ok");
     EXPECT_EQ(from.outcome(marked("eph", "ring_end")), "ok");
     EXPECT_EQ(from.outcome(marked("eph", "ring")), "offline");
-    auto to = connect(ben);
+    auto to = connect(ben, {anna.id});
     EXPECT_EQ(take(to, 2), (std::vector<std::string>{"ring", "ring_end"}));
     EXPECT_EQ(from.outcome(marked("call", "ring")), "ok");
     EXPECT_EQ(to.next().text("kind"), "call");
@@ -156,7 +193,7 @@ TEST_F(Messages, DontWaitForever) {
 TEST_F(Messages, WaitOnTheDiskForAClientThatReadsSlowly) {
     constexpr int count = 60; // more than fits into the buffers on the way
     auto from = connect(anna);
-    auto slow = connect(ben);
+    auto slow = connect(ben, {anna.id});
     for (int i = 0; i < count; ++i)
         ASSERT_EQ(from.outcome(message(ben.id, std::to_string(i), 200'000)), "ok");
     for (int i = 0; i < count; ++i)
@@ -215,6 +252,11 @@ TEST_F(Crash, LosesNothingThatWasConfirmed) {
         ASSERT_NE(child.port(), 0);
         TestClient online(child.port()); // There is no limit for somebody who is online.
         online.sign_in(recipient);
+        json::Array watched;
+        for (const auto& sender : senders)
+            watched.emplace_back(sender.identity.account());
+        online.send({{"t", "watch"}, {"accounts", std::move(watched)}});
+        online.sync();
         std::latch under_way(static_cast<std::ptrdiff_t>(senders.size()));
         std::vector<std::jthread> threads;
         threads.reserve(senders.size());

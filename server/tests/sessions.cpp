@@ -6,10 +6,6 @@ using Sessions = ServerTest;
 
 namespace {
 
-json::Object watch(std::initializer_list<AccountId> accounts) {
-    return {{"t", "watch"}, {"accounts", json::Array(accounts.begin(), accounts.end())}};
-}
-
 /// The next frame must be this presence report.
 void expect_presence(TestClient& client, const AccountId& account, bool online) {
     auto frame = client.next();
@@ -79,6 +75,22 @@ TEST_F(Sessions, OnlyWhoIsWatchedInTurnHearsAnything) {
     expect_presence(watcher, ben.id, false);
     client.vanish();
     EXPECT_TRUE(watcher.hears_nothing());
+}
+
+/// A link that starts anew must not make somebody's friends fail for a moment.
+TEST_F(Sessions, ABrokenConnectionChangesNothingForWhoIsWatched) {
+    auto watched = connect(anna, {ben.id});
+    const json::Object call = {{"t", "send"}, {"to", ben.id}, {"kind", "call"}, {"body", sealed("hello")}};
+    connect(ben, {anna.id}).vanish();
+    expect_presence(watched, ben.id, true);
+    expect_presence(watched, ben.id, false);
+    EXPECT_EQ(watched.outcome(call), "offline");
+    auto back = connect(ben);
+    EXPECT_EQ(watched.outcome(call), "ok");
+    EXPECT_EQ(watched.outcome(message(ben.id, "long", 50'000)), "ok");
+    back.send(watch({}));
+    back.sync();
+    EXPECT_EQ(watched.outcome(call), "offline");
 }
 
 TEST_F(Sessions, WhoSaysSoAtOnceIsNeverSeen) {
