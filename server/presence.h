@@ -1,6 +1,6 @@
 #pragma once
 #include "core/identity.h"
-#include "server/connection.h"
+#include "server/client_connection.h"
 
 #include <chrono>
 #include <cstddef>

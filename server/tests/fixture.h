@@ -1,7 +1,7 @@
 #pragma once
 #include "core/statements.h"
 #include "server/server.h"
-#include "server/tests/client.h"
+#include "server/tests/test_client.h"
 
 #include <gtest/gtest.h>
 
