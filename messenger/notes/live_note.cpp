@@ -111,12 +111,20 @@ void LiveNote::take(const json::Object& frame) {
     }
     if (!arrived) {
         std::unique_lock lock(m_lock);
-        return follow(*state, m_session.take(frame, state->account()), std::move(lock));
+        auto outcome = m_session.take(frame, state->account());
+        if (const auto meeting = std::move(outcome.meeting)) {
+            lock.unlock();
+            const auto merged = merge(*meeting);
+            lock.lock();
+            outcome = m_session.settle(*meeting, merged);
+        }
+        return follow(*state, outcome, std::move(lock));
     }
     std::lock_guard merging(m_merging);
     if (const auto merged = merge_copies(*state); !merged)
         log::warn("velmo_messenger::notes", "can't read copies of a note: {}", merged.error().message());
     std::unique_lock lock(m_lock);
+    learn(lock); // what the last visit there left
     // Merges without the lock, since two long texts take longer than the window can wait for it.
     const auto versions = m_session.versions(*arrived);
     lock.unlock();

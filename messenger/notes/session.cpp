@@ -106,6 +106,16 @@ TextOp at_word_start(const TextOp& op, std::u16string_view text) {
     return moved;
 }
 
+/// What a merge changes in the user's text and in the server's, also when the user typed meanwhile.
+std::pair<TextOp, TextOp> with_typed(const Merged& merged, std::u16string_view before,
+                                     std::u16string_view now) {
+    const auto typed = notes::diff(before, now);
+    if (typed.is_noop())
+        return {merged.change, merged.missing};
+    auto both = typed.transform(merged.change);
+    return {std::move(both->second), merged.missing.compose(both->first).value()};
+}
+
 std::optional<TextOp> after(std::optional<TextOp> first, const TextOp& next) {
     return first ? first->compose(next) : next;
 }
@@ -119,9 +129,10 @@ json::Object Session::join() {
     disconnect();
     m_joining = true;
     m_too_long = false;
-    const auto seed = beginning(m_pad.text());
-    m_seed = told(seed.size() == m_pad.text().size() ? changed(m_known, seed) : found(m_known, seed));
-    return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(m_seed->text)}};
+    const auto text = beginning(m_pad.text());
+    m_offer = {
+        .text = std::u16string(text), .is_whole = text.size() == m_pad.text().size(), .known = m_known};
+    return {{"t", "pad-join"}, {"pad", m_pad_id}, {"seed", textop::utf16_to_string(text)}};
 }
 
 bool Session::leave() {
@@ -130,18 +141,18 @@ bool Session::leave() {
     const bool others_know = m_connected && !m_people.empty();
     disconnect();
     if (others_know) // The last edit is on its way to them.
-        m_known = told(changed(m_known, m_pad.text()));
+        m_last->left = m_pad.text();
     return was_connected;
 }
 
 void Session::disconnect() {
-    note_known();
-    // What is on its way may arrive, and nobody says so.
-    if (const auto& edit = m_pad.outstanding(); m_connected && edit && !m_people.empty())
-        if (const auto sent = edit->apply(m_pad.server_text())) {
-            m_visit->sent = told(notes::merge(m_visit->text, known_version(*sent)));
-            m_known = told(notes::merge(m_known, known_version(*sent)));
-        }
+    if (m_connected) {
+        m_last = there();
+        m_last->is_over = true;
+        // What is on its way may arrive, and nobody says so.
+        if (const auto& edit = m_pad.outstanding(); edit && !m_people.empty())
+            m_last->sent = edit->apply(m_pad.server_text());
+    }
     m_joining = false;
     m_connected = false;
     m_people.clear();
@@ -149,24 +160,33 @@ void Session::disconnect() {
     m_sent_selection.reset();
 }
 
+Lesson Session::there() const {
+    Lesson lesson{.visit = *m_visit, .server_text = m_pad.server_text(), .known = {}};
+    lesson.visit.people.clear();
+    for (const auto& [key, person] : m_people)
+        lesson.visit.people.insert(key);
+    const bool is_new = !m_has_learned || lesson.server_text != lesson.visit.text.text;
+    lesson.others_are_there = is_new && !m_people.empty();
+    return lesson;
+}
+
 std::optional<Lesson> Session::lesson() const {
-    if (!m_connected || (m_has_learned && m_pad.server_text() == m_visit->text.text))
+    if (!m_last && (!m_connected || (m_has_learned && m_pad.server_text() == m_visit->text.text)))
         return std::nullopt;
-    return Lesson{.visit = *m_visit,
-                  .server_text = m_pad.server_text(),
-                  .others_are_there = !m_people.empty(),
-                  .known = m_known};
+    auto lesson = m_last ? *m_last : there();
+    lesson.known = m_known;
+    return lesson;
 }
 
 void Session::learn(Lesson lesson) {
-    if (!m_connected)
-        return;
+    if (lesson.is_over != m_last.has_value())
+        return; // The note was closed in the meantime, which gives another lesson.
     m_visit = std::move(lesson.visit);
-    m_visit->people.clear();
-    for (const auto& [key, person] : m_people)
-        m_visit->people.insert(key);
     m_known = std::move(lesson.known);
+    if (lesson.is_over) // What it offered since then is based on that.
+        m_offer.known = m_known;
     m_has_learned = true;
+    m_last.reset();
 }
 
 void Session::note_known() {
@@ -182,8 +202,8 @@ Versions Session::versions(const Arrival& arrival) const {
             return m_visit->people.contains(visitor.key);
         }))
         versions.visit = m_visit;
-    else if (m_seed && arrival.revision == 0 && arrival.text == m_seed->text)
-        versions.visit = Visit{.text = *m_seed, .sent = *m_seed};
+    else if (arrival.revision == 0 && arrival.text == m_offer.text)
+        versions.taken = m_offer;
     return versions;
 }
 
@@ -208,14 +228,7 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     m_doubted = false;
     m_unsent |= !merged.missing.is_noop();
 
-    // Add what the user typed during the merge.
-    auto change = merged.change;
-    auto missing = merged.missing;
-    if (const auto typed = notes::diff(versions.mine, m_pad.text()); !typed.is_noop()) {
-        auto both = typed.transform(change);
-        missing = missing.compose(both->first).value();
-        change = std::move(both->second);
-    }
+    const auto [change, missing] = with_typed(merged, versions.mine, m_pad.text());
     Outcome outcome{.text = !change.is_noop(), .people = true};
     if (outcome.text)
         take_in(change);
@@ -255,7 +268,6 @@ Session::Outcome Session::take(const json::Object& frame, std::string_view own_a
             outcome.people = true;
         }
     } else if (type == "pad-people") {
-        note_known();
         const auto before = m_people;
         read_people(visitors(frame.array("people")), own_account);
         m_has_learned = false;
@@ -280,14 +292,29 @@ Session::Outcome Session::take_op(const json::Object& frame) {
     const auto revision = frame.integer("rev");
     if (!op || !revision)
         return {};
-    const auto applied = op->target_len() > longest_on_server
-                             ? std::nullopt
-                             : server_edit(*op, static_cast<std::uint64_t>(*revision));
+    if (op->target_len() > longest_on_server)
+        return {.join = Outcome::Join::Now};
+    if (auto met = meeting(*op, static_cast<std::uint64_t>(*revision)))
+        return {.meeting = std::move(met)};
+    return others_wrote(server_edit(*op, static_cast<std::uint64_t>(*revision)));
+}
+
+Session::Outcome Session::others_wrote(const std::optional<TextOp>& applied) {
     if (!applied)
         return {.join = Outcome::Join::Now};
     take_in(*applied);
     m_selection_met_edit = m_sent_selection.has_value();
     return {.text = true, .people = true};
+}
+
+Session::Outcome Session::settle(const Meeting& meeting, const std::optional<Merged>& merged) {
+    if (!m_connected || m_pad.server_text() != meeting.before)
+        return {}; // The note was closed in the meantime.
+    if (!merged)
+        return others_wrote(server_edit(meeting.theirs, meeting.revision));
+    const auto [change, missing] = with_typed(*merged, *meeting.mine.apply(meeting.before), m_pad.text());
+    m_pad.merge(*meeting.theirs.apply(meeting.before), meeting.revision, missing);
+    return others_wrote(change);
 }
 
 Session::Outcome Session::acknowledged(std::uint64_t revision) {
@@ -302,39 +329,33 @@ Session::Outcome Session::acknowledged(std::uint64_t revision) {
 }
 
 std::optional<TextOp> Session::server_edit(const TextOp& op, std::uint64_t revision) {
-    const auto before = m_pad.server_text(), ours = m_pad.text();
-    const auto server_text = op.apply(before);
-    const auto pending = m_pad.pending();
-    if (server_text && m_pad.has_pending() && meet_badly(op, pending, before)) {
-        const auto common = known_version(before);
-        const auto merged = notes::merge(changed(common, *server_text), changed(common, ours)).text;
-        m_pad.merge(*server_text, revision, notes::diff(*server_text, merged));
-        return notes::diff(ours, merged);
-    }
     const auto written_to = m_written_to;
     if (m_written_to) // What others write at this position goes behind the user's text.
         m_written_to = op.transform_position(*m_written_to - 1) + 1;
+    const auto server_text = op.apply(m_pad.server_text());
     if (!server_text || !m_pad.outstanding() || start_of(*m_pad.outstanding()) == written_to)
         return m_pad.server_op(op, revision);
     // The user has started typing right after a word that somebody else is still writing. Keep that word
     // whole.
-    auto both = op.transform(pending);
+    auto both = op.transform(m_pad.pending());
     m_pad.merge(*server_text, revision, both->second);
     return std::move(both->first);
 }
 
-/// Whether words would stand there twice, or grow together since somebody deletes what stood between them.
-bool Session::meet_badly(const TextOp& theirs, const TextOp& ours, std::u16string_view before) const {
-    if (m_merging && write_the_same(theirs, ours))
-        return true;
-    const auto one = begun_words(theirs, before), other = begun_words(ours, before);
-    const bool begin_together =
-        std::ranges::any_of(one, [&](std::size_t place) { return other.contains(place); });
-    if (!m_merging && !begin_together && !removes_space(theirs, before) && !removes_space(ours, before))
-        return false;
-    const auto both = theirs.transform(ours);
-    const auto server_text = theirs.apply(before), text = ours.apply(before);
-    return both && has_new_words(*both->second.apply(*server_text), {*server_text, *text});
+std::optional<Meeting> Session::meeting(const TextOp& theirs, std::uint64_t revision) const {
+    const auto& before = m_pad.server_text();
+    if (!m_pad.has_pending() || theirs.base_len() != before.size())
+        return std::nullopt;
+    auto mine = m_pad.pending();
+    const auto one = begun_words(theirs, before), other = begun_words(mine, before);
+    if (!m_merging && !removes_space(theirs, before) && !removes_space(mine, before) &&
+        std::ranges::none_of(one, [&](std::size_t place) { return other.contains(place); }))
+        return std::nullopt;
+    return Meeting{.before = before,
+                   .theirs = theirs,
+                   .mine = std::move(mine),
+                   .revision = revision,
+                   .may_be_same = m_merging};
 }
 
 Session::Outcome Session::take_in(std::u16string_view before, TextOp change) {

@@ -28,6 +28,7 @@ public:
         bool people = false; ///< who is there, what they selected, or whether the server answered
         std::vector<std::string> newcomers{}; ///< accounts
         enum class Join : std::uint8_t { No, Now, Soon, Later } join = Join::No;
+        std::optional<Meeting> meeting{}; ///< which has to be settled before the next frame
     };
 
     /// Returns the frame that asks the server for the note. Until the answer arrives, nothing else is sent,
@@ -35,19 +36,23 @@ public:
     /// be told apart.
     json::Object join();
     bool joining() const { return m_joining; }
+    /// These leave a lesson() behind.
     void disconnect();
     /// Closes the note. Returns whether the server has to be told.
     bool leave();
     bool connected() const { return m_connected; }
 
     /// The server's text comes in three steps, since merging may take long: what to merge, merge() without
-    /// the owner's lock, and load().
+    /// the owner's lock, and load(). There is no lesson() left then.
     Versions versions(const Arrival& arrival) const;
     Outcome load(const Versions& versions, const Arrival& arrival, const Merged& merged,
                  std::string_view own_account);
 
-    /// Handles any other frame about this note. There is a new lesson() after somebody has come or gone.
+    /// Handles any other frame about this note. There is a lesson() to learn before somebody comes or goes,
+    /// and a new one after that.
     Outcome take(const json::Object& frame, std::string_view own_account);
+    /// Once it is clear whether two edits have to be merged.
+    Outcome settle(const Meeting& meeting, const std::optional<Merged>& merged);
 
     /// What copies change in the text as it was. Goes on like something that the user wrote.
     Outcome take_in(std::u16string_view before, TextOp change);
@@ -91,16 +96,18 @@ public:
     const std::map<std::string, Person>& people() const { return m_people; }
 
 private:
+    Lesson there() const;
     Outcome refused(std::string_view code);
     Outcome take_op(const json::Object& frame);
     Outcome acknowledged(std::uint64_t revision);
     /// Records a change that the window doesn't know of yet.
     void take_in(const TextOp& op);
     void move_selections(const TextOp& op);
-    /// Takes in somebody else's edit, and returns it as it was applied here. Returns nothing if we are out of
+    /// Applies somebody else's edit, and returns it as it was applied here. Returns nothing if we are out of
     /// sync with the server.
     std::optional<TextOp> server_edit(const TextOp& op, std::uint64_t revision);
-    bool meet_badly(const TextOp& theirs, const TextOp& ours, std::u16string_view before) const;
+    Outcome others_wrote(const std::optional<TextOp>& applied);
+    std::optional<Meeting> meeting(const TextOp& theirs, std::uint64_t revision) const;
     void send(const std::optional<PadState::Outgoing>& edit, Frames& frames);
     void send_selection(Frames& frames);
     void read_people(const std::vector<Visitor>& visitors, std::string_view own_account);
@@ -110,8 +117,9 @@ private:
     PadState m_pad;
     Version m_known;
     std::optional<Visit> m_visit;
-    bool m_has_learned = false;     ///< what others know now that they are there
-    std::optional<Version> m_seed;  ///< what the server was offered
+    bool m_has_learned = false;   ///< what others know now that they are there
+    std::optional<Lesson> m_last; ///< from when the note was connected
+    Offer m_offer;
     bool m_doubted = false;         ///< whether the server was asked again since
     std::optional<TextOp> m_unseen; ///< what the window hasn't taken in yet
     std::map<std::string, Person> m_people;

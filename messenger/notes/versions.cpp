@@ -45,9 +45,21 @@ void Lesson::work_out() {
     visit.sent = visit.text;
     if (others_are_there)
         known = told(merge(visit.text, known));
+    if (sent) {
+        visit.sent = told(merge(visit.text, known_version(*sent)));
+        known = told(merge(known, known_version(*sent)));
+    }
+    if (left)
+        known = told(changed(known, *left));
 }
 
 Merged merge(const Versions& versions, const Arrival& arrival) {
+    if (const auto& offer = versions.taken)
+        return {.text = versions.mine,
+                .change = diff(versions.mine, versions.mine),
+                .missing = diff(arrival.text, versions.mine),
+                .there =
+                    offer->is_whole ? changed(offer->known, offer->text) : found(offer->known, offer->text)};
     const auto mine = changed(versions.known, versions.mine);
     const auto& [known, visit] = std::tie(versions.known, versions.visit);
     auto theirs = found(visit ? visit->sent : known, arrival.text);
@@ -58,6 +70,24 @@ Merged merge(const Versions& versions, const Arrival& arrival) {
     merged.missing = diff(arrival.text, merged.text);
     merged.in_doubt = !visit && lacks_known(theirs, mine);
     merged.there = theirs;
+    return merged;
+}
+
+std::optional<Merged> merge(const Meeting& meeting) {
+    const auto& [before, theirs, mine, revision, may_be_same] = meeting;
+    const auto server_text = *theirs.apply(before), text = *mine.apply(before);
+    if (!may_be_same || !write_the_same(theirs, mine)) {
+        const auto both = theirs.transform(mine);
+        if (!has_new_words(*both->second.apply(server_text), {server_text, text}))
+            return std::nullopt;
+    }
+    const auto common = known_version(before);
+    Merged merged{.text = merge(changed(common, server_text), changed(common, text)).text,
+                  .change = {},
+                  .missing = {},
+                  .there = {}};
+    merged.change = diff(text, merged.text);
+    merged.missing = diff(server_text, merged.text);
     return merged;
 }
 

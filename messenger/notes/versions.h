@@ -49,8 +49,18 @@ struct Lesson {
     std::u16string server_text;
     bool others_are_there = false;
     Version known;
+    bool is_over = false;                 ///< this PC isn't there any more
+    std::optional<std::u16string> sent{}; ///< the server's text with an edit that was on its way
+    std::optional<std::u16string> left{}; ///< the text when the note was closed, which reaches those there
 
     void work_out();
+};
+
+/// What the server is offered in case that it has no text.
+struct Offer {
+    std::u16string text;
+    bool is_whole = false; ///< not only the beginning of a long one
+    Version known;         ///< to others at that time
 };
 
 /// This PC's side of a merge.
@@ -58,6 +68,7 @@ struct Versions {
     std::u16string mine;
     Version known;                ///< to others
     std::optional<Visit> visit{}; ///< if it is still the same note there
+    std::optional<Offer> taken{}; ///< if the server had no text
 };
 
 struct Merged {
@@ -70,5 +81,16 @@ struct Merged {
     bool in_doubt = false;
 };
 Merged merge(const Versions& versions, const Arrival& arrival);
+
+/// Somebody else's edit that met the user's on its way.
+struct Meeting {
+    std::u16string before; ///< the server's text that both change
+    TextOp theirs, mine;
+    std::uint64_t revision = 0;
+    bool may_be_same = false; ///< others may be writing the same words, from the same copy
+};
+/// Nothing if both edits can simply be applied: no word would stand there twice, and none grow together since
+/// somebody deletes what stood between them.
+std::optional<Merged> merge(const Meeting& meeting);
 
 } // namespace velmo::notes

@@ -149,12 +149,18 @@ private:
     void receive(const json::Object& frame) {
         const auto arrived = arrival(frame);
         if (!arrived) {
-            const auto outcome = m_open->take(frame, m_name);
-            if (frame.text("t") == "pad-people")
+            const bool comes_or_goes = frame.text("t") == "pad-people";
+            if (comes_or_goes)
+                m_open->note_known();
+            auto outcome = m_open->take(frame, m_name);
+            if (const auto meeting = std::move(outcome.meeting))
+                outcome = m_open->settle(*meeting, merge(*meeting));
+            if (comes_or_goes)
                 m_open->note_known();
             return follow(outcome);
         }
         merge_copies();
+        m_open->note_known();
         const auto versions = m_open->versions(*arrived);
         follow(m_open->load(versions, *arrived, merge(versions, *arrived), m_name));
     }

@@ -68,11 +68,14 @@ public:
         m_down.pop_front();
         const auto arrival = notes::arrival(frame);
         Session::Outcome outcome;
+        m_session.note_known();
         if (arrival) {
             const auto versions = m_session.versions(*arrival);
             outcome = m_session.load(versions, *arrival, notes::merge(versions, *arrival), m_name);
         } else {
             outcome = m_session.take(frame, m_name);
+            if (const auto meeting = std::move(outcome.meeting))
+                outcome = m_session.settle(*meeting, merge(*meeting));
         }
         queue(outcome.frames);
         if (m_down.empty())
@@ -264,6 +267,7 @@ struct NoteSession : testing::Test {
         std::ignore = session.join();
         const auto arrival = notes::arrival(
             frame(R"({"t":"pad","pad":"pad","text":"abc","rev":1,"people":[{"s":"2","a":"ben"}]})"));
+        session.note_known();
         const auto versions = session.versions(*arrival);
         session.load(versions, *arrival, merge(versions, *arrival), "ada");
     }
