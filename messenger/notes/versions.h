@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-/// The texts that meet when the server answers who opens a note, or comes back to it.
+/// The texts that have to be merged when somebody opens a note or reconnects to it.
 namespace velmo::notes {
 
 /// Two positions in the text, the smaller one first.
@@ -36,14 +36,15 @@ struct Arrival {
 };
 std::optional<Arrival> arrival(const json::Object& frame);
 
-/// The server's text when this PC was last there. The server forgets a note when everybody has left.
+/// The server's text when this PC was last connected to the note. The server forgets a note when everybody
+/// has left.
 struct Visit {
     Version text;
-    Version sent;                   ///< the same with an edit that may have arrived
+    Version sent;                   ///< the same text with an edit that may have arrived
     std::set<std::string> people{}; ///< by the server's names
 };
 
-/// What others know once they have the server's text. That takes a moment to work out for a long one.
+/// What others know once they have the server's text. For a long text, this takes a moment to work out.
 struct Lesson {
     Visit visit;
     std::u16string server_text;
@@ -67,7 +68,7 @@ struct Offer {
 struct Versions {
     std::u16string mine;
     Version known;                ///< to others
-    std::optional<Visit> visit{}; ///< if it is still the same note there
+    std::optional<Visit> visit{}; ///< nothing if the server has forgotten that text since
     std::optional<Offer> taken{}; ///< if the server had no text
 };
 
@@ -76,8 +77,8 @@ struct Merged {
     TextOp change;  ///< to be applied to the user's text
     TextOp missing; ///< to be applied to the server's text
     Version there;  ///< the server's text, with what is deleted from it
-    /// The server's text lacks words that others had. Whoever is there may have deleted them, or never had
-    /// them.
+    /// The server's text lacks words that others used to have. The people who are there may have deleted
+    /// them, or may never have had them.
     bool in_doubt = false;
 };
 Merged merge(const Versions& versions, const Arrival& arrival);
