@@ -180,10 +180,10 @@ std::optional<Lesson> Session::lesson() const {
 
 void Session::learn(Lesson lesson) {
     if (lesson.is_over != m_last.has_value())
-        return; // The note was closed in the meantime, which gives another lesson.
+        return; // the note was closed in the meantime, which resulted in another lesson
     m_visit = std::move(lesson.visit);
     m_known = std::move(lesson.known);
-    if (lesson.is_over) // What it offered since then is based on that.
+    if (lesson.is_over) // this is what the text offered since then is based on
         m_offer.known = m_known;
     m_has_learned = true;
     m_last.reset();
@@ -309,7 +309,7 @@ Session::Outcome Session::others_wrote(const std::optional<TextOp>& applied) {
 
 Session::Outcome Session::settle(const Meeting& meeting, const std::optional<Merged>& merged) {
     if (!m_connected || m_pad.server_text() != meeting.before)
-        return {}; // The note was closed in the meantime.
+        return {}; // the note was closed in the meantime
     if (!merged)
         return others_wrote(server_edit(meeting.theirs, meeting.revision));
     const auto [change, missing] = with_typed(*merged, *meeting.mine.apply(meeting.before), m_pad.text());

@@ -28,7 +28,7 @@ public:
         bool people = false; ///< who is there, what they selected, or whether the server answered
         std::vector<std::string> newcomers{}; ///< accounts
         enum class Join : std::uint8_t { No, Now, Soon, Later } join = Join::No;
-        std::optional<Meeting> meeting{}; ///< which has to be settled before the next frame
+        std::optional<Meeting> meeting{}; ///< must be settled before the next frame is handled
     };
 
     /// Returns the frame that asks the server for the note. Until the answer arrives, nothing else is sent,
@@ -36,22 +36,23 @@ public:
     /// be told apart.
     json::Object join();
     bool joining() const { return m_joining; }
-    /// These leave a lesson() behind.
+    /// After both of these, there is a new lesson().
     void disconnect();
     /// Closes the note. Returns whether the server has to be told.
     bool leave();
     bool connected() const { return m_connected; }
 
-    /// The server's text comes in three steps, since merging may take long: what to merge, merge() without
-    /// the owner's lock, and load(). There is no lesson() left then.
+    /// The server's text is processed in three steps, since merging may take long: what to merge, merge()
+    /// without the owner's lock, and load(). Afterwards, there is no lesson() left.
     Versions versions(const Arrival& arrival) const;
     Outcome load(const Versions& versions, const Arrival& arrival, const Merged& merged,
                  std::string_view own_account);
 
-    /// Handles any other frame about this note. There is a lesson() to learn before somebody comes or goes,
-    /// and a new one after that.
+    /// Handles any other frame about this note. If it says that somebody comes or goes, learn the last
+    /// lesson() first; afterwards there is a new one.
     Outcome take(const json::Object& frame, std::string_view own_account);
-    /// Once it is clear whether two edits have to be merged.
+    /// Call this after a meeting of two edits, with the result of merging them. Nothing means that they can
+    /// simply be applied.
     Outcome settle(const Meeting& meeting, const std::optional<Merged>& merged);
 
     /// Applies what copies changed in the text, given as it was before. This is sent to others like something
@@ -120,7 +121,7 @@ private:
     Version m_known;
     std::optional<Visit> m_visit;
     bool m_has_learned = false;   ///< whether what others know has been updated since they joined
-    std::optional<Lesson> m_last; ///< from when the note was connected
+    std::optional<Lesson> m_last; ///< the lesson from the time when the note was connected
     Offer m_offer;
     bool m_doubted = false;         ///< whether the server has been asked again because of doubtful words
     std::optional<TextOp> m_unseen; ///< changes that the window hasn't applied yet

@@ -50,18 +50,18 @@ struct Lesson {
     std::u16string server_text;
     bool others_are_there = false;
     Version known;
-    bool is_over = false;                 ///< this PC isn't there any more
+    bool is_over = false;                 ///< this PC isn't connected to the note any more
     std::optional<std::u16string> sent{}; ///< the server's text with an edit that was on its way
-    std::optional<std::u16string> left{}; ///< the text when the note was closed, which reaches those there
+    std::optional<std::u16string> left{}; ///< the text when the note was closed
 
     void work_out();
 };
 
-/// What the server is offered in case that it has no text.
+/// The text that the server gets from this PC if it has none.
 struct Offer {
     std::u16string text;
-    bool is_whole = false; ///< not only the beginning of a long one
-    Version known;         ///< to others at that time
+    bool is_whole = false; ///< not only the beginning of a long text
+    Version known;         ///< what others knew at that time
 };
 
 /// This PC's side of a merge.
@@ -69,7 +69,7 @@ struct Versions {
     std::u16string mine;
     Version known;                ///< to others
     std::optional<Visit> visit{}; ///< nothing if the server has forgotten that text since
-    std::optional<Offer> taken{}; ///< if the server had no text
+    std::optional<Offer> taken{}; ///< the text that was offered, if the server had none
 };
 
 struct Merged {
@@ -83,15 +83,15 @@ struct Merged {
 };
 Merged merge(const Versions& versions, const Arrival& arrival);
 
-/// Somebody else's edit that met the user's on its way.
+/// An edit by somebody else that crossed one of the user's on its way.
 struct Meeting {
-    std::u16string before; ///< the server's text that both change
+    std::u16string before; ///< the server's text before both edits
     TextOp theirs, mine;
     std::uint64_t revision = 0;
-    bool may_be_same = false; ///< others may be writing the same words, from the same copy
+    bool may_be_same = false; ///< others may be writing the same words, because they received the same copy
 };
-/// Nothing if both edits can simply be applied: no word would stand there twice, and none grow together since
-/// somebody deletes what stood between them.
+/// Returns nothing if both edits can simply be applied: no word would be repeated, and no two words would be
+/// joined because somebody deletes what is between them.
 std::optional<Merged> merge(const Meeting& meeting);
 
 } // namespace velmo::notes
