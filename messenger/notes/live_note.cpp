@@ -37,6 +37,12 @@ std::optional<std::string> session_of(const MessengerState& state) {
     return state.net.link_state() == LinkState::Online ? session : std::nullopt;
 }
 
+Envelope empty_copy(MessengerState& state, std::string_view conversation) {
+    auto copy = state.envelope(EnvelopeType::Note);
+    copy.conv = conversation;
+    return copy;
+}
+
 } // namespace
 
 LiveNote::LiveNote(const std::shared_ptr<MessengerState>& state, std::string conversation, std::string pad)
@@ -153,7 +159,7 @@ Result<> LiveNote::merge_copies(MessengerState& state) {
         if (std::ranges::find(m_taken, row) != m_taken.end())
             continue;
         const auto before = now();
-        const auto merged = with_copy(before, copy, connected());
+        const auto merged = with_copy(before, copy);
         auto change = diff(before.text, merged.text);
         std::unique_lock lock(m_lock);
         const auto outcome = m_session.take_in(before.text, std::move(change));
@@ -324,20 +330,22 @@ void LiveNote::send(MessengerState& state, const Session::Frames& frames) const 
 }
 
 void LiveNote::tell(MessengerState& state, const std::vector<AccountId>& newcomers) const {
-    in_turn(state,
-            [conversation = conversation, newcomers, known = m_session.known(),
-             text = m_session.text()](MessengerState& state) -> Result<> {
-                const auto copy = copy_for_newcomer(state, conversation, known, text);
-                TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
-                    for (const auto& newcomer : newcomers) // The server could name anybody.
-                        if (TRY(is_recipient(db, conversation, newcomer)) &&
-                            !TRY(awaits_copy(db, conversation, newcomer)))
-                            TRY(queue_copy(db, {newcomer}, copy));
-                    return {};
-                }));
-                state.wake_outbox();
+    in_turn(
+        state,
+        [conversation = conversation, newcomers,
+         note = StoredNote{.text = m_session.text(), .known = m_session.known(), .common = m_stored.common}](
+            MessengerState& state) -> Result<> {
+            const auto copy = copy_for_newcomer(empty_copy(state, conversation), note);
+            TRY(state.store->write([&](sqlite::Connection& db) -> sqlite::Result<void> {
+                for (const auto& newcomer : newcomers) // The server could name anybody.
+                    if (TRY(is_recipient(db, conversation, newcomer)) &&
+                        !TRY(awaits_copy(db, conversation, newcomer)))
+                        TRY(queue_copy(db, {newcomer}, copy));
                 return {};
-            });
+            }));
+            state.wake_outbox();
+            return {};
+        });
 }
 
 /// Saves the text once nobody has typed for a moment, not with every key press.
@@ -396,7 +404,8 @@ Result<> LiveNote::save(MessengerState& state, Others others) {
         std::lock_guard lock(m_lock);
         m_session.set_unsent(m_session.text() != note.text);
     }
-    const auto copy = publishes ? std::optional(publish(state, conversation, note)) : std::nullopt;
+    const auto copy =
+        publishes ? std::optional(publish(empty_copy(state, conversation), note)) : std::nullopt;
     const auto saved = state.store->write([&](sqlite::Connection& db) -> Result<> {
         const auto chat = TRY(ConversationRow::get(db, conversation));
         if (!chat)

@@ -377,9 +377,16 @@ Version without_deleted(const Version& one, const Version& other) {
         return !word.stands() && !word.is_break() && stands[word.number];
     });
     const auto pairs = pair_up(first, second, dictionary);
-    for (std::size_t i = 0; i < second.size(); ++i)
-        if (pairs.second[i] == none && second[i].stands())
-            second[i].state = Word::Elsewhere;
+    for (std::size_t i = 0; i < second.size(); ++i) {
+        auto& word = second[i];
+        if (!word.stands())
+            continue;
+        if (const auto partner = pairs.second[i]; partner == none)
+            word.state = Word::Elsewhere;
+        else // also where somebody has written on
+            std::tie(word.text, word.length_at_end) =
+                std::tie(first[partner].text, first[partner].length_at_end);
+    }
     return merge(first, second, pairs, dictionary);
 }
 

@@ -32,26 +32,32 @@ TextOp read(std::string_view op) {
     return value ? TextOp::from_json(*value).value_or(TextOp()) : TextOp();
 }
 
-/// A copy, and with it what its writer did. The server keeps only short ones for people who are offline: what
-/// was deleted long ago is left out where it would make one too long.
-Envelope copy_of(MessengerState& state, std::string_view conversation, Version& version,
-                 const std::u16string& known) {
-    auto copy = state.envelope(EnvelopeType::Note);
-    copy.conv = conversation;
+bool is_too_long(const Version& known) {
+    return known.known.target_len() > known.text.size() + longest_memory;
+}
+
+/// A text that others know, with only what was deleted since somebody last sent everybody one.
+Version recent(std::u16string_view text, std::string_view common) {
+    return told(changed(known_version(textop::string_to_utf16(common)), text));
+}
+
+Version bounded(Version known, std::string_view common) {
+    return is_too_long(known) ? recent(known.text, common) : known;
+}
+
+/// Says in a copy what its writer did. The server keeps only short ones for people who are offline: what was
+/// deleted long ago is left out where it would make one too long.
+void write_copy(Envelope& copy, const Version& version, const StoredNote& note) {
     copy.text = textop::utf16_to_string(version.text);
     constexpr std::size_t around = 1'000; // what else is in an envelope
-    const auto fits = [&] {
-        copy.state = written(version.known);
+    const auto fits = [&](const Version& said) {
+        copy.state = written(said.known);
         const auto size = copy.text->size() + copy.state->size() + around;
         return size <= largest_waiting ||
                (copy.text->size() + around > largest_waiting && copy.state->size() <= longest_memory);
     };
-    if (!fits()) {
-        version = changed(known_version(known), version.text);
-        if (!fits())
-            copy.state.reset();
-    }
-    return copy;
+    if (!fits(version) && !fits(changed(recent(note.known.text, note.common), note.text)))
+        copy.state.reset();
 }
 
 /// What its writer says that they did. Older programs only say which text they had before.
@@ -59,7 +65,7 @@ Version version_of(const Envelope& copy, const StoredNote& here) {
     Version version{.text = textop::string_to_utf16(copy.text.value_or("")), .known = {}};
     if (copy.state) {
         version.known = read(*copy.state);
-        if (version.known.target_len() > version.text.size() + longest_memory)
+        if (is_too_long(version))
             version = known_version(std::move(version.text)); // No honest copy says as much.
         return version;
     }
@@ -116,22 +122,20 @@ sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, s
         hkdf_expand(hkdf_extract(bytes_of(labels::pad), {agreed->view()}), {bytes_of(row->id)}).view());
 }
 
-Envelope publish(MessengerState& state, std::string_view conversation, StoredNote& note) {
-    auto version = changed(note.known, note.text);
-    auto copy = copy_of(state, conversation, version, note.known.text);
+Envelope publish(Envelope copy, StoredNote& note) {
+    const auto version = changed(note.known, note.text);
+    write_copy(copy, version, note);
     copy.target = mark(note.common);
     copy.ts = std::max(copy.ts, note.updated_at + 1);
-    note.known = told(version);
+    note.known = bounded(told(version), note.common);
     note.common = *copy.text;
     note.updated_at = copy.ts;
     note.unsent = false;
     return copy;
 }
 
-Envelope copy_for_newcomer(MessengerState& state, std::string_view conversation, const Version& known,
-                           std::u16string_view text) {
-    auto version = told(changed(known, text));
-    auto copy = copy_of(state, conversation, version, std::u16string(text));
+Envelope copy_for_newcomer(Envelope copy, const StoredNote& note) {
+    write_copy(copy, told(changed(note.known, note.text)), note);
     copy.ts = time_for_newcomers;
     return copy;
 }
@@ -152,11 +156,12 @@ sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<Accoun
     return queue_envelope(db, recipients, copy);
 }
 
-StoredNote with_copy(const StoredNote& note, const Envelope& copy, bool connected) {
+StoredNote with_copy(const StoredNote& note, const Envelope& copy) {
     const auto theirs = version_of(copy, note);
-    // A newcomer has had all its words from the server. Those that are gone were deleted since.
-    const bool only_deletes = copy.ts == time_for_newcomers && connected;
-    const bool is_newest = std::tie(copy.ts, *copy.text) > std::tie(note.updated_at, note.common);
+    // A newcomer gets all its words from the server, or from another copy. What isn't here was deleted since.
+    const bool only_deletes = copy.ts == time_for_newcomers;
+    const bool is_newest =
+        !only_deletes && std::tie(copy.ts, *copy.text) > std::tie(note.updated_at, note.common);
     // The newer one gives the order of the lines.
     const auto both = [&](const Version& here) {
         if (only_deletes)
@@ -166,11 +171,9 @@ StoredNote with_copy(const StoredNote& note, const Envelope& copy, bool connecte
     const auto known = both(note.known);
     const bool is_known = note.text == note.known.text;
     StoredNote merged{.text = is_known ? known.text : both(changed(note.known, note.text)).text,
-                      .known = told(known),
+                      .known = bounded(told(known), note.common),
                       .common = is_newest ? *copy.text : note.common,
                       .updated_at = std::max(note.updated_at, copy.ts)};
-    if (merged.known.known.target_len() > merged.known.text.size() + longest_memory)
-        merged.known = known_version(std::move(merged.known.text));
     merged.unsent = textop::utf16_to_string(merged.text) != merged.common;
     return merged;
 }

@@ -35,13 +35,12 @@ sqlite::Result<void> save(sqlite::Connection& db, std::string_view conversation,
 sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, sqlite::Connection& db,
                                                   std::string_view conversation);
 
-/// A copy of the text for everybody else in the chat, who know it then. It is newer than whatever it was made
-/// of, also when somebody's clock is wrong. Takes long for a long text.
-Envelope publish(MessengerState& state, std::string_view conversation, StoredNote& note);
+/// Fills in a copy of the text for everybody else in the chat, who know it then. It is newer than whatever it
+/// was made of, also when somebody's clock is wrong. Takes long for a long text.
+Envelope publish(Envelope copy, StoredNote& note);
 /// For somebody who has just opened the note, and gets its text from the server: tells them what was deleted.
 /// Otherwise their own text would bring it back.
-Envelope copy_for_newcomer(MessengerState& state, std::string_view conversation, const Version& known,
-                           std::u16string_view text);
+Envelope copy_for_newcomer(Envelope copy, const StoredNote& note);
 /// Whether a copy still waits for somebody.
 sqlite::Result<bool> awaits_copy(sqlite::Connection& db, std::string_view conversation,
                                  const AccountId& recipient);
@@ -49,7 +48,7 @@ sqlite::Result<bool> awaits_copy(sqlite::Connection& db, std::string_view conver
 sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                 const Envelope& copy);
 
-/// The note once somebody's copy is in it. Connected: others' edits arrive from the server as they are made.
-StoredNote with_copy(const StoredNote& note, const Envelope& copy, bool connected = false);
+/// The note once somebody's copy is in it.
+StoredNote with_copy(const StoredNote& note, const Envelope& copy);
 
 } // namespace velmo::notes

@@ -178,7 +178,9 @@ private:
             save_soon();
         if (m_open->unsent())
             for (const auto& newcomer : outcome.newcomers)
-                deliver(newcomer, copy_of(told(changed(m_open->known(), m_open->text())), 1));
+                deliver(newcomer, copy_for_newcomer(empty_copy(), {.text = m_open->text(),
+                                                                   .known = m_open->known(),
+                                                                   .common = m_stored.common}));
     }
 
     void save_soon() {
@@ -194,24 +196,18 @@ private:
         m_stored.unsent = m_open->unsent();
     }
 
-    static Envelope copy_of(const Version& version, std::int64_t time) {
+    Envelope empty_copy() const {
         auto copy = Envelope::make(EnvelopeType::Note);
-        copy.text = textop::utf16_to_string(version.text);
-        copy.state = json::write(version.known.to_json().value());
-        copy.ts = time;
+        copy.ts = m_world.now();
         return copy;
     }
     void publish() {
         if (!is_linked())
             return;
-        const auto version = changed(m_stored.known, m_stored.text);
-        m_stored.updated_at = std::max(m_world.now(), m_stored.updated_at + 1);
-        m_stored.known = told(version);
-        m_stored.common = textop::utf16_to_string(version.text);
-        m_stored.unsent = false;
+        const auto copy = notes::publish(empty_copy(), m_stored);
         for (const auto& other : m_all)
             if (other.get() != this)
-                deliver(other->m_name, copy_of(version, m_stored.updated_at));
+                deliver(other->m_name, copy);
     }
     void deliver(const std::string& account, const Envelope& copy) {
         const auto& other = *std::ranges::find(m_all, account, [](const auto& pc) { return pc->m_name; });
@@ -246,7 +242,7 @@ private:
             if (m_open)
                 save();
             const auto before = m_stored.text;
-            m_stored = with_copy(m_stored, copy.envelope, m_open && m_open->connected());
+            m_stored = with_copy(m_stored, copy.envelope);
             if (!m_open)
                 continue;
             m_open->set_known(m_stored.known);

@@ -86,7 +86,7 @@ TEST(NoteMerge, TakesCopiesOfOlderPrograms) {
     const StoredNote note{
         .text = u"milk bread tea", .known = known_version(u"milk bread"), .common = "milk bread"};
     auto copy = Envelope::make(EnvelopeType::Note);
-    copy.ts = 1;
+    copy.ts = 2;
     copy.text = "bread eggs";
     copy.target = b64url(sha256(bytes_of(note.common)));
     EXPECT_EQ(sorted_words(with_copy(note, copy).text), sorted_words(u"bread eggs tea"));
@@ -104,7 +104,27 @@ TEST(NoteMerge, ACopyForNewcomersBringsBackNoWords) {
     copy.state = json::write(told_then.known.to_json().value());
     const StoredNote note{
         .text = u"milk bread the", .known = known_version(u"milk bread the"), .common = "milk bread"};
-    EXPECT_EQ(with_copy(note, copy, true).text, u"bread the");
+    EXPECT_EQ(with_copy(note, copy).text, u"bread the");
+}
+
+/// Ben and Cleo were away, and each missed what Ada did in the meantime. She has deleted more in her life
+/// than she can tell or remember.
+TEST(NoteMerge, WhatWasDeletedLastIsToldAndRememberedLongest) {
+    for (const std::size_t deleted_before : {100, 8'000, 80'000}) {
+        StoredNote adas{.text = u"milk bread", .known = {}, .common = "milk bread tea"};
+        adas.known = changed(known_version(u"milk bread tea " + std::u16string(deleted_before, u'x')),
+                             u"milk bread tea");
+        const StoredNote bens{
+            .text = u"milk bread tea", .known = known_version(u"milk bread tea"), .common = adas.common};
+        const auto copy = publish(Envelope::make(EnvelopeType::Note), adas);
+        EXPECT_EQ(with_copy(bens, copy).text, u"milk bread") << deleted_before;
+
+        auto cleos = bens;
+        cleos.text = u"milk bread tea eggs";
+        EXPECT_EQ(with_copy(adas, publish(Envelope::make(EnvelopeType::Note), cleos)).text,
+                  u"milk bread eggs")
+            << deleted_before;
+    }
 }
 
 /// Others got the beginning of a word, and wrote another one behind it.

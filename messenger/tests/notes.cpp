@@ -17,6 +17,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 /// A note on a person's screen: a text field that takes in what others write, and reports what the user
 /// types.
@@ -530,36 +531,25 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
             return field->note().connected() && field->text() == fields[0]->text();
         });
     }));
-    // Those that two people began with may stand in two lines.
     const auto& text = fields[0]->text();
-    std::set<std::u16string> found;
-    std::size_t doubled = 0;
+    auto missing = words;
+    std::vector<std::u16string> unexpected; // deleted, or there twice
     for (std::size_t place = 0; place < text.size();) {
         const auto end = std::min(text.find_first_of(u" \n", place), text.size());
-        if (end > place && !found.insert(text.substr(place, end - place) + u' ').second)
-            ++doubled;
+        if (const auto word = text.substr(place, end - place) + u' '; end > place && missing.erase(word) == 0)
+            unexpected.push_back(word);
         place = end + 1;
     }
-    EXPECT_LE(doubled, 1); // of 40,000 in ten minutes
-    EXPECT_TRUE(std::ranges::includes(found, words)) << textop::utf16_to_string(text);
-    // Whoever comes back gets a copy, and a word that was deleted while it was on its way is in it. To
-    // whoever hasn't heard of that word it is new, and nobody may lose a new one.
-    const auto most_returned = 4 * static_cast<std::size_t>(lasts.count());
-    EXPECT_LE(found.size() - words.size(), most_returned);
+    EXPECT_THAT(missing, IsEmpty());
+    // To whoever hadn't heard of a word yet when its writer deleted it, it is new, and nobody may lose a new
+    // one.
+    EXPECT_LE(unexpected.size(), static_cast<std::size_t>(lasts.count()))
+        << testing::PrintToString(unexpected);
+    const auto expected = textop::utf16_to_string(text);
     fields.clear();
-    // Copies that are still on their way may bring back more of what was deleted, but everybody ends with the
-    // same.
-    const auto stored = [](const User& user) {
-        return user.find<std::string>("SELECT text FROM sharedNote").at(0);
-    };
-    EXPECT_TRUE(eventually([&] {
-        const auto last = textop::string_to_utf16(stored(ada));
-        return stored(ada) == stored(ben) && stored(ben) == stored(cleo) &&
-               std::ranges::all_of(words, [&](const std::u16string& word) {
-                   return last.contains(
-                       word.substr(0, word.size() - 1)); // without the space, or a line's end
-               });
-    }));
+    for (const auto* user : {&ada, &ben, &cleo})
+        EXPECT_TRUE(eventually(
+            [&] { return user->find<std::string>("SELECT text FROM sharedNote") == std::vector{expected}; }));
 }
 
 /// People open and close the note, write, lose their connection and restart velmo, in any order.
