@@ -37,7 +37,8 @@ bool is_too_long(const Version& known) {
     return known.known.target_len() > known.text.size() + longest_memory;
 }
 
-/// A text that others know, with only what was deleted since somebody last sent everybody one.
+/// A text that others know, with only those deletions that were made since somebody last sent a copy to
+/// everybody.
 Version recent(std::u16string_view text, std::string_view common) {
     return told(changed(known_version(textop::string_to_utf16(common)), text));
 }
@@ -46,8 +47,8 @@ Version bounded(Version known, std::string_view common) {
     return is_too_long(known) ? recent(known.text, common) : known;
 }
 
-/// Says in a copy what its writer did. The server keeps only short ones for people who are offline: what was
-/// deleted long ago is left out where it would make one too long.
+/// Writes into a copy what its writer did. The server only stores short copies for people who are offline, so
+/// words that were deleted long ago are left out if the copy would be too long.
 void write_copy(Envelope& copy, const Version& version, const StoredNote& note) {
     copy.text = textop::utf16_to_string(version.text);
     constexpr std::size_t around = 1'000; // for everything else in the envelope
@@ -159,7 +160,8 @@ sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<Accoun
 
 StoredNote with_copy(const StoredNote& note, const Envelope& copy) {
     const auto theirs = version_of(copy, note);
-    // A newcomer gets all its words from the server, or from another copy. What isn't here was deleted since.
+    // A newcomer receives all words from the server or from another copy, so any that are missing here were
+    // deleted since.
     const bool only_deletes = copy.ts == time_for_newcomers;
     const bool is_newest =
         !only_deletes && std::tie(copy.ts, *copy.text) > std::tie(note.updated_at, note.common);

@@ -34,8 +34,8 @@ sqlite::Result<void> save(sqlite::Connection& db, std::string_view conversation,
 sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, sqlite::Connection& db,
                                                   std::string_view conversation);
 
-/// Fills in a copy of the text for everybody else in the chat, who know it then. It is newer than whatever it
-/// was made of, also when somebody's clock is wrong. Takes long for a long text.
+/// Fills in a copy of the text for everybody else in the chat, and records that they know it. It is newer
+/// than any text it was made from, even if somebody's clock is wrong. Takes a while for a long text.
 Envelope publish(Envelope copy, StoredNote& note);
 /// Makes a copy for somebody who has just opened the note. They have the text from the server, and the copy
 /// tells them what was deleted. Otherwise, their own text would bring it back.
@@ -47,7 +47,7 @@ sqlite::Result<bool> awaits_copy(sqlite::Connection& db, std::string_view conver
 sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                 const Envelope& copy);
 
-/// The note once somebody's copy is in it.
+/// The note after merging somebody's copy.
 StoredNote with_copy(const StoredNote& note, const Envelope& copy);
 
 } // namespace velmo::notes
