@@ -17,11 +17,11 @@ constexpr std::size_t longest = 150'000, most_deleted = 60'000;
 
 using Write = std::function<std::u16string(std::size_t)>;
 
-std::u16string text_of(const Write& word) {
+std::u16string text_of(const Write& word, std::size_t length = longest) {
     std::u16string text;
-    for (std::size_t i = 0; text.size() < longest; ++i)
+    for (std::size_t i = 0; text.size() < length; ++i)
         text += word(i);
-    text.resize(longest);
+    text.resize(length);
     return text;
 }
 
@@ -30,13 +30,14 @@ std::u16string number(std::size_t i) { return textop::string_to_utf16(fmt::forma
 std::u16string sign(std::size_t i) { return {char16_t(0x4000 + i % 0x5000)}; }
 
 /// A text from which somebody deleted a sign in front of each of its first characters.
-notes::Version with_deleted(std::u16string text, const Write& deleted) {
-    notes::Version version{.text = std::move(text), .known = {}};
-    for (std::size_t i = 0; i < most_deleted; ++i) {
-        version.known.insert(deleted(i));
+notes::Version with_deleted(const Write& word, std::size_t length) {
+    notes::Version version{.text = text_of(word, length), .known = {}};
+    const auto deleted = std::min(length, most_deleted);
+    for (std::size_t i = 0; i < deleted; ++i) {
+        version.known.insert(word(i));
         version.known.retain(1);
     }
-    version.known.retain(version.text.size() - most_deleted);
+    version.known.retain(length - deleted);
     return version;
 }
 
@@ -97,8 +98,9 @@ void measure_merging() {
     for (const auto& [what, here, there] : texts)
         measure(what, notes::known_version(text_of(here)), notes::known_version(text_of(there)));
     for (const std::size_t words : {1, 2, 100, 0x5000})
-        measure(fmt::format("{} signs, and as many deleted", words),
-                with_deleted(text_of(any(words)), any(words)), with_deleted(text_of(any(words)), any(words)));
+        for (const auto length : {longest, longest / 4}) // The words of shorter ones are compared one by one.
+            measure(fmt::format("{} signs in {}, and as many deleted", words, length),
+                    with_deleted(any(words), length), with_deleted(any(words), length));
 }
 
 } // namespace velmo::bench

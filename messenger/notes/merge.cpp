@@ -15,11 +15,26 @@
 namespace velmo::notes {
 namespace {
 
+/// Words beyond this take too long to compare: about as many as two notes of the greatest length have where
+/// each character is a word, and several times as many as in any other script.
+constexpr std::size_t most_words = 150'000;
+
+Grain grain_for(std::size_t words) { return words > most_words ? Grain::Lines : Grain::Words; }
+
+/// Also those that are deleted.
+std::size_t count_all(const Version& version) {
+    auto count = count_words(version.text);
+    for (const auto& part : version.known.parts())
+        if (const auto* deleted = std::get_if<Insert>(&part))
+            count += count_words(deleted->units);
+    return count;
+}
+
 /// Deleted words stand where they stood, behind new ones that are written in their place.
 std::vector<Word> read(const Version& version, Dictionary& dictionary) {
     const std::u16string_view text = version.text;
     std::vector<Word> words;
-    words.reserve(count_words(text));
+    words.reserve(count_words(text, dictionary.grain));
     std::size_t at = 0;
     auto last = none; // in its line
     bool begins_line = true;
@@ -30,7 +45,7 @@ std::vector<Word> read(const Version& version, Dictionary& dictionary) {
     };
     const auto add_until = [&](std::size_t end, Word::State state) {
         while (at < end) {
-            Word word{.text = first_word(text.substr(at)), .number = 0, .state = state};
+            Word word{.text = first_word(text.substr(at), dictionary.grain), .number = 0, .state = state};
             const bool is_break = word.is_break();
             word.number = dictionary[word.text];
             word.length_at_end = Number(bare(word.text).size());
@@ -57,7 +72,7 @@ std::vector<Word> read(const Version& version, Dictionary& dictionary) {
                 add_until(reached += kept->count, Word::Known);
             if (!deleted)
                 continue;
-            for (const auto word : words_of(deleted->units))
+            for (const auto word : words_of(deleted->units, dictionary.grain))
                 words.push_back({.text = word, .number = dictionary[word], .state = Word::Deleted});
             part += fresh != nullptr;
         }
@@ -162,14 +177,14 @@ namespace {
 Version made_of(const Version& before, std::u16string_view text, bool deletes) {
     if (text == before.text)
         return before;
-    Dictionary dictionary;
+    Dictionary dictionary(grain_for(count_all(before) + count_words(text)));
     const auto old = read(before, dictionary);
     Numbers standing;
     standing.reserve(old.size());
     for (const auto& word : old)
         if (word.stands())
             standing.push_back(word.number);
-    const auto now = words_of(text);
+    const auto now = words_of(text, dictionary.grain);
     const auto kept = partners(standing, dictionary[now]);
     Writer writer;
     std::size_t next = 0, place = 0;
@@ -205,7 +220,7 @@ Version changed(const Version& before, std::u16string_view text) { return made_o
 Version found(const Version& before, std::u16string_view text) { return made_of(before, text, false); }
 
 bool lacks_known(const Version& version, const Version& other) {
-    Dictionary dictionary;
+    Dictionary dictionary(grain_for(count_all(version) + count_all(other)));
     Numbers here, there;
     for (const auto& word : read(version, dictionary))
         if (word.stands())
@@ -361,13 +376,13 @@ Version merge(std::vector<Word>& first, std::vector<Word>& second, const Pairs& 
 } // namespace
 
 Version merge(const Version& one, const Version& other) {
-    Dictionary dictionary;
+    Dictionary dictionary(grain_for(count_all(one) + count_all(other)));
     auto first = read(one, dictionary), second = read(other, dictionary);
     return merge(first, second, pair_up(first, second, dictionary), dictionary);
 }
 
 Version without_deleted(const Version& one, const Version& other) {
-    Dictionary dictionary;
+    Dictionary dictionary(grain_for(count_all(one) + count_all(other)));
     auto first = read(one, dictionary), second = read(other, dictionary);
     std::vector<bool> stands(dictionary.size());
     for (const auto& word : second)
@@ -421,9 +436,10 @@ TextOp diff(std::u16string_view before, std::u16string_view after) {
         --start;
     const auto tail = before.substr(before.size() - end).find(u'\n');
     end = tail == before.npos ? 0 : end - tail;
-    const auto from = words_of(before.substr(start, before.size() - start - end)),
-               to = words_of(after.substr(start, after.size() - start - end));
-    Dictionary dictionary;
+    before = before.substr(start, before.size() - start - end);
+    after = after.substr(start, after.size() - start - end);
+    Dictionary dictionary(grain_for(count_words(before) + count_words(after)));
+    const auto from = words_of(before, dictionary.grain), to = words_of(after, dictionary.grain);
     const auto rows = dictionary[from], columns = dictionary[to];
     const auto kept = partners(rows, columns);
     TextOp op;

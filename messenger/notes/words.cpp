@@ -17,7 +17,9 @@ bool is_blank(char16_t unit) {
 
 bool stands_alone(char16_t unit) { return unit >= 0x3040 && unit < 0xa000; }
 
-std::u16string_view first_word(std::u16string_view text) {
+std::u16string_view first_word(std::u16string_view text, Grain grain) {
+    if (grain == Grain::Lines)
+        return text.substr(0, is_line_break(text) ? text.find_first_not_of(u'\n') : text.find(u'\n'));
     if (is_line_break(text))
         return text.substr(0, 1);
     std::size_t length = 0;
@@ -29,18 +31,18 @@ std::u16string_view first_word(std::u16string_view text) {
     return text.substr(0, length);
 }
 
-std::size_t count_words(std::u16string_view text) {
+std::size_t count_words(std::u16string_view text, Grain grain) {
     std::size_t count = 0;
     for (; !text.empty(); ++count)
-        text.remove_prefix(first_word(text).size());
+        text.remove_prefix(first_word(text, grain).size());
     return count;
 }
 
-Words words_of(std::u16string_view text) {
+Words words_of(std::u16string_view text, Grain grain) {
     Words words;
-    words.reserve(count_words(text));
+    words.reserve(count_words(text, grain));
     for (; !text.empty(); text.remove_prefix(words.back().size()))
-        words.push_back(first_word(text));
+        words.push_back(first_word(text, grain));
     return words;
 }
 

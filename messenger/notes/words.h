@@ -11,12 +11,16 @@ namespace velmo::notes {
 /// These point into the original text.
 using Words = std::vector<std::u16string_view>;
 
+/// Whether to split texts into words, or into whole lines that count as words: a text may have more words
+/// than anybody writes.
+enum class Grain : std::uint8_t { Words, Lines };
+
 /// Each word includes the blanks that follow it. A line break is a word of its own, and in scripts without
 /// spaces, each character is one.
-Words words_of(std::u16string_view text);
+Words words_of(std::u16string_view text, Grain grain = Grain::Words);
 /// The first word of a text that isn't empty.
-std::u16string_view first_word(std::u16string_view text);
-std::size_t count_words(std::u16string_view text);
+std::u16string_view first_word(std::u16string_view text, Grain grain = Grain::Words);
+std::size_t count_words(std::u16string_view text, Grain grain = Grain::Words);
 bool is_line_break(std::u16string_view word);
 /// Whether this character belongs to a script without spaces.
 bool stands_alone(char16_t unit);
@@ -28,6 +32,10 @@ std::u16string_view space_behind(std::u16string_view word);
 /// Gives each word a number, because numbers can be compared quickly. Blanks after a word make no difference.
 class Dictionary {
 public:
+    explicit Dictionary(Grain grain = Grain::Words) : grain(grain) {}
+
+    const Grain grain; ///< of its words
+
     Number operator[](std::u16string_view word) {
         return m_numbers.try_emplace(bare(word), static_cast<Number>(m_numbers.size())).first->second;
     }

@@ -182,11 +182,24 @@ TEST(NoteMerge, PutsEachWordOfLongTextsInOnce) {
     EXPECT_TRUE(merged == expected) << merged.size() << " words in place of " << expected.size();
 }
 
+/// In a script without spaces a long note has more words than can be compared quickly.
+TEST(NoteMerge, KeepsEachLineOfANoteWithVeryManyWordsOnce) {
+    std::u16string text;
+    for (char16_t line = 0; line < 2500; ++line)
+        text += std::u16string(39, char16_t(0x4e00 + line)) + u'\n';
+    auto mine = text, theirs = text;
+    mine.insert(400, u"mine\n");
+    theirs.insert(4000, u"theirs\n");
+    theirs.erase(0, 40);
+    const auto merged = merge_texts(text, mine, theirs);
+    EXPECT_TRUE(merged == theirs.insert(360, u"mine\n"));
+}
+
 /// Many parts between words that both have, and nothing but the same few words in each.
 TEST(NoteMerge, WhatSomebodyWritesToBeSlowCostsLittle) {
     std::mt19937 dice(1);
     std::u16string texts[2];
-    for (char16_t part = 0; part < 75; ++part)
+    for (char16_t part = 0; part < 55; ++part)
         for (auto& text : texts) {
             text += char16_t(0x5000 + part);
             for (int word = 0; word < 1300; ++word)
