@@ -405,10 +405,12 @@ TEST_F(OutboxTest, ALargeGroupIsToldToThoseWhoAreOffline) {
 TEST_F(OutboxTest, EndsAStatusWhoseTimeIsOver) {
     MyStatus status;
     status.text = "Back soon";
-    status.text_until = now_ms() + 100;
+    status.text_until = now_ms() + 3'600'000;
     ASSERT_TRUE(operations::set_status(ada, status).wait());
     ada.expect<events::MyStatusChanged>([](auto& event) { return event.status.text == "Back soon"; });
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    status.text_until = now_ms();
+    ASSERT_TRUE(ada->state().store->write(
+        [&](sqlite::Connection& db) { return Store::set_meta(db, "status", bytes_of(status.to_json())); }));
     ada->start();
     ada.expect<events::MyStatusChanged>([](auto& event) { return !event.status.text; });
     EXPECT_TRUE(eventually([&] {

@@ -96,9 +96,9 @@ TEST_F(OfficialClients, ComeBackWithoutSilenceWhenTheirFirstTokenHasExpired) {
     ben.tell("say I am back");
     ASSERT_TRUE(anna.notices({{"t", "data"}, {"who", "ben"}, {"text", "I am back"}})) << anna.log();
     EXPECT_EQ(anna.log().find(R"("t":"left")"), std::string::npos) << anna.log();
-    // It would have noticed silence.
-    EXPECT_EQ(anna.log().find(R"("hertz":0)", anna.log().find(R"("hertz":660)")), std::string::npos)
-        << anna.log();
+    // His sound never ended: it would have begun again.
+    const std::string_view begins = R"({"t":"sound","who":"ben")";
+    EXPECT_EQ(anna.log().find(begins), anna.log().rfind(begins)) << anna.log();
 }
 
 TEST_F(OfficialClients, GoOnWhenTheNetworkLosesPackets) {
