@@ -34,7 +34,7 @@ Account::~Account() { close(); }
 
 std::string Account::add_chat(const Chat& chat) {
     const auto number = std::to_string(++m_people);
-    const auto now = QDateTime::currentMSecsSinceEpoch();
+    static const auto now = QDateTime::currentMSecsSinceEpoch();
     auto row = ConversationRow::make("chat-" + number, chat.kind, "person-" + number, now);
     // Chats added first are the most recent.
     row.last_ts = now - std::int64_t{m_people} * 1000 - std::int64_t{chat.days_ago} * 86'400'000;
@@ -94,7 +94,10 @@ void Account::unlock(const std::string& pin) {
     auto* lock_screen = m_shell->lock_screen();
     ASSERT_TRUE(lock_screen);
     lock_screen->type(QString::fromStdString(pin));
-    wait_until([&] { return m_shell->home() || !lock_screen->status().isEmpty(); });
+    wait_until([&] {
+        return m_shell->home() ||
+               (!lock_screen->status().isEmpty() && !lock_screen->status().startsWith("Opening"));
+    });
 }
 
 void Account::wait_until(const std::function<bool()>& condition) {

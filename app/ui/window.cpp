@@ -57,6 +57,8 @@ void forget_views_of_other_builds() {
 /// window doesn't wait for it.
 void read_font_list() {
     QThreadPool::globalInstance()->start([] { QFontDatabase::families(); });
+    // Qt ends a program that reads them after its QGuiApplication is gone.
+    qAddPostRoutine([] { QThreadPool::globalInstance()->waitForDone(); });
 }
 
 /// Without a graphics card, the processor emulates OpenGL. Qt's software renderer then opens a window in a
