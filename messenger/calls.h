@@ -58,9 +58,8 @@ struct Call {
     bool speaking = false;
     float level = 0;
     bool camera = false;
-    bool sound = false; ///< the sound of a program is being shared
-    std::optional<std::string>
-        sound_app{}; ///< the name of the program; nothing if all of the PC's sound is shared
+    bool sound = false;                         ///< the sound of a program is being shared
+    std::optional<std::string> sound_app{};     ///< the program; nothing: all of the PC's sound
     std::optional<std::string> shared_screen{}; ///< the ScreenSource that is being shared
     std::vector<CallMember> members{};          ///< the other participants who are present
     bool operator==(const Call&) const = default;

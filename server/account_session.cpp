@@ -166,7 +166,7 @@ void AccountSession::send(const json::Object& frame) {
     const std::string_view refusal = kind == "sync" ? "rate" : "offline";
     if (seems_online(AccountId(to)))
         return pass_on(AccountId(to), kind, body) ? confirm(rid) : refuse(rid, refusal);
-    refuse(rid, refusal); // first, so that the time until then tells nothing either
+    refuse(rid, refusal); // refused first, so that the time this takes doesn't reveal anything either
     pass_on(AccountId(to), kind, body);
 }
 

@@ -2,8 +2,8 @@
 
 #include "core/json.h"
 #include "core/try.h"
-#include "server/limits.h"
 #include "server/media/tcp_port.h"
+#include "server/server_limits.h"
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>

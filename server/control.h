@@ -22,7 +22,7 @@ namespace velmo::server {
 ///     call-break PARTICIPANT            break somebody's connection to the media server
 ///     call-move PARTICIPANT             only let their sound and pictures through from another address
 ///     call-outdate                      expire the tokens with which people joined calls
-///     limit NAME VALUE                  one of server/limits.h
+///     limit NAME VALUE                  one of server/server_limits.h
 ///     tier free|paid
 ///     stored                            the waiting messages, as a list
 class ControlPort {

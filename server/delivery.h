@@ -1,5 +1,5 @@
 #pragma once
-#include "server/connection.h"
+#include "server/client_connection.h"
 #include "server/message_store.h"
 
 #include <memory>

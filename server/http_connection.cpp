@@ -1,6 +1,6 @@
 #include "server/http_connection.h"
 
-#include "server/web_socket.h"
+#include "server/web_socket_service.h"
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/use_awaitable.hpp>

@@ -1,7 +1,7 @@
 #include "server/message_store.h"
 
 #include "core/ids.h"
-#include "server/limits.h"
+#include "server/server_limits.h"
 
 #include <charconv>
 

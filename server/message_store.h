@@ -42,7 +42,8 @@ public:
     static const char* const schema;
     explicit MessageStore(DatabaseQueue& database) : m_database(database) {}
 
-    /// With a limit: the recipient looks offline to the sender, for whom the message counts.
+    /// A limit is given if the recipient seems to be offline to the sender. The message then counts towards
+    /// it.
     void deposit(StoredMessage message, std::optional<std::int64_t> offline_per_day, Done<Deposit> done);
     /// So much waits for the disk that nothing more should be taken in.
     bool is_behind() const { return m_waiting_bytes > most_waiting_bytes; }

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/identity.h"
 #include "core/text_op.h"
-#include "server/connection.h"
+#include "server/client_connection.h"
 
 #include <unordered_map>
 #include <utility>

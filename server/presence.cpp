@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::chrono::minutes remembered_for{2};
 constexpr std::size_t most_lists = 1000;
-constexpr std::size_t most_accounts = 100'000; ///< in all these lists together
+constexpr std::size_t most_accounts = 100'000; ///< in all remembered lists together
 
 } // namespace
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "core/identity.h"
-#include "server/connection.h"
+#include "server/client_connection.h"
 
 #include <chrono>
 #include <cstddef>
@@ -10,23 +10,23 @@
 
 namespace velmo::server {
 
-/// Who is online, and who hears of it: people who watch each other. To everybody else they always look
-/// offline, even in the server's answers to what is sent to them. Otherwise a stranger who knows somebody's
-/// id could keep a diary of when they are there. People whom somebody watches still see by these answers that
-/// they are there while they are invisible.
+/// Who is online, and who may know it: only people who watch each other. To everybody else, an account always
+/// seems to be offline, even in the server's answers to what they send. Otherwise, a stranger who knows an
+/// account's id could record when its owner is online. People whom somebody watches can still find out in
+/// this way while they are invisible.
 class Presence {
 public:
     using Accounts = std::unordered_set<AccountId>;
 
-    /// Somebody has signed in. If they had before, others notice nothing. Until they say whom they watch, the
-    /// list from a moment ago counts.
+    /// Somebody has signed in. If they were signed in before, others don't notice anything. Until they say
+    /// whom they watch, the list from their previous connection counts.
     void enter(Connection& connection, const AccountId& account);
     void leave(const AccountId& account);
 
     /// Replaces the accounts that somebody watches. Who is online among them is reported once, and those who
     /// were waiting for it hear of the watcher.
     void watch(const AccountId& watcher, Accounts accounts);
-    /// Whether somebody is connected and watches that account, which may know that they are there.
+    /// Whether somebody is connected and watches that account, which may then know that they are online.
     bool watches(const AccountId& watcher, const AccountId& account) const;
 
     /// Tells those who may know, when that is news.
@@ -38,7 +38,7 @@ private:
         Accounts watched{};
         bool is_new = true; ///< and hasn't said whom they watch: the list is that of the connection before
     };
-    /// The list of somebody whose connection has ended, perhaps only for a moment.
+    /// The list of somebody whose connection has ended, in case they return in a moment.
     struct Remembered {
         AccountId watcher;
         Accounts watched;

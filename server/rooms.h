@@ -1,8 +1,8 @@
 #pragma once
 #include "core/identity.h"
-#include "server/call_media.h"
-#include "server/connection.h"
-#include "server/limits.h"
+#include "server/call_hosting.h"
+#include "server/client_connection.h"
+#include "server/server_limits.h"
 
 #include <boost/asio/steady_timer.hpp>
 

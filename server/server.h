@@ -1,7 +1,7 @@
 #pragma once
 #include "server/hooks.h"
-#include "server/limits.h"
 #include "server/media_server.h"
+#include "server/server_limits.h"
 
 #include <cstdint>
 #include <expected>

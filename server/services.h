@@ -8,7 +8,7 @@
 #include "server/presence.h"
 #include "server/rooms.h"
 #include "server/server.h"
-#include "server/stickers.h"
+#include "server/sticker_folders.h"
 #include "server/visits.h"
 
 #include <chrono>

@@ -347,7 +347,7 @@ constexpr const char* index_for_newest_messages = "CREATE INDEX message_ts_id ON
 
 constexpr const char* parked_envelopes = "ALTER TABLE outbox ADD COLUMN parked BOOLEAN NOT NULL DEFAULT 0";
 
-/// The last text that others had too; the differences are the user's own.
+/// The last text that others had, too. What differs from it was written by the user.
 constexpr const char* common_text_of_notes =
     "ALTER TABLE sharedNote ADD COLUMN common TEXT NOT NULL DEFAULT ''";
 
@@ -501,18 +501,18 @@ FROM message LEFT JOIN file ON file.id = message.fileId
 WHERE message.type IN ('text', 'file', 'poll');
 )sql";
 
-/// Those of one person, who may only have so many to messages that haven't come. The other index is no more
-/// than the beginning of the table's key.
+/// Finds the reactions of one person, because the number of those that wait for their message is limited. The
+/// index that this drops only repeated the beginning of the table's key.
 constexpr const char* index_for_reactions = R"sql(
 CREATE INDEX reaction_author ON reaction(author);
 DROP INDEX reaction_msg;
 )sql";
 
-/// When those who went out of a group had been added: whoever lists them with that time doesn't know yet that
-/// they are gone.
+/// When people who are no longer in a group were last added. If a record lists them with that time, its
+/// author doesn't know yet that they are gone.
 constexpr const char* last_arrivals_in_groups = "ALTER TABLE groupPerson ADD COLUMN addedAt INTEGER";
 
-/// What the senders of received messages still have to hear.
+/// Receipts that the senders of messages haven't received yet.
 constexpr const char* untold_receipts = R"sql(
 CREATE TABLE untoldReceipt (
     msg TEXT PRIMARY KEY NOT NULL REFERENCES message(id) ON DELETE CASCADE,
@@ -522,14 +522,14 @@ CREATE TABLE untoldReceipt (
 CREATE INDEX untoldReceipt_account ON untoldReceipt(account);
 )sql";
 
-/// Of the names that somebody gave themselves, the newest counts.
+/// Lets the newest of the names count that somebody gave themselves.
 constexpr const char* times_of_names = R"sql(
 ALTER TABLE knownPeer ADD COLUMN namedAt INTEGER NOT NULL DEFAULT 0;
 INSERT OR IGNORE INTO knownPeer(account, name, seenAt)
 SELECT m.account, m.name, 0 FROM member m JOIN conversation c ON c.id = m.conv WHERE NOT c.invite AND m.name <> '';
 )sql";
 
-/// Somebody may give a message or file the id that another one's has (messenger/records/sent_ids.h).
+/// Somebody may give a message or file the same id as somebody else's (see messenger/records/sent_ids.h).
 constexpr const char* ids_as_sent = R"sql(
 ALTER TABLE message ADD COLUMN sentId TEXT;
 ALTER TABLE message ADD COLUMN answered TEXT;
@@ -538,8 +538,8 @@ CREATE INDEX message_sentId ON message(sentId) WHERE sentId IS NOT NULL;
 CREATE INDEX file_sentId ON file(sentId) WHERE sentId IS NOT NULL;
 )sql";
 
-/// What members say that others wrote whom the user hasn't met yet, and since when a group is as good as new
-/// to the user, who deleted it.
+/// Records that members passed on from people whom the user hasn't met yet, and the time up to which the user
+/// has deleted a group.
 constexpr const char* groups_against_inventions = R"sql(
 CREATE TABLE earlyRecord (
     conv TEXT NOT NULL,
@@ -556,7 +556,8 @@ CREATE TABLE deletedGroup (
 );
 )sql";
 
-/// A copy says itself what its writer deleted. Those that came wait here until they are in the text.
+/// Copies of notes that haven't been merged into the text yet. They say themselves which words their writers
+/// deleted.
 constexpr const char* copies_of_notes = R"sql(
 DROP TABLE noteVersion;
 CREATE TABLE noteCopy (

@@ -116,13 +116,12 @@ public:
     /// How long people wait for each other.
     struct Patience {
         std::chrono::milliseconds for_answer = std::chrono::seconds(60);
-        std::chrono::milliseconds ringing =
-            std::chrono::seconds(70); ///< if the caller doesn't say anything more
-        std::chrono::milliseconds in_empty_room =
-            std::chrono::seconds(10); ///< if the others should be there, but aren't
-        /// after the others have declared the call over
+        std::chrono::milliseconds ringing = std::chrono::seconds(70); ///< if the caller says nothing more
+        /// If the others should be there, but aren't.
+        std::chrono::milliseconds in_empty_room = std::chrono::seconds(10);
+        /// After the others have declared the call over.
         std::chrono::milliseconds alone = std::chrono::seconds(4);
-        /// after the only other person has disappeared
+        /// After the only other person has disappeared.
         std::chrono::milliseconds deserted = std::chrono::minutes(1);
     };
     Patience patience;

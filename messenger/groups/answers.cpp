@@ -39,9 +39,11 @@ constexpr std::int64_t first_minutes = 5 * minute;
 constexpr std::int64_t last_moments = 30 * second;
 /// Before trying again to reach somebody who doesn't seem to be online.
 constexpr std::chrono::minutes absence{10};
-/// Before a letter to somebody who never seems to be online is left with the server.
+/// How long to look for somebody who never seems to be online. After that, their letter is left with the
+/// server.
 constexpr std::int64_t longest_search = day;
-/// When such a letter is due: only if its recipient is seen after all. Then its full form goes, too.
+/// The due time of a letter that was left with the server. Its full form is only sent if the recipient comes
+/// online after all.
 constexpr auto when_online = std::numeric_limits<std::int64_t>::max();
 
 constexpr std::string_view of_person = " WHERE conv = ? AND account = ?";
@@ -120,7 +122,7 @@ sqlite::Result<void> make_due_answers(MessengerState& state, sqlite::Connection&
     return {};
 }
 
-/// The state of the group for people who aren't in it: it says only that.
+/// The record for people who aren't in the group. It says nothing except that.
 Envelope without_others(const ConversationRow& group, std::int64_t ts, const Member& owner) {
     auto letter = record_about(group.id, ts);
     letter.members = {owner};
@@ -159,11 +161,11 @@ std::string name_of(const GroupNewsRow& news) {
     return fmt::format("{}{}{}", news.conv, news.account, *news.ts);
 }
 
-/// The letters whose recipients didn't seem to be there when they were last sent, and when that was.
+/// Letters whose recipients didn't seem to be online when they were last tried, and when that was.
 using Absences = std::map<std::string, std::chrono::steady_clock::time_point>;
 
-/// The next letter for somebody who may be online, after those that were tried already. Whoever is online for
-/// certain doesn't wait for the others.
+/// The next letter for somebody who may be online, except for those that were tried already. Letters to
+/// people who are certainly online come first.
 sqlite::Result<std::optional<Letter>> next_letter(MessengerState& state, sqlite::Connection& db,
                                                   const std::vector<std::string>& tried,
                                                   const Absences& absences) {
@@ -199,17 +201,18 @@ awaitable<bool> deliver(std::shared_ptr<MessengerState> state, const Letter& let
     const auto sealed = seal_message(bytes_of(letter.content->to_json()), state->identity, letter.key, to);
     if (!sealed)
         co_return false;
-    // It is kept for its recipient, but goes only while they are there: the server lets nobody write much to
-    // people who are offline. Those who are invisible, or blocked by the user, show that by what is passed on
-    // at once or never. Those who have blocked the user, or left, get it that way as well, but always look
-    // offline.
+    // The letter is sent as a message that the server stores, but only to people who are connected, because
+    // the server limits what it stores for the others. People who are invisible, or whom the user has
+    // blocked, seem to be offline. Whether they are connected shows when a "sync" envelope, which isn't
+    // stored, gets through. People who have blocked the user or left the group receive it in this way too,
+    // but never seem to.
     if (!state->presence.is_online(to) && !co_await state->net.send_envelope(to, "sync", *sealed))
         co_return false;
     co_return (co_await state->net.send_envelope(to, "msg", *sealed, {{"notify", false}})).has_value();
 }
 
-/// Leaves the short form of a letter with the server when its recipient hasn't been seen for long. Otherwise
-/// it would be sent for ever to those who always look offline.
+/// If the recipient hasn't been online for a long time, leaves a short form of the letter with the server.
+/// Otherwise it would be sent again and again to people who always seem to be offline.
 void leave_with_server(MessengerState& state, const Letter& letter) {
     const auto& [news, content, key] = letter;
     const auto limits = state.net.limits();
@@ -246,7 +249,7 @@ awaitable<void> tell_those_online(std::shared_ptr<MessengerState> state, Absence
         std::ignore = state->store->write([&](sqlite::Connection& db) { return note_told(db, news); });
         was_told = true;
     }
-    if (was_told) // who isn't in the group any more needn't see when the user is online
+    if (was_told) // somebody who is no longer in the group shouldn't see when the user is online
         refresh_watch(*state);
 }
 

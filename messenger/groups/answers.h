@@ -49,7 +49,7 @@ sqlite::Result<void> tell_later(sqlite::Connection& db, const ConversationRow& g
                                 const AccountId& account, const Bytes& key);
 
 /// Creates answers when they are due and delivers them to people who are online, for as long as the messenger
-/// runs. Those who haven't been seen for a day find a short one on the server.
+/// runs. For people who haven't been seen for a day, a short one is left on the server.
 awaitable<void> answer_loop(std::shared_ptr<MessengerState> state);
 
 } // namespace velmo::groups

@@ -70,8 +70,7 @@ void note_given_out(MessengerState& state, const std::string& group) {
     const auto messages = state.store->read([&](sqlite::Connection& db) {
         return db.all<std::string>(
             "SELECT id FROM (SELECT DISTINCT msgId FROM outbox) "
-            "CROSS JOIN message ON id = msgId WHERE conv = ?", // starts from the outbox, because few messages
-                                                               // are waiting and many aren't
+            "CROSS JOIN message ON id = msgId WHERE conv = ?", // few messages wait in the outbox
             group);
     });
     for (const auto& message : messages.value_or(std::vector<std::string>()))

@@ -196,7 +196,7 @@ sqlite::Result<void> look_into_claim(const Incoming& in, const ConversationRow& 
     if (groups::role_of(*groups::find(*record.members, in.sender)) != GroupRole::Owner)
         return {};
     TRY(early::keep_claim(in));
-    if (group.invite) // strangers would learn that the user is there
+    if (group.invite) // asking would tell strangers that the user is online
         return {};
     TRY(groups::ask_owner(in.state, in.db, group));
     in.after.wake_outbox();

@@ -28,8 +28,7 @@ sqlite::Result<Envelope> goodbye(MessengerState& state, sqlite::Connection& db, 
     if (listener && !find(others, *listener))
         std::erase_if(others, [](const auto& member) { return role_of(member) != GroupRole::Owner; });
     for (auto& member : others)
-        member.name.reset(); // the others know it, and it would make the message too large for people who are
-                             // offline
+        member.name.reset(); // known there, and too large for people who are offline
     letter.members = std::move(others);
     return letter;
 }

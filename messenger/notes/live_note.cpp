@@ -19,7 +19,7 @@ namespace velmo::notes {
 namespace {
 
 constexpr auto pause_before_saving = std::chrono::milliseconds(800);
-/// Who types without a pause has the text stored all the same.
+/// After this many checks, the text is stored even if the user is still typing.
 constexpr int most_pauses = 5;
 
 std::uint32_t colour_of(std::string_view account) {
@@ -110,7 +110,7 @@ void LiveNote::take(const json::Object& frame) {
     if (frame.text("t") == "pad-people") {
         std::lock_guard merging(m_merging);
         std::unique_lock lock(m_lock);
-        learn(lock); // what those know who were there until now
+        learn(lock); // what the people who were there until now know
         const auto outcome = m_session.take(frame, state->account());
         learn(lock); // and who are there now
         return follow(*state, outcome, std::move(lock));

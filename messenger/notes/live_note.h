@@ -14,8 +14,8 @@ class MessengerState;
 
 namespace velmo::notes {
 
-/// An open note: its session, the lock for that, its connection to the server, and its place in the account's
-/// data. The lock is never held while the data is read or written.
+/// An open note: its session and the lock for that, its connection to the server, and its place in the
+/// account's data. The lock is never held while the data is read or written.
 class LiveNote : public std::enable_shared_from_this<LiveNote> {
 public:
     LiveNote(const std::shared_ptr<MessengerState>& state, std::string conversation, std::string pad);
@@ -23,22 +23,24 @@ public:
     const std::string conversation;
     const std::string pad;
 
-    /// Reads the stored text, unless somebody has.
+    /// Reads the stored text, unless that has already happened.
     Result<> load();
-    /// A window shows the note, and doesn't any more: then others get what the user has changed.
+    /// Call these when a window starts and stops showing the note. Afterwards, others receive what the user
+    /// has changed.
     void show();
     void hide();
-    /// Asks the server for a note that a window shows, once in each of its sessions.
+    /// Asks the server for the note if a window shows it, once in each session with the server.
     void join();
     /// Call this when a session with the server has ended.
     void disconnect();
     void take(const json::Object& frame);
     /// Records that the server has answered the last join. The answer itself is processed soon after.
     void note_answer();
-    /// Puts in the copies that others sent. Whether they still have to hear of something.
+    /// Merges the copies that others have sent. Returns whether others still have to be told about the
+    /// result.
     bool take_copies();
-    /// For whoever has opened it. Stores the text, and sends it to the others unless a window still shows it.
-    /// Until then it can be opened again.
+    /// Call this when the note is closed. Stores the text and sends it to the others, unless a window still
+    /// shows the note. Until that is done, the note can be opened again.
     void leave();
 
     std::u16string text();
@@ -65,28 +67,30 @@ private:
     Result<> merge_copies(MessengerState& state);
     enum class Others : std::uint8_t { Hear, HearLater };
     Result<> save(MessengerState& state, Others others);
-    /// Works out what others know by now, without the lock: the window needn't wait.
+    /// Works out what the others know by now. Releases the lock for that, so that the window doesn't have to
+    /// wait.
     void learn(std::unique_lock<std::mutex>& lock);
     /// As it is now.
     StoredNote now();
 
-    const std::weak_ptr<MessengerState> m_state; ///< a window may keep the note for longer than that
-    std::mutex m_merging; ///< locked first: what comes from two sides at once would stand there twice
+    const std::weak_ptr<MessengerState> m_state; ///< a window may keep the note for longer
+    /// Locked before m_lock. Without it, words that arrive in two ways at once would be inserted twice.
+    std::mutex m_merging;
     StoredNote m_stored;
-    std::vector<std::int64_t> m_taken; ///< copies that are in the text, and not yet in the stored one
+    std::vector<std::int64_t> m_taken; ///< copies that are in the text, but not in the stored one yet
     std::atomic<bool> m_is_loaded = false;
     std::atomic<int> m_windows = 0;
     mutable std::mutex m_lock;
     Session m_session;
     std::optional<std::string> m_joined_in; ///< the server's session
-    bool m_awaits_answer = false;           ///< from there; one that has come may wait to be taken in
+    bool m_awaits_answer = false;           ///< the answer may have arrived, but not been processed yet
     int m_users = 0;                        ///< guarded by the lock of LiveNotes
     std::atomic<std::uint64_t> m_changes = 0;
     std::atomic<bool> m_saving = false;
     std::atomic<bool> m_joining = false;
 };
 
-/// The note of a chat, for whoever leaves it again. None for chats without one.
+/// Opens the note of a chat; the caller must call leave() later. Null for chats without a note.
 Result<std::shared_ptr<LiveNote>> open(MessengerState& state, std::string_view conversation);
 
 } // namespace velmo::notes

@@ -24,10 +24,11 @@ public:
     std::shared_ptr<LiveNote> find(std::string_view pad) const;
     std::shared_ptr<LiveNote> of(std::string_view conversation) const;
     std::vector<std::shared_ptr<LiveNote>> all() const;
-    /// Gives the one that is open already, or was until a moment ago and isn't stored yet.
+    /// Returns the note that is already open, or that was closed a moment ago and isn't stored yet, instead
+    /// of a second one.
     std::shared_ptr<LiveNote> open(std::shared_ptr<LiveNote> note);
     void close(LiveNote& note);
-    /// Once it is stored, unless it was opened again.
+    /// Call this once the closed note is stored. Does nothing if it was opened again.
     void remove(const LiveNote& note);
 
     /// Call this when a note is closed before the server has answered its join. That answer may still arrive

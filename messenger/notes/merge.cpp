@@ -21,12 +21,12 @@ constexpr std::size_t most_words = 150'000;
 
 Grain grain_for(std::size_t words) { return words > most_words ? Grain::Lines : Grain::Words; }
 
-/// Also those that are deleted.
+/// Also those that are deleted. A place where some are costs as much as several words.
 std::size_t count_all(const Version& version) {
     auto count = count_words(version.text);
     for (const auto& part : version.known.parts())
         if (const auto* deleted = std::get_if<Insert>(&part))
-            count += count_words(deleted->units);
+            count += 5 + count_words(deleted->units);
     return count;
 }
 
@@ -34,7 +34,7 @@ std::size_t count_all(const Version& version) {
 std::vector<Word> read(const Version& version, Dictionary& dictionary) {
     const std::u16string_view text = version.text;
     std::vector<Word> words;
-    words.reserve(count_words(text, dictionary.grain));
+    words.reserve(count_words(text, dictionary.grain) + version.known.parts().size());
     std::size_t at = 0;
     auto last = none; // in its line
     bool begins_line = true;

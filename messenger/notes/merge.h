@@ -4,38 +4,39 @@
 #include <string>
 #include <string_view>
 
-/// Joining texts of a shared note that came apart. Words are what counts, so that nobody's end up inside
-/// another. Two texts of 100,000 characters take 20 ms.
+/// Merges texts of a shared note that were edited separately. This works word by word, so that nobody's text
+/// ends up inside somebody else's word. For two texts of 100,000 characters, it takes 20 ms.
 namespace velmo::notes {
 
-/// A text, and what its writer did to the one that others know.
+/// A text, together with what its writer did to the text that others know.
 ///
-/// A word that only one of two texts has is either new there, or was deleted in the other. So whoever deletes
-/// a word goes on to know it, and says so to whoever gets the text.
+/// If only one of two texts has a word, it is either new there or was deleted in the other one. To tell these
+/// apart, somebody who deletes a word remembers it, and includes it when sending the text.
 struct Version {
     std::u16string text;
-    /// Makes of the text what others know: without the new words, and with all that were deleted.
+    /// Turns the text into the one that others know: removes the new words and adds the deleted ones.
     TextOp known;
 
     bool operator==(const Version&) const = default;
 };
 
-/// A text of which others know every word.
+/// A text that others know completely.
 Version known_version(std::u16string text);
 /// The same version, now that others know it.
 Version told(const Version& version);
-/// What somebody made of a version that others know.
+/// The result of changing a version that others know.
 Version changed(const Version& before, std::u16string_view text);
-/// The same for a text of which nobody says what was deleted: what it lacks, its writer may never have had.
+/// The same for a text that comes without its deleted words. Words that are missing in it may never have been
+/// there.
 Version found(const Version& before, std::u16string_view text);
 
 /// Whether a text lacks words of another one that others know.
 bool lacks_known(const Version& version, const Version& other);
 
-/// Both texts in one: every word that either has, but for those that the other has deleted. Where they have
-/// the same words in another order, the first one's counts.
+/// Merges two texts: the result has every word of either text, except for those that the other one has
+/// deleted. If the same words are in a different order, that of the first text counts.
 Version merge(const Version& first, const Version& second);
-/// The first text without what is deleted in the second one, which adds no words.
+/// The first text without the words that the second one has deleted. Adds no words.
 Version without_deleted(const Version& first, const Version& second);
 
 /// Whether a text has a word that none of the others has.

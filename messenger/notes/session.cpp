@@ -81,8 +81,8 @@ std::set<std::size_t> begun_words(const TextOp& op, std::u16string_view text) {
     return begun;
 }
 
-/// The same edit, for a new word that begins like the one behind it: in front of that, not within it.
-/// Somebody else may be deleting that one.
+/// Moves a new word in front of a word that begins with the same letters, instead of into it: somebody else
+/// may be deleting that word.
 TextOp at_word_start(const TextOp& op, std::u16string_view text) {
     const auto& parts = op.parts();
     const auto* before = parts.size() > 1 ? std::get_if<Retain>(&parts[0]) : nullptr;
@@ -140,7 +140,7 @@ bool Session::leave() {
     m_unsent = m_unsent || (m_connected && m_pad.has_pending());
     const bool others_know = m_connected && !m_people.empty();
     disconnect();
-    if (others_know) // The last edit is on its way to them.
+    if (others_know) // The last edit is already on its way to the others.
         m_last->left = m_pad.text();
     return was_connected;
 }
@@ -149,7 +149,7 @@ void Session::disconnect() {
     if (m_connected) {
         m_last = there();
         m_last->is_over = true;
-        // What is on its way may arrive, and nobody says so.
+        // An edit that is still on its way may arrive, but nobody will confirm it.
         if (const auto& edit = m_pad.outstanding(); edit && !m_people.empty())
             m_last->sent = edit->apply(m_pad.server_text());
     }
@@ -180,10 +180,10 @@ std::optional<Lesson> Session::lesson() const {
 
 void Session::learn(Lesson lesson) {
     if (lesson.is_over != m_last.has_value())
-        return; // The note was closed in the meantime, which gives another lesson.
+        return; // the note was closed in the meantime, which resulted in another lesson
     m_visit = std::move(lesson.visit);
     m_known = std::move(lesson.known);
-    if (lesson.is_over) // What it offered since then is based on that.
+    if (lesson.is_over) // this is what the text offered since then is based on
         m_offer.known = m_known;
     m_has_learned = true;
     m_last.reset();
@@ -222,7 +222,7 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     m_visit->sent = m_visit->text;
     for (const auto& [key, person] : m_people)
         m_visit->people.insert(key);
-    // Whoever deleted the words tells so in a moment.
+    // The person who deleted the words will say so in a moment.
     if (!m_people.empty() && merged.in_doubt && !std::exchange(m_doubted, true))
         return {.people = true, .join = Outcome::Join::Soon};
     m_doubted = false;
@@ -235,7 +235,7 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     m_connected = true;
     m_pad.load(textop::utf16_to_string(arrival.text), arrival.revision, false);
     send(m_pad.local_edit(missing), outcome.frames);
-    // Again, since their carets are positions in the server's text.
+    // Read them again, since their carets are positions in the server's text.
     read_people(arrival.visitors, own_account);
     m_merging = m_pad.has_pending();
     m_has_learned = false;
@@ -309,7 +309,7 @@ Session::Outcome Session::others_wrote(const std::optional<TextOp>& applied) {
 
 Session::Outcome Session::settle(const Meeting& meeting, const std::optional<Merged>& merged) {
     if (!m_connected || m_pad.server_text() != meeting.before)
-        return {}; // The note was closed in the meantime.
+        return {}; // the note was closed in the meantime
     if (!merged)
         return others_wrote(server_edit(meeting.theirs, meeting.revision));
     const auto [change, missing] = with_typed(*merged, *meeting.mine.apply(meeting.before), m_pad.text());

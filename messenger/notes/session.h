@@ -16,7 +16,7 @@ namespace velmo::notes {
 /// replaces another one.
 class Session {
 public:
-    /// Known: what others know of the text.
+    /// `known` is what others know of the text.
     Session(std::string pad, std::u16string_view text, Version known);
 
     using Frames = std::vector<json::Object>;
@@ -28,7 +28,7 @@ public:
         bool people = false; ///< who is there, what they selected, or whether the server answered
         std::vector<std::string> newcomers{}; ///< accounts
         enum class Join : std::uint8_t { No, Now, Soon, Later } join = Join::No;
-        std::optional<Meeting> meeting{}; ///< which has to be settled before the next frame
+        std::optional<Meeting> meeting{}; ///< must be settled before the next frame is handled
     };
 
     /// Returns the frame that asks the server for the note. Until the answer arrives, nothing else is sent,
@@ -36,31 +36,33 @@ public:
     /// be told apart.
     json::Object join();
     bool joining() const { return m_joining; }
-    /// These leave a lesson() behind.
+    /// After both of these, there is a new lesson().
     void disconnect();
     /// Closes the note. Returns whether the server has to be told.
     bool leave();
     bool connected() const { return m_connected; }
 
-    /// The server's text comes in three steps, since merging may take long: what to merge, merge() without
-    /// the owner's lock, and load(). There is no lesson() left then.
+    /// The server's text is processed in three steps, since merging may take long: what to merge, merge()
+    /// without the owner's lock, and load(). Afterwards, there is no lesson() left.
     Versions versions(const Arrival& arrival) const;
     Outcome load(const Versions& versions, const Arrival& arrival, const Merged& merged,
                  std::string_view own_account);
 
-    /// Handles any other frame about this note. There is a lesson() to learn before somebody comes or goes,
-    /// and a new one after that.
+    /// Handles any other frame about this note. If it says that somebody comes or goes, learn the last
+    /// lesson() first; afterwards there is a new one.
     Outcome take(const json::Object& frame, std::string_view own_account);
-    /// Once it is clear whether two edits have to be merged.
+    /// Call this after a meeting of two edits, with the result of merging them. Nothing means that they can
+    /// simply be applied.
     Outcome settle(const Meeting& meeting, const std::optional<Merged>& merged);
 
-    /// What copies change in the text as it was. Goes on like something that the user wrote.
+    /// Applies what copies changed in the text, given as it was before. This is sent to others like something
+    /// that the user wrote.
     Outcome take_in(std::u16string_view before, TextOp change);
     /// What others know of the text.
     const Version& known() const { return m_known; }
     void set_known(Version known) { m_known = std::move(known); }
-    /// Whoever has the note open knows the server's text. In three steps as well, or in one. None: there is
-    /// nothing new.
+    /// Works out what others know, because everybody who has the note open knows the server's text. Like
+    /// load(), this can be done in three steps, or all at once. Returns nothing if there is nothing new.
     std::optional<Lesson> lesson() const;
     void learn(Lesson lesson);
     void note_known();
@@ -71,18 +73,19 @@ public:
     /// edit.
     std::optional<TextOp> take_edit();
     void select(std::optional<Selection> selection, Frames& frames);
-    /// Once others pause: an edit of theirs may have met the selection on its way, which then stands
-    /// elsewhere.
+    /// Call this when others pause. If one of their edits crossed the selection on its way, they may see it
+    /// in the wrong place.
     Frames repeat_selection();
 
-    /// Whether it falls to this PC to put in what comes from outside: one does it for all who are there.
+    /// Whether this PC should insert text that comes from outside. One of those who have the note open does
+    /// that for everybody.
     bool is_first() const { return m_is_first; }
 
     /// Whether `part` is only the beginning of a long note. Whoever opened the note sends the rest.
     static bool begins(std::u16string_view part, std::u16string_view whole);
 
     const std::u16string& text() const { return m_pad.text(); }
-    /// The text has changed here, by the user or a merge, and others were sent no copy since.
+    /// The text was changed here, by the user or by a merge, and hasn't been sent as a copy since.
     bool unsent() const { return m_unsent; }
     void set_unsent(bool unsent) { m_unsent = unsent; }
     /// Whether the text is too long for the server.
@@ -100,7 +103,7 @@ private:
     Outcome refused(std::string_view code);
     Outcome take_op(const json::Object& frame);
     Outcome acknowledged(std::uint64_t revision);
-    /// Records a change that the window doesn't know of yet.
+    /// Applies a change that the window doesn't know about yet.
     void take_in(const TextOp& op);
     void move_selections(const TextOp& op);
     /// Applies somebody else's edit, and returns it as it was applied here. Returns nothing if we are out of
@@ -117,18 +120,18 @@ private:
     PadState m_pad;
     Version m_known;
     std::optional<Visit> m_visit;
-    bool m_has_learned = false;   ///< what others know now that they are there
-    std::optional<Lesson> m_last; ///< from when the note was connected
+    bool m_has_learned = false;   ///< whether what others know has been updated since they joined
+    std::optional<Lesson> m_last; ///< the lesson from the time when the note was connected
     Offer m_offer;
-    bool m_doubted = false;         ///< whether the server was asked again since
-    std::optional<TextOp> m_unseen; ///< what the window hasn't taken in yet
+    bool m_doubted = false;         ///< whether the server has been asked again because of doubtful words
+    std::optional<TextOp> m_unseen; ///< changes that the window hasn't applied yet
     std::map<std::string, Person> m_people;
     std::optional<Selection> m_selection;
     std::optional<Selection> m_sent_selection;
     /// Revision of an incomplete text whose rest somebody seems to be sending.
     std::optional<std::uint64_t> m_unfinished;
-    /// Whether words from a merge are being sent. Somebody else may be sending the same words: from a copy
-    /// that both received, or because their writer has come back. Whoever is second then merges again.
+    /// Whether words from a merge are being sent. Others may be sending the same words, because they received
+    /// the same copy, or because the writer has returned. Whoever is second merges again.
     bool m_merging = false;
     /// Where the user's last edit ends, once the server has confirmed it.
     std::optional<std::int64_t> m_written_to;

@@ -14,13 +14,14 @@
 namespace velmo::notes {
 namespace {
 
-/// By this older programs know what a copy was made of.
+/// Tells older programs which text a copy was made from.
 std::string mark(std::string_view text) { return b64url(sha256(bytes_of(text))); }
 
-/// Tells copies for newcomers from all others. Older than any text, so older programs pass over them.
+/// Marks copies for newcomers. It is older than any text, so older programs ignore them.
 constexpr std::int64_t time_for_newcomers = 1;
 
-/// So much of what was deleted is remembered. Whoever has been away for long brings back the rest.
+/// How much deleted text is remembered, in UTF-16 units. Somebody who returns after a long time may bring
+/// back anything beyond that.
 constexpr std::size_t longest_memory = 60'000;
 
 std::string written(const TextOp& op) {
@@ -36,7 +37,8 @@ bool is_too_long(const Version& known) {
     return known.known.target_len() > known.text.size() + longest_memory;
 }
 
-/// A text that others know, with only what was deleted since somebody last sent everybody one.
+/// A text that others know, with only those deletions that were made since somebody last sent a copy to
+/// everybody.
 Version recent(std::u16string_view text, std::string_view common) {
     return told(changed(known_version(textop::string_to_utf16(common)), text));
 }
@@ -45,11 +47,11 @@ Version bounded(Version known, std::string_view common) {
     return is_too_long(known) ? recent(known.text, common) : known;
 }
 
-/// Says in a copy what its writer did. The server keeps only short ones for people who are offline: what was
-/// deleted long ago is left out where it would make one too long.
+/// Writes into a copy what its writer did. The server only stores short copies for people who are offline, so
+/// words that were deleted long ago are left out if the copy would be too long.
 void write_copy(Envelope& copy, const Version& version, const StoredNote& note) {
     copy.text = textop::utf16_to_string(version.text);
-    constexpr std::size_t around = 1'000; // what else is in an envelope
+    constexpr std::size_t around = 1'000; // for everything else in the envelope
     const auto fits = [&](const Version& said) {
         copy.state = written(said.known);
         const auto size = copy.text->size() + copy.state->size() + around;
@@ -60,13 +62,13 @@ void write_copy(Envelope& copy, const Version& version, const StoredNote& note) 
         copy.state.reset();
 }
 
-/// What its writer says that they did. Older programs only say which text they had before.
+/// The copy as a version. Older programs don't include what they deleted, only which text they had before.
 Version version_of(const Envelope& copy, const StoredNote& here) {
     Version version{.text = textop::string_to_utf16(copy.text.value_or("")), .known = {}};
     if (copy.state) {
         version.known = read(*copy.state);
         if (is_too_long(version))
-            version = known_version(std::move(version.text)); // No honest copy says as much.
+            version = known_version(std::move(version.text)); // no genuine copy remembers that much
         return version;
     }
     const auto text = textop::utf16_to_string(here.text);
@@ -158,11 +160,12 @@ sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<Accoun
 
 StoredNote with_copy(const StoredNote& note, const Envelope& copy) {
     const auto theirs = version_of(copy, note);
-    // A newcomer gets all its words from the server, or from another copy. What isn't here was deleted since.
+    // A newcomer receives all words from the server or from another copy, so any that are missing here were
+    // deleted since.
     const bool only_deletes = copy.ts == time_for_newcomers;
     const bool is_newest =
         !only_deletes && std::tie(copy.ts, *copy.text) > std::tie(note.updated_at, note.common);
-    // The newer one gives the order of the lines.
+    // The newer text determines the order of the lines.
     const auto both = [&](const Version& here) {
         if (only_deletes)
             return without_deleted(here, theirs);

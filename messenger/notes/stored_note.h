@@ -13,8 +13,7 @@ namespace velmo {
 class MessengerState;
 }
 
-/// Shared notes as the account's data keeps them. Everything with a database runs in the caller's
-/// transaction.
+/// Shared notes in the account's data. Functions that take a database run in the caller's transaction.
 namespace velmo::notes {
 
 struct StoredNote {
@@ -22,7 +21,7 @@ struct StoredNote {
     Version known;               ///< to others
     std::string common;          ///< the newest text that somebody sent to everybody
     std::int64_t updated_at = 0; ///< when
-    bool unsent = false;         ///< the text is another one, and others have to hear of it
+    bool unsent = false;         ///< the text has changed, and others must still be told
 
     bool operator==(const StoredNote&) const = default;
 };
@@ -35,20 +34,20 @@ sqlite::Result<void> save(sqlite::Connection& db, std::string_view conversation,
 sqlite::Result<std::optional<std::string>> pad_id(const MessengerState& state, sqlite::Connection& db,
                                                   std::string_view conversation);
 
-/// Fills in a copy of the text for everybody else in the chat, who know it then. It is newer than whatever it
-/// was made of, also when somebody's clock is wrong. Takes long for a long text.
+/// Fills in a copy of the text for everybody else in the chat, and records that they know it. It is newer
+/// than any text it was made from, even if somebody's clock is wrong. Takes a while for a long text.
 Envelope publish(Envelope copy, StoredNote& note);
-/// For somebody who has just opened the note, and gets its text from the server: tells them what was deleted.
-/// Otherwise their own text would bring it back.
+/// Makes a copy for somebody who has just opened the note. They have the text from the server, and the copy
+/// tells them what was deleted. Otherwise, their own text would bring it back.
 Envelope copy_for_newcomer(Envelope copy, const StoredNote& note);
-/// Whether a copy still waits for somebody.
+/// Whether a copy is still waiting to be sent to somebody.
 sqlite::Result<bool> awaits_copy(sqlite::Connection& db, std::string_view conversation,
                                  const AccountId& recipient);
-/// Queues a copy, in place of an older one that still waits.
+/// Queues a copy, replacing an older one that is still waiting.
 sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                 const Envelope& copy);
 
-/// The note once somebody's copy is in it.
+/// The note after merging somebody's copy.
 StoredNote with_copy(const StoredNote& note, const Envelope& copy);
 
 } // namespace velmo::notes

@@ -63,7 +63,7 @@ Merged merge(const Versions& versions, const Arrival& arrival) {
     const auto mine = changed(versions.known, versions.mine);
     const auto& [known, visit] = std::tie(versions.known, versions.visit);
     auto theirs = found(visit ? visit->sent : known, arrival.text);
-    if (visit) // What it lacks of that was deleted there.
+    if (visit) // Words of that version that are missing now were deleted there.
         theirs = merge(theirs, changed(visit->text, arrival.text));
     Merged merged{.text = merge(theirs, mine).text, .change = {}, .missing = {}, .there = {}};
     merged.change = diff(versions.mine, merged.text);

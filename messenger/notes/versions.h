@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-/// The texts that meet when the server answers who opens a note, or comes back to it.
+/// The texts that have to be merged when somebody opens a note or reconnects to it.
 namespace velmo::notes {
 
 /// Two positions in the text, the smaller one first.
@@ -36,39 +36,40 @@ struct Arrival {
 };
 std::optional<Arrival> arrival(const json::Object& frame);
 
-/// The server's text when this PC was last there. The server forgets a note when everybody has left.
+/// The server's text when this PC was last connected to the note. The server forgets a note when everybody
+/// has left.
 struct Visit {
     Version text;
-    Version sent;                   ///< the same with an edit that may have arrived
+    Version sent;                   ///< the same text with an edit that may have arrived
     std::set<std::string> people{}; ///< by the server's names
 };
 
-/// What others know once they have the server's text. That takes a moment to work out for a long one.
+/// What others know once they have the server's text. For a long text, this takes a moment to work out.
 struct Lesson {
     Visit visit;
     std::u16string server_text;
     bool others_are_there = false;
     Version known;
-    bool is_over = false;                 ///< this PC isn't there any more
+    bool is_over = false;                 ///< this PC isn't connected to the note any more
     std::optional<std::u16string> sent{}; ///< the server's text with an edit that was on its way
-    std::optional<std::u16string> left{}; ///< the text when the note was closed, which reaches those there
+    std::optional<std::u16string> left{}; ///< the text when the note was closed
 
     void work_out();
 };
 
-/// What the server is offered in case that it has no text.
+/// The text that the server gets from this PC if it has none.
 struct Offer {
     std::u16string text;
-    bool is_whole = false; ///< not only the beginning of a long one
-    Version known;         ///< to others at that time
+    bool is_whole = false; ///< not only the beginning of a long text
+    Version known;         ///< what others knew at that time
 };
 
 /// This PC's side of a merge.
 struct Versions {
     std::u16string mine;
     Version known;                ///< to others
-    std::optional<Visit> visit{}; ///< if it is still the same note there
-    std::optional<Offer> taken{}; ///< if the server had no text
+    std::optional<Visit> visit{}; ///< nothing if the server has forgotten that text since
+    std::optional<Offer> taken{}; ///< the text that was offered, if the server had none
 };
 
 struct Merged {
@@ -76,21 +77,21 @@ struct Merged {
     TextOp change;  ///< to be applied to the user's text
     TextOp missing; ///< to be applied to the server's text
     Version there;  ///< the server's text, with what is deleted from it
-    /// The server's text lacks words that others had. Whoever is there may have deleted them, or never had
-    /// them.
+    /// The server's text lacks words that others used to have. The people who are there may have deleted
+    /// them, or may never have had them.
     bool in_doubt = false;
 };
 Merged merge(const Versions& versions, const Arrival& arrival);
 
-/// Somebody else's edit that met the user's on its way.
+/// An edit by somebody else that crossed one of the user's on its way.
 struct Meeting {
-    std::u16string before; ///< the server's text that both change
+    std::u16string before; ///< the server's text before both edits
     TextOp theirs, mine;
     std::uint64_t revision = 0;
-    bool may_be_same = false; ///< others may be writing the same words, from the same copy
+    bool may_be_same = false; ///< others may be writing the same words, because they received the same copy
 };
-/// Nothing if both edits can simply be applied: no word would stand there twice, and none grow together since
-/// somebody deletes what stood between them.
+/// Returns nothing if both edits can simply be applied: no word would be repeated, and no two words would be
+/// joined because somebody deletes what is between them.
 std::optional<Merged> merge(const Meeting& meeting);
 
 } // namespace velmo::notes

@@ -8,9 +8,8 @@
 namespace velmo::notes {
 namespace {
 
-/// People who write apart use the same words. Between two old words, new ones count as the same only when one
-/// side has hardly anything else there: in few words nothing, but a long text stays the same with one more
-/// word.
+/// Undoes matches between new words that are probably a coincidence, because people who write separately use
+/// the same words. They only count if nearly all new words in that place match.
 void forget_chance(Pairs& pairs, std::span<const Word> first, std::span<const Word> second) {
     const auto are_new = [&](std::size_t one) {
         return first[one].state == Word::New && second[pairs.first[one]].state == Word::New;
@@ -38,7 +37,7 @@ void forget_chance(Pairs& pairs, std::span<const Word> first, std::span<const Wo
     }
 }
 
-/// Goes through what has no partner, and stops between two words that have one.
+/// Looks at all words without a partner, and stops wherever two words are partners.
 template <class Look, class Stop> void between_pairs(const Pairs& pairs, Look look, Stop stop) {
     std::array<std::size_t, 2> next{};
     while (true) {
@@ -53,8 +52,8 @@ template <class Look, class Stop> void between_pairs(const Pairs& pairs, Look lo
     }
 }
 
-/// Pairs up what has no partner yet, at each place between those that have one. Words of another kind are
-/// others, and those without one are left out.
+/// Finds partners for words that have none yet, separately for each place between existing pairs. Only words
+/// of the same kind match; words without a kind are left out.
 class Pairing {
 public:
     Pairing(std::span<const Word> first, std::span<const Word> second, const Dictionary& dictionary)
@@ -89,11 +88,11 @@ private:
         Number at = 0, number = 0;
     };
     std::array<std::span<const Word>, 2> m_words;
-    std::vector<Seen> m_seen; ///< where each word of either kind was last, and its number there
+    std::vector<Seen> m_seen; ///< by word and kind
     Number m_place = 0;
 };
 
-/// Somebody was in the middle of a word when others got it: one at each place.
+/// Finds a word that somebody had only begun when others received it, at most one in each place.
 void find_grown(Pairs& pairs, std::span<const Word> first, std::span<const Word> second) {
     struct Found {
         std::u16string_view text;
@@ -104,7 +103,7 @@ void find_grown(Pairs& pairs, std::span<const Word> first, std::span<const Word>
     };
     std::array<std::vector<Found>, 2> words;
     std::vector<std::pair<Number, Number>> grown;
-    /// The first word that somebody went on with on the other side.
+    /// The first word that was continued on the other side.
     const auto find = [&](std::size_t side) -> std::optional<std::pair<Number, Number>> {
         const auto& wholes = words[1 - side];
         for (const auto& [part, place] : words[side]) {
@@ -165,9 +164,9 @@ Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const D
 void find_moved(const Pairs& pairs, std::span<Word> first, std::span<Word> second,
                 const Dictionary& dictionary) {
     struct Places {
-        Number standing = 0;  ///< how often, with a partner or not
+        Number standing = 0;  ///< how often the word is in the text, with or without a partner
         Number deleted = 0;   ///< how often without one
-        Number stands = none; ///< the last place without one
+        Number stands = none; ///< the last place where it has no partner
     };
     std::vector<std::array<Places, 2>> words(dictionary.size());
     const auto look = [&](std::span<const Word> side, const Numbers& partners, std::size_t which) {
@@ -203,7 +202,7 @@ void find_moved(const Pairs& pairs, std::span<Word> first, std::span<Word> secon
             second[other.stands].state = Word::Elsewhere;
         }
     }
-    // What both have deleted at different places is remembered once.
+    // If both have deleted a word in different places, it is remembered only once.
     for (std::size_t i = 0; i < second.size(); ++i)
         if (auto& places = words[second[i].number]; second[i].state == Word::Deleted &&
                                                     pairs.second[i] == none && is_rare(places) &&

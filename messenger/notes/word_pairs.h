@@ -6,22 +6,22 @@
 #include <utility>
 #include <vector>
 
-/// Which words of two versions of a note are the same.
+/// Finds out which words of two versions of a note are the same.
 namespace velmo::notes {
 
 struct Word {
-    std::u16string_view text; ///< with the blanks behind it
-    Number number;            ///< in the dictionary of both versions
-    Number length_at_end = 0; ///< with the blanks that somebody left there where a line ends
+    std::u16string_view text; ///< including the blanks that follow
+    Number number;            ///< its number in the dictionary of both versions
+    Number length_at_end = 0; ///< its length with the blanks that somebody left at the end of a line
     enum State : std::uint8_t { New, Known, Deleted, Elsewhere } state = Known;
-    bool is_blank = false; ///< a line break with nothing in front of it
+    bool is_blank = false; ///< an empty line
 
     bool stands() const { return state == New || state == Known; }
     bool is_break() const { return is_line_break(text); }
     std::u16string_view at_end() const { return text.substr(0, length_at_end); }
 };
 
-/// For each word of one side its partner on the other, and back. They are in the same order on both.
+/// The partner of each word, for both sides. Pairs are in the same order on both sides.
 struct Pairs {
     Numbers first, second;
 
@@ -32,11 +32,12 @@ struct Pairs {
     void part(Number one) { second[std::exchange(first[one], none)] = none; }
 };
 
-/// First the words that stand in both texts, then between these the words that both have deleted, the line
-/// breaks, and what only one side has deleted.
+/// Matches the words that both texts have, then, between those, the words that both have deleted, the line
+/// breaks, and finally words that only one side has deleted.
 Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const Dictionary& dictionary);
 
-/// A word that is rare and stands elsewhere on the other side was moved there, or merged in another order.
+/// Marks rare words that have no partner, but appear elsewhere on the other side: they were moved, or merged
+/// in a different order.
 void find_moved(const Pairs& pairs, std::span<Word> first, std::span<Word> second,
                 const Dictionary& dictionary);
 

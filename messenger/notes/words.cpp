@@ -7,7 +7,7 @@
 namespace velmo::notes {
 namespace {
 
-/// ICU takes longer to say so.
+/// Asking ICU would take longer.
 bool is_blank(char16_t unit) {
     return unit < 0x80 ? unit == ' ' || (unit >= '\t' && unit <= '\r')
                        : !stands_alone(unit) && u_isUWhiteSpace(unit);

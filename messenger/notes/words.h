@@ -5,31 +5,31 @@
 #include <unordered_map>
 #include <vector>
 
-/// Splits texts into words, to find out what two versions have in common.
+/// Splits texts into words, in order to find out what two versions have in common.
 namespace velmo::notes {
 
 /// These point into the original text.
 using Words = std::vector<std::u16string_view>;
 
-/// Lines: each counts as one word. That is for texts with more words than anybody writes.
+/// Whether to split texts into words, or into whole lines that count as words: a text may have more words
+/// than anybody writes.
 enum class Grain : std::uint8_t { Words, Lines };
 
-/// Each with the blanks behind it. A line break is a word of its own, and scripts without spaces are taken by
-/// the character.
+/// Each word includes the blanks that follow it. A line break is a word of its own, and in scripts without
+/// spaces, each character is one.
 Words words_of(std::u16string_view text, Grain grain = Grain::Words);
-/// The first of them. The text isn't empty.
+/// The first word of a text that isn't empty.
 std::u16string_view first_word(std::u16string_view text, Grain grain = Grain::Words);
 std::size_t count_words(std::u16string_view text, Grain grain = Grain::Words);
 bool is_line_break(std::u16string_view word);
-/// Whether this is such a character.
+/// Whether this character belongs to a script without spaces.
 bool stands_alone(char16_t unit);
 
-/// Without blanks: a word stays the same when somebody writes on behind it.
+/// The word without blanks, which stays the same when somebody continues to write after it.
 std::u16string_view bare(std::u16string_view word);
 std::u16string_view space_behind(std::u16string_view word);
 
-/// Numbers words, since numbers are quick to compare: the same word always has the same one, whatever blanks
-/// stand behind it.
+/// Gives each word a number, because numbers can be compared quickly. Blanks after a word make no difference.
 class Dictionary {
 public:
     explicit Dictionary(Grain grain = Grain::Words) : grain(grain) {}
@@ -43,8 +43,8 @@ public:
     std::size_t size() const { return m_numbers.size(); }
 
 private:
-    /// Differs each time velmo runs, so that nobody can write a text whose words all get into each other's
-    /// way.
+    /// Differs each time velmo runs. Otherwise, somebody could write a text whose words all have the same
+    /// hash, which would be slow.
     struct Hash {
         std::size_t operator()(std::u16string_view word) const;
     };

@@ -296,7 +296,7 @@ awaitable<bool> arrive(std::shared_ptr<MessengerState> state, HeldBack& held_bac
     if (!worked(kept))
         co_return false;
     if (reason == "too_big")
-        state->wake_answers(); // the full form of a group's record
+        state->wake_answers(); // the full form of a group's record will follow
     if (*kept == Kept::Not)
         co_return refused(*state, entry, reason);
     if (*kept == Kept::Waiting)

@@ -10,7 +10,7 @@
 #include "platform/tests/temporary_folder.h"
 #include "rtc/signaling.h"
 #include "rtc/sound.h"
-#include "server/media/tests/official/member.h"
+#include "server/media/tests/official/official_member.h"
 #include "server/server.h"
 #include "store/store.h"
 

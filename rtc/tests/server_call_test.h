@@ -2,7 +2,7 @@
 #include "core/statements.h"
 #include "rtc/server_call.h"
 #include "rtc/tests/caller.h"
-#include "server/tests/client.h"
+#include "server/tests/test_client.h"
 
 namespace velmo::rtc {
 

@@ -1,8 +1,8 @@
 #include "server/media/member.h"
 
 #include "core/ids.h"
+#include "server/media/media_room.h"
 #include "server/media/random_text.h"
-#include "server/media/room.h"
 
 namespace velmo::forwarding {
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "core/media_messages.h"
-#include "server/media/stream.h"
+#include "server/media/packet_stream.h"
 
 namespace velmo::forwarding {
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "server/media/access_token.h"
-#include "server/media/room.h"
+#include "server/media/media_room.h"
 
 #include <map>
 

@@ -1,6 +1,6 @@
 #include "core/room.h"
 #include "server/tests/fixture.h"
-#include "server/tests/http.h"
+#include "server/tests/test_http.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>

@@ -1,5 +1,5 @@
 #include "server/tests/fixture.h"
-#include "server/tests/http.h"
+#include "server/tests/test_http.h"
 
 #include <fstream>
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/statements.h"
 #include "server/server.h"
-#include "server/tests/client.h"
+#include "server/tests/test_client.h"
 
 #include <gtest/gtest.h>
 
@@ -54,7 +54,7 @@ protected:
     static json::Object watch(std::initializer_list<AccountId> accounts) {
         return {{"t", "watch"}, {"accounts", json::Array(accounts.begin(), accounts.end())}};
     }
-    /// Connects somebody who watches these people: to anybody else they look offline.
+    /// Connects somebody who watches these people. To anybody else, they seem to be offline.
     TestClient connect(const Person& person, std::initializer_list<AccountId> watched) {
         auto client = connect(person);
         client.send(watch(watched));

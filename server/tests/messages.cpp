@@ -113,7 +113,7 @@ TEST_F(Messages, ObeyTheRulesOfTheirKind) {
               "bad_request");
 }
 
-/// Otherwise anybody who knows somebody's id could keep a diary of when they are there.
+/// Otherwise, anybody who knows an account's id could record when its owner is online.
 TEST_F(Messages, TellNobodyWhetherAStrangerIsThere) {
     const std::vector<json::Object> attempts = {
         message(ben.id, "1"),
@@ -128,7 +128,7 @@ TEST_F(Messages, TellNobodyWhetherAStrangerIsThere) {
         message(ben.id, "beyond the day's limit"),
     };
     server->hooks().set_limit("offline_per_day", 4);
-    /// All that the server says to somebody who makes these attempts, with the day's count.
+    /// Everything that the server answers to somebody who makes these attempts, including the day's count.
     const auto answers = [&](const Person& stranger) {
         auto from = connect(stranger, {ben.id});
         std::vector<std::string> heard;

@@ -2,7 +2,7 @@
 #include "core/room.h"
 #include "net/tests/scripted_server.h"
 #include "server/tests/fixture.h"
-#include "server/tests/http.h"
+#include "server/tests/test_http.h"
 
 #include <thread>
 

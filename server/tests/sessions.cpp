@@ -77,7 +77,8 @@ TEST_F(Sessions, OnlyWhoIsWatchedInTurnHearsAnything) {
     EXPECT_TRUE(watcher.hears_nothing());
 }
 
-/// A link that starts anew must not make somebody's friends fail for a moment.
+/// When somebody's connection is replaced by a new one, messages from their friends must not fail in the
+/// meantime.
 TEST_F(Sessions, ABrokenConnectionChangesNothingForWhoIsWatched) {
     auto watched = connect(anna, {ben.id});
     const json::Object call = {{"t", "send"}, {"to", ben.id}, {"kind", "call"}, {"body", sealed("hello")}};

@@ -1,7 +1,7 @@
 #include "platform/tests/network.h"
 #include "server/media/forwarder.h"
-#include "server/media/tests/official/member.h"
-#include "server/tests/http.h"
+#include "server/media/tests/official/official_member.h"
+#include "server/tests/test_http.h"
 
 #include <gtest/gtest.h>
 

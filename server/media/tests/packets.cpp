@@ -1,7 +1,7 @@
 #include "server/media/access_token.h"
 #include "server/media/description.h"
+#include "server/media/packet_stream.h"
 #include "server/media/rtcp.h"
-#include "server/media/stream.h"
 #include "server/media/stun.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,4 @@
-#include "server/media/room.h"
-
+#include "server/media/media_room.h"
 #include "server/media/quiet_library.h"
 
 #include <boost/asio/io_context.hpp>

@@ -1,4 +1,4 @@
-#include "server/web_socket.h"
+#include "server/web_socket_service.h"
 
 #include "server/media/plain_address.h"
 

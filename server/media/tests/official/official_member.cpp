@@ -1,4 +1,4 @@
-#include "server/media/tests/official/member.h"
+#include "server/media/tests/official/official_member.h"
 
 namespace velmo::test {
 

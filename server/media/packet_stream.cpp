@@ -1,4 +1,4 @@
-#include "server/media/stream.h"
+#include "server/media/packet_stream.h"
 
 #include <utility>
 

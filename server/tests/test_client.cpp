@@ -1,4 +1,4 @@
-#include "server/tests/client.h"
+#include "server/tests/test_client.h"
 
 #include "core/base64url.h"
 #include "core/statements.h"

@@ -1,4 +1,4 @@
-#include "server/stickers.h"
+#include "server/sticker_folders.h"
 
 #include "core/base64url.h"
 #include "core/hash.h"

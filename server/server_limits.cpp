@@ -1,4 +1,4 @@
-#include "server/limits.h"
+#include "server/server_limits.h"
 
 #include <array>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "server/tests/http.h"
+#include "server/tests/test_http.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>

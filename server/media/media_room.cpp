@@ -1,4 +1,4 @@
-#include "server/media/room.h"
+#include "server/media/media_room.h"
 
 #include "server/media/contains.h"
 #include "server/media/random_text.h"

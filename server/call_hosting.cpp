@@ -1,4 +1,4 @@
-#include "server/call_media.h"
+#include "server/call_hosting.h"
 
 #include "core/ids.h"
 #include "core/log.h"
