@@ -226,7 +226,8 @@ Session::Outcome Session::load(const Versions& versions, const Arrival& arrival,
     if (!m_people.empty() && merged.in_doubt && !std::exchange(m_doubted, true))
         return {.people = true, .join = Outcome::Join::Soon};
     m_doubted = false;
-    m_unsent |= !merged.missing.is_noop();
+    // Words that only the server still has may have been deleted elsewhere.
+    m_unsent |= !merged.missing.is_noop() || (m_people.empty() && !merged.change.is_noop());
 
     const auto [change, missing] = with_typed(merged, versions.mine, m_pad.text());
     Outcome outcome{.text = !change.is_noop(), .people = true};

@@ -177,7 +177,7 @@ StoredNote with_copy(const StoredNote& note, const Envelope& copy) {
                       .known = bounded(told(known), note.common),
                       .common = is_newest ? *copy.text : note.common,
                       .updated_at = std::max(note.updated_at, copy.ts)};
-    merged.unsent = textop::utf16_to_string(merged.text) != merged.common;
+    merged.unsent = merged.text != merged.known.text || textop::utf16_to_string(merged.text) != merged.common;
     return merged;
 }
 

@@ -77,8 +77,11 @@ std::optional<Merged> merge(const Meeting& meeting) {
     const auto& [before, theirs, mine, revision, may_be_same] = meeting;
     const auto server_text = *theirs.apply(before), text = *mine.apply(before);
     if (!may_be_same || !write_the_same(theirs, mine)) {
-        const auto both = theirs.transform(mine);
-        if (!has_new_words(*both->second.apply(server_text), {server_text, text}))
+        // Which one comes first where both insert something depends on where the user has just written.
+        const auto theirs_first = *theirs.transform(mine)->second.apply(server_text);
+        const auto mine_first = *mine.transform(theirs)->second.apply(text);
+        if (!has_new_words(theirs_first, {server_text, text}) &&
+            !has_new_words(mine_first, {server_text, text}))
             return std::nullopt;
     }
     const auto common = known_version(before);

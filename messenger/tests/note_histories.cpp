@@ -433,6 +433,9 @@ TEST(NoteHistories, LoseNoWordAndEndWithOneText) {
     Faults faults;
     for (unsigned seed = 0; seed < 1000; ++seed)
         History(seed).run(faults);
+    // One in ten thousand lost something once.
+    for (const unsigned seed : {7007453, 7139224, 7155627, 7183439, 7184473})
+        History(seed).run(faults);
     EXPECT_EQ(faults.lost, 0);
     EXPECT_EQ(faults.differ, 0);
     // Nobody can know everything when links break, and then words stay.
