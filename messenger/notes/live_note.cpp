@@ -216,6 +216,9 @@ void LiveNote::leave() {
     at_once(*state, [note = shared_from_this(), others](MessengerState& state) -> Result<> {
         std::lock_guard merging(note->m_merging);
         TRY(note->save(state, others));
+        // If the link came up meanwhile, whoever sends what was written offline looked too early.
+        if (note->m_stored.unsent)
+            TRY(note->save(state, others));
         state.notes.remove(*note);
         state.wake_outbox();
         return {};
