@@ -209,7 +209,7 @@ TEST_F(InvitationTest, CanBeDeclined) {
     EXPECT_TRUE(operations::decline_invite(cleo, group).wait());
     EXPECT_THAT(invites(), IsEmpty());
     EXPECT_TRUE(eventually([&] { return views::group_members(ada.messenger(), group)->size() == 2; }));
-    EXPECT_THAT(lines_of(ada, group), Contains("Cleo left"));
+    EXPECT_TRUE(eventually([&] { return std::ranges::count(lines_of(ada, group), "Cleo left") == 1; }));
     EXPECT_EQ(operations::decline_invite(cleo, "g:none").wait().error(), MessengerError::UnknownConversation);
 }
 

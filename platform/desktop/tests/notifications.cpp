@@ -89,8 +89,7 @@ TEST(Notifications, GoWithTheProgram) {
         notifications.show({"b", "B", ""});
         FakeDesktop::wait_until([&] { return notifier.log.size() == 2; });
     }
-    FakeDesktop::wait_until([&] { return notifier.log.size() > 2; });
-    EXPECT_THAT(notifier.log, testing::Contains("close 1"));
+    FakeDesktop::wait_until([&] { return std::ranges::count(notifier.log, "close 1") == 1; });
 }
 
 TEST(Notifications, SayWhenNobodyShowsThemAndForgetAServiceThatWent) {
