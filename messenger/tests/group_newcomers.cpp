@@ -168,5 +168,32 @@ TEST_F(GroupTest, WhatSomebodyWroteOfflineReachesNewcomersToo) {
         eventually([&] { return texts_of(cleo, group) == std::vector<std::string>{"on the train"}; }));
 }
 
+/// Cleo is online when Ben learns that she is in the group, but her computer crashes before she has stored
+/// what he sends her.
+TEST_F(GroupTest, WhatNewcomersMissedSurvivesACrash) {
+    start_all();
+    const auto group = form_group({&ben});
+    write(ben, group, "hello");
+    ASSERT_TRUE(eventually([&] { return waiting_of(ben).empty(); }));
+    ben->stop();
+    run(ben, "UPDATE groupWord SET leftAt = leftAt + 3600000"); // as if it had left after Cleo came
+    ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
+    cleo.expect<events::SyncProgressChanged>(
+        [](auto& event) { return event.stage == events::SyncProgressChanged::Stage::Done; });
+    run(cleo, "DELETE FROM message WHERE conv = ? AND type = 'text'", group);
+    run(cleo, "CREATE TRIGGER asks_nobody BEFORE INSERT ON message WHEN new.status = 'history' "
+              "BEGIN SELECT raise(IGNORE); END");
+
+    cleo.open();
+    cleo->state().net.start(); // connected, but nobody takes what arrives
+    start(ben);
+    ASSERT_TRUE(
+        eventually([&] { return is_in(ben, group) && views::group_members(ben, group)->size() == 3; }));
+    ASSERT_TRUE(eventually([&] { return waiting_of(ben).empty(); }));
+    cleo.open();
+    start(cleo);
+    EXPECT_TRUE(eventually([&] { return texts_of(cleo, group) == std::vector<std::string>{"hello"}; }));
+}
+
 } // namespace
 } // namespace velmo
