@@ -142,6 +142,17 @@ TEST_F(NewcomerTest, HearsWhatWasSaidWhileTheyWereTakenOut) {
     EXPECT_THAT(told(eve), ElementsAre("the others"));
 }
 
+/// The others don't have it yet, so nobody else could tell Eve.
+TEST_F(NewcomerTest, HearsWhatHasNotLeftYetFromWhoeverAddsThem) {
+    know(eve, ContactState::Active);
+    say("on the train");
+    ASSERT_TRUE(operations::add_members(ada, group, {eve.account}).wait());
+    EXPECT_THAT(ada.find<std::string>("SELECT CAST(envelope AS TEXT) ->> 'type' FROM outbox "
+                                      "WHERE \"to\" = ? ORDER BY seq",
+                                      eve.account),
+                ElementsAre("conv", "text"));
+}
+
 TEST_F(NewcomerTest, WaitsForTheUserToTryAgain) {
     const auto failed = say("hello");
     run("UPDATE message SET status = 'failed'");
