@@ -49,10 +49,12 @@ int main(int argc, char** argv) {
         QGuiApplication::setApplicationDisplayName(QString::fromStdString(options->person));
     prepare_windows();
     guard_presses(*qGuiApp);
-    const Termination termination;
     const LogOut log_out;
     QObject::connect(&log_out, &LogOut::begun, qGuiApp, &QCoreApplication::quit);
     Program program(*options, std::move(instance));
     program.start();
+    // Until here, a signal ends velmo at once: Qt can't be told to quit before this, and nobody has written
+    // yet.
+    const Termination termination;
     return QGuiApplication::exec();
 }

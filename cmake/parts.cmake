@@ -43,9 +43,11 @@ function(velmo_chosen_tests tests)
   endif()
 endfunction()
 
-# velmo_tests(NAME [USES LIBRARY...]): tests, fuzz targets and benchmark of the library in this folder.
+# velmo_tests(NAME [USES LIBRARY...] [LIVE FILTER]): tests, fuzz targets and benchmark of the library in this folder.
+# LIVE are the tests that talk to other calling programs. These fall behind for good when they get too little processor
+# time, so CTest runs fewer tests beside them.
 function(velmo_tests name)
-  cmake_parse_arguments(arg "" "" "USES" ${ARGN})
+  cmake_parse_arguments(arg "" "LIVE" "USES" ${ARGN})
   file(GLOB tests CONFIGURE_DEPENDS tests/*.cpp)
   if(VELMO_TESTS)
     velmo_chosen_tests(tests)
@@ -53,8 +55,13 @@ function(velmo_tests name)
   if(tests)
     add_executable(${name}-tests ${tests})
     target_link_libraries(${name}-tests PRIVATE velmo-${name} ${arg_USES} GTest::gmock_main)
-    gtest_discover_tests(${name}-tests TEST_PREFIX ${name}/ DISCOVERY_MODE PRE_TEST
-      PROPERTIES ${VELMO_TEST_PROPERTIES})
+    set(discover ${name}-tests TEST_PREFIX ${name}/ DISCOVERY_MODE PRE_TEST)
+    set(properties PROPERTIES ${VELMO_TEST_PROPERTIES})
+    if(arg_LIVE)
+      gtest_discover_tests(${discover} TEST_FILTER "${arg_LIVE}" ${properties} PROCESSORS 4)
+      list(APPEND discover TEST_FILTER "-${arg_LIVE}")
+    endif()
+    gtest_discover_tests(${discover} ${properties})
   endif()
 
   file(GLOB benches CONFIGURE_DEPENDS bench/*.cpp)

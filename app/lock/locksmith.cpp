@@ -7,21 +7,46 @@
 
 namespace velmo {
 
-struct Locksmith::Bench {
+/// Passes everything on to the keyring, and so knows when it may be asking the user.
+struct Locksmith::Bench : KeyWrapper {
     Bench(std::filesystem::path folder, std::shared_ptr<KeyWrapper> wrapper)
-        : keys(std::move(wrapper)), vault(std::move(folder), *keys) {}
+        : keys(std::move(wrapper)), vault(std::move(folder), *this) {}
 
+    KeyResult<Bytes> wrap(const Secret<32>& key, std::string_view label) override {
+        return ask([&] { return keys->wrap(key, label); });
+    }
+    KeyResult<Secret<32>> unwrap(ByteView wrapped, std::string_view label) override {
+        return ask([&] { return keys->unwrap(wrapped, label); });
+    }
+
+    template <class Question> std::invoke_result_t<Question> ask(Question question);
     void work();
 
     std::shared_ptr<KeyWrapper> keys;
     Vault vault;
 
     std::mutex lock;
-    std::condition_variable closed;
+    std::condition_variable rests;
     std::deque<Job> jobs;
     bool working = false; ///< a thread is running
+    bool asking = false;  ///< that thread waits for the keyring
+    bool ended = false;   ///< the locksmith is gone
     int to_end = 0;       ///< jobs to finish before the program ends
 };
+
+template <class Question> std::invoke_result_t<Question> Locksmith::Bench::ask(Question question) {
+    const auto set_asking = [this](bool on) {
+        const std::lock_guard hold(lock);
+        asking = on;
+        rests.notify_all();
+        return ended;
+    };
+    set_asking(true);
+    auto answer = question();
+    if (set_asking(false)) // Too late: the program may be ending right now.
+        return std::unexpected(KeyError(KeyError::Problem::KeyringLocked, "velmo has been closed"));
+    return answer;
+}
 
 void Locksmith::Bench::work() {
     std::unique_lock hold(lock);
@@ -34,6 +59,7 @@ void Locksmith::Bench::work() {
         hold.lock();
     }
     working = false;
+    rests.notify_all();
 }
 
 Locksmith::Locksmith(std::filesystem::path folder, std::shared_ptr<KeyWrapper> keys)
@@ -43,7 +69,10 @@ Locksmith::~Locksmith() {
     // Closing an account may take some 10 seconds, and its remaining work mustn't outlive the program's
     // libraries.
     std::unique_lock hold(m_bench->lock);
-    m_bench->closed.wait_for(hold, std::chrono::seconds(20), [this] { return m_bench->to_end == 0; });
+    m_bench->rests.wait_for(hold, std::chrono::seconds(20), [this] {
+        return m_bench->to_end == 0 && (!m_bench->working || m_bench->asking);
+    });
+    m_bench->ended = true;
 }
 
 void Locksmith::run(Job job) {
@@ -62,7 +91,7 @@ void Locksmith::run_to_the_end(Job job) {
         job(vault);
         const std::lock_guard hold(bench->lock);
         --bench->to_end;
-        bench->closed.notify_all();
+        bench->rests.notify_all();
     });
 }
 

@@ -15,8 +15,8 @@ public:
     using Job = std::move_only_function<void(Vault&)>;
 
     Locksmith(std::filesystem::path folder, std::shared_ptr<KeyWrapper> keys);
-    /// Waits several seconds for accounts that are being closed, but not for a keyring that is asking the
-    /// user.
+    /// Waits several seconds for accounts that are being opened or closed, but not for a keyring that is
+    /// asking the user.
     ~Locksmith();
 
     void run(Job job);

@@ -1,7 +1,6 @@
 #include "app/model/window_thread.h"
 
 #include <QCoreApplication>
-#include <QThread>
 #include <QThreadPool>
 
 #include <memory>
@@ -9,24 +8,24 @@
 namespace velmo {
 namespace {
 
-/// The object that receives jobs for the window's thread. It outlives the application object, since a thread
-/// may still post a job when the program ends. That job is no longer run.
-QObject& desk() {
-    static QObject& desk = [] -> QObject& {
-        auto* made = new QObject;
-        made->moveToThread(QCoreApplication::instance()->thread());
-        return *made;
-    }();
-    return desk;
-}
+/// Both outlive the application object, since a thread may still post a job when the program ends.
+struct Threads {
+    QObject window; ///< receives the jobs for the window's thread
+    QThreadPool others;
+};
 
-/// The program waits for these threads' jobs before it ends.
-QThreadPool& other_threads() {
-    static QThreadPool* const threads = [] {
-        qAddPostRoutine([] { other_threads().waitForDone(); });
-        return new QThreadPool;
+Threads& threads() {
+    static Threads* const both = [] {
+        auto* made = new Threads;
+        made->window.moveToThread(QCoreApplication::instance()->thread());
+        qAddPostRoutine([] {
+            threads().others.waitForDone();
+            // These no longer run. What they hold, such as an account that has just opened, is closed here.
+            QCoreApplication::removePostedEvents(&threads().window);
+        });
+        return made;
     }();
-    return *threads;
+    return *both;
 }
 
 } // namespace
@@ -34,9 +33,9 @@ QThreadPool& other_threads() {
 void on_window_thread(std::move_only_function<void()> job) {
     // Qt needs a function that can be copied.
     auto shared = std::make_shared<std::move_only_function<void()>>(std::move(job));
-    QMetaObject::invokeMethod(&desk(), [shared] { (*shared)(); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(&threads().window, [shared] { (*shared)(); }, Qt::QueuedConnection);
 }
 
-void off_window_thread(std::function<void()> job) { other_threads().start(std::move(job)); }
+void off_window_thread(std::function<void()> job) { threads().others.start(std::move(job)); }
 
 } // namespace velmo

@@ -13,6 +13,7 @@
 
 #include <gmock/gmock.h>
 #include <random>
+#include <thread>
 
 namespace velmo {
 
@@ -149,6 +150,31 @@ TEST(LockScreen, KeepsAnAccountThatDoesntOpen) {
     EXPECT_EQ(account.shell().lock_screen()->status(), "Your account couldn't be opened. Why.");
     EXPECT_FALSE(std::filesystem::exists(account.folder() / "velmo.db")) << "a new account in its place";
     EXPECT_TRUE(account.shell().lock_screen()->is_ready());
+}
+
+TEST(Locksmith, EndsWithItsJobs) {
+    const TemporaryFolder folder;
+    bool done = false;
+    {
+        Locksmith locksmith(folder.path(), Account::keys());
+        locksmith.run([&](Vault&) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            done = true;
+        });
+    }
+    EXPECT_TRUE(done);
+}
+
+TEST(Locksmith, OpensNothingOnceItsKeyringAnswersTooLate) {
+    const TemporaryFolder folder;
+    const auto keys = std::make_shared<AskingKeys>();
+    std::promise<bool> opened;
+    {
+        Locksmith locksmith(folder.path(), keys);
+        locksmith.run([&](Vault& vault) { opened.set_value(vault.open_account().has_value()); });
+    }
+    keys->answered.set_value();
+    EXPECT_FALSE(opened.get_future().get());
 }
 
 TEST(LockScreen, SaysSoWhenAnAccountTakesLongToOpen) {

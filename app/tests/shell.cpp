@@ -9,7 +9,6 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <future>
 
 namespace velmo {
 
@@ -27,17 +26,6 @@ TEST(Shell, TellsWhyAnAccountDoesntOpen) {
 }
 
 TEST(Shell, SaysThatAKeyringMayWaitForItsUser) {
-    struct AskingKeys : KeyWrapper {
-        KeyResult<Bytes> wrap(const Secret<32>& key, std::string_view label) override {
-            answered.get_future().wait();
-            return open->wrap(key, label);
-        }
-        KeyResult<Secret<32>> unwrap(ByteView wrapped, std::string_view label) override {
-            return open->unwrap(wrapped, label);
-        }
-        std::promise<void> answered;
-        std::shared_ptr<KeyWrapper> open = Account::keys();
-    };
     const TemporaryFolder folder;
     Settings settings(folder.path());
     const auto keys = std::make_shared<AskingKeys>();

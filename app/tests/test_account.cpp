@@ -23,6 +23,15 @@ struct OpenKeys : KeyWrapper {
 
 } // namespace
 
+KeyResult<Bytes> AskingKeys::wrap(const Secret<32>& key, std::string_view label) {
+    answered.get_future().wait();
+    return open->wrap(key, label);
+}
+
+KeyResult<Secret<32>> AskingKeys::unwrap(ByteView wrapped, std::string_view label) {
+    return open->unwrap(wrapped, label);
+}
+
 Account::Account(const std::string& name, std::string server) : m_server(std::move(server)), m_keys(keys()) {
     if (!name.empty())
         write([&](sqlite::Connection& db) { return Store::set_meta(db, "name", bytes_of(name)); });
@@ -95,8 +104,10 @@ void Account::unlock(const std::string& pin) {
     ASSERT_TRUE(lock_screen);
     lock_screen->type(QString::fromStdString(pin));
     wait_until([&] {
-        return m_shell->home() ||
-               (!lock_screen->status().isEmpty() && !lock_screen->status().startsWith("Opening"));
+        if (m_shell->home())
+            return true;
+        const auto status = lock_screen->status();
+        return !status.isEmpty() && !status.startsWith("Opening") && !status.startsWith("Touch");
     });
 }
 

@@ -6,6 +6,7 @@
 #include "store/store.h"
 
 #include <functional>
+#include <future>
 
 namespace velmo {
 
@@ -66,6 +67,15 @@ private:
     std::unique_ptr<velmo::Settings> m_settings;
     std::unique_ptr<Shell> m_shell;
     int m_people = 0;
+};
+
+/// Behaves like a keyring that asks the user before it stores the key of a new account.
+struct AskingKeys : KeyWrapper {
+    KeyResult<Bytes> wrap(const Secret<32>& key, std::string_view label) override;
+    KeyResult<Secret<32>> unwrap(ByteView wrapped, std::string_view label) override;
+
+    std::promise<void> answered;
+    std::shared_ptr<KeyWrapper> open = Account::keys();
 };
 
 } // namespace velmo

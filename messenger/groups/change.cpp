@@ -10,6 +10,7 @@
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/groups/group_lines.h"
+#include "messenger/groups/newcomers.h"
 #include "messenger/groups/own_changes.h"
 #include "messenger/limits.h"
 #include "messenger/records/conversations.h"
@@ -182,6 +183,7 @@ Result<> make(MessengerState& state, const std::string& id, const OwnChange& own
                 record.ids.emplace().push_back(member.account);
         const bool has_new_photo = TRY(apply(state, db, group, before, record, state.account()));
         TRY(queue(state, db, before, record));
+        TRY(tell_newcomers(state, db, group, before));
         state.own_group_changes.note(id, record.ts, own);
         return has_new_photo;
     }));

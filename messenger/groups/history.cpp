@@ -113,6 +113,10 @@ void History::catch_up(MessengerState& state, const std::string& group,
 }
 
 void History::resume(MessengerState& state, const std::optional<AccountId>& member) {
+    if (member) {
+        std::lock_guard lock(m_lock);
+        m_online_since.emplace(*member, std::chrono::steady_clock::now());
+    }
     const auto groups = state.store->read([&](sqlite::Connection& db) {
         return db.all<std::string>("SELECT id FROM conversation WHERE kind = 'group' AND NOT \"left\" "
                                    "AND NOT invite AND (?1 IS NULL OR EXISTS "
@@ -129,6 +133,7 @@ void History::forget() {
     m_runs.clear();
     m_done.clear();
     m_learners.clear();
+    m_online_since.clear();
 }
 
 void History::begin(MessengerState& state, const std::string& group,
@@ -187,6 +192,7 @@ void History::pass_over(MessengerState& state, const AccountId& member) {
     std::vector<std::pair<std::string, std::string>> asked;
     {
         std::lock_guard lock(m_lock);
+        m_online_since.erase(member);
         for (const auto& [group, run] : m_runs)
             if (run.peer == member)
                 asked.emplace_back(group, run.question);
@@ -255,10 +261,15 @@ bool History::awaits(const std::string& group, const AccountId& sender,
     return found != m_runs.end() && found->second.peer == sender && found->second.question == question;
 }
 
-bool History::has_gaps(const Envelope& page) {
+groups::Teller History::teller_of(const Envelope& page, const AccountId& sender) {
     std::lock_guard lock(m_lock);
     const auto found = m_runs.find(*page.conv);
-    return found != m_runs.end() && (found->second.gaps |= page.state == still_catching_up);
+    if (found != m_runs.end() && (found->second.gaps |= page.state == still_catching_up))
+        return groups::Teller::CatchesUp;
+    const auto since = m_online_since.find(sender);
+    const bool has_settled = since == m_online_since.end() ||
+                             std::chrono::steady_clock::now() - since->second >= groups::time_to_settle;
+    return has_settled ? groups::Teller::KnowsAll : groups::Teller::HasJustCome;
 }
 
 void History::answer(MessengerState& state, const AccountId& member, const std::string& group,
@@ -295,7 +306,7 @@ awaitable<void> History::take(std::shared_ptr<MessengerState> state, AccountId s
     if (!page.conv || !self.awaits(*page.conv, sender, page.target))
         co_return;
     const auto& group = *page.conv;
-    const auto teller = self.has_gaps(page) ? groups::Teller::CatchesUp : groups::Teller::KnowsAll;
+    const auto teller = self.teller_of(page, sender);
     const auto records = groups::genuine_records(group, page.recs.value_or(std::vector<SignedRecord>()));
     const auto applied = state->store->write([&](sqlite::Connection& db) {
         return groups::apply_page(db, state->account(), group, records, page.next, teller);

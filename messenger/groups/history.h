@@ -4,6 +4,7 @@
 #include "messenger/engine/async.h"
 #include "messenger/event.h"
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -17,6 +18,7 @@ namespace velmo {
 class MessengerState;
 namespace groups {
 struct AppliedPage;
+enum class Teller;
 } // namespace groups
 
 /// Fetches what was said in the user's groups while they were away, or before they joined: asks one member
@@ -70,8 +72,9 @@ private:
     void ask(MessengerState& state, const std::string& group);
     bool awaits(const std::string& group, const AccountId& sender,
                 const std::optional<std::string>& question);
-    /// Whether this page, or one before it, came from somebody who doesn't have the complete history.
-    bool has_gaps(const Envelope& page);
+    /// How much somebody knows who sent this page. Somebody who doesn't have the complete history makes the
+    /// whole run incomplete.
+    groups::Teller teller_of(const Envelope& page, const AccountId& sender);
     /// The state of the run after processing a page; nothing if it has ended in the meantime.
     std::optional<Run> go_on(MessengerState& state, const Envelope& page, const groups::AppliedPage& applied);
     /// Nobody with the complete history has come online. Once all members have been asked, what they have
@@ -93,6 +96,8 @@ private:
     std::set<std::string> m_done; ///< groups that are complete, since the link came up
     /// Members who were still catching up when they were asked, since the link came up.
     std::map<std::string, std::set<AccountId>> m_learners;
+    /// Since when members have been online, as far as the user has seen.
+    std::map<AccountId, std::chrono::steady_clock::time_point> m_online_since;
 };
 
 } // namespace velmo

@@ -246,8 +246,6 @@ void set_gaps(ConversationRow& group, const std::vector<HistoryPlace>& gaps) {
 /// One of these places can be the user's arrival. Instead of a record's id, it contains the time when they
 /// learned of it.
 constexpr char arrival_mark = '@';
-/// Sorts after every record of the same time.
-constexpr std::string_view last_id = "~";
 
 std::optional<HistoryPlace> take_out_arrival(std::vector<HistoryPlace>& gaps) {
     const auto found =
@@ -273,32 +271,28 @@ bool waits(const HistoryPlace& arrival) {
 constexpr std::size_t most_gaps = 100;
 
 /// A gap ends where a page contains nothing new. Only the last gap of a history that was never complete
-/// continues to the very beginning. Returns the place to continue from.
+/// continues to the very beginning, and who asks again continues to the time when they came: of what was
+/// written since then, just a few messages may be missing. Returns the place to continue from.
 std::optional<std::string> note_page(ConversationRow& group, const std::optional<std::string>& next,
-                                     bool news) {
+                                     bool news, Teller teller) {
     auto gaps = gaps_of(group);
     auto arrival = take_out_arrival(gaps);
-    const bool asks_again = arrival && group.hist_done && !waits(*arrival);
+    const bool asks_again = arrival && group.hist_done && !waits(*arrival) && teller == Teller::KnowsAll;
     group.hist_done |= !next;
     if (!next)
         gaps.clear();
     const auto end = HistoryPlace::from(next);
     std::erase_if(gaps, [&](const auto& gap) { return gap > end; });
-    const bool begins_gap = next && (news || (!group.hist_done && gaps.empty()));
+    const bool is_after_arrival = next && asks_again && end.ts >= arrival->ts;
+    const bool begins_gap = next && (news || is_after_arrival || (!group.hist_done && gaps.empty()));
     if (begins_gap && (gaps.empty() || gaps.front() != end))
         gaps.insert(gaps.begin(), end);
     if (gaps.size() > most_gaps) {
         gaps.resize(1);
         group.hist_done = false;
     }
-    // Newer messages have come from their authors directly, so whole pages before this place may contain
-    // nothing new.
-    if (asks_again && next) {
-        gaps.push_back({.ts = arrival->ts, .id = std::string(last_id)});
-        std::ranges::sort(gaps, std::greater());
-    }
     const auto first = gaps.empty() ? std::nullopt : std::optional(gaps.front().text());
-    if (arrival && !asks_again)
+    if (arrival && (!asks_again || is_after_arrival))
         gaps.push_back(*arrival);
     set_gaps(group, gaps);
     return first;
@@ -366,8 +360,8 @@ sqlite::Result<AppliedPage> apply_page(sqlite::Connection& db, const AccountId& 
     Page page{.db = db, .own = own, .group = *group, .result = {}};
     for (const auto& record : records)
         page.result.news += TRY(apply(page, record));
-    if (teller == Teller::KnowsAll)
-        page.result.next = note_page(*group, next, page.result.news > 0);
+    if (teller != Teller::CatchesUp)
+        page.result.next = note_page(*group, next, page.result.news > 0, teller);
     else if (page.result.news > 0 || !group->hist_done || begins_before(*group, HistoryPlace::from(next)))
         page.result.next = next;
     TRY(db.run("UPDATE conversation SET lastTs = ?, histDone = ?, syncCursor = ? WHERE id = ?",

@@ -17,7 +17,8 @@ struct HistoryRecord {
 std::vector<HistoryRecord> genuine_records(std::string_view group, const std::vector<SignedRecord>& records);
 
 /// The member that a newcomer asks may have just come online, and not have processed their own waiting
-/// messages yet. So a newcomer asks a second time after this delay.
+/// messages yet. So a newcomer asks a second time after this delay, until somebody answers who has been
+/// online for that long.
 constexpr std::chrono::milliseconds time_to_settle{10'000};
 /// The user has just learned that they have been in a group since that time, so a gap begins there.
 std::string place_of_arrival(std::int64_t since);
@@ -30,9 +31,12 @@ sqlite::Result<bool> others_may_know_more(sqlite::Connection& db, const Conversa
 /// have sent together must be enough.
 void settle_for_parts(ConversationRow& group);
 
-/// Whether the member who sent a page has the complete history or is still catching up. In the latter case
-/// there may be gaps, and the end of their history isn't the end of the group's.
-enum class Teller { KnowsAll, CatchesUp };
+/// How much the member who sent a page knows.
+enum class Teller {
+    KnowsAll,
+    HasJustCome, ///< may not have processed the messages that were waiting for them
+    CatchesUp,   ///< there may be gaps, and the end of their history isn't the end of the group's
+};
 
 struct AppliedPage {
     std::uint64_t news = 0;            ///< records that changed something

@@ -40,9 +40,9 @@ template <class Outcome> bool worked(const Outcome& outcome) {
     return outcome.has_value();
 }
 
-/// The next envelopes to send, without those in `passed_over`. Envelopes that the server doesn't store only
-/// go to people who are online. If the server has stopped storing envelopes for somebody, they only get
-/// messages that it hasn't refused yet.
+/// The next envelopes to send, without those in `passed_over`. Envelopes of the kind "eph" wait until their
+/// recipient is online. If the server has stopped storing envelopes for somebody, they only get messages that
+/// it hasn't refused yet.
 ///
 /// Looks at each person only once, no matter how much is waiting for them.
 sqlite::Result<std::vector<OutboxEntry>> next_entries(sqlite::Connection& db, const Presence& presence,
@@ -101,10 +101,9 @@ Result<std::optional<Bytes>> seal(MessengerState& state, const OutboxEntry& entr
 
 /// What the server is told about an envelope: whether it is worth waking up the recipient.
 json::Object extras(const OutboxEntry& entry) {
-    if (entry.kind != "msg")
-        return {};
     auto envelope = Envelope::from_json(entry.envelope);
-    return {{"notify", envelope ? envelope->notify_value() : json::Value(false)}};
+    const bool is_new = envelope && entry.kind == "msg";
+    return {{"notify", is_new ? envelope->notify_value() : json::Value(false)}};
 }
 
 sqlite::Result<std::optional<std::string>> note_sent(sqlite::Connection& db, const OutboxEntry& entry) {
@@ -241,9 +240,11 @@ std::optional<Departing> depart(MessengerState& state, OutboxEntry entry) {
     if (!worked(sealed))
         return std::nullopt;
     Departing departing{.entry = std::move(entry), .body = std::move(*sealed)};
+    // Always sent as a message, which the server stores until it is acknowledged: the recipient's connection
+    // may break, or their program crash, before they have stored it.
     if (departing.body)
-        departing.reply = state.net.send_envelope(departing.entry.to, departing.entry.kind, *departing.body,
-                                                  extras(departing.entry));
+        departing.reply =
+            state.net.send_envelope(departing.entry.to, "msg", *departing.body, extras(departing.entry));
     return departing;
 }
 

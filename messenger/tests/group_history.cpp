@@ -312,16 +312,17 @@ TEST_F(HistoryTest, NobodyMakesItsGapsGrowForEver) {
                 ElementsAre(testing::StartsWith("300|300")));
 }
 
-/// Messages written since somebody joined have reached them directly, but the member they asked then may not
-/// have had the latest ones.
-TEST_F(HistoryTest, NewcomersAskOnceMoreFromTheTimeWhenTheyCame) {
+/// The member whom a newcomer asked first may not have had the latest messages. Some of them may be missing
+/// among many that the newcomer has received directly.
+TEST_F(HistoryTest, NewcomersAskOnceMoreForAllThatWasSaidSinceTheyCame) {
     group = "g:club";
     run(ben, "INSERT INTO conversation(id, kind, createdAt) VALUES ('g:club', 'group', 1)");
-    const auto take_page = [&](const std::optional<std::string>& next) {
+    const auto take_page = [&](const std::optional<std::string>& next,
+                               groups::Teller teller = groups::Teller::KnowsAll) {
         return ben->state()
             .store
             ->write([&](sqlite::Connection& db) {
-                return groups::apply_page(db, ben.account(), group, {}, next);
+                return groups::apply_page(db, ben.account(), group, {}, next, teller);
             })
             .value()
             .next;
@@ -331,7 +332,9 @@ TEST_F(HistoryTest, NewcomersAskOnceMoreFromTheTimeWhenTheyCame) {
     EXPECT_EQ(take_page({}), std::nullopt);
     EXPECT_EQ(take_page("5000|a"), std::nullopt) << "too early";
     run(ben, "UPDATE conversation SET syncCursor = '1000|@1'");
-    EXPECT_EQ(take_page("5000|a"), "1000|~");
+    EXPECT_EQ(take_page("5000|a", groups::Teller::HasJustCome), std::nullopt) << "asks again later";
+    EXPECT_EQ(take_page("5000|a"), "5000|a");
+    EXPECT_EQ(take_page("3000|a"), "3000|a");
     EXPECT_EQ(take_page("900|a"), std::nullopt);
     EXPECT_THAT(
         ben.find<std::string>("SELECT syncCursor FROM conversation WHERE id = ? AND syncCursor <> ''", group),

@@ -142,6 +142,17 @@ TEST_F(NewcomerTest, HearsWhatWasSaidWhileTheyWereTakenOut) {
     EXPECT_THAT(told(eve), ElementsAre("the others"));
 }
 
+/// The others don't have it yet, so nobody else could tell Eve.
+TEST_F(NewcomerTest, HearsWhatHasNotLeftYetFromWhoeverAddsThem) {
+    know(eve, ContactState::Active);
+    say("on the train");
+    ASSERT_TRUE(operations::add_members(ada, group, {eve.account}).wait());
+    EXPECT_THAT(ada.find<std::string>("SELECT CAST(envelope AS TEXT) ->> 'type' FROM outbox "
+                                      "WHERE \"to\" = ? ORDER BY seq",
+                                      eve.account),
+                ElementsAre("conv", "text"));
+}
+
 TEST_F(NewcomerTest, WaitsForTheUserToTryAgain) {
     const auto failed = say("hello");
     run("UPDATE message SET status = 'failed'");
@@ -166,6 +177,33 @@ TEST_F(GroupTest, WhatSomebodyWroteOfflineReachesNewcomersToo) {
     start(ben);
     EXPECT_TRUE(
         eventually([&] { return texts_of(cleo, group) == std::vector<std::string>{"on the train"}; }));
+}
+
+/// Cleo is online when Ben learns that she is in the group, but her computer crashes before she has stored
+/// what he sends her.
+TEST_F(GroupTest, WhatNewcomersMissedSurvivesACrash) {
+    start_all();
+    const auto group = form_group({&ben});
+    write(ben, group, "hello");
+    ASSERT_TRUE(eventually([&] { return waiting_of(ben).empty(); }));
+    ben->stop();
+    run(ben, "UPDATE groupWord SET leftAt = leftAt + 3600000"); // as if it had left after Cleo came
+    ASSERT_TRUE(operations::add_members(ada, group, {cleo.account()}).wait());
+    cleo.expect<events::SyncProgressChanged>(
+        [](auto& event) { return event.stage == events::SyncProgressChanged::Stage::Done; });
+    run(cleo, "DELETE FROM message WHERE conv = ? AND type = 'text'", group);
+    run(cleo, "CREATE TRIGGER asks_nobody BEFORE INSERT ON message WHEN new.status = 'history' "
+              "BEGIN SELECT raise(IGNORE); END");
+
+    cleo.open();
+    cleo->state().net.start(); // connected, but nobody takes what arrives
+    start(ben);
+    ASSERT_TRUE(
+        eventually([&] { return is_in(ben, group) && views::group_members(ben, group)->size() == 3; }));
+    ASSERT_TRUE(eventually([&] { return waiting_of(ben).empty(); }));
+    cleo.open();
+    start(cleo);
+    EXPECT_TRUE(eventually([&] { return texts_of(cleo, group) == std::vector<std::string>{"hello"}; }));
 }
 
 } // namespace

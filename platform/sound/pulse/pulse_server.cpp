@@ -31,10 +31,14 @@ public:
     }
 
     Seconds heard() override {
-        if (m_state == State::Starting)
+        const State state = m_state;
+        if (state == State::Starting)
             return {};
+        const Seconds written(double(m_written) / m_format.rate);
+        if (state == State::Ended) // It may have begun before the server said so.
+            return written;
         const std::lock_guard lock(m_start_lock);
-        return std::min<Seconds>(Clock::now() - m_started, Seconds(double(m_written) / m_format.rate));
+        return std::min<Seconds>(Clock::now() - m_started, written);
     }
 
 private:

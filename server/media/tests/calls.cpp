@@ -57,8 +57,9 @@ TEST_F(OfficialClients, HearAndSeeEachOther) {
     ASSERT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 0}})) << anna.log();
     ben.tell("unmute");
     ASSERT_TRUE(anna.notices({{"t", "hears"}, {"who", "ben"}, {"hertz", 660}})) << anna.log();
+    ASSERT_TRUE(eve.notices({{"t", "ready"}})) << eve.log();
     ben.tell("leave");
-    ASSERT_TRUE(anna.notices({{"t", "left"}, {"who", "ben"}})) << anna.log();
+    ASSERT_TRUE(anna.notices({{"t", "left"}, {"who", "ben"}})) << anna.log() << "\nben:\n" << ben.log();
 
     // Eve was there the whole time, but has a different key.
     ASSERT_TRUE(eve.notices({{"t", "left"}, {"who", "ben"}})) << eve.log();
