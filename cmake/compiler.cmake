@@ -6,7 +6,7 @@ add_compile_definitions(QT_NO_KEYWORDS BOOST_ASIO_NO_DEPRECATED)
 add_link_options(-fuse-ld=lld-19 -Wl,--as-needed)
 if(CMAKE_BUILD_TYPE STREQUAL "Release")
   add_compile_options(-ffunction-sections -fdata-sections -fstack-protector-strong -D_FORTIFY_SOURCE=2)
-  add_link_options(-Wl,--gc-sections -Wl,-z,relro,-z,now)
+  add_link_options(-Wl,--gc-sections -Wl,-z,relro,-z,now,-z,pack-relative-relocs)
 endif()
 
 # Any undefined behaviour ends the program, and every library tells the fuzzer which way it went.

@@ -9,4 +9,9 @@ void give_back_large_buffers() {
     mallopt(M_MMAP_THRESHOLD, large);
 }
 
+void take_memory_in_large_pieces() {
+    constexpr int piece = 4 << 20;
+    mallopt(M_TOP_PAD, piece);
+}
+
 } // namespace velmo

@@ -57,25 +57,14 @@ Column {
             }
         }
         Loader {
-            visible: active
-            active: Boolean(area.otherCalls?.call)
-            width: parent.width
-            sourceComponent: RunningCallBar {
-                home: area.home.other
-                call: area.otherCalls.call
-                inView: false
-            }
-        }
-        Loader {
-            id: bar
-            readonly property bool showsCall: area.calls.call !== null
-            readonly property bool showsChannel: !showsCall && area.calls.voiceChannel !== ""
-            readonly property bool showsEnd: !showsCall && !showsChannel && area.calls.endText !== ""
+            readonly property bool wanted: Boolean(area.otherCalls?.call) || area.calls.call !== null || area.calls.voiceChannel !== "" || area.calls.endText !== ""
 
-            visible: active
-            active: showsCall || showsChannel || showsEnd
+            visible: wanted
             width: parent.width
-            sourceComponent: showsCall ? runningCall : showsChannel ? voiceChannel : endedCall
+            onWantedChanged: {
+                if (wanted && !item)
+                    setSource("CallBars.qml", { area: area });
+            }
         }
     }
     // Loaded only when there is a call, because the screen consists of many files that would slow down the start.
@@ -93,25 +82,5 @@ Column {
         target: screen.item
         // After leaving the call by mouse, the user continues in the chat.
         function onLeftByPointer() { area.vacated(); }
-    }
-    Component {
-        id: runningCall
-        RunningCallBar {
-            home: area.home
-            call: area.calls.call
-            inView: area.showsCall
-        }
-    }
-    Component {
-        id: voiceChannel
-        VoiceChannelBar {
-            home: area.home
-        }
-    }
-    Component {
-        id: endedCall
-        EndedCallBar {
-            calls: area.calls
-        }
     }
 }

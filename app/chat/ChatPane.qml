@@ -104,12 +104,14 @@ FocusScope {
         y: banners.y + banners.height
         width: parent.width
     }
-    FindBar {
+    Loader {
         id: findBar
-        view: pane.view
-        visible: pane.view.find.active
+        readonly property bool open: pane.view.find.active
+
+        visible: open
         y: todoBar.y + todoBar.height
         width: parent.width
+        onOpenChanged: open ? setSource("FindBar.qml", { view: pane.view }) : setSource("")
     }
     Loader {
         id: progress
@@ -230,11 +232,13 @@ FocusScope {
         actions: pane.view.files
         inWindow: pane.home.scripted
     }
-    SelectionBar {
+    Loader {
         id: selectionBar
-        selection: pane.view.selection
-        visible: pane.selecting
+        readonly property bool open: pane.selecting
+
+        visible: open
         anchors.bottom: parent.bottom
         width: parent.width
+        onOpenChanged: open ? setSource("SelectionBar.qml", { selection: pane.view.selection }) : setSource("")
     }
 }

@@ -133,11 +133,13 @@ FocusScope {
                 onPicked: place => bar.composer.pickMention(place)
             }
         }
-        ComposerSubject {
-            visible: bar.composer.task !== Composer.Writing
-            composer: bar.composer
+        Loader {
+            readonly property bool answersOrEdits: bar.composer.task !== Composer.Writing
+
+            visible: answersOrEdits
             x: 14
             width: parent.width - 28
+            onAnswersOrEditsChanged: answersOrEdits ? setSource("ComposerSubject.qml", { composer: bar.composer }) : setSource("")
         }
         RowLayout {
             x: 12
@@ -158,11 +160,10 @@ FocusScope {
                 Layout.alignment: Qt.AlignBottom
             }
             Loader {
-                visible: active
-                active: bar.recording
-                sourceComponent: RecordingStrip {
-                    input: bar.voice
-                }
+                readonly property bool recording: bar.recording
+
+                visible: recording
+                onRecordingChanged: recording ? setSource("RecordingStrip.qml", { input: bar.voice }) : setSource("")
                 Layout.fillWidth: true
             }
             Rectangle {

@@ -76,14 +76,16 @@ Item {
             }
         }
     }
-    EmptyState {
-        objectName: "unreadable"
-        visible: !messages.view.messages.readable
+    Loader {
+        active: !messages.view.messages.readable
         anchors.centerIn: parent
         width: Math.min(parent.width - 40, 360)
-        symbol: "circle-alert"
-        title: "These messages can't be read"
-        hint: "The data of this account is damaged, or its drive doesn't answer."
+        sourceComponent: EmptyState {
+            objectName: "unreadable"
+            symbol: "circle-alert"
+            title: "These messages can't be read"
+            hint: "The data of this account is damaged, or its drive doesn't answer."
+        }
     }
     ScrollBar {
         anchors.right: parent.right
@@ -108,10 +110,8 @@ Item {
     }
     OnDemand {
         id: reactions
-
-        QuickReactions {
-            view: messages.view
-        }
+        file: "QuickReactions"
+        properties: ({ view: messages.view })
     }
     ActionHandler {
         action: ActionHandler.Copy
@@ -150,9 +150,7 @@ Item {
     }
     OnDemand {
         id: menu
-
-        MessageMenu {
-            view: messages.view
-        }
+        file: "MessageMenu"
+        properties: ({ view: messages.view })
     }
 }

@@ -91,16 +91,12 @@ RowsView {
     }
     OnDemand {
         id: deleteChat
-
-        DeleteChatDialog {
-            app: list.home.app
-        }
+        file: "DeleteChatDialog"
+        properties: ({ app: list.home.app })
     }
     OnDemand {
         id: deleteContact
-
-        DeleteContactDialog {
-            app: list.home.app
-        }
+        file: "DeleteContactDialog"
+        properties: ({ app: list.home.app })
     }
 }

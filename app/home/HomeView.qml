@@ -50,15 +50,17 @@ FocusScope {
                 room: parent.height
                 width: parent.width
             }
-            EmptyState {
-                visible: view.home.page === Home.NoPage && view.home.chat === "" && !calls.fillsRoom
+            Loader {
+                active: view.home.page === Home.NoPage && view.home.chat === "" && !calls.fillsRoom
                 anchors.horizontalCenter: parent.horizontalCenter
                 y: calls.height + (parent.height - calls.height - height) / 2
                 width: 300
-                symbol: "messages-square"
-                title: "No chat selected"
-                hint: "Pick a chat, or add a contact to start one."
-                iconSize: 44
+                sourceComponent: EmptyState {
+                    symbol: "messages-square"
+                    title: "No chat selected"
+                    hint: "Pick a chat, or add a contact to start one."
+                    iconSize: 44
+                }
             }
             ChatPane {
                 id: pane
@@ -127,13 +129,10 @@ FocusScope {
     }
 
     Loader {
-        active: Boolean(view.home.picture)
+        readonly property var picture: view.home.picture
+
         anchors.fill: parent
-        sourceComponent: PictureViewer {
-            home: view.home
-            item: view.home.picture
-            secret: pane.view.secret
-        }
+        onPictureChanged: picture ? setSource("PictureViewer.qml", { home: view.home, item: picture, secret: pane.view.secret }) : setSource("")
         onLoaded: view.lend(item)
     }
 

@@ -50,14 +50,17 @@ Rectangle {
             tip: "Files that come in wait until there's room again."
             color: Theme.orange
         }
-        Segments {
-            objectName: "account"
-            visible: sidebar.home.lock.secretOpen
-            options: ["Public", "Secret"]
-            current: sidebar.home.lock.secretShown ? 1 : 0
-            onChosen: index => sidebar.home.lock.showAccount(index === 1)
+        Loader {
+            visible: active
+            active: sidebar.home.lock.secretOpen
             Layout.leftMargin: 12
             Layout.bottomMargin: 8
+            sourceComponent: Segments {
+                objectName: "account"
+                options: ["Public", "Secret"]
+                current: sidebar.home.lock.secretShown ? 1 : 0
+                onChosen: index => sidebar.home.lock.showAccount(index === 1)
+            }
         }
         ChatList {
             id: chats
@@ -96,9 +99,11 @@ Rectangle {
                 }
             }
         }
-        UpdateBanner {
-            updates: sidebar.home.updates
-            visible: sidebar.home.updates.isNews
+        Loader {
+            readonly property bool isNews: sidebar.home.updates.isNews
+
+            visible: isNews
+            onIsNewsChanged: isNews ? setSource("UpdateBanner.qml", { updates: sidebar.home.updates }) : setSource("")
             Layout.fillWidth: true
             Layout.leftMargin: 8
             Layout.rightMargin: 8

@@ -76,10 +76,8 @@ Item {
     }
     OnDemand {
         id: statusMenu
-
-        StatusMenu {
-            home: header.home
-        }
+        file: "StatusMenu"
+        properties: ({ home: header.home })
     }
     OnDemand {
         id: newMenu

@@ -26,6 +26,7 @@ Program::Program(StartOptions options, FileResult<Instance> instance)
     : m_options(std::move(options)), m_instance(std::move(instance)), m_settings(m_options.data_folder) {}
 
 void Program::start() {
+    read_ahead("MainWindow");
     m_appearance.emplace(m_options.appearance);
     if (!m_instance) {
         log::error(component, "can't use the account folder: {}", m_instance.error().text());
@@ -37,7 +38,6 @@ void Program::start() {
 }
 
 void Program::open_account() {
-    read_ahead("MainWindow");
     const auto server = m_options.server.value_or(server_url_of(m_settings.prefs().server_host.value_or("")));
     m_shell = std::make_unique<Shell>(Shell::Place{{m_options.data_folder, server, m_options.downloads},
                                                    m_options.scripted(),

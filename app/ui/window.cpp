@@ -132,6 +132,7 @@ void color_title_bars() {
 
 void prepare_windows() {
     give_back_large_buffers();
+    take_memory_in_large_pieces();
     read_font_list();
     forget_views_of_other_builds();
     qml_register_types_velmo();
@@ -142,7 +143,6 @@ void prepare_windows() {
     QQuickWindow::setTextRenderType(QQuickWindow::NativeTextRendering);
     color_title_bars();
     QObject::connect(&theme(), &Theme::changed, qApp, color_title_bars);
-    QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
     make_sure_of_a_mouse();
     make_menus_accessible();
     rest_the_caret();
@@ -152,22 +152,27 @@ void prepare_windows() {
 
 void prepare_fonts() {
     constexpr std::pair<int, QFont::Weight> used[] = {
-        {Theme::Tiny, QFont::Normal},    {Theme::Small, QFont::Normal}, {Theme::Small, QFont::DemiBold},
-        {Theme::Compact, QFont::Normal}, {Theme::Body, QFont::Normal},  {Theme::Body, QFont::DemiBold},
-        {Theme::Subtitle, QFont::Bold}};
+        {Theme::Tiny, QFont::Normal},     {Theme::Tiny, QFont::DemiBold},     {Theme::Small, QFont::Normal},
+        {Theme::Small, QFont::Medium},    {Theme::Small, QFont::DemiBold},    {Theme::Compact, QFont::Normal},
+        {Theme::Body, QFont::Normal},     {Theme::Body, QFont::Medium},       {Theme::Body, QFont::DemiBold},
+        {Theme::Subtitle, QFont::Normal}, {Theme::Subtitle, QFont::DemiBold}, {Theme::Subtitle, QFont::Bold},
+        {Theme::Title, QFont::DemiBold}};
     const QString common = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789:,.";
     for (const auto& [size, weight] : used) {
         QFont font = theme().font(size);
         font.setWeight(weight);
         QFontMetricsF(font).horizontalAdvance(common);
+        if (size == Theme::Small || size == Theme::Body)
+            emoji_formats("🙂", font);
     }
-    emoji_formats("🙂", theme().font(Theme::Body));
 }
 
 QUrl view_file(const QString& name) { return "qrc:/qt-project.org/imports/velmo/" + name + ".qml"; }
 
 std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& engine, const QString& name,
                                                                   const QVariantMap& properties) {
+    // Drawn while another thread is usually still reading the view.
+    QGuiApplication::setWindowIcon(QIcon(QPixmap::fromImage(logo_picture({128, 128}))));
     QQmlComponent component(&engine, view_file(name));
     // Qt would crash if the file contains an error.
     std::unique_ptr<QObject> root(component.isReady() ? component.createWithInitialProperties(properties)
@@ -176,8 +181,11 @@ std::expected<std::unique_ptr<QQuickWindow>, QString> open_window(QQmlEngine& en
         return std::unexpected(component.errorString());
     if (!qobject_cast<QQuickWindow*>(root.get()))
         return std::unexpected(name + ".qml is no window");
-    use_window_colours_in_dialogs(engine);
     std::unique_ptr<QQuickWindow> window(static_cast<QQuickWindow*>(root.release()));
+    // Not before the first picture, because it slows down the reading of every view.
+    QObject::connect(
+        window.get(), &QQuickWindow::frameSwapped, window.get(),
+        [&engine] { use_window_colours_in_dialogs(engine); }, Qt::SingleShotConnection);
     new Filler(*window);
     return window;
 }

@@ -161,7 +161,8 @@ private:
     sqlite::Result<void> read_strangers(sqlite::Connection& db, const std::vector<MessageRow>& messages) {
         std::vector<std::string> ids;
         for (const auto& message : messages)
-            ids.push_back(message.id);
+            if (message.status.text() == "history")
+                ids.push_back(message.id);
         for (const auto& [answer, quoted] : m_quoted)
             ids.push_back(quoted.id);
         return db.each<std::string>([&](std::string&& id) { m_by_strangers.insert(std::move(id)); },
