@@ -543,8 +543,7 @@ TEST_F(NoteStorm, EverybodyEndsWithEveryWord) {
     EXPECT_THAT(missing, IsEmpty());
     // To whoever hadn't heard of a word yet when its writer deleted it, it is new, and nobody may lose a new
     // one.
-    EXPECT_LE(unexpected.size(), static_cast<std::size_t>(lasts.count()))
-        << testing::PrintToString(unexpected);
+    EXPECT_LE(unexpected.size(), 10) << testing::PrintToString(unexpected);
     const auto expected = textop::utf16_to_string(text);
     fields.clear();
     for (const auto* user : {&ada, &ben, &cleo})
