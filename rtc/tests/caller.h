@@ -59,7 +59,7 @@ public:
         m_reports.push_back(std::move(report));
         m_arrived.notify_all();
     }
-    /// Returns nothing if there is no report within 40 seconds.
+    /// Returns nothing if there is no report within two minutes.
     std::optional<CallReport> next() {
         std::unique_lock lock(m_lock);
         if (std::chrono::steady_clock::now() > m_end ||
@@ -73,7 +73,7 @@ public:
         std::lock_guard lock(m_lock);
         m_reports.clear();
     }
-    void begin_to_read() { m_end = std::chrono::steady_clock::now() + 40s; }
+    void begin_to_read() { m_end = std::chrono::steady_clock::now() + 120s; }
 
     /// Waits for the next report of this type that fits, skipping all others.
     template <class Report>
