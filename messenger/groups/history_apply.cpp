@@ -270,8 +270,12 @@ bool waits(const HistoryPlace& arrival) {
 /// again.
 constexpr std::size_t most_gaps = 100;
 
+/// What was written this long before somebody came may still have been on its way to the member they asked
+/// first.
+constexpr std::int64_t on_its_way = 5LL * 60 * 1000;
+
 /// A gap ends where a page contains nothing new. Only the last gap of a history that was never complete
-/// continues to the very beginning, and who asks again continues to the time when they came: of what was
+/// continues to the very beginning, and who asks again continues to shortly before they came: of what was
 /// written since then, just a few messages may be missing. Returns the place to continue from.
 std::optional<std::string> note_page(ConversationRow& group, const std::optional<std::string>& next,
                                      bool news, Teller teller) {
@@ -283,8 +287,8 @@ std::optional<std::string> note_page(ConversationRow& group, const std::optional
         gaps.clear();
     const auto end = HistoryPlace::from(next);
     std::erase_if(gaps, [&](const auto& gap) { return gap > end; });
-    const bool is_after_arrival = next && asks_again && end.ts >= arrival->ts;
-    const bool begins_gap = next && (news || is_after_arrival || (!group.hist_done && gaps.empty()));
+    const bool may_lack_more = next && asks_again && end.ts >= std::max(arrival->ts, on_its_way) - on_its_way;
+    const bool begins_gap = next && (news || may_lack_more || (!group.hist_done && gaps.empty()));
     if (begins_gap && (gaps.empty() || gaps.front() != end))
         gaps.insert(gaps.begin(), end);
     if (gaps.size() > most_gaps) {
@@ -292,7 +296,7 @@ std::optional<std::string> note_page(ConversationRow& group, const std::optional
         group.hist_done = false;
     }
     const auto first = gaps.empty() ? std::nullopt : std::optional(gaps.front().text());
-    if (arrival && (!asks_again || is_after_arrival))
+    if (arrival && (!asks_again || may_lack_more))
         gaps.push_back(*arrival);
     set_gaps(group, gaps);
     return first;

@@ -331,11 +331,11 @@ TEST_F(HistoryTest, NewcomersAskOnceMoreForAllThatWasSaidSinceTheyCame) {
     EXPECT_EQ(take_page("5000|a"), "5000|a");
     EXPECT_EQ(take_page({}), std::nullopt);
     EXPECT_EQ(take_page("5000|a"), std::nullopt) << "too early";
-    run(ben, "UPDATE conversation SET syncCursor = '1000|@1'");
-    EXPECT_EQ(take_page("5000|a", groups::Teller::HasJustCome), std::nullopt) << "asks again later";
-    EXPECT_EQ(take_page("5000|a"), "5000|a");
-    EXPECT_EQ(take_page("3000|a"), "3000|a");
-    EXPECT_EQ(take_page("900|a"), std::nullopt);
+    run(ben, "UPDATE conversation SET syncCursor = '1000000|@1'");
+    EXPECT_EQ(take_page("2000000|a", groups::Teller::HasJustCome), std::nullopt) << "asks again later";
+    EXPECT_EQ(take_page("2000000|a"), "2000000|a");
+    EXPECT_EQ(take_page("900000|a"), "900000|a") << "shortly before";
+    EXPECT_EQ(take_page("600000|a"), std::nullopt);
     EXPECT_THAT(
         ben.find<std::string>("SELECT syncCursor FROM conversation WHERE id = ? AND syncCursor <> ''", group),
         IsEmpty());
