@@ -177,6 +177,7 @@ void LiveNote::learn(std::unique_lock<std::mutex>& lock) {
     if (auto lesson = m_session.lesson()) {
         lock.unlock();
         lesson->work_out();
+        forget_oldest(*lesson, m_stored.common);
         lock.lock();
         m_session.learn(std::move(*lesson));
     }

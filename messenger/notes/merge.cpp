@@ -21,14 +21,7 @@ constexpr std::size_t most_words = 150'000;
 
 Grain grain_for(std::size_t words) { return words > most_words ? Grain::Lines : Grain::Words; }
 
-/// Also those that are deleted. A place where some are costs as much as several words.
-std::size_t count_all(const Version& version) {
-    auto count = count_words(version.text);
-    for (const auto& part : version.known.parts())
-        if (const auto* deleted = std::get_if<Insert>(&part))
-            count += 5 + count_words(deleted->units);
-    return count;
-}
+std::size_t count_all(const Version& version) { return count_words(version.text) + count_deleted(version); }
 
 /// Deleted words stand where they stood, behind new ones that are written in their place.
 std::vector<Word> read(const Version& version, Dictionary& dictionary) {
@@ -170,6 +163,14 @@ Version told(const Version& version) {
             now.known.retain(std::get<Retain>(*part).count);
     }
     return now;
+}
+
+std::size_t count_deleted(const Version& version) {
+    std::size_t count = 0;
+    for (const auto& part : version.known.parts())
+        if (const auto* deleted = std::get_if<Insert>(&part))
+            count += 5 + count_words(deleted->units);
+    return count;
 }
 
 namespace {

@@ -30,6 +30,9 @@ Version changed(const Version& before, std::u16string_view text);
 /// there.
 Version found(const Version& before, std::u16string_view text);
 
+/// How many deleted words a version remembers. A place where some were costs as much as several words.
+std::size_t count_deleted(const Version& version);
+
 /// Whether a text lacks words of another one that others know.
 bool lacks_known(const Version& version, const Version& other);
 

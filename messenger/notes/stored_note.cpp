@@ -20,8 +20,10 @@ std::string mark(std::string_view text) { return b64url(sha256(bytes_of(text)));
 /// Marks copies for newcomers. It is older than any text, so older programs ignore them.
 constexpr std::int64_t time_for_newcomers = 1;
 
-/// How much deleted text is remembered, in UTF-16 units. Somebody who returns after a long time may bring
-/// back anything beyond that.
+/// How many deleted words are remembered, see count_deleted(). Somebody who returns after a long time may
+/// bring back anything beyond that. With more, merging would take long, and in the end only compare lines.
+constexpr std::size_t most_deleted = 60'000;
+/// How much deleted text a copy may contain, in UTF-16 units.
 constexpr std::size_t longest_memory = 60'000;
 
 std::string written(const TextOp& op) {
@@ -44,7 +46,7 @@ Version recent(std::u16string_view text, std::string_view common) {
 }
 
 Version bounded(Version known, std::string_view common) {
-    return is_too_long(known) ? recent(known.text, common) : known;
+    return count_deleted(known) > most_deleted ? recent(known.text, common) : known;
 }
 
 /// Writes into a copy what its writer did. The server only stores short copies for people who are offline, so
@@ -156,6 +158,17 @@ sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<Accoun
                    "AND CAST(envelope AS TEXT) ->> 'conv' = ?",
                    recipient, copy.conv));
     return queue_envelope(db, recipients, copy);
+}
+
+void forget_oldest(Lesson& lesson, std::string_view common) {
+    auto& known = lesson.known;
+    auto& there = lesson.visit.text; // was emptied the last time, so the deletions it has are newer
+    if (count_deleted(known) + count_deleted(there) <= most_deleted)
+        return;
+    known = recent(known.text, common);
+    if (lesson.others_are_there)
+        known = told(merge(there, known));
+    there = known_version(there.text);
 }
 
 StoredNote with_copy(const StoredNote& note, const Envelope& copy) {

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/envelope.h"
 #include "core/identity.h"
-#include "messenger/notes/merge.h"
+#include "messenger/notes/versions.h"
 #include "store/rows.h"
 
 #include <optional>
@@ -46,6 +46,11 @@ sqlite::Result<bool> awaits_copy(sqlite::Connection& db, std::string_view conver
 /// Queues a copy, replacing an older one that is still waiting.
 sqlite::Result<void> queue_copy(sqlite::Connection& db, const std::vector<AccountId>& recipients,
                                 const Envelope& copy);
+
+/// Call this after each lesson, because a note may stay open for weeks. Once too many deletions are
+/// remembered, it forgets those that are older than the last time this happened, unless the text that
+/// everybody was last sent still has the words.
+void forget_oldest(Lesson& lesson, std::string_view common);
 
 /// The note after merging somebody's copy.
 StoredNote with_copy(const StoredNote& note, const Envelope& copy);

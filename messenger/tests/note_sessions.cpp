@@ -1,5 +1,6 @@
 #include "core/base64url.h"
 #include "messenger/notes/session.h"
+#include "messenger/notes/stored_note.h"
 #include "server/pads.h"
 
 #include <gtest/gtest.h>
@@ -256,6 +257,30 @@ TEST(NoteSessions, LoseNothingWhenEverybodyWasGone) {
     }
     EXPECT_EQ(meet_again(ada.text(), u"plan\nbuy the milk\n"),
               u"plan\ncall the doctor\nbuy the milk\nwater the flowers\n");
+}
+
+/// People write and delete for days without closing the note. Neither the text that everybody was sent before
+/// nor the one from a moment ago may bring anything back.
+TEST(NoteSessions, OnlyForgetWhatWasDeletedLongAgo) {
+    const auto text_from = [](int first) {
+        std::string text;
+        for (int word = first; word < first + 4000; ++word)
+            text += std::to_string(word) + ' ';
+        return textop::string_to_utf16(text);
+    };
+    const auto common = text_from(0);
+    Lesson lesson{.visit = {.text = known_version(common), .sent = {}},
+                  .server_text = common,
+                  .others_are_there = true,
+                  .known = known_version(common)};
+    const int last = 100'000;
+    for (int first = 0; first <= last; first += 2000) {
+        lesson.server_text = text_from(first);
+        lesson.work_out();
+        forget_oldest(lesson, textop::utf16_to_string(common));
+    }
+    for (const auto& old : {common, text_from(last - 2000)})
+        EXPECT_EQ(merge(known_version(old), lesson.known).text, text_from(last));
 }
 
 struct NoteSession : testing::Test {
