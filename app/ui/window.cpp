@@ -151,20 +151,27 @@ void prepare_windows() {
 }
 
 void prepare_fonts() {
-    constexpr std::pair<int, QFont::Weight> used[] = {
-        {Theme::Tiny, QFont::Normal},     {Theme::Tiny, QFont::DemiBold},     {Theme::Small, QFont::Normal},
-        {Theme::Small, QFont::Medium},    {Theme::Small, QFont::DemiBold},    {Theme::Compact, QFont::Normal},
-        {Theme::Body, QFont::Normal},     {Theme::Body, QFont::Medium},       {Theme::Body, QFont::DemiBold},
-        {Theme::Subtitle, QFont::Normal}, {Theme::Subtitle, QFont::DemiBold}, {Theme::Subtitle, QFont::Bold},
-        {Theme::Title, QFont::DemiBold}};
-    const QString common = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789:,.";
-    for (const auto& [size, weight] : used) {
+    const auto load = [](int size, QFont::Weight weight, const QString& letters) {
         QFont font = theme().font(size);
         font.setWeight(weight);
-        QFontMetricsF(font).horizontalAdvance(common);
-        if (size == Theme::Small || size == Theme::Body)
-            emoji_formats("🙂", font);
-    }
+        QFontMetricsF(font).horizontalAdvance(letters);
+        return font;
+    };
+    const QString common = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789:,.";
+    load(Theme::Tiny, QFont::Normal, common);
+    load(Theme::Compact, QFont::Normal, common);
+    load(Theme::Subtitle, QFont::Bold, common);
+    for (const int size : {Theme::Small, Theme::Body})
+        for (const auto weight : {QFont::Normal, QFont::DemiBold})
+            emoji_formats("🙂", load(size, weight, common));
+
+    // Only a few words are written in these.
+    constexpr std::pair<int, QFont::Weight> rare[] = {
+        {Theme::Tiny, QFont::DemiBold},     {Theme::Small, QFont::Medium},
+        {Theme::Body, QFont::Medium},       {Theme::Subtitle, QFont::Normal},
+        {Theme::Subtitle, QFont::DemiBold}, {Theme::Title, QFont::DemiBold}};
+    for (const auto& [size, weight] : rare)
+        load(size, weight, "A");
 }
 
 QUrl view_file(const QString& name) { return "qrc:/qt-project.org/imports/velmo/" + name + ".qml"; }
