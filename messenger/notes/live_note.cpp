@@ -21,6 +21,8 @@ namespace {
 constexpr auto pause_before_saving = std::chrono::milliseconds(800);
 /// After this many checks, the text is stored even if the user is still typing.
 constexpr int most_pauses = 5;
+/// Somebody who types without a pause mustn't keep a copy from being merged.
+constexpr int most_merges = 3;
 
 std::uint32_t colour_of(std::string_view account) {
     constexpr std::array<std::uint32_t, 10> colours{0x1f6feb, 0x8250df, 0xbf3989, 0xcf222e, 0xbc4c00,
@@ -158,10 +160,18 @@ Result<> LiveNote::merge_copies(MessengerState& state) {
     for (const auto& [row, copy] : copies) {
         if (std::ranges::find(m_taken, row) != m_taken.end())
             continue;
-        const auto before = now();
-        const auto merged = with_copy(before, copy);
-        auto change = diff(before.text, merged.text);
+        StoredNote before, merged;
+        TextOp change;
         std::unique_lock lock(m_lock);
+        // If others write meanwhile, merges again: these may be the same words, and would stand there twice.
+        for (int merges = 0; merges == 0 || (merges < most_merges && m_session.text() != before.text);
+             ++merges) {
+            lock.unlock();
+            before = now();
+            merged = with_copy(before, copy);
+            change = diff(before.text, merged.text);
+            lock.lock();
+        }
         const auto outcome = m_session.take_in(before.text, std::move(change));
         m_session.set_known(merged.known);
         m_session.set_unsent(merged.unsent || m_session.text() != merged.text);
