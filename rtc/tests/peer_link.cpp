@@ -2,6 +2,7 @@
 
 #include <fmt/ranges.h>
 #include <gtest/gtest.h>
+#include <openssl/err.h>
 
 #include <array>
 #include <condition_variable>
@@ -99,6 +100,18 @@ TEST_F(PeerLinkTest, CarriesTextsAndBytesInOrder) {
     }
     great.expect<peer_event::Drained>();
     EXPECT_EQ(great.link().waiting(5), 0u);
+}
+
+/// As left by another link that was closed while it was still being set up.
+TEST_F(PeerLinkTest, OutlivesAnOldErrorOfOpenSsl) {
+    connect();
+    small.link().count({}, false, [](const LinkCount&) { ERR_raise(ERR_LIB_SSL, ERR_R_INTERNAL_ERROR); });
+    for (const std::string text : {"one", "two"}) {
+        great.link().send_text(0, text);
+        EXPECT_EQ(small.text(), text);
+        small.link().send_text(0, text);
+        EXPECT_EQ(great.text(), text);
+    }
 }
 
 TEST_F(PeerLinkTest, OneOfTwoOffersCounts) {
