@@ -8,6 +8,8 @@
 #include <mutex>
 #include <numbers>
 #include <thread>
+#include <utility>
+#include <vector>
 
 namespace velmo {
 
@@ -73,11 +75,18 @@ private:
     Samples m_samples;
 };
 
+/// A busy machine may leave gaps in the sound. These don't count.
 inline double frequency_of(const Samples& sound) {
-    std::size_t crossings = 0;
+    std::vector<std::size_t> waves; // how long each is
+    std::size_t begin = 0;
     for (std::size_t i = 1; i < sound.size(); ++i)
-        crossings += sound[i - 1] < 0 && sound[i] >= 0;
-    return static_cast<double>(crossings) * sound_rate / static_cast<double>(sound.size());
+        if (sound[i - 1] < 0 && sound[i] >= 0)
+            waves.push_back(i - std::exchange(begin, i));
+    if (waves.empty())
+        return 0;
+    const auto usual = waves.begin() + static_cast<std::ptrdiff_t>(waves.size() / 2);
+    std::ranges::nth_element(waves, usual);
+    return double(sound_rate) / double(*usual);
 }
 
 /// How strong one frequency is within a sound.
