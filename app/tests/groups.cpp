@@ -289,6 +289,7 @@ TEST_F(GroupPages, AnInvitationIsAnsweredAmongTheRequests) {
     Stage stage = show();
     stage.wait_until([&] { return !ada.app().invites().empty(); });
     EXPECT_EQ(ada.app().chat(group), nullptr);
+    stage.wait_until([&] { return stage.shows("requests-row"); });
     stage.click("requests-row");
     const auto join = "join-" + QString::fromStdString(group);
     stage.wait_until([&] { return stage.shows(join); });

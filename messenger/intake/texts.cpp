@@ -64,18 +64,19 @@ void tell_of(const Incoming& in, const MessageRow& message) {
     in.after.confirm({in.sender, message.conv, message.id});
 }
 
-/// Whether the user was away when a message was sent.
-bool has_waited(const Incoming& in) {
-    constexpr std::int64_t on_its_way = 1000;
-    return in.stored_at && *in.stored_at + on_its_way < now_ms();
+/// Whether a message that a group's history has brought can't have been read long ago: it waited on the
+/// server for the user, or was written just now.
+bool is_new(const Incoming& in) {
+    constexpr std::int64_t on_its_way = 1000, just_now = 30'000;
+    const auto now = now_ms();
+    return (in.stored_at && *in.stored_at + on_its_way < now) || in.envelope.ts + just_now > now;
 }
 
 /// A message that is here already. A group's history brings everything as read; if another member was faster
-/// to pass on what waited on the server for the user, it is news all the same.
+/// to pass on something new, it is news all the same.
 sqlite::Result<bool> take_again(const Incoming& in, const std::string& id) {
     auto message = TRY(MessageRow::get(in.db, id));
-    if (!message || message->status.text() != "history" || message->conv != in.envelope.conv ||
-        !has_waited(in))
+    if (!message || message->status.text() != "history" || message->conv != in.envelope.conv || !is_new(in))
         return false;
     message->status = MessageStatus::Received;
     TRY(message->upsert(in.db));

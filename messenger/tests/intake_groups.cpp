@@ -54,17 +54,27 @@ private:
     mutable int m_records = 0;
 };
 
-TEST_F(GroupIntakeTest, WhatWaitedForHerIsNewsEvenIfTheHistoryBroughtItFirst) {
+TEST_F(GroupIntakeTest, WhatIsNewIsNewsEvenIfTheHistoryBroughtItFirst) {
     form_group("g:1", {&ben, &eve});
-    const auto words = text("g:1", "Tea?");
+    const auto read_by_history = [&] {
+        write([](sqlite::Connection& db) { return db.run("UPDATE message SET status = 'history'"); });
+        write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET unread = 0"); });
+    };
+    auto words = text("g:1", "Tea?");
+    words.ts -= 60'000;
     take(ben, words);
-    write([](sqlite::Connection& db) { return db.run("UPDATE message SET status = 'history'"); });
-    write([](sqlite::Connection& db) { return db.run("UPDATE conversation SET unread = 0"); });
-    take(ben, words); // sent just now: she may have read it long ago
+    read_by_history();
+    take(ben, words); // she may have read it long ago
     EXPECT_EQ(conversation("g:1")->unread, 0);
     auto waiting = sealed(ben, words.to_json());
     waiting.ts -= 60'000;
     take({waiting, waiting});
+    EXPECT_EQ(conversation("g:1")->unread, 1);
+
+    const auto just_written = text("g:1", "Now?");
+    take(ben, just_written);
+    read_by_history();
+    take(ben, just_written);
     EXPECT_EQ(conversation("g:1")->unread, 1);
 }
 
