@@ -197,7 +197,7 @@ struct CallEnded {
         Busy,
         NoAnswer,
         Ended,
-        Withdrawn, ///< before the user answered; nothing is shown
+        Withdrawn, ///< before the user answered, or it goes on in another room; nothing is shown
         Closed,    ///< by the server, which gives a reason
         Refused,   ///< the server didn't let the user in, and gives a reason
     };

@@ -9,6 +9,7 @@
 #include "messenger/engine/state.h"
 
 #include <algorithm>
+#include <limits>
 #include <ranges>
 
 namespace velmo::calls {
@@ -26,11 +27,11 @@ auto meetings(const ChannelMembers& members) {
     return members | std::views::values | std::views::transform(&ChannelMember::meeting);
 }
 
-/// The meeting that a newcomer joins; null if nobody is there.
-const Meeting* first_meeting(const ChannelMembers& members) {
+/// The meeting that a newcomer joins; null if nobody is there. A closed one doesn't count.
+const Meeting* first_meeting(const ChannelMembers& members, const std::optional<Meeting>& closed = {}) {
     const Meeting* first = nullptr;
     for (const auto& [account, member] : members)
-        if (!first || member.meeting.precedes(*first))
+        if ((!first || member.meeting.precedes(*first)) && !(closed && closed->same_room(member.meeting)))
             first = &member.meeting;
     return first;
 }
@@ -56,7 +57,7 @@ bool OwnChannel::may_move(std::int64_t now) {
 
 bool OwnChannel::settle(const ChannelMembers& others, std::int64_t now) {
     const auto before = meeting;
-    if (const auto* first = first_meeting(others); first && first->precedes(meeting))
+    if (const auto* first = first_meeting(others, closed); first && first->precedes(meeting))
         if (count_in(others, meeting) == 0 || first->same_room(meeting) || may_move(now))
             meeting = *first;
     if (count_in(others, meeting) > 0)
@@ -64,6 +65,12 @@ bool OwnChannel::settle(const ChannelMembers& others, std::int64_t now) {
     else if (others.empty() && std::exchange(was_shared, false))
         meeting = {Room::generate(false), now};
     return !meeting.same_room(before) || meeting.since != before.since;
+}
+
+void OwnChannel::change_room() {
+    constexpr auto earliest = std::numeric_limits<std::int64_t>::min();
+    closed = std::exchange(meeting, {Room::generate(false), std::max(meeting.since, earliest + 1) - 1});
+    moves.clear();
 }
 
 const ChannelMembers& ChannelTable::of(std::string_view group) const {
@@ -133,11 +140,13 @@ awaitable<Result<>> follow(std::shared_ptr<MessengerState> state) {
     struct Now {
         OwnChannel own;
         bool has_company;
+        bool is_alone;
     };
     const auto now = state->voice_channels->with([](ChannelTable& table) -> std::optional<Now> {
         if (!table.own)
             return std::nullopt;
-        return Now{*table.own, count_in(table.of(table.own->group), table.own->meeting) > 0};
+        const auto& others = table.of(table.own->group);
+        return Now{*table.own, count_in(others, table.own->meeting) > 0, others.empty()};
     });
     if (!now)
         co_return Result<>();
@@ -145,7 +154,8 @@ awaitable<Result<>> follow(std::shared_ptr<MessengerState> state) {
     const auto place = place_of(*state, own);
     if (place == (now->has_company ? Place::Inside : Place::Outside))
         co_return Result<>();
-    leave_call(*state, own.group);
+    using Reason = events::CallEnded::Reason;
+    leave_call(*state, own.group, now->is_alone ? Reason::Ended : Reason::Withdrawn);
     if (!now->has_company)
         co_return Result<>();
     const auto started = co_await start(state, {.id = new_message_id(),
@@ -224,6 +234,15 @@ bool may_stay(MessengerState& state) {
     return group && *group && !(*group)->left;
 }
 
+std::int64_t last_departure(MessengerState& state, const std::string& group) {
+    return state.store
+        ->read([&](sqlite::Connection& db) {
+            return db.one<std::int64_t>("SELECT coalesce(max(goneAt), 0) FROM groupPerson WHERE conv = ?",
+                                        group);
+        })
+        .value_or(0);
+}
+
 /// Whoever can be talked to is there, also while no server brings their word.
 std::set<AccountId> people_in_call(MessengerState& state) {
     return state.calls->with([](Table& table) {
@@ -255,6 +274,7 @@ awaitable<void> look_after(std::shared_ptr<MessengerState> state) {
         co_await timer.async_wait(use_awaitable);
         if (!may_stay(*state))
             leave(*state);
+        shut_out_leavers(*state);
         for (const auto& [group, accounts] : silent_members(*state))
             forget(*state, group, accounts);
         const bool is_due = state->voice_channels->with([](ChannelTable& table) {
@@ -342,12 +362,14 @@ awaitable<Result<>> join(std::shared_ptr<MessengerState> state, std::string grou
 
     leave(*state);
     end(*state, {events::CallEnded::Reason::Left});
+    const auto departure = last_departure(*state, group);
     state->voice_channels->with([&](ChannelTable& table) {
         const auto& members = table.of(group);
         const auto* first = first_meeting(members);
         table.own = {.group = group,
                      .meeting = first ? *first : Meeting{Room::generate(false), now_ms()},
-                     .was_shared = first != nullptr};
+                     .was_shared = first != nullptr,
+                     .last_departure = departure};
     });
     begin_to_look_after(*state);
     announce(*state);
@@ -376,6 +398,28 @@ void leave(MessengerState& state, std::string_view group) {
     if (state.voice_channels->with(
             [&](ChannelTable& table) { return table.own && table.own->group == group; }))
         leave(state);
+}
+
+void shut_out_leavers(MessengerState& state) {
+    const auto group = state.voice_channels->with(
+        [](ChannelTable& table) { return table.own ? table.own->group : std::string(); });
+    if (group.empty())
+        return;
+    const auto departure = last_departure(state, group);
+    const bool moves = state.voice_channels->with([&](ChannelTable& table) {
+        if (!table.own || table.own->group != group || table.own->last_departure >= departure)
+            return false;
+        table.own->last_departure = departure;
+        table.own->change_room();
+        return true;
+    });
+    if (!moves)
+        return;
+    announce(state);
+    change(state, group, [people = people_of(state, group)](ChannelMembers& members) {
+        std::erase_if(members,
+                      [&](const auto& member) { return std::ranges::count(people, member.first) == 0; });
+    });
 }
 
 } // namespace channels

@@ -49,10 +49,14 @@ struct OwnChannel {
     bool muted = false;
     std::optional<std::chrono::steady_clock::time_point> announced{};
     std::deque<std::int64_t> moves{}; ///< when the user lately left a room with others in it for an older one
+    std::int64_t last_departure = 0;  ///< when the last person left the group who doesn't know this room
+    std::optional<Meeting> closed{};  ///< the room that they do know
 
     /// Moves to the room where the others are, or to a new one if everybody has left this one. Returns true
     /// if the room changed.
     bool settle(const ChannelMembers& others, std::int64_t now);
+    /// Moves to a new room for good. The others follow, because it counts as older than the last.
+    void change_room();
 
 private:
     bool may_move(std::int64_t now);
@@ -101,6 +105,9 @@ awaitable<Result<>> join(std::shared_ptr<MessengerState> state, std::string grou
 void leave(MessengerState& state);
 /// Leaves the channel only if it belongs to this group, which the user is leaving.
 void leave(MessengerState& state, std::string_view group);
+/// Whoever has left a group or was removed from it still knows the room, and their program may stay there. So
+/// the others move to a new one.
+void shut_out_leavers(MessengerState& state);
 
 } // namespace channels
 } // namespace velmo::calls

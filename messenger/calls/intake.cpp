@@ -30,12 +30,12 @@ sqlite::Result<bool> call(const Incoming& in) {
         in.after.then([offer](MessengerState& state) { calls::take_running(state, offer); });
         return false;
     }
-    if (in.stored_at) {
-        if (TRY(effects::known(in)))
-            return false;
-        TRY(effects::note(in, *conversation));
+    // Otherwise, the server could make it ring again in the caller's name.
+    if (TRY(effects::known(in)))
+        return false;
+    TRY(effects::note(in, *conversation));
+    if (in.stored_at)
         offer.since = std::min(*in.stored_at, offer.since);
-    }
     in.after.then([offer](MessengerState& state) { calls::take_offer(state, offer); });
     return false;
 }

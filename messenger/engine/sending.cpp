@@ -24,9 +24,15 @@ std::optional<Bytes> seal(MessengerState& state, std::string_view to, const Enve
     return sealed ? std::optional(std::move(*sealed)) : std::nullopt;
 }
 
-/// Whether the key comes from the person themselves and not from a contact request, which anybody can send.
-bool is_trusted(const std::optional<ContactRow>& contact) {
-    return contact && (contact->state == ContactState::Active || contact->state == ContactState::Pending);
+sqlite::Result<std::optional<Bytes>> key_in_group(sqlite::Connection& db, std::string_view account,
+                                                  const std::optional<std::string>& conversation) {
+    if (conversation && conversation_kind(*conversation) == ChatKind::Group)
+        for (const auto* table : {"member", "groupPerson"}) // current members first, then former ones
+            if (auto key = TRY(
+                    db.first<Bytes>(fmt::format("SELECT ik FROM {} WHERE conv = ? AND account = ?", table),
+                                    conversation, account)))
+                return key;
+    return std::nullopt;
 }
 
 OutboxEntry entry_of(const Envelope& envelope) {
@@ -63,7 +69,7 @@ sqlite::Result<void> queue_envelope(sqlite::Connection& db, const std::vector<Ac
     entry.msg_id = message;
     for (const auto& recipient : recipients) {
         entry.to = recipient;
-        entry.ik = TRY(member_identity_key(db, recipient, envelope.conv));
+        entry.ik = TRY(identity_key(db, recipient, envelope.conv));
         TRY(entry.insert(db));
     }
     return {};
@@ -119,12 +125,8 @@ sqlite::Result<bool> is_recipient(sqlite::Connection& db, std::string_view conve
 
 sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db, std::string_view account,
                                                          const std::optional<std::string>& conversation) {
-    if (conversation && conversation_kind(*conversation) == ChatKind::Group)
-        for (const auto* table : {"member", "groupPerson"}) // current members first, then former ones
-            if (auto key = TRY(
-                    db.first<Bytes>(fmt::format("SELECT ik FROM {} WHERE conv = ? AND account = ?", table),
-                                    conversation, account)))
-                return key;
+    if (auto key = TRY(key_in_group(db, account, conversation)))
+        return key;
     return db.first<Bytes>("SELECT m.ik FROM member m JOIN conversation c ON c.id = m.conv "
                            "WHERE m.account = ? AND c.invite = 0 LIMIT 1",
                            account);
@@ -133,8 +135,12 @@ sqlite::Result<std::optional<Bytes>> member_identity_key(sqlite::Connection& db,
 sqlite::Result<std::optional<Bytes>> identity_key(sqlite::Connection& db, std::string_view account,
                                                   const std::optional<std::string>& conversation) {
     const auto contact = TRY(ContactRow::get(db, account));
-    if (is_trusted(contact))
+    if (contact && contact->state == ContactState::Active)
         return contact->ik;
+    // Until they answer the user's request, their key only comes from a link that somebody else may have made
+    // up. So it doesn't replace the one that a group knows.
+    if (contact && contact->state == ContactState::Pending)
+        return TRY(key_in_group(db, account, conversation)).value_or(contact->ik);
     auto key = TRY(member_identity_key(db, account, conversation));
     return key || !contact || contact->state == ContactState::Blocked ? std::move(key) : contact->ik;
 }
@@ -144,7 +150,8 @@ sqlite::Result<std::optional<Bytes>> key_of_waiting(sqlite::Connection& db, std:
     const auto contact = TRY(ContactRow::get(db, account));
     if (contact && contact->state == ContactState::Blocked)
         return std::nullopt;
-    return stored && !is_trusted(contact) ? stored : TRY(identity_key(db, account));
+    const bool is_active = contact && contact->state == ContactState::Active;
+    return stored && !is_active ? stored : TRY(identity_key(db, account));
 }
 
 } // namespace velmo

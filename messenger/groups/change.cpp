@@ -4,6 +4,7 @@
 #include "core/envelope.h"
 #include "core/ids.h"
 #include "core/text.h"
+#include "messenger/calls/channels.h"
 #include "messenger/engine/outgoing.h"
 #include "messenger/engine/own_profile.h"
 #include "messenger/engine/presence_watch.h"
@@ -189,6 +190,7 @@ Result<> make(MessengerState& state, const std::string& id, const OwnChange& own
     }));
     refresh_watch(state);
     outgoing::announce(state, id);
+    calls::channels::shut_out_leavers(state);
     if (has_new_photo)
         state.emit(events::PhotoChanged{id});
     return {};

@@ -27,7 +27,7 @@ constexpr auto breath = std::chrono::milliseconds(250);
 constexpr int pages_at_once = 3;
 /// How long to wait for others if nobody online has the complete history.
 constexpr auto time_for_others = std::chrono::minutes(1);
-/// Marks a page from somebody who doesn't have the complete history yet.
+/// Marks a page from somebody who doesn't have the complete history, in most cases not yet.
 constexpr auto still_catching_up = "partial";
 
 /// Who can be asked about a group; nobody unless the user is in it. The earliest members know most. Members
@@ -90,7 +90,8 @@ std::optional<Envelope> page_for(MessengerState& state, const AccountId& member,
     page.target = question.mark;
     page.recs = std::move((*found)->records);
     page.next = std::move((*found)->next);
-    if (const auto row = conversation(state, group); row && (!row->hist_done || row->sync_cursor))
+    const auto row = conversation(state, group);
+    if ((*found)->lacks_some || (row && (!row->hist_done || row->sync_cursor)))
         page.state = still_catching_up;
     return page;
 }

@@ -115,9 +115,22 @@ sqlite::Result<std::optional<HistoryPage>> history_page(sqlite::Connection& db, 
         page.records.push_back(std::move(record));
         bytes += size;
     }
-    if (rows.size() < most_rows)
+    if (rows.size() < most_rows) {
         page.next.reset();
+        page.lacks_some = TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM message WHERE conv = ? "
+                                           "AND rec IS NULL AND sig IS NOT NULL)",
+                                           group));
+    }
     return page;
+}
+
+sqlite::Result<void> keep_to_oneself(sqlite::Connection& db, std::string_view group) {
+    for (const auto& table : record_tables)
+        TRY(db.run(fmt::format("UPDATE {} SET {} = NULL WHERE conv = ?", table.name, table.content[0]),
+                   group));
+    for (const auto* table : {"sharedNote", "noteCopy", "deferred", "earlyRecord"})
+        TRY(db.run(fmt::format("DELETE FROM {} WHERE conv = ?", table), group));
+    return {};
 }
 
 } // namespace velmo::groups

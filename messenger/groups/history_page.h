@@ -46,10 +46,15 @@ struct HistoryPlace {
 struct HistoryPage {
     std::vector<SignedRecord> records;
     std::optional<std::string> next; ///< nothing at the end of the history
+    bool lacks_some = false;         ///< at the end: there is more, but the user keeps it to themselves
 };
 /// The part of a group's history that a member may have, starting at the given place; nothing if they may not
 /// have any. Runs in the caller's transaction.
 sqlite::Result<std::optional<HistoryPage>> history_page(sqlite::Connection& db, std::string_view group,
                                                         const AccountId& member, const HistoryPlace& from);
+
+/// From now on, nobody gets what was said until now in a group that the user has left. The user keeps its
+/// messages, but not its note or what has arrived too early, which aren't shown anyway.
+sqlite::Result<void> keep_to_oneself(sqlite::Connection& db, std::string_view group);
 
 } // namespace velmo::groups

@@ -9,6 +9,7 @@
 #include "messenger/groups/group_lines.h"
 #include "messenger/groups/history.h"
 #include "messenger/groups/history_apply.h"
+#include "messenger/groups/history_page.h"
 #include "messenger/groups/newcomers.h"
 #include "messenger/groups/removals.h"
 #include "messenger/groups/succession.h"
@@ -76,13 +77,23 @@ sqlite::Result<bool> has_many_new_groups(const Incoming& in) {
            most_new_groups;
 }
 
+/// Whether somebody could read everything in a group that the user has left, until then. Anybody else who
+/// brings the user back may want to know what was said after they were removed, or before they came.
+bool could_read_all(const ConversationRow& group, const Roster& before, const AccountId& account) {
+    const auto* member = groups::find(before, account);
+    return member && (group.history || groups::may_manage(before, *member));
+}
+
 void tell(const Incoming& in, const std::string& group, bool new_photo) {
     in.after.refresh_watch();
     in.after.tell_chat_changed(group);
     if (new_photo)
         in.after.tell(events::PhotoChanged{group});
     in.after.wake_outbox();
-    in.after.then([](MessengerState& state) { state.wake_answers(); });
+    in.after.then([](MessengerState& state) {
+        state.wake_answers();
+        calls::channels::shut_out_leavers(state);
+    });
 }
 
 /// People who have just been added to the group may see the user's photo.
@@ -126,6 +137,8 @@ sqlite::Result<bool> join(const Incoming& in, std::optional<ConversationRow> kno
         return false;
 
     const auto before = known ? TRY(groups::load(in.state, in.db, *known)) : Roster();
+    if (known && !could_read_all(*known, before, in.sender))
+        TRY(groups::keep_to_oneself(in.db, id));
     auto group = known.value_or(ConversationRow::make(id, ChatKind::Group, std::nullopt, now_ms()));
     TRY(gone_chats::restore(in.db, group));
     group.left = false;

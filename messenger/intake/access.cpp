@@ -22,6 +22,8 @@ sqlite::Result<bool> is_contact(sqlite::Connection& db, const AccountId& account
 sqlite::Result<Sender> find_sender(sqlite::Connection& db, std::string_view account,
                                    const std::optional<std::string>& conversation) {
     auto contact = TRY(ContactRow::get(db, account));
+    if (contact && contact->state == ContactState::Pending)
+        return Sender{.key = TRY(identity_key(db, account, conversation))};
     // Somebody may have been blocked before their key was known.
     if (contact && contact->state != ContactState::Request && !contact->ik.empty())
         return Sender{.key = std::move(contact->ik), .blocked = contact->state == ContactState::Blocked};

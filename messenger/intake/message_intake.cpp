@@ -1,6 +1,7 @@
 #include "messenger/intake/message_intake.h"
 
 #include "core/envelope.h"
+#include "core/group_record.h"
 #include "core/log.h"
 #include "messenger/engine/own_status.h"
 #include "messenger/engine/receipts.h"
@@ -40,6 +41,16 @@ sqlite::Result<bool> is_ignored(sqlite::Connection& db, const Sender& sender, co
     const auto& envelope = arrival.envelope;
     return !envelope || envelope->type != EnvelopeType::Conv || !envelope->conv ||
            !TRY(is_member(db, *envelope->conv, arrival.sender));
+}
+
+/// Whether somebody else may have written this. The keys of members who aren't contacts come from whoever
+/// listed them. That person could name a key of their own, and also run the server; but nobody can sign for
+/// others.
+sqlite::Result<bool> lacks_proof(sqlite::Connection& db, const Arrival& arrival) {
+    const auto contact = TRY(ContactRow::get(db, arrival.sender));
+    return (!contact || contact->state != ContactState::Active) &&
+           record_body(*arrival.envelope, arrival.sender) &&
+           !signed_record(*arrival.envelope, arrival.sender);
 }
 
 /// Nobody is told that messages have arrived while the user is invisible.
@@ -103,6 +114,8 @@ sqlite::Result<void> take_in(MessengerState& state, sqlite::Connection& db, cons
     TRY(deferred::remove(db, arrival));
     // Strangers may only send contact requests and add the user to a group.
     if (!sender.key && envelope->type != EnvelopeType::ContactRequest && envelope->type != EnvelopeType::Conv)
+        return {};
+    if (TRY(lacks_proof(db, arrival)))
         return {};
     Incoming in{state, db, *envelope, arrival.sender, arrival.key, after};
     if (arrival.kind == "msg" && arrival.ts > 0)

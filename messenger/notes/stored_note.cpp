@@ -25,6 +25,9 @@ constexpr std::int64_t time_for_newcomers = 1;
 constexpr std::size_t most_deleted = 60'000;
 /// How much deleted text a copy may contain, in UTF-16 units.
 constexpr std::size_t longest_memory = 60'000;
+/// Copies can't make a note longer than this together: otherwise, somebody could send one long copy after the
+/// other until it fills the memory.
+constexpr std::size_t longest_together = 2 * longest_on_server;
 
 std::string written(const TextOp& op) {
     const auto value = op.to_json();
@@ -78,6 +81,26 @@ Version version_of(const Envelope& copy, const StoredNote& here) {
         if (copy.target == mark(before))
             return changed(known_version(textop::string_to_utf16(before)), version.text);
     return found(here.known, version.text);
+}
+
+StoredNote merged_with(const StoredNote& note, const Envelope& copy, const Version& theirs,
+                       bool only_deletes) {
+    const bool is_newest =
+        !only_deletes && std::tie(copy.ts, *copy.text) > std::tie(note.updated_at, note.common);
+    // The newer text determines the order of the lines.
+    const auto both = [&](const Version& here) {
+        if (only_deletes)
+            return without_deleted(here, theirs);
+        return is_newest ? merge(theirs, here) : merge(here, theirs);
+    };
+    const auto known = both(note.known);
+    const bool is_known = note.text == note.known.text;
+    StoredNote merged{.text = is_known ? known.text : both(changed(note.known, note.text)).text,
+                      .known = bounded(told(known), note.common),
+                      .common = is_newest ? *copy.text : note.common,
+                      .updated_at = std::max(note.updated_at, copy.ts)};
+    merged.unsent = merged.text != merged.known.text || textop::utf16_to_string(merged.text) != merged.common;
+    return merged;
 }
 
 } // namespace
@@ -175,22 +198,9 @@ StoredNote with_copy(const StoredNote& note, const Envelope& copy) {
     const auto theirs = version_of(copy, note);
     // A newcomer receives all words from the server or from another copy, so any that are missing here were
     // deleted since.
-    const bool only_deletes = copy.ts == time_for_newcomers;
-    const bool is_newest =
-        !only_deletes && std::tie(copy.ts, *copy.text) > std::tie(note.updated_at, note.common);
-    // The newer text determines the order of the lines.
-    const auto both = [&](const Version& here) {
-        if (only_deletes)
-            return without_deleted(here, theirs);
-        return is_newest ? merge(theirs, here) : merge(here, theirs);
-    };
-    const auto known = both(note.known);
-    const bool is_known = note.text == note.known.text;
-    StoredNote merged{.text = is_known ? known.text : both(changed(note.known, note.text)).text,
-                      .known = bounded(told(known), note.common),
-                      .common = is_newest ? *copy.text : note.common,
-                      .updated_at = std::max(note.updated_at, copy.ts)};
-    merged.unsent = merged.text != merged.known.text || textop::utf16_to_string(merged.text) != merged.common;
+    auto merged = merged_with(note, copy, theirs, copy.ts == time_for_newcomers);
+    if (merged.text.size() > std::max({longest_together, note.text.size(), theirs.text.size()}))
+        merged = merged_with(note, copy, theirs, true);
     return merged;
 }
 

@@ -41,16 +41,19 @@ struct Added {
 
 Result<Added> add(MessengerState& state, sqlite::Connection& db, const ContactLink& link) {
     auto contact = TRY(ContactRow::get(db, link.account));
+    const bool has_other_key = contact && !std::ranges::equal(contact->ik, link.key);
     // The link comes from the person themselves, while a waiting request only comes from the server.
-    const bool is_forged =
-        contact && contact->state == ContactState::Request && !std::ranges::equal(contact->ik, link.key);
-    if (!contact || is_forged) {
+    if (!contact || (has_other_key && contact->state == ContactState::Request)) {
         contact.emplace();
         contact->account = link.account;
         contact->ik = {link.key.begin(), link.key.end()};
         contact->name = TRY(names::announced_name(db, link.account));
         contact->state = ContactState::Pending;
         contact->added_at = now_ms();
+        TRY(contact->upsert(db));
+    } else if (has_other_key && contact->state == ContactState::Pending) {
+        // One of the two links is wrong, and the user relies on the newer one.
+        contact->ik = {link.key.begin(), link.key.end()};
         TRY(contact->upsert(db));
     }
     if (contact->state == ContactState::Blocked)

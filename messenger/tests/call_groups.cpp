@@ -174,6 +174,22 @@ TEST_F(GroupCallsTest, WhoLeavesAGroupLeavesItsVoiceChannel) {
     EXPECT_TRUE(eventually([&] { return views::voice_channel(ada, group).members.size() == 1; }));
 }
 
+/// Their program may stay in the room that they know.
+TEST_F(GroupCallsTest, WhoWasRemovedDoesntKnowWhereTheOthersTalk) {
+    start_all();
+    const auto group = form_group({&ben, &cleo, &dan});
+    meet_all();
+    for (auto* user : {&ada, &ben, &cleo})
+        ASSERT_TRUE(operations::join_voice_channel(*user, group).wait());
+    ASSERT_TRUE(talk({&ada, &ben, &cleo}));
+    const auto known = room_of(cleo);
+    ASSERT_TRUE(operations::remove_member(ada, group, cleo.account()).wait());
+    ASSERT_TRUE(eventually([&] { return room_of(ada) != known && room_of(ben) != known; }));
+    EXPECT_TRUE(talk({&ada, &ben}));
+    EXPECT_NE(room_of(ada), known);
+    EXPECT_THAT(views::voice_channel(ada, group).members, testing::ElementsAre(ben.account()));
+}
+
 TEST_F(GroupCallsTest, OfFiveWhoEnterAVoiceChannelAtOnceOneIsLeftOut) {
     User eve{server->url()};
     introduce(ada, eve);
@@ -406,6 +422,12 @@ TEST(VoiceChannel, EverybodyGoesToTheOldestRoom) {
     }
     EXPECT_EQ(moves, 3);
     EXPECT_TRUE(in_talk.settle(others, 2000 + 6 * 60'000)); // after a while, the user does move to the others
+
+    // Nobody returns to a room that was closed, not even to the oldest that there can be.
+    OwnChannel moved{.group = "g:1", .meeting = make(std::numeric_limits<std::int64_t>::min())};
+    others = {{"ben", {moved.meeting, {}}}};
+    moved.change_room();
+    EXPECT_FALSE(moved.settle(others, 3000));
 
     others.clear();
     const auto crowded = make(10);

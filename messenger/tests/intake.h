@@ -80,7 +80,10 @@ struct IntakeTest : testing::Test {
     void take(std::vector<link_event::Message> messages) {
         asio::co_spawn(state.executor, m_intake.take(std::move(messages)), asio::use_future).get();
     }
-    void take(const Person& from, const Envelope& envelope, std::string kind = "msg") {
+    /// People sign what they say in a group.
+    void take(const Person& from, Envelope envelope, std::string kind = "msg") {
+        if (!envelope.sig && record_body(envelope, from.account))
+            sign(envelope, from);
         take({sealed(from, envelope.to_json(), std::move(kind))});
     }
     void take_kept() { asio::co_spawn(state.executor, m_intake.take_kept(), asio::use_future).get(); }

@@ -1,12 +1,15 @@
 #include "core/base64url.h"
+#include "core/contact_link.h"
 #include "core/envelope.h"
 #include "messenger/chats.h"
 #include "messenger/contacts.h"
 #include "messenger/engine/sending.h"
 #include "messenger/groups.h"
 #include "messenger/groups/history_apply.h"
+#include "messenger/groups/history_page.h"
 #include "messenger/intake/access.h"
 #include "messenger/messages.h"
+#include "messenger/notes/stored_note.h"
 #include "messenger/records/names.h"
 #include "messenger/records/photo_data.h"
 #include "messenger/running/expiry.h"
@@ -290,6 +293,61 @@ TEST_F(GroupIntakeTest, NobodyHasComeEarlierThanTheyCame) {
         take(ben, more);
         EXPECT_GT(views::group_members(ada.messenger(), group)->back().added_at, now_ms() - 3'600'000);
     }
+}
+
+/// Somebody who was removed may add people who have left since, to get what was said in between.
+TEST_F(GroupIntakeTest, WhoBringsTheUserBackGetsOnlyWhatTheyCouldReadBefore) {
+    know(eve, ContactState::Active);
+    struct Case {
+        std::vector<const Person*> before;
+        bool history; ///< new members could see earlier messages
+        const Person* adder;
+        int records;
+    };
+    int number = 0;
+    for (const auto& [before, history, adder, records] :
+         {Case{{&ben}, false, &ben, 1}, Case{{&ben, &eve}, true, &eve, 1}, Case{{&ben, &eve}, false, &eve, 0},
+          Case{{&ben}, true, &eve, 0}}) {
+        const auto id = fmt::format("g:{}", ++number);
+        const auto list = [&](const std::vector<const Person*>& people, bool shows_history) {
+            auto list = record(people);
+            list.conv = id;
+            list.history = shows_history;
+            return list;
+        };
+        take(ben, list(before, history));
+        take(ben, text(id, "Not for Eve"));
+        write([&](sqlite::Connection& db) {
+            return notes::save(db, id, {.text = u"Her successor", .known = {}, .common = {}});
+        });
+        auto without_ada = list(before, history);
+        without_ada.members->erase(without_ada.members->begin());
+        take(ben, without_ada);
+        ASSERT_TRUE(conversation(id)->left);
+
+        take(*adder, list({adder}, true));
+        ASSERT_FALSE(conversation(id)->left);
+        const auto page = read([&](sqlite::Connection& db) {
+            return groups::history_page(db, id, adder->account, groups::HistoryPlace::newest());
+        });
+        EXPECT_THAT(page->records, SizeIs(records)) << number;
+        EXPECT_EQ(page->lacks_some, records == 0) << number; // newcomers should ask others, too
+        EXPECT_EQ(count(fmt::format("sharedNote WHERE conv = '{}'", id)), records) << number;
+    }
+    EXPECT_THAT(texts(), SizeIs(number));
+}
+
+/// Anybody can make up a link to somebody.
+TEST_F(GroupIntakeTest, AWrongLinkKeepsNoMemberFromBeingHeard) {
+    take(ben, record({&ben, &eve}));
+    ContactLink link{.account = eve.account, .key = ben.identity.x25519_public(), .intro = {}};
+    ASSERT_TRUE(operations::add_contact(ada, format_contact_link(link, "host")).wait());
+    take(eve, text(group, "Hello"));
+    EXPECT_THAT(texts(), ElementsAre("Hello"));
+
+    link.key = eve.identity.x25519_public();
+    ASSERT_TRUE(operations::add_contact(ada, format_contact_link(link, "host")).wait());
+    EXPECT_TRUE(std::ranges::equal(contact(eve)->ik, link.key));
 }
 
 /// Otherwise, the lines about them could be made to say anything.

@@ -223,6 +223,21 @@ TEST_F(IntakeMessagesTest, KeepsTheSignaturesThatFit) {
     }
 }
 
+/// The keys of members who aren't contacts come from others, who could name one of their own and run the
+/// server.
+TEST_F(IntakeMessagesTest, NobodySpeaksForAMemberWithAnInventedKey) {
+    form_group("g:club", {&eve});
+    auto envelope = text("g:club", "Hello");
+    take({sealed(eve, envelope.to_json())});
+    EXPECT_FALSE(message(envelope.id));
+    sign(envelope, ben);
+    take(eve, envelope);
+    EXPECT_FALSE(message(envelope.id));
+    sign(envelope, eve);
+    take(eve, envelope);
+    EXPECT_TRUE(message(envelope.id));
+}
+
 TEST_F(IntakeMessagesTest, APoll) {
     form_group("g:club", {&ben});
     auto poll = text("g:club", "");

@@ -107,6 +107,28 @@ TEST(NoteMerge, ACopyForNewcomersBringsBackNoWords) {
     EXPECT_EQ(with_copy(note, copy).text, u"bread the");
 }
 
+TEST(NoteMerge, CopiesDontMakeANoteGrowWithoutEnd) {
+    StoredNote note;
+    for (int i = 0; i < 5; ++i) {
+        auto copy = Envelope::make(EnvelopeType::Note);
+        copy.ts = i + 2;
+        copy.text = std::string(longest_on_server, static_cast<char>('a' + i));
+        note = with_copy(note, copy);
+    }
+    EXPECT_LT(note.text.size(), 3 * longest_on_server);
+}
+
+/// Somebody pastes too much, and then writes something short instead.
+TEST(NoteMerge, AVeryLongNoteArrivesAndGoes) {
+    StoredNote ada;
+    StoredNote ben;
+    for (const auto& text : {std::u16string(3 * longest_on_server, u'a'), std::u16string(u"See the file")}) {
+        ben.text = text;
+        ada = with_copy(ada, publish(Envelope::make(EnvelopeType::Note), ben));
+        EXPECT_TRUE(ada.text == text);
+    }
+}
+
 /// Ben and Cleo were away, and each missed what Ada did in the meantime. She has deleted more in her life
 /// than she can tell or remember.
 TEST(NoteMerge, WhatWasDeletedLastIsToldAndRememberedLongest) {

@@ -57,6 +57,7 @@ TEST_F(SendingTest, SealsToContactsFirst) {
         TRY(ConversationRow::make("g:club", ChatKind::Group, std::nullopt, 1).insert(db));
         add_member(db, "g:club", "ben");
         EXPECT_EQ(identity_key(db, "ben"), Bytes(32, 1));
+        EXPECT_EQ(identity_key(db, "ben", "g:club"), Bytes(32, 2)); // the link may be made up
         // Once blocked, they can only be reached as a member of the group.
         ben.state = ContactState::Blocked;
         TRY(ben.upsert(db));

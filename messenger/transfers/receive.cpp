@@ -22,6 +22,7 @@ awaitable<Delivery> receive(std::shared_ptr<MessengerState> state, SentFile sent
 
     const auto room = Room::generate(false);
     auto invitation = state->envelope(EnvelopeType::Xfer);
+    invitation.conv = sent.message.conv; // other groups may name another key for the holder
     invitation.target = sent_id(*state, sent.file.id);
     invitation.have = stored;
     invitation.room = room.link();
