@@ -237,7 +237,10 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
         groups::take_out(*record.members, back);
     const bool allowed = author && groups::may_change(before, *record.members, *author);
     group.roster_ts = conversations::credible_time(group.roster_ts);
-    const bool counts = allowed && record.ts > group.roster_ts;
+    // Of two changes with the same time, only one can count. The author of the other one repeats it.
+    const bool replaces_own = record.ts == group.roster_ts && in.sender > in.own() &&
+                              in.state.own_group_changes.contains(group.id, record.ts);
+    const bool counts = allowed && (record.ts > group.roster_ts || replaces_own);
     if (author && record.ts < group.roster_ts)
         TRY(groups::remove_late(in.state, in.db, group, before, record, *author));
     const bool was_absent = allowed && !group.left && tells_of_absence(in, group, record, counts);
@@ -265,7 +268,8 @@ sqlite::Result<void> update(const Incoming& in, ConversationRow group, const Env
         // Older programs don't say which record their change is based on. If it lists somebody who has been
         // removed, its author has missed a change.
         const auto since = told.since.value_or(back.empty() ? told.ts : 0);
-        in.after.then([id = group.id, since, until = told.ts](MessengerState& state) {
+        const auto until = told.ts + (replaces_own ? 1 : 0);
+        in.after.then([id = group.id, since, until](MessengerState& state) {
             groups::change_again(state, id, since, until);
         });
     }

@@ -1,5 +1,7 @@
 #include "messenger/groups/own_changes.h"
 
+#include <algorithm>
+
 namespace velmo::groups {
 namespace {
 
@@ -13,6 +15,12 @@ constexpr int most_repeats = 5;
 void OwnChanges::note(const std::string& group, std::int64_t ts, OwnChange change) {
     std::lock_guard lock(m_lock);
     m_entries.push_back({.group = group, .ts = ts, .change = std::move(change)});
+}
+
+bool OwnChanges::contains(std::string_view group, std::int64_t ts) {
+    std::lock_guard lock(m_lock);
+    return std::ranges::any_of(m_entries,
+                               [&](const Entry& entry) { return entry.group == group && entry.ts == ts; });
 }
 
 std::vector<OwnChange> OwnChanges::take(const std::string& group, std::int64_t after, std::int64_t before) {

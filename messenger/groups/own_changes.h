@@ -7,6 +7,7 @@
 #include <functional>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace velmo::groups {
@@ -28,6 +29,7 @@ class OwnChanges {
 public:
     /// `time` is that of the record that contained the change.
     void note(const std::string& group, std::int64_t ts, OwnChange change);
+    bool contains(std::string_view group, std::int64_t ts);
     /// Removes and returns the changes that were made between two records of a group.
     std::vector<OwnChange> take(const std::string& group, std::int64_t after, std::int64_t before);
 

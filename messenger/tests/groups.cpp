@@ -1,5 +1,6 @@
 #include "core/base64url.h"
 #include "core/envelope.h"
+#include "core/ids.h"
 #include "messenger/engine/sending.h"
 #include "messenger/engine/state.h"
 #include "messenger/tests/group_test.h"
@@ -53,6 +54,18 @@ TEST_F(GroupTest, ChangesOfSeveralAtTheSameMomentAllCount) {
         return agree({&ada, &ben, &cleo}, group) && !is_in(dan, group) &&
                views::group_summary(ada.messenger(), group)->title == "Walkers" &&
                views::photo(ada.messenger(), group).has_value();
+    }));
+
+    const auto same_time = now_ms() + 10'000;
+    for (const auto* user : {&ada, &ben, &cleo})
+        run(*user, "UPDATE conversation SET heardTs = ? WHERE id = ?", same_time, group);
+    ASSERT_TRUE(operations::rename_group(ada, group, "Runners").wait());
+    ASSERT_TRUE(operations::set_timer(ben, group, 3600).wait());
+    ASSERT_TRUE(operations::set_group_history(cleo, group, false).wait());
+    EXPECT_TRUE(eventually([&] {
+        const auto summary = views::group_summary(ada.messenger(), group);
+        return agree({&ada, &ben, &cleo}, group) && summary->title == "Runners" && summary->timer == 3600 &&
+               !summary->history;
     }));
 }
 
