@@ -86,15 +86,16 @@ Finding reach_turn(Network& network, const std::string& host) {
     return "reachable";
 }
 
-/// A server without TLS is there to try velmo with: when nobody answers at its relay's port, it has none.
-void check_relay(const std::string& name, bool tls, CheckList& checks,
-                 const std::function<Finding()>& check) {
+/// A server without TLS is there to try velmo with: when nobody answers at a usual port, it has no relay, or
+/// holds its calls on another port.
+void check_beside(const std::string& name, std::string_view missing, bool tls, CheckList& checks,
+                  const std::function<Finding()>& check) {
     CheckList found;
     found.time(name, check);
     auto [_, outcome, took, detail] = found.all().front();
     if (outcome == Outcome::Fail && !tls && detail != not_stun) {
         outcome = Outcome::Skip;
-        detail = "a dev server without a relay: " + detail;
+        detail = fmt::format("a dev server without {}: {}", missing, detail);
     }
     checks.add(name, outcome, took, std::move(detail));
 }
@@ -158,10 +159,11 @@ void check_network(const std::string& server, CheckList& checks) {
     checks.time("DNS", [&] { return look_up(network, host); });
     open_web_socket(network, server, checks);
     const bool tls = server.starts_with("wss:");
-    check_relay("STUN (UDP 3478)", tls, checks, [&] { return ask_stun(network, host); });
-    check_relay("TURN (TCP 3478)", tls, checks, [&] { return reach_turn(network, host); });
+    check_beside("STUN (UDP 3478)", "a relay", tls, checks, [&] { return ask_stun(network, host); });
+    check_beside("TURN (TCP 3478)", "a relay", tls, checks, [&] { return reach_turn(network, host); });
     const auto media = media_site(server, host);
-    checks.time(media.starts_with("https") ? "LiveKit (TLS)" : "LiveKit", [&]() -> Finding {
+    const auto* media_name = media.starts_with("https") ? "LiveKit (TLS)" : "LiveKit";
+    check_beside(media_name, "calls on port 7880", tls, checks, [&]() -> Finding {
         return fmt::format("reachable (HTTP {})", TRY(get(network, media, "/")).status);
     });
     compare_clocks(network, server, checks);

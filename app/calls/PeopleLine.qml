@@ -54,6 +54,8 @@ Row {
                 color: Theme.textSecondary
             }
             Label {
+                // The last name that there is room for ends in "…".
+                width: Math.min(implicitWidth, Math.max(0, line.width - person.x - x))
                 text: person.name + (person.index + 1 < people.count ? "," : "")
                 color: Theme.textSecondary
                 font.pixelSize: Theme.Small

@@ -62,6 +62,7 @@ CallBar {
 
                 PeopleLine {
                     id: people
+                    width: parent.width
                     call: bar.call
                     prefix: bar.state.voiceChannel ? "Voice channel · " : ""
                     ticks: bar.tellsPeople

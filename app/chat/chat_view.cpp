@@ -1,5 +1,6 @@
 #include "app/chat/chat_view.h"
 
+#include "app/calls/calls.h"
 #include "app/chat/attachments.h"
 #include "app/chat/chat_find.h"
 #include "app/chat/chat_heading.h"
@@ -40,10 +41,18 @@ ChatView::~ChatView() = default;
 
 void ChatView::componentComplete() {
     connect(m_home, &Home::chatChanged, this, [this] { open(m_home->chat()); });
-    connect(m_home, &Home::visibleChatChanged, this, &ChatView::mark_read);
+    connect(m_home, &Home::chatOpened, this, [this] {
+        // Whoever scrolled up and opens the same chat again wants to see what has arrived meanwhile.
+        if (const ChatEntry* chat = entry(); chat && chat->unread > 0)
+            scroll_to_end();
+    });
     connect(m_home, &Home::messageWanted, this, &ChatView::goTo);
     connect(m_home, &Home::watchedChanged, this, &ChatView::mark_read);
     connect(m_home, &Home::forwarding, m_selection.get(), &Selection::stop);
+    connect(m_home->calls(), &Calls::callChanged, this, [this] {
+        if (m_home->calls()->call())
+            m_voice_input->put_aside(); // what is said in the call isn't meant for the voice note
+    });
     connect(m_home, &Home::toldInChat, this, [this](const QString& text, bool is_error) {
         if (is_error)
             show_error(text);
@@ -77,6 +86,9 @@ void ChatView::componentComplete() {
         m_voice_input->put_aside();
     });
     connect(m_list, &MessageList::moved, this, &ChatView::load_more);
+    connect(m_list, &MessageList::moved, this, &ChatView::mark_read);
+    // Queued, because the chat may be opened at an old message.
+    connect(m_list, &MessageList::visibleChanged, this, &ChatView::mark_read, Qt::QueuedConnection);
     connect(m_list, &MessageList::newestWanted, this, [this] { m_messages->reload({}); });
     connect(m_messages.get(), &ChatHistory::completeChanged, this, &ChatView::mark_read);
     connect(m_group.get(), &Group::changed, this, [this] {
@@ -160,7 +172,6 @@ void ChatView::open(const QString& chat) {
     Q_EMIT chatChanged();
     Q_EMIT entryChanged();
     Q_EMIT composerWanted();
-    mark_read();
 }
 
 /// Many changes may arrive at once, so they are read together before the next frame.
@@ -206,9 +217,10 @@ void ChatView::load_more() {
 }
 
 /// Runs one operation at a time. Messages only count as read while the user looks at the newest ones, not at
-/// another window or at old messages.
+/// another window, a page, a call that fills the window, or old messages.
 void ChatView::mark_read() {
-    const bool follows = m_home->watched() && m_home->visible_chat() == m_chat && m_messages->is_complete();
+    const bool follows =
+        m_home->watched() && m_list->isVisible() && m_list->at_end() && m_messages->is_complete();
     app().set_followed_chat(follows ? m_chat : QString());
     const ChatEntry* chat = entry();
     if (!follows || !chat || chat->unread == 0)

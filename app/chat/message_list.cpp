@@ -297,7 +297,9 @@ void MessageList::point_at(std::optional<qreal> y) {
 }
 
 void MessageList::scrollBy(qreal distance) {
-    m_at_end = false;
+    // Whoever scrolls further down at the end still follows what arrives.
+    if (distance > 0)
+        m_at_end = false;
     m_anchor_top += distance;
     polish();
 }
@@ -391,7 +393,8 @@ void MessageList::keyPressEvent(QKeyEvent* event) {
         return goTo(0);
     default:
         load_newest();
-        return goTo(count() - 1);
+        goTo(count() - 1);
+        return scrollToEnd();
     }
 }
 

@@ -28,7 +28,7 @@ public:
     enum State {
         Recording,
         Stopped, ///< the microphone stopped by itself, and the note can still be sent
-        Paused,  ///< the user was in another chat in the meantime, and can send it now
+        Paused,  ///< the user went to another chat or into a call, and can send it now
         Idle
     };
     Q_ENUM(State)
@@ -42,7 +42,7 @@ public:
 
     /// Another chat was opened.
     void open(const QString& chat);
-    /// Switches the microphone off because nobody can see that it is on.
+    /// Switches the microphone off because nobody can see that it is on, or because a call begins.
     void put_aside();
     /// This chat was deleted, and the recording with it.
     void forget(const QString& chat);

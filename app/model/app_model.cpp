@@ -121,7 +121,7 @@ bool AppModel::in_call() const { return views::call(*m_messenger).has_value(); }
 int AppModel::unread() const {
     int unread = 0;
     for (const ChatEntry& chat : m_chats) {
-        if (!chat.muted)
+        if (!chat.muted && chat.kind != ChatKind::Secret)
             unread += unread_in(chat);
     }
     return unread;

@@ -30,6 +30,7 @@ Section {
                 visible: section.updates.version === ""
                 text: "Check for Updates"
                 leftPadding: 0
+                leftInset: -rightPadding
                 onClicked: section.updates.check()
             }
             Icon {
@@ -121,6 +122,7 @@ Section {
                 objectName: "run-selftest"
                 text: "Run a Self-Test…"
                 leftPadding: 0
+                leftInset: -rightPadding
                 onClicked: section.home.pc.runSelfTest()
             }
             Hint {

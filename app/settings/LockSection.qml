@@ -7,7 +7,7 @@ Section {
 
     required property Lock lock
 
-    footnote: "Deletes your account on the server and everything on this device."
+    footnote: "Deletes your account on the server and everything on this device. Received files stay in your folders."
 
     ActionRow {
         name: "lock-now"
@@ -24,7 +24,7 @@ Section {
     readonly property ConfirmDialog question: ConfirmDialog {
         id: question
         title: "Delete your account? This can't be undone."
-        message: "Deletes your account on the server and everything on this device."
+        message: section.footnote
         confirmText: "Delete Account"
         onConfirmed: {
             close();

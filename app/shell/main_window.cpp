@@ -56,7 +56,9 @@ void MainWindow::take_ringing() {
 void MainWindow::show_in_tray() {
     Tray::State state{.pin = m_shell->locks().has_pin(), .locked = m_shell->lock_screen() != nullptr};
     if (const auto* home = m_shell->main_home()) {
-        state.unread = home->app()->unread();
+        // Unlike the window's title, the tray also counts secret chats.
+        for (const ChatEntry& chat : home->app()->chats())
+            state.unread += chat.muted ? 0 : home->app()->unread_in(chat);
         state.do_not_disturb = home->app()->my_status().state == StatusState::Dnd;
     }
     m_tray.show(state);

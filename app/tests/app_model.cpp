@@ -69,6 +69,15 @@ TEST(AppModel, WhatCantBeReadLeavesTheListsAsTheyAre) {
     EXPECT_EQ(account.app().requests().size(), 1);
 }
 
+TEST(AppModel, TheWindowsTitleTellsNothingOfMutedAndSecretChats) {
+    Account account;
+    account.add_chat({.name = "Bob", .unread = 1});
+    account.add_chat({.name = "Ann", .unread = 2, .muted = true});
+    account.add_chat({.name = "Eve", .unread = 4, .kind = ChatKind::Secret});
+    account.open();
+    EXPECT_EQ(account.home().title(), "velmo (1)");
+}
+
 TEST(AppModel, ManyEventsLeaveTheWindowTimeForOtherThings) {
     Account account;
     account.open();

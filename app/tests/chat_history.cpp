@@ -178,6 +178,36 @@ TEST_F(ChatHistoryTest, GoesToAnOldMessageAndBackToTheEnd) {
     row(operations::send_text(ada(), chat(), {.text = "Yes?"}).wait().value());
 }
 
+TEST_F(ChatHistoryTest, WhatArrivesBelowStaysUnreadUntilTheReaderGetsThere) {
+    arrive(30); // all of them are loaded
+    const QString open = QString::fromStdString(chat());
+    Home& home = view().home();
+    const auto unread = [&] { return home.app()->chat(chat())->unread; };
+    const auto miss = [&] {
+        operations::send_text(ben().messenger(), chat(), {.text = "Ada?"}).wait().value();
+        stage().wait_until([&] { return unread() == 1; });
+        settle();
+        EXPECT_EQ(unread(), 1);
+    };
+    list().scrollBy(500);
+    settle();
+    miss();
+    list().scrollBy(-10'000);
+    stage().wait_until([&] { return unread() == 0; });
+
+    // Opening the chat leads there, too, unless it is opened at an old message.
+    list().scrollBy(500);
+    settle();
+    miss();
+    home.openChat(open);
+    stage().wait_until([&] { return unread() == 0; });
+    home.openChat({});
+    miss();
+    home.openChat(open, "m3");
+    settle();
+    EXPECT_EQ(unread(), 1);
+}
+
 TEST_F(ChatHistoryTest, GoesOnAboveWhatHasDisappeared) {
     arrive(1000);
     list().scrollBy(500);

@@ -158,4 +158,20 @@ TEST(MessageList, NeverMovesUnderTheReadersEyes) {
     }
 }
 
+TEST(MessageList, OnlyTheWayUpLeadsAwayFromTheEnd) {
+    Reader reader(1);
+    reader.rows.insert(0, reader.new_rows(40));
+    reader.rows.change(39, 8000); // higher than the view
+    reader.look();
+    reader.list().forceActiveFocus();
+    reader.stage().hand().press_key(Qt::Key_End);
+    reader.look();
+    EXPECT_TRUE(reader.list().at_end());
+
+    reader.list().scrollBy(-20);
+    reader.rows.insert(40, reader.new_rows(1)); // arrives before the list has moved
+    reader.look();
+    EXPECT_TRUE(reader.list().at_end());
+}
+
 } // namespace velmo

@@ -1,5 +1,6 @@
 #include "messenger/voice.h"
 
+#include "app/calls/calls.h"
 #include "app/chat/voice_input.h"
 #include "app/content/voice_player.h"
 #include "app/home/notes_panel.h"
@@ -117,6 +118,15 @@ TEST_F(VoiceTest, NoteWaitsInItsChat) {
     stage().click("send-voice");
     stage().wait_until([&] { return newest(ada()).has_value(); });
     EXPECT_EQ(newest(ada())->file->kind, FileKind::Voice);
+}
+
+TEST_F(VoiceTest, NoteHasNothingOfACall) {
+    record(0.1);
+    Call call;
+    call.id = "call-1";
+    pane.home().calls()->show(call);
+    EXPECT_EQ(input.state(), VoiceInput::Paused);
+    stage().wait_until([&] { return !views::voice_recording(ada())->listening; });
 }
 
 TEST_F(VoiceTest, NoteCanBeCancelledInTheSmallestWindow) {

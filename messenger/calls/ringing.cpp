@@ -108,8 +108,10 @@ awaitable<void> end_when_alone(std::shared_ptr<MessengerState> state, std::uint6
 
 void forget_group_call(MessengerState& state, const End& end) {
     const auto conversation = state.calls->with([&](Table& table) -> std::optional<std::string> {
+        const bool is_in = table.current && table.current->shown.id == end.call;
+        const bool is_over = end.reason == "over" && !is_in;
         const auto found = std::ranges::find_if(table.of_groups, [&](const auto& entry) {
-            return entry.second.id == end.call && entry.second.caller == end.sender;
+            return entry.second.id == end.call && (is_over || entry.second.caller == end.sender);
         });
         if (found == table.of_groups.end())
             return std::nullopt;
@@ -245,7 +247,7 @@ void take_offer(MessengerState& state, const Offer& offer) {
             state,
             {.call = offer.id, .conversation = offer.conversation, .reason = "busy", .to = offer.caller});
         if (is_unaware)
-            tell_running(state, offer.caller);
+            tell_running(state, offer.caller, true);
         record_missed(state, offer, true);
     } else if (answer == Answer::Rings) {
         state.emit(events::CallOffered{offer.id, offer.conversation, offer.caller, offer.video, offer.since});
@@ -326,7 +328,7 @@ void tell_end(MessengerState& state, const EndNotice& notice) {
                  notice.may_ring ? json::Object{{"ring_end", notice.call}} : json::Object());
 }
 
-void tell_running(MessengerState& state, const AccountId& account) {
+void tell_running(MessengerState& state, const AccountId& account, bool wants_in) {
     auto envelope = state.envelope(EnvelopeType::Call);
     const bool is_told = state.calls->with([&](Table& table) {
         const auto* call = table.current.get();
@@ -335,10 +337,10 @@ void tell_running(MessengerState& state, const AccountId& account) {
             return false;
         const auto offered = table.of_groups.find(*call->shown.conversation);
         const bool is_known = offered != table.of_groups.end() && offered->second.id == call->shown.id;
-        if (!is_known && !call->shown.outgoing) // whoever began it has left, and the offer to join with them
-            return false;
         const auto& beginner = is_known ? offered->second.caller : state.account();
-        if (beginner != account && beginner != state.account())
+        // Once its beginner has left, the call isn't offered to newcomers any more.
+        const bool beginner_left = !is_known && !call->shown.outgoing;
+        if (!wants_in && (beginner_left || (beginner != account && beginner != state.account())))
             return false;
         envelope.id = call->shown.id;
         envelope.conv = call->shown.conversation;

@@ -14,14 +14,14 @@ void take_offer(MessengerState& state, const Offer& offer);
 void take_running(MessengerState& state, const Offer& call);
 /// Tells somebody who has come online about the group call that the user is in: they may have been part of it
 /// before their program was restarted. The person who started the call tells everybody, and the others only
-/// tell that person.
-void tell_running(MessengerState& state, const AccountId& account);
+/// tell that person, unless somebody rings the group because they want in.
+void tell_running(MessengerState& state, const AccountId& account, bool wants_in = false);
 
 /// Somebody has announced that a call is over for them.
 struct End {
     std::string call;
     AccountId sender;
-    std::string reason; ///< "busy", "declined" or "ended"
+    std::string reason; ///< "busy", "declined", "ended" or, from the last person in a group's call, "over"
 };
 void take_end(MessengerState& state, const End& end);
 /// Whether the only other person in a conversation has declared that call over.

@@ -179,17 +179,19 @@ void stop_offering(MessengerState& state, const Call& call) {
 }
 
 /// Tells the others in the chat that the user has left the call. When its caller leaves, nobody can join it
-/// any more. If the user was the last person in it, only this PC stops offering it.
+/// any more, and when the last person in a group's call does, nobody is offered it any more.
 void leave_chat_call(MessengerState& state, const OwnCall& call, std::string_view word) {
     const auto& shown = call.shown;
     const bool own = is_own(state, shown);
-    if (own || !call.ended_elsewhere)
+    const bool was_last = shown.connected_at && !call.anybody_present();
+    const bool is_over = was_last || std::ranges::count(final_words, word) > 0;
+    const bool is_group = conversation_kind(*shown.conversation) == ChatKind::Group;
+    if (own || !call.ended_elsewhere || (is_group && is_over))
         tell_end(state, {.call = shown.id,
                          .conversation = *shown.conversation,
-                         .reason = "ended",
+                         .reason = is_group && is_over ? "over" : "ended",
                          .may_ring = shown.outgoing && may_ring(state, shown)});
-    const bool was_last = shown.connected_at && !call.anybody_present();
-    if (own || was_last || std::ranges::count(final_words, word) > 0)
+    if (own || is_over)
         stop_offering(state, shown);
 }
 

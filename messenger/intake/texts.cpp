@@ -35,6 +35,11 @@ sqlite::Result<void> take_file(const Incoming& in, MessageRow& message) {
     const auto row = *TRY(FileRow::get(in.db, file.id));
     if (row.state == FileState::Complete) {
         TRY(save_if_wanted(in, row, message));
+        // A picture that the user had saved before: its sender still waits to hear that it's here.
+        if (!file.inline_content) {
+            TRY(fetching::queue_receipt(in.state, in.db, message, in.envelope.file->id));
+            in.after.wake_outbox();
+        }
     } else if (TRY(fetching::is_wanted_at_once(in.db, row, in.sender))) {
         in.after.then([id = row.id](MessengerState& state) { fetching::begin(state, id); });
     }

@@ -287,6 +287,43 @@ TEST_F(GroupCallsTest, WhoRingsAGroupInACallIsOfferedThatOne) {
     EXPECT_EQ(views::group_calls(cleo).front().id, call);
 }
 
+TEST_F(GroupCallsTest, WhoStartedOneAndLeftItGetsBackIn) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    const auto call = views::call(ada)->id;
+    for (auto* user : {&ben, &cleo})
+        ASSERT_TRUE(operations::answer_call(*user, user->expect<events::CallOffered>().call).wait());
+    ASSERT_TRUE(talk({&ada, &ben, &cleo}));
+    ASSERT_TRUE(operations::leave_call(ada).wait());
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    ASSERT_TRUE(eventually([&] { return !views::call(ada) && !views::group_calls(ada).empty(); }));
+    ASSERT_TRUE(operations::join_call(ada, group).wait());
+    EXPECT_EQ(views::call(ada)->id, call);
+    EXPECT_TRUE(talk({&ada, &ben, &cleo}));
+
+    // If she stays out, she is offered the call for as long as the others are in it.
+    ASSERT_TRUE(operations::leave_call(ada).wait());
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    ASSERT_TRUE(eventually([&] { return !views::call(ada) && !views::group_calls(ada).empty(); }));
+    ASSERT_TRUE(operations::leave_call(ben).wait());
+    EXPECT_TRUE(eventually([&] { return !views::call(cleo) && views::group_calls(ada).empty(); }));
+}
+
+TEST_F(GroupCallsTest, WhoFindsOneEmptyTellsTheOthers) {
+    start_all();
+    const auto group = form_group({&ben, &cleo});
+    ASSERT_TRUE(operations::start_call(ada, group).wait());
+    const auto call = cleo.expect<events::CallOffered>().call;
+    ASSERT_TRUE(operations::decline_call(ben, ben.expect<events::CallOffered>().call).wait());
+    ada->state().net.stop(); // her program dies: nobody hears that she leaves
+    ada.close();
+    ASSERT_EQ(views::group_calls(ben).size(), 1);
+    cleo->state().calls->patience.in_empty_room = std::chrono::seconds(1);
+    ASSERT_TRUE(operations::answer_call(cleo, call).wait());
+    EXPECT_TRUE(eventually([&] { return views::group_calls(ben).empty(); }));
+}
+
 TEST_F(GroupCallsTest, WhoAnswersGetsInWhateverOthersDo) {
     start_all();
     const auto group = form_group({&ben, &cleo, &dan});

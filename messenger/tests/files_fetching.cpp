@@ -1,3 +1,4 @@
+#include "messenger/stickers/gifs.h"
 #include "messenger/storage_limit.h"
 #include "messenger/tests/files_test.h"
 #include "messenger/tests/group_test.h"
@@ -36,6 +37,20 @@ TEST_F(FetchingFilesTest, ItsSenderHearsThatItArrivedWhenTheyAreBack) {
     start(ada);
     EXPECT_EQ(ada.expect<events::RecipientProgress>().recipient, ben.account());
     EXPECT_EQ(views::file_recipients(ada, file)->front().state, FileRecipient::State::HasIt);
+}
+
+/// A picture that somebody has saved before is there without being fetched.
+TEST_F(FetchingFilesTest, ItsSenderHearsThatItWasThereAlready) {
+    Bytes gif{'G', 'I', 'F', '8', '9', 'a', 4, 0, 3, 0, 0, 0, 0, 0x2c, 0, 0, 0, 0, 4, 0, 3, 0, 0, 2, 1, 1, 0};
+    gif.resize(3000);
+    ASSERT_TRUE(
+        ben->state().store->write([&](sqlite::Connection& db) { return gifs::save(db, gif); }).value());
+    start_both();
+    const OutgoingFile sent{.content = gif, .name = "cat.gif", .kind = FileKind::Image, .thumb = Bytes()};
+    const auto message = operations::send_file(ada, chat, sent).wait();
+    const auto file = views::message(ada, message.value())->file->id;
+    EXPECT_TRUE(eventually(
+        [&] { return views::file_recipients(ada, file)->front().state == FileRecipient::State::HasIt; }));
 }
 
 TEST_F(FetchingFilesTest, WhatIsntTheFileIsntKept) {

@@ -116,19 +116,6 @@ sqlite::Result<void> forget_copy(sqlite::Connection& db, const std::string& id) 
     return {};
 }
 
-/// The sender of a file is told that it has arrived once they are online. This isn't worth one of the few
-/// messages that the server stores for people who are offline.
-sqlite::Result<void> queue_receipt(sqlite::Connection& db, const AccountId& sender, const Envelope& receipt) {
-    const auto json = receipt.to_json();
-    OutboxEntry entry;
-    entry.to = sender;
-    entry.kind = "eph";
-    entry.envelope = {json.begin(), json.end()};
-    entry.created_at = now_ms();
-    entry.ik = TRY(member_identity_key(db, sender, receipt.conv));
-    return entry.insert(db);
-}
-
 /// One attempt to fetch a file that the caller has claimed.
 class Attempt {
 public:
@@ -217,9 +204,7 @@ private:
 
     /// Returns false if that can't be stored.
     bool complete() {
-        auto receipt = m_state->envelope(EnvelopeType::FileGot);
-        receipt.conv = conversation();
-        receipt.target = sent_id(*m_state, id());
+        const auto sent_as = sent_id(*m_state, id());
         const auto completed = m_state->store->write([&](sqlite::Connection& db) -> sqlite::Result<bool> {
             const auto changed =
                 TRY(db.run("UPDATE file SET state = 'complete', progress = 1, savedRef = NULL "
@@ -230,7 +215,7 @@ private:
             if (sent && TRY(saving::is_wanted(*m_state, db, *sent)))
                 TRY(saving::note(db, id()));
             if (changed > 0)
-                TRY(queue_receipt(db, m_sent.message.author, receipt));
+                TRY(queue_receipt(*m_state, db, m_sent.message, sent_as));
             return changed > 0;
         });
         if (!completed) {
@@ -342,6 +327,22 @@ sqlite::Result<bool> is_wanted_at_once(sqlite::Connection& db, const FileRow& fi
     const auto contact = TRY(ContactRow::get(db, sender));
     return (contact && contact->state == ContactState::Active) ||
            TRY(conversations::shares_group(db, sender));
+}
+
+// This isn't worth one of the few messages that the server stores for people who are offline.
+sqlite::Result<void> queue_receipt(MessengerState& state, sqlite::Connection& db, const MessageRow& message,
+                                   const std::string& sent_as) {
+    auto receipt = state.envelope(EnvelopeType::FileGot);
+    receipt.conv = message.conv;
+    receipt.target = sent_as;
+    const auto json = receipt.to_json();
+    OutboxEntry entry;
+    entry.to = message.author;
+    entry.kind = "eph";
+    entry.envelope = {json.begin(), json.end()};
+    entry.created_at = now_ms();
+    entry.ik = TRY(member_identity_key(db, message.author, receipt.conv));
+    return entry.insert(db);
 }
 
 void go_on(MessengerState& state, const std::optional<AccountId>& account) {

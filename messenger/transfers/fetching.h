@@ -20,6 +20,10 @@ void begin(MessengerState& state, const std::string& file);
 /// Whether a file that has just arrived in a message should be fetched automatically.
 sqlite::Result<bool> is_wanted_at_once(sqlite::Connection& db, const FileRow& file, const AccountId& sender);
 
+/// Tells the sender of a file, once they are online, that it has arrived. `sent_as` is the id that they know.
+sqlite::Result<void> queue_receipt(MessengerState& state, sqlite::Connection& db, const MessageRow& message,
+                                   const std::string& sent_as);
+
 /// Starts fetching everything that is waiting, because the session is up or this person has come online.
 void go_on(MessengerState& state, const std::optional<AccountId>& account = {});
 

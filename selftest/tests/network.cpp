@@ -104,6 +104,8 @@ TEST(Network, EveryLineSaysThatNobodyIsThere) {
     EXPECT_EQ(lines["server (WebSocket)"], "FAIL: Connection refused");
     EXPECT_EQ(lines["STUN (UDP 3478)"], "SKIP: a dev server without a relay: no answer (UDP 3478 blocked?)");
     EXPECT_EQ(lines["TURN (TCP 3478)"], "SKIP: a dev server without a relay: Connection refused");
+    EXPECT_EQ(lines["LiveKit"],
+              "SKIP: a dev server without calls on port 7880: can't connect: Connection refused");
 
     lines = check("wss://velmo.invalid/ws");
     for (const auto& [name, line] : lines)
