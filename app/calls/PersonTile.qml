@@ -140,8 +140,7 @@ Item {
         HoverHandler {
             id: pointer
         }
-        TapHandler {
-            acceptedButtons: Qt.RightButton
+        RightClick {
             onTapped: eventPoint => tile.openMenu(eventPoint.position)
         }
     }

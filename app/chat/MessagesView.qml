@@ -66,14 +66,16 @@ Item {
             opened.popup(rows, x, y);
         }
 
-        TapHandler {
+        RightClick {
             // The handler also receives clicks on items that cover it.
             enabled: !messages.view.stickers.panelOpen
-            acceptedButtons: Qt.RightButton
             onTapped: eventPoint => {
                 const place = eventPoint.position;
                 rows.openMenu(rows.itemAt(place.y), place.x, place.y);
             }
+        }
+        FingerScroll {
+            onMoved: distance => rows.scrollBy(distance)
         }
     }
     Loader {

@@ -2,6 +2,7 @@
 
 #include "app/ui/action_handler.h"
 
+#include <QAccessible>
 #include <QQmlContext>
 #include <QQmlEngine>
 #include <QQuickWindow>
@@ -284,8 +285,18 @@ void MessageList::report(qreal top) {
 
 void MessageList::find_current() {
     QQuickItem* item = item_of(m_current);
-    if (std::exchange(m_current_item, item) != item)
-        Q_EMIT currentChanged();
+    if (std::exchange(m_current_item, item) == item)
+        return;
+    Q_EMIT currentChanged();
+    read_current();
+}
+
+/// Screen readers read aloud what has the focus. While the user moves through the rows, that is the list.
+void MessageList::read_current() {
+    if (!m_visual_focus || !m_current_item || !hasActiveFocus())
+        return;
+    QAccessibleEvent focus(m_current_item, QAccessible::Focus);
+    QAccessible::updateAccessibility(&focus);
 }
 
 /// Stores the position, because the rows may move while the pointer rests.
@@ -406,6 +417,7 @@ void MessageList::load_newest() {
 /// Only the Tab key may scroll to the current row. With any other reason, the user is already looking at the
 /// rows.
 void MessageList::focusInEvent(QFocusEvent* event) {
+    QQuickItem::focusInEvent(event);
     const auto reason = event->reason();
     // When a menu closes or the window becomes active again, the focus returns as it was.
     if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason)
@@ -417,6 +429,7 @@ void MessageList::focusInEvent(QFocusEvent* event) {
         find_current();
     }
     follow_focus();
+    read_current();
 }
 
 void MessageList::hoverEnterEvent(QHoverEvent* event) { point_at(event->position().y()); }

@@ -133,6 +133,7 @@ private:
     void report(qreal top);
     void find_current();
     void follow_focus();
+    void read_current();
     void point_at(std::optional<qreal> y);
 
     void load_newest();

@@ -14,8 +14,14 @@ Item {
     // Only the desktop's dialog has already asked before replacing a file.
     signal picked(var files, bool inWindow)
 
+    // Whether the window lost or got the keyboard while the desktop was asked. Then there was a dialog, even if the
+    // desktop says there was none: GNOME does so when the user closes it by Escape.
+    property bool appeared
+    Window.onActiveChanged: appeared = true
+
     function open(suggestion = "") {
         drawn.suggestion = suggestion;
+        appeared = false;
         if (inWindow)
             drawn.open();
         else
@@ -29,7 +35,10 @@ Item {
     DesktopFileDialog {
         id: desktop
         onChosen: files => picker.picked(files, false)
-        onMissing: drawn.open()
+        onMissing: {
+            if (!picker.appeared)
+                drawn.open();
+        }
     }
     Loader {
         id: drawn

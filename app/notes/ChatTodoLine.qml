@@ -105,8 +105,7 @@ Loader {
                     color: row.line.done ? Theme.textSecondary : Theme.text
                 }
             }
-            TapHandler {
-                acceptedButtons: Qt.RightButton
+            RightClick {
                 onTapped: eventPoint => row.menuAsked(text, eventPoint.position.x - text.x, eventPoint.position.y)
             }
             Keys.onPressed: event => {

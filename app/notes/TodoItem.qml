@@ -81,8 +81,7 @@ Item {
         if (event.accepted)
             row.menu.openFor(row, row.width / 2, row.height);
     }
-    TapHandler {
-        acceptedButtons: Qt.RightButton
+    RightClick {
         onTapped: eventPoint => row.menu.openFor(row, eventPoint.position.x, eventPoint.position.y)
     }
 }

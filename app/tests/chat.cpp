@@ -7,10 +7,14 @@
 #include "messenger/chats.h"
 #include "messenger/messages.h"
 
+#include <QAccessible>
 #include <QClipboard>
 #include <QGuiApplication>
+#include <qpa/qplatformaccessibility.h>
+#include <qpa/qplatformintegration.h>
 
 #include <gmock/gmock.h>
+#include <private/qguiapplication_p.h>
 
 /// Tests the open chat by mouse and keyboard.
 namespace velmo {
@@ -84,6 +88,24 @@ TEST_F(ChatTest, ReactsInTheMiddleOfALongMessage) {
     stage().picture("long-message-reactions");
     stage().click(named("se-", heard) + "-✅");
     EXPECT_TRUE(eventually([&] { return bens(heard)->reactions.size() == 1; }));
+}
+
+TEST_F(ChatTest, ScreenReadersReadTheMessageThatTheKeysReach) {
+    auto* screen_readers = QGuiApplicationPrivate::platformIntegration()->accessibility();
+    screen_readers->setActive(true);
+    static const QObject* read = nullptr;
+    const auto before = QAccessible::installUpdateHandler([](QAccessibleEvent* event) {
+        if (event->type() == QAccessible::Focus)
+            read = event->object();
+    });
+    const QQuickItem& first = row(hear("First"));
+    const QQuickItem& second = row(hear("Second"));
+    list().forceActiveFocus(Qt::TabFocusReason);
+    EXPECT_EQ(read, &second);
+    hand().press_key(Qt::Key_Up);
+    EXPECT_EQ(read, &first);
+    QAccessible::installUpdateHandler(before);
+    screen_readers->setActive(false);
 }
 
 TEST_F(ChatTest, WorksByKeyboardAlone) {

@@ -1,4 +1,5 @@
 #include "app/tests/stage.h"
+#include "platform/desktop/tests/fake_desktop.h"
 #include "platform/tests/temporary_folder.h"
 
 #include <QDir>
@@ -104,6 +105,28 @@ TEST(FileChoice, PicksWhatIsSelectedInAFolderThatTheUserWentTo) {
     choice.stage->wait_until(
         [&] { return choice.stage->shows(first) && choice.stage->value(first, "fileName") == "aside"; });
     EXPECT_NE(choice.picked(), "");
+}
+
+/// GNOME answers the same whether its dialog failed or was closed by Escape.
+TEST(FilePicker, DrawsADialogIfTheDesktopShowedNone) {
+    FakeDesktop desktop;
+    FakeDialogs dialogs;
+    dialogs.outcome = 2;
+    ASSERT_NO_FATAL_FAILURE(
+        desktop.offer("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", dialogs));
+    Stage stage("FilePicker { objectName: 'picker'; inWindow: false; acceptLabel: 'Send' }");
+    const auto open = [&] {
+        QMetaObject::invokeMethod(&stage.element("picker"), "open", Q_ARG(QVariant, ""));
+    };
+    const auto is_drawn = [&] { return find_button(*stage.window().contentItem(), "Send") != nullptr; };
+    open();
+    Q_EMIT stage.window().activeChanged(); // the desktop's dialog takes the keyboard
+    stage.wait_until([&] { return !dialogs.asked.isEmpty(); });
+    desktop.deliver();
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(is_drawn());
+    open();
+    stage.wait_until(is_drawn);
 }
 
 } // namespace velmo

@@ -31,8 +31,7 @@ Clickable {
     Item {
         anchors.fill: parent
 
-        TapHandler {
-            acceptedButtons: Qt.RightButton
+        RightClick {
             onTapped: eventPoint => control.menuRequested(eventPoint.position)
         }
     }

@@ -1,7 +1,7 @@
 import QtQuick
 
-// Scrolls a Flickable or a list like desktops do: a touchpad moves it directly, a notch of the mouse wheel makes it
-// glide, and dragging with the mouse is left to the content. The view must set `interactive: false`.
+// Scrolls a Flickable or a list like desktops do: a touchpad or a finger moves it directly, a notch of the mouse wheel
+// makes it glide, and dragging with the mouse is left to the content. The view must set `interactive: false`.
 WheelHandler {
     id: handler
 
@@ -31,6 +31,12 @@ WheelHandler {
             scrollTo(view.contentY - event.pixelDelta.y);
         else
             glideBy(-0.6 * event.angleDelta.y);
+    }
+
+    readonly property FingerScroll finger: FingerScroll {
+        parent: handler.view
+        enabled: handler.enabled
+        onMoved: distance => handler.scrollTo(handler.view.contentY - distance)
     }
 
     readonly property NumberAnimation glide: NumberAnimation {

@@ -52,7 +52,7 @@ void FileChooser::ask(Kind kind, const QString& accept_label, QWindow* over, con
     const QString token = "velmo" + QString::number(++count);
     m_question = object_of(token);
     QDBusConnection::sessionBus().connect(service, m_question, request_interface, "Response", this,
-                                          SLOT(take_answer(uint, QVariantMap)));
+                                          SLOT(take_answer(uint, QVariantMap, QDBusMessage)));
     QVariantMap options{{"handle_token", token},
                         {"accept_label", accept_label},
                         {"multiple", kind == Files},
@@ -83,12 +83,14 @@ void FileChooser::close() {
 
 void FileChooser::forget_question() {
     QDBusConnection::sessionBus().disconnect(service, m_question, request_interface, "Response", this,
-                                             SLOT(take_answer(uint, QVariantMap)));
+                                             SLOT(take_answer(uint, QVariantMap, QDBusMessage)));
     m_question.clear();
 }
 
-void FileChooser::take_answer(uint outcome, const QVariantMap& results) {
+void FileChooser::take_answer(uint outcome, const QVariantMap& results, const QDBusMessage& answer) {
     constexpr uint chose = 0, gave_up = 1;
+    if (answer.path() != m_question) // it was on its way when the next question was asked
+        return;
     forget_question();
     QList<QUrl> files;
     for (const auto& file : results["uris"].toStringList())

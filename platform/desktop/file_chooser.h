@@ -3,8 +3,10 @@
 #include <QUrl>
 #include <QVariantMap>
 
+Q_MOC_INCLUDE(<QDBusMessage>)
 Q_MOC_INCLUDE(<QWindow>)
 
+class QDBusMessage;
 class QWindow;
 
 namespace velmo {
@@ -35,7 +37,7 @@ Q_SIGNALS:
     void missing();
 
 private Q_SLOTS:
-    void take_answer(uint outcome, const QVariantMap& results);
+    void take_answer(uint outcome, const QVariantMap& results, const QDBusMessage& answer);
 
 private:
     void forget_question();

@@ -1,5 +1,6 @@
 #include "platform/desktop/tests/fake_desktop.h"
 
+#include <QDBusConnectionInterface>
 #include <QDBusMessage>
 #include <QDeadlineTimer>
 #include <QDesktopServices>
@@ -42,6 +43,12 @@ void FakeDesktop::tell_change(const char* path, const char* interface, const QVa
     auto news = QDBusMessage::createSignal(path, "org.freedesktop.DBus.Properties", "PropertiesChanged");
     news << interface << values << QStringList();
     m_services.send(news);
+}
+
+void FakeDesktop::deliver() const {
+    // Each answer comes after everything that was sent before the question.
+    for (const auto& bus : {m_services, QDBusConnection::sessionBus()})
+        bus.interface()->isServiceRegistered("org.freedesktop.DBus");
 }
 
 void FakeDesktop::wait_until(const std::function<bool()>& condition) {

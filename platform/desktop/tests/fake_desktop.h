@@ -29,6 +29,8 @@ public:
     void withdraw(const char* name, const char* path);
     /// Announces new values for the properties of an offered service.
     void tell_change(const char* path, const char* interface, const QVariantMap& values);
+    /// Waits until the program has received what the services sent, without processing it.
+    void deliver() const;
 
     /// Processes events until the condition is true; fails the test after a minute.
     static void wait_until(const std::function<bool()>& condition);

@@ -50,6 +50,7 @@ TEST(FileChooser, AsksByTheDesktopsOwnDialog) {
     log.clear();
     chooser.ask(FileChooser::File, "Choose", nullptr);
     FakeDesktop::wait_until([&] { return dialogs.asked == "open Choose one"; });
+    desktop.deliver();   // the answer is here, but only read after the next question
     dialogs.outcome = 2; // what draws the dialogs has ended
     ask(FileChooser::Files);
     EXPECT_THAT(log, ElementsAre("missing"));
