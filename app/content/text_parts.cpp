@@ -13,15 +13,22 @@ constexpr std::array<QStringView, 3> beginnings{u"https://", u"http://", u"www."
 /// Anything shorter is only the beginning of a link.
 constexpr int shortest = 9;
 
-/// Whether this is a Chinese, Japanese or Korean letter or mark. They often stand right next to a link.
+/// Whether this is a Chinese, Japanese, Korean, Thai or Lao letter or mark. They often stand right next to a
+/// link.
 bool is_east_asian(QChar character) {
-    return (character >= u'\u2E80' && character <= u'\u9FFF') ||
+    return (character >= u'\u0E00' && character <= u'\u0EFF') ||
+           (character >= u'\u2E80' && character <= u'\u9FFF') ||
            (character >= u'\uAC00' && character <= u'\uD7A3') ||
            (character >= u'\uFF00' && character <= u'\uFFEF');
 }
 
+/// Whether this is an Arabic comma, a “quotation mark” or the like. Next to a link, they belong to the
+/// sentence.
+bool is_mark_beyond_ascii(QChar character) { return character.unicode() >= 0x80 && character.isPunct(); }
+
 bool may_stand_before(QChar character) {
-    return character.isSpace() || is_east_asian(character) || QStringView(u"([{<\"'").contains(character);
+    return character.isSpace() || is_east_asian(character) || is_mark_beyond_ascii(character) ||
+           QStringView(u"([{<\"'").contains(character);
 }
 
 /// Whether this mark changes the text direction, which can make an address look like a different one.
@@ -54,7 +61,8 @@ qsizetype end_of_link(QStringView text, qsizetype at) {
 
 /// Removes trailing punctuation and closing brackets, which aren't part of the address.
 QStringView without_closing_marks(QStringView candidate) {
-    while (!candidate.isEmpty() && QStringView(u".,;:!?)]}>'\"").contains(candidate.back()))
+    while (!candidate.isEmpty() && (is_mark_beyond_ascii(candidate.back()) ||
+                                    QStringView(u".,;:!?)]}>'\"").contains(candidate.back())))
         candidate.chop(1);
     return candidate;
 }
