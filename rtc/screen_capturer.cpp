@@ -17,6 +17,7 @@
 // Included last, because they define common words as macros.
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/extensions/Xge.h>
 
 namespace velmo::rtc {
 namespace {
@@ -27,8 +28,21 @@ void survive_closed_windows() {
     std::ignore = former;
 }
 
+/// When the last connection to the X server is closed, libXext frees its list of connections, even while
+/// another thread is adding one. So one stays open.
+void keep_connected() {
+    static const bool is_kept = [] {
+        int event = 0, error = 0;
+        auto* display = XOpenDisplay(nullptr);
+        return display && XGEQueryExtension(display, &event, &error) != 0; // this adds it to the list
+    }();
+    std::ignore = is_kept;
+}
+
 webrtc::DesktopCaptureOptions options() {
     survive_closed_windows();
+    if (!desktop_asks_itself())
+        keep_connected();
     ::rtc::LogMessage::LogToDebug(::rtc::LS_NONE); // otherwise it writes to standard error
     auto options = webrtc::DesktopCaptureOptions::CreateDefault();
     options.set_allow_pipewire(true);

@@ -99,6 +99,19 @@ TEST(Screens, AreListedAndShared) {
         EXPECT_FALSE(share_screen(video, id, {}, {})) << id;
 }
 
+/// Each look opens connections to the X server, which neither Xlib nor WebRTC expects of several threads.
+TEST(Screens, AreListedOnSeveralThreads) {
+    const TestScreen screen;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 3; ++i)
+        threads.emplace_back([] {
+            for (int times = 0; times < 50; ++times) {
+                EXPECT_EQ(screens(0).size(), 1U);
+                EXPECT_FALSE(process_of_window("window:12345678"));
+            }
+        });
+}
+
 /// Simulates Wayland with a desktop that shows its own dialog.
 class AskingDesktop {
 public:
