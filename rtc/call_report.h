@@ -15,7 +15,7 @@
 /// ("peer").
 namespace velmo::rtc {
 
-/// In one call, everybody's together. Whatever others send beyond that isn't taken.
+/// How many files a call can have, including our own. Any further ones from others are ignored.
 constexpr int most_files = 200;
 
 /// A file sent within a call.
@@ -34,12 +34,12 @@ namespace call_report {
 struct OwnId {
     std::string id;
 };
-/// The connection to the others: joined once it stands. In a call on the media server, it connects again
-/// while nobody can be heard.
+/// The state of the connection to the others. In a call on the media server, it goes back to Connecting while
+/// nobody can be heard.
 struct Link {
     RoomState state;
 };
-/// Somebody is there, and the way to them is being found. Only told by direct calls.
+/// Somebody is in the room, and is being connected. Only reported by direct calls.
 struct PeerSeen {
     std::string peer;
 };
@@ -125,7 +125,7 @@ struct FileFailed {
     std::string peer;
     std::string file;
 };
-/// A warning, with minutes or seconds; "files_full": no more files are taken.
+/// A warning, perhaps with a number of minutes or seconds. "files_full": further files are ignored.
 struct Notice {
     std::string reason;
     std::optional<std::int64_t> amount;

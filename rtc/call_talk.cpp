@@ -113,7 +113,7 @@ void CallTask::report_levels() {
     report(std::move(levels));
 }
 
-/// What files take of the line and of this PC would let everybody's words come late and in pieces.
+/// Slows down files while somebody is talking. Otherwise, voices would arrive late and with gaps.
 void CallTask::give_way_to_voices(const call_report::Levels& levels) {
     constexpr float talking = 0.4F;
     constexpr auto longest_pause = 5s; // between two sentences

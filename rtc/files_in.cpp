@@ -142,7 +142,7 @@ bool FilesIn::open(Incoming& incoming, const call_message::FileMeta& meta) {
     if (!incoming.target) {
         log::warn(log_target, "call: a file from {}: it can't be stored", m_peer.substr(0, 4));
         fs::remove(folder, error);
-        // Its sender takes it for sent, and can't be told: at least this side sees that it came to nothing.
+        // The sender believes that it was sent, and can't be told otherwise. At least this side shows it.
         m_listener(call_report::FileOffered{m_peer, incoming.file});
         m_listener(call_report::FileFailed{m_peer, meta.id});
         return false;

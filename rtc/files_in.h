@@ -32,7 +32,7 @@ public:
           m_listener(std::move(listener)) {}
 
     void announce(call_message::FileMeta meta) { announce(std::move(meta), true); }
-    /// Instead: its pieces are dropped, and nobody hears of it.
+    /// Ignores an announced file: its pieces are dropped, and nothing is reported.
     void refuse(call_message::FileMeta meta) { announce(std::move(meta), false); }
     /// Keeps at most 64 MiB that haven't been written yet. Files that lose pieces because of that have
     /// failed.

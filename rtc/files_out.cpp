@@ -12,8 +12,8 @@ namespace {
 
 /// How much of a file may be queued in memory.
 constexpr std::size_t most_waiting = 1 << 20;
-/// The same while people talk, and how long the line then rests after each piece. The library has one thread
-/// for all that comes and goes: without these rests, voices wait there for half a second.
+/// The same while people are talking, and how long to pause after each piece. The library uses one thread for
+/// everything: without these pauses, voices would wait there for half a second.
 constexpr std::size_t few_waiting = 32 << 10;
 constexpr auto rest = std::chrono::milliseconds(4);
 

@@ -140,7 +140,8 @@ void MediaClient::look_for_way_back(std::string_view why) {
             m_attempts = 0;
     }
     if (now >= *m_way_back_until) {
-        m_was_joined = m_returned != Timer::time_point(); // The door let us in, but did anything get through?
+        // Signalling alone isn't a call: sound and pictures must have got through at least once.
+        m_was_joined = m_returned != Timer::time_point();
         return end(std::string(why));
     }
     tell_if_away();
@@ -169,15 +170,15 @@ void MediaClient::check_return() {
     tell_if_away();
 }
 
-/// When only the door is closed, everybody goes on talking.
+/// While only the signalling connection is lost, everybody can still be heard.
 void MediaClient::tell_if_away() {
     const bool is_away = m_returned != Timer::time_point() && m_way_back_until && m_connected.size() < 2;
     if (std::exchange(m_is_away, is_away) != is_away)
         m_listener(media_room::Away{is_away});
 }
 
-/// After a change of the network, a connection to the door may look alive though nothing gets through any
-/// more. LiveKit then goes on sending sound and pictures to our old address until we knock again.
+/// After a change of the network, the signalling connection may look alive although nothing gets through any
+/// more. LiveKit then keeps sending sound and pictures to our old address until we open a new one.
 void MediaClient::ask_for_signal(Timer::duration longest) {
     if (!m_has_signal)
         return;
@@ -278,7 +279,7 @@ void MediaClient::take(const media::Trickle& trickle) {
 }
 
 void MediaClient::take(const media::Update& update) {
-    // After a way back, the server names everybody who is there, us too.
+    // After we have reconnected, the server lists everybody who is there, including us.
     if (m_missed_news && names(update.participants, m_self.sid)) {
         m_missed_news = false;
         part_from_all_but(update.participants);
@@ -413,7 +414,7 @@ void MediaClient::take(const media_event::Connection& event) {
         return check_return();
     }
     if (event.state == Connection::Rerouted) {
-        if (!m_way_back_until) // We aren't knocking already.
+        if (!m_way_back_until) // We aren't reconnecting already.
             ask_for_signal(patience);
         return;
     }
@@ -489,8 +490,8 @@ void MediaClient::part(const std::string& sid) {
         m_listener(media_room::Left{identity});
 }
 
-/// Tells of a track once it has arrived and it is known whose it is. When somebody sends something anew, the
-/// new track may come before the old one goes: the old one is told of as gone first.
+/// Reports a track once it has arrived and its owner is known. If it replaces another one that hasn't ended
+/// yet, reports the end of that one first.
 void MediaClient::introduce(const std::string& sid) {
     const auto arrived = m_unknown.find(sid);
     const auto* owner = arrived != m_unknown.end() ? find(arrived->second.participant) : nullptr;

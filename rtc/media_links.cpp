@@ -166,9 +166,9 @@ void Publisher::publish(const Publication& publication) {
     m_has_changed = true;
 }
 
-/// Its place in the description is never used again: the server would take the next track there for the same
-/// one, or, as its packets don't say any more where they belong, for none. The place isn't stopped either, or
-/// the library would give its section to the next track, and LiveKit overlooks a new track in an old section.
+/// Leaves the track's section of the description unused: the server would mistake the next track there for
+/// the same one, or ignore it. The transceiver isn't stopped either, or the library would give its section to
+/// the next track, which LiveKit overlooks.
 void Publisher::unpublish(media::TrackSource source) {
     const auto place = m_places.extract(source);
     if (place.empty())

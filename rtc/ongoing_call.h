@@ -49,11 +49,12 @@ public:
     virtual void share_sound(std::shared_ptr<LocalSound> sound, std::optional<std::string> app) = 0;
     /// Sends a file to everybody who is present now. The file is complete here as long as it can be read, and
     /// reported as failed otherwise. Only direct calls support files.
-    virtual void send_file(CallFile) {}
+    virtual void send_file(CallFile) {} // NOLINT: direct calls move it
 
     // For the host of a server call. While the server can't be reached, these requests wait.
     virtual void lock(bool) {}
-    virtual void remove(std::string) {} ///< removes a participant by their id in the call
+    /// Removes a participant by their id in the call.
+    virtual void remove(std::string) {} // NOLINT: server calls move it
     virtual void end_for_everyone() {}
 
     /// Somebody's pictures; null while none are arriving.

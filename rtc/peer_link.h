@@ -106,9 +106,9 @@ using PeerEvent =
 /// All functions can be called from any thread, and none blocks; their results arrive as events.
 class PeerLink {
 public:
-    /// Called on a thread of the connection, which must not be kept waiting; also once more while the link is
-    /// being given up. That may be after the end of the executor that its owner runs on: a listener doesn't
-    /// keep alive what has a strand or a timer there.
+    /// Called on a thread of the connection, which must not be kept waiting, and possibly once more while the
+    /// link is being destroyed. The owner's executor may have ended by then, so a listener must not keep
+    /// anything alive that has a strand or a timer there.
     using Listener = std::function<void(PeerEvent)>;
 
     PeerLink(LinkConfig config, Listener listener);

@@ -13,16 +13,16 @@ namespace {
 using namespace std::chrono_literals;
 
 /// The receivers of the played sound.
-struct Ears {
+struct Listeners {
     std::shared_ptr<Speaker> speaker;
     std::weak_ptr<VoiceCleaner> cleaner;
 };
-std::mutex ears_lock;
-Ears ears; // protected by the lock
+std::mutex listeners_lock;
+Listeners listeners; // protected by the lock
 
-std::pair<std::shared_ptr<Speaker>, std::shared_ptr<VoiceCleaner>> listeners() {
-    std::lock_guard lock(ears_lock);
-    return {ears.speaker, ears.cleaner.lock()};
+std::pair<std::shared_ptr<Speaker>, std::shared_ptr<VoiceCleaner>> current_listeners() {
+    std::lock_guard lock(listeners_lock);
+    return {listeners.speaker, listeners.cleaner.lock()};
 }
 
 /// Keeps requesting sound whether or not anybody is listening: otherwise remote tracks would stand still.
@@ -54,7 +54,7 @@ private:
             if (auto* transport = m_transport.load())
                 transport->NeedMorePlayData(frame_length, 4, 2, sample_rate, samples.data(), count, &elapsed,
                                             &ntp_time);
-            const auto [speaker, cleaner] = listeners();
+            const auto [speaker, cleaner] = current_listeners();
             if (cleaner)
                 cleaner->played(samples);
             if (speaker && speaker->play(samples)) {
@@ -75,19 +75,19 @@ private:
 } // namespace
 
 void set_speaker(std::shared_ptr<Speaker> chosen) {
-    std::lock_guard lock(ears_lock);
-    std::swap(ears.speaker, chosen);
+    std::lock_guard lock(listeners_lock);
+    std::swap(listeners.speaker, chosen);
 }
 
 void remove_speaker(const std::shared_ptr<Speaker>& speaker) {
-    std::lock_guard lock(ears_lock);
-    if (ears.speaker == speaker)
-        ears.speaker.reset(); // the caller still holds a reference
+    std::lock_guard lock(listeners_lock);
+    if (listeners.speaker == speaker)
+        listeners.speaker.reset(); // the caller still holds a reference
 }
 
 void tell_what_is_played(const std::shared_ptr<VoiceCleaner>& cleaner) {
-    std::lock_guard lock(ears_lock);
-    ears.cleaner = cleaner;
+    std::lock_guard lock(listeners_lock);
+    listeners.cleaner = cleaner;
 }
 
 ::rtc::scoped_refptr<webrtc::AudioDeviceModule> playout() { return ::rtc::make_ref_counted<Playout>(); }

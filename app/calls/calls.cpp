@@ -168,7 +168,7 @@ void Calls::set_shown(bool shown) {
 }
 
 /// Begins one call at a time: a second click means the same call.
-void Calls::begin(const QString& chat, Operation<> (*call)(Messenger&, std::string),
+void Calls::begin(const QString& chat, const std::function<Operation<>(Messenger&, std::string)>& call,
                   QString (*failure)(const MessengerError&)) {
     if (std::exchange(m_beginning, true))
         return;
@@ -190,16 +190,11 @@ void Calls::start(const QString& chat, bool server) {
     if (!server && std::ranges::count(running, chat.toStdString(), &GroupCall::conversation) > 0)
         return join(chat);
     set_shown(server);
-    const auto through_server = [](Messenger& messenger, std::string conversation) {
-        return operations::start_call(messenger, std::move(conversation), operations::CallRoad::Server);
+    const auto road = server ? operations::CallRoad::Server : operations::CallRoad::Direct;
+    const auto call = [road](Messenger& messenger, std::string conversation) {
+        return operations::start_call(messenger, std::move(conversation), road);
     };
-    const auto straight = [](Messenger& messenger, std::string conversation) {
-        return operations::start_call(messenger, std::move(conversation));
-    };
-    if (server)
-        begin(chat, through_server, call_texts::start_failure);
-    else
-        begin(chat, straight, call_texts::start_failure);
+    begin(chat, call, call_texts::start_failure);
 }
 
 void Calls::answer(const QString& call) {

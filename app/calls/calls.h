@@ -2,6 +2,8 @@
 #include "app/calls/running_call.h"
 #include "platform/sound/own_sounds.h"
 
+#include <functional>
+
 namespace velmo {
 
 /// A call that is waiting for the user's answer.
@@ -91,7 +93,7 @@ Q_SIGNALS:
     void failed(const QString& chat, const QString& text);
 
 private:
-    void begin(const QString& chat, Operation<> (*call)(Messenger&, std::string),
+    void begin(const QString& chat, const std::function<Operation<>(Messenger&, std::string)>& call,
                QString (*failure)(const MessengerError&));
     void take(const events::CallEnded& end);
     void read();

@@ -38,42 +38,25 @@ RunningCall::RunningCall(AppModel& app, const Call& call, bool scripted)
     read_chat();
 }
 
+/// Calls back for each event of one type that is about this call.
+template <class Event, class Callback> void RunningCall::follow(Callback callback) {
+    m_app->follow(this, [this, callback = std::move(callback)](const Event& event) {
+        if (event.call == m_call.id)
+            callback(event);
+    });
+}
+
 /// Follows the events that change more than the call's record. The owner of this object reads the record
 /// itself.
 void RunningCall::follow_events() {
-    const auto is_this = [this](const auto& event) { return event.call == m_call.id; };
-    m_app->follow(this, [this, is_this](const events::Levels& levels) {
-        if (is_this(levels))
-            m_tiles.take(levels);
-    });
-    m_app->follow(this, [this, is_this](const events::Speaking& speaking) {
-        if (is_this(speaking))
-            m_tiles.take(speaking);
-    });
-    m_app->follow(this, [this, is_this](const events::Caption& caption) {
-        if (is_this(caption))
-            m_tiles.take(caption);
-    });
-    m_app->follow(this, [this, is_this](const events::MediaChanged& media) {
-        if (is_this(media))
-            m_stage.take(media);
-    });
-    m_app->follow(this, [this, is_this](const events::Watching& watching) {
-        if (is_this(watching))
-            m_screen_share.take(watching);
-    });
-    m_app->follow(this, [this, is_this](const events::CallNotice& notice) {
-        if (is_this(notice))
-            take(notice);
-    });
-    m_app->follow(this, [this, is_this](const events::CallChat& line) {
-        if (is_this(line))
-            read_chat_soon();
-    });
-    m_app->follow(this, [this, is_this](const events::CallFile& file) {
-        if (is_this(file))
-            read_chat_soon();
-    });
+    follow<events::Levels>([this](const auto& levels) { m_tiles.take(levels); });
+    follow<events::Speaking>([this](const auto& speaking) { m_tiles.take(speaking); });
+    follow<events::Caption>([this](const auto& caption) { m_tiles.take(caption); });
+    follow<events::MediaChanged>([this](const auto& media) { m_stage.take(media); });
+    follow<events::Watching>([this](const auto& watching) { m_screen_share.take(watching); });
+    follow<events::CallNotice>([this](const auto& notice) { take(notice); });
+    follow<events::CallChat>([this](const auto&) { read_chat_soon(); });
+    follow<events::CallFile>([this](const auto&) { read_chat_soon(); });
 }
 
 void RunningCall::show(const Call& call) {

@@ -122,6 +122,7 @@ Q_SIGNALS:
     void warningChanged();
 
 private:
+    template <class Event, class Callback> void follow(Callback callback);
     void follow_events();
     void take(const events::CallNotice& notice);
     /// Waits a moment to combine changes, because each reading loads all lines again.

@@ -82,7 +82,7 @@ void ChatStickers::toggleSaved(const ChatFile& gif) {
     }
     when_done(views::file_content(messenger, gif.view().id), this, [this](Result<Bytes> content) {
         if (!content)
-            return;
+            return m_view->show_notice("That GIF couldn't be saved.");
         when_done(operations::keep_gif(m_view->messenger(), std::move(*content)), this,
                   [this](const Result<bool>& saved) {
                       m_view->show_notice(saved.value_or(false) ? "Saved to your GIFs."

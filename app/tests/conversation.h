@@ -29,9 +29,8 @@ public:
     Messenger& ada() { return m_ada.app().messenger(); }
     User& ben() { return m_ben; }
     Server& server() { return *m_server; }
-    const std::filesystem::path& server_folder() const {
-        return m_folder.path();
-    } ///< the server's data folder
+    /// The server's data folder.
+    const std::filesystem::path& server_folder() const { return m_folder.path(); }
     const std::string& chat() const { return m_chat; }
 
     /// Ben sends a message. Returns its id once Ada's window shows it.

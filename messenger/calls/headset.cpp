@@ -39,9 +39,9 @@ std::optional<std::string> pick_device(const std::optional<std::string>& chosen,
 }
 
 /// An open speaker, in the form that calls expect.
-class Headset::Ear final : public rtc::Speaker {
+class Headset::Output final : public rtc::Speaker {
 public:
-    Ear(std::optional<std::string> id, std::unique_ptr<OpenSpeaker> device, std::weak_ptr<Headset> owner)
+    Output(std::optional<std::string> id, std::unique_ptr<OpenSpeaker> device, std::weak_ptr<Headset> owner)
         : id(std::move(id)), m_device(std::move(device)), m_owner(std::move(owner)) {}
 
     bool play(std::span<const std::int16_t> samples) override {
@@ -62,17 +62,17 @@ private:
 };
 
 /// An active microphone. Its sound is cleaned up and sent into the call.
-class Headset::Voice {
+class Headset::Input {
 public:
-    static std::expected<std::unique_ptr<Voice>, std::string>
-    open(std::string id, const std::shared_ptr<rtc::LocalSound>& sound, const std::weak_ptr<Headset>& owner,
+    static std::expected<std::unique_ptr<Input>, std::string>
+    open(std::string id, const std::shared_ptr<rtc::LocalSound>& track, const std::weak_ptr<Headset>& owner,
          const std::stop_token& stop) {
-        std::unique_ptr<Voice> voice(new Voice(std::move(id), sound));
-        auto device = listen(voice->id,
-                             {.hear = [cleaner = &voice->m_cleaner](
+        std::unique_ptr<Input> input(new Input(std::move(id), track));
+        auto device = listen(input->id,
+                             {.hear = [cleaner = &input->m_cleaner](
                                           std::span<const std::int16_t> samples) { cleaner->hear(samples); },
                               .end =
-                                  [ended = &voice->m_ended, owner] {
+                                  [ended = &input->m_ended, owner] {
                                       *ended = true;
                                       if (const auto headset = owner.lock())
                                           headset->look_again();
@@ -80,16 +80,16 @@ public:
                              stop);
         if (!device)
             return std::unexpected(std::move(device.error()));
-        voice->m_device = std::move(*device);
-        return voice;
+        input->m_device = std::move(*device);
+        return input;
     }
 
     bool has_ended() const { return m_ended; }
     const std::string id;
 
 private:
-    Voice(std::string id, const std::shared_ptr<rtc::LocalSound>& sound)
-        : id(std::move(id)), m_cleaner(sound) {}
+    Input(std::string id, const std::shared_ptr<rtc::LocalSound>& track)
+        : id(std::move(id)), m_cleaner(track) {}
 
     rtc::CallMicrophone m_cleaner;
     std::atomic<bool> m_ended = false;
@@ -97,8 +97,8 @@ private:
 };
 
 Headset::Headset(const asio::any_io_executor& executor, const asio::any_io_executor& workers,
-                 std::shared_ptr<rtc::LocalSound> voice)
-    : m_turns(asio::make_strand(workers)), m_voice(std::move(voice)), m_bell(executor) {}
+                 std::shared_ptr<rtc::LocalSound> track)
+    : m_turns(asio::make_strand(workers)), m_track(std::move(track)), m_bell(executor) {}
 
 Headset::~Headset() = default;
 
@@ -108,7 +108,7 @@ awaitable<std::expected<void, std::string>> Headset::open(Choice choice) {
         if (!devices)
             return std::unexpected("no audio device");
         self->take_speaker(choice, *devices);
-        return self->m_ear ? std::expected<void, std::string>() : std::unexpected("no audio device");
+        return self->m_speaker ? std::expected<void, std::string>() : std::unexpected("no audio device");
     });
 }
 
@@ -119,12 +119,12 @@ awaitable<std::optional<SoundDevices>> Headset::follow(Choice choice) {
             return std::nullopt;
         if (!devices) { // the sound server has gone, perhaps only for a moment
             log_change(self->m_log_of_speaker, "audio: no audio device");
-            const bool hears = self->m_mouth && !self->m_mouth->has_ended();
-            self->m_lacks_microphone = self->m_voice->is_on() && !hears;
+            const bool hears = self->m_microphone && !self->m_microphone->has_ended();
+            self->m_lacks_microphone = self->m_track->is_on() && !hears;
             return std::nullopt;
         }
         self->take_microphone(choice, *devices);
-        self->m_lacks_microphone = self->m_voice->is_on() && !self->m_mouth;
+        self->m_lacks_microphone = self->m_track->is_on() && !self->m_microphone;
         self->take_speaker(choice, *devices);
         if (self->m_devices == *devices)
             return std::nullopt;
@@ -136,7 +136,7 @@ awaitable<std::optional<SoundDevices>> Headset::follow(Choice choice) {
 /// The old speaker keeps playing until the new one is ready.
 void Headset::take_speaker(const Choice& choice, const SoundDevices& devices) {
     const auto id = pick_device(choice.speaker, devices.speaker, devices.speakers);
-    if (m_ear && !m_ear->is_gone() && m_ear->id == id)
+    if (m_speaker && !m_speaker->is_gone() && m_speaker->id == id)
         return;
     auto device = call_sound().open_speaker(id, m_closed.get_token());
     log_change(m_log_of_speaker,
@@ -144,26 +144,27 @@ void Headset::take_speaker(const Choice& choice, const SoundDevices& devices) {
                            device ? "ok" : device.error()));
     if (!device)
         return;
-    const auto former = std::exchange(m_ear, std::make_shared<Ear>(id, std::move(*device), weak_from_this()));
-    rtc::set_speaker(m_ear);
+    const auto former =
+        std::exchange(m_speaker, std::make_shared<Output>(id, std::move(*device), weak_from_this()));
+    rtc::set_speaker(m_speaker);
 }
 
 void Headset::take_microphone(const Choice& choice, const SoundDevices& devices) {
     // While the user is muted, nothing is recorded, which the desktop's own indicator shows as well.
-    if (!m_voice->is_on())
-        return m_mouth.reset();
-    if (m_mouth && m_mouth->has_ended())
-        m_mouth.reset();
+    if (!m_track->is_on())
+        return m_microphone.reset();
+    if (m_microphone && m_microphone->has_ended())
+        m_microphone.reset();
     const auto id = pick_device(choice.microphone, devices.microphone, devices.microphones);
-    if (!id || (m_mouth && m_mouth->id == *id))
+    if (!id || (m_microphone && m_microphone->id == *id))
         return;
-    m_mouth.reset(); // otherwise both would speak at once
-    auto opened = Voice::open(*id, m_voice, weak_from_this(), m_closed.get_token());
+    m_microphone.reset(); // otherwise both would speak at once
+    auto opened = Input::open(*id, m_track, weak_from_this(), m_closed.get_token());
     log_change(m_log_of_microphone,
                fmt::format("audio: microphone {} ({})", reason_of(id, choice.microphone, devices.microphone),
                            opened ? "ok" : opened.error()));
     if (opened)
-        m_mouth = std::move(*opened);
+        m_microphone = std::move(*opened);
 }
 
 awaitable<bool> Headset::wait() {
@@ -176,10 +177,10 @@ void Headset::close() {
     m_closed.request_stop();
     m_bell.ring();
     asio::post(m_turns, [self = shared_from_this()] {
-        self->m_mouth.reset();
-        if (self->m_ear)
-            rtc::remove_speaker(self->m_ear);
-        self->m_ear.reset();
+        self->m_microphone.reset();
+        if (self->m_speaker)
+            rtc::remove_speaker(self->m_speaker);
+        self->m_speaker.reset();
     });
 }
 

@@ -24,7 +24,7 @@ public:
     };
 
     Headset(const asio::any_io_executor& executor, const asio::any_io_executor& workers,
-            std::shared_ptr<rtc::LocalSound> voice);
+            std::shared_ptr<rtc::LocalSound> track);
     ~Headset();
     Headset(const Headset&) = delete;
     Headset& operator=(const Headset&) = delete;
@@ -46,22 +46,22 @@ public:
     void close();
 
 private:
-    class Voice;
-    class Ear;
+    class Input;
+    class Output;
 
     void take_speaker(const Choice& choice, const SoundDevices& devices);
     void take_microphone(const Choice& choice, const SoundDevices& devices);
 
     const asio::strand<asio::any_io_executor> m_turns;
-    const std::shared_ptr<rtc::LocalSound> m_voice;
+    const std::shared_ptr<rtc::LocalSound> m_track;
     std::stop_source m_closed;
     Bell m_bell;
     std::atomic<bool> m_lacks_microphone = false;
 
     // Only accessed on the strand:
     std::optional<SoundDevices> m_devices; ///< as last reported
-    std::shared_ptr<Ear> m_ear;
-    std::unique_ptr<Voice> m_mouth;
+    std::shared_ptr<Output> m_speaker;
+    std::unique_ptr<Input> m_microphone;
     std::string m_log_of_speaker, m_log_of_microphone; ///< the last line about each of them in the log
 };
 

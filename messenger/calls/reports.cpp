@@ -109,8 +109,8 @@ public:
     }
     void take(const report::PeerName& named) {
         auto& person = m_call.person(named.peer).shown;
-        if (person.account &&
-            !person.name.empty()) // the user knows them by then, whatever they call themselves
+        // The name by which the user knows somebody takes precedence over what they call themselves.
+        if (person.account && !person.name.empty())
             return;
         person.name = text::clip(named.name, longest_name);
         tell_changed();
@@ -128,8 +128,9 @@ public:
     }
 
     void take(const report::Speaking& speaking) {
-        (speaking.peer == m_call.shown.own_peer ? m_call.shown.speaking
-                                                : m_call.person(speaking.peer).shown.speaking) = speaking.on;
+        const bool is_own = speaking.peer == m_call.shown.own_peer;
+        auto& is_speaking = is_own ? m_call.shown.speaking : m_call.person(speaking.peer).shown.speaking;
+        is_speaking = speaking.on;
         tell<events::Speaking>(speaking.peer, speaking.on);
     }
 

@@ -51,7 +51,7 @@ private:
     struct Pair {
         Number row, column;
     };
-    /// What a text may cost that somebody wrote to be slow. Beyond that its words have no partners.
+    /// Limits for texts that were written to make this slow. The rest of their words don't match.
     static constexpr int deepest = 30, most_steps = 700;
     static constexpr std::size_t most_looks = 1'000'000;
 

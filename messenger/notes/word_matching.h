@@ -2,16 +2,16 @@
 #include <cstdint>
 #include <vector>
 
-/// Finds out what two rows of words have in common.
+/// Finds out what two sequences of words have in common.
 namespace velmo::notes {
 
-/// Of a word, or of its place in a row. Notes have far fewer.
+/// Identifies a word, or its position in a sequence.
 using Number = std::uint32_t;
 using Numbers = std::vector<Number>;
 inline constexpr Number none = Number(-1);
 
-/// For each word of `from`, the place of the same word in `to`, or `none`. The matches are in the same order
-/// in both rows.
+/// For each word of `from`, the position of the same word in `to`, or `none`. The matches are in the same
+/// order in both.
 Numbers partners(const Numbers& from, const Numbers& to);
 
 } // namespace velmo::notes

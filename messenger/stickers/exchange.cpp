@@ -99,16 +99,10 @@ bool StickerExchange::may_answer(const std::string& set, const AccountId& asker)
     return m_answers.emplace(std::pair(set, asker), now).second;
 }
 
-/// If this file is already being offered to others, their pack is used instead of the given one, which may
-/// then be null.
 void StickerExchange::offer(const std::string& file, std::shared_ptr<const Bytes> pack,
                             const AccountId& account) {
     end_old_offers();
     std::lock_guard lock(m_lock);
-    if (const auto same = std::ranges::find(m_offers, file, &Offer::file); same != m_offers.end())
-        pack = same->pack;
-    if (!pack)
-        return;
     if (m_offers.size() == most_offers)
         m_offers.erase(m_offers.begin());
     m_offers.push_back(
@@ -120,10 +114,11 @@ void StickerExchange::end_old_offers() {
     std::erase_if(m_offers, [now = Clock::now()](const Offer& offer) { return offer.until <= now; });
 }
 
-std::shared_ptr<const Bytes> StickerExchange::offered(std::string_view file, const AccountId& account) const {
+std::shared_ptr<const Bytes> StickerExchange::offered(std::string_view file,
+                                                      const std::optional<AccountId>& account) const {
     std::lock_guard lock(m_lock);
     const auto found = std::ranges::find_if(m_offers, [&](const Offer& offer) {
-        return offer.file == file && offer.account == account && offer.until >= Clock::now();
+        return offer.file == file && (!account || offer.account == *account) && offer.until >= Clock::now();
     });
     return found == m_offers.end() ? nullptr : found->pack;
 }
@@ -212,12 +207,10 @@ std::optional<FileRef> offer_pack(MessengerState& state, const std::string& id, 
     FileRef file;
     file.id = file_name_of(id, *contents);
     auto& exchange = state.sticker_exchange;
-    exchange.offer(file.id, nullptr, asker);
-    auto pack = exchange.offered(file.id, asker);
-    if (!pack) {
+    auto pack = exchange.offered(file.id);
+    if (!pack)
         pack = std::make_shared<const Bytes>(pack_set(state, id, *contents));
-        exchange.offer(file.id, pack, asker);
-    }
+    exchange.offer(file.id, pack, asker);
     file.name = contents->title + ".stickers";
     file.mime = pack_type;
     file.kind = "stickers";

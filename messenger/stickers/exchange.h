@@ -48,7 +48,10 @@ public:
     bool may_answer(const std::string& set, const AccountId& asker);
     /// Lets somebody fetch a pack for a while.
     void offer(const std::string& file, std::shared_ptr<const Bytes> pack, const AccountId& account);
-    std::shared_ptr<const Bytes> offered(std::string_view file, const AccountId& account) const;
+    /// The pack of a file that is being offered to this person, or to anybody if none is given; otherwise
+    /// null.
+    std::shared_ptr<const Bytes> offered(std::string_view file,
+                                         const std::optional<AccountId>& account = {}) const;
     void end_old_offers();
 
 private:

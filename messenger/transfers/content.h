@@ -42,9 +42,8 @@ public:
 
     /// Empty after the last block.
     Result<Bytes> read(MessengerState& state, std::uint32_t block) const;
-    const std::filesystem::path& saved_copy() const {
-        return m_copy;
-    } ///< empty if the content is in the account's data
+    /// Empty if the content is in the account's data.
+    const std::filesystem::path& saved_copy() const { return m_copy; }
 
 private:
     Source(std::string file, std::int64_t size, std::filesystem::path copy)

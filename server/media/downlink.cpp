@@ -26,21 +26,21 @@ constexpr std::int64_t thinnest_line = 150'000;
 constexpr std::int64_t widest_line = 40'000'000;
 constexpr auto longest_report_pause = 500ms;
 constexpr auto measure_every = 300ms;
-/// Of the line, for packets that got lost.
+/// The share of the line that may be used to send lost packets again.
 constexpr double part_for_repeats = 0.25;
-/// So long a way counts as the shortest one, and up to twice as long.
+/// How long the quickest packet is remembered, to recognise delays; up to twice as long.
 constexpr auto way_lasts = 15s;
-/// A member's clock that is further away than this has been set meanwhile.
+/// If a participant's clock is further off than this, it has been set in the meantime.
 constexpr std::int64_t furthest_clock = 3'000'000; ///< microseconds
 /// Packets that wait for less than this aren't being delayed by us.
 constexpr auto short_wait = webrtc::TimeDelta::Millis(80);
 /// Shares of lost packets: what any network may lose, and what only an overloaded one does.
 constexpr double usual_loss = 0.25;
 constexpr double heavy_loss = 0.35;
-/// A line that takes what goes out may well take more: so much of what goes out, or so many bits a second.
+/// While everything gets through, the line probably carries more: this factor, or this many bits per second.
 constexpr double more = 1.5;
 constexpr std::int64_t little_more = 200'000;
-/// That isn't tried for so long after a jam, and each time twice as long when it leads to the next one.
+/// How long not to try that after a jam. The time doubles whenever another jam follows.
 constexpr auto shortest_caution = 3s, longest_caution = 120s;
 
 /// The library ends the program if a time is before its zero, and a participant's report may refer to days
@@ -217,7 +217,7 @@ private:
         m_last_jam = m_last_measured;
     }
 
-    /// In a jam, every packet waits. On a busy machine some do, and others get through at once.
+    /// Uses the quickest packet: in a jam, all of them are delayed, but on a busy machine only some.
     void measure_wait() {
         const auto way = std::exchange(m_way, webrtc::TimeDelta::PlusInfinity());
         m_shortest_way = std::min(m_shortest_way, way);

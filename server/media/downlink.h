@@ -17,8 +17,8 @@ public:
 
     void send(std::span<std::uint8_t> packet) override;
     void send_control(ByteView packet) override { m_transport.send_control(packet); }
-    /// Lost packets have a part of the line. Whoever loses many in a jam asks for thousands, which would only
-    /// make it worse.
+    /// Only a part of the line is used for lost packets. In a jam, participants ask for thousands of them,
+    /// which would only make it worse.
     bool may_repeat(std::size_t size) override;
 
     void take(const ArrivalReport& report, Time now);
@@ -27,10 +27,10 @@ public:
     /// From time to time the line is probed by sending more than necessary for a few milliseconds. Returns
     /// how many bytes should have been sent for that by now; nothing if there is no probe.
     std::optional<std::size_t> padding_due(Time now);
-    /// Orders a trial of whether it takes so many bits in a second.
+    /// Tries whether the line carries this many bits per second.
     void try_out(std::int64_t rate, Time now);
 
-    /// Bits that it takes in a second, beside what it repeats.
+    /// How many bits per second the line carries, apart from packets that are sent again.
     std::int64_t rate(Time now) const;
 
 private:

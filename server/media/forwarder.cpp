@@ -123,7 +123,7 @@ void Forwarder::close(std::string_view room) {
 }
 
 void Forwarder::lose_packets(int percent) {
-    m_running->run_and_wait([&] { m_running->port->faults().lose(percent); });
+    m_running->run_and_wait([&] { m_running->port->simulate_faults().lose(percent); });
 }
 
 bool Forwarder::narrow_line(std::string_view identity, std::int64_t bits_per_second) {
@@ -131,7 +131,7 @@ bool Forwarder::narrow_line(std::string_view identity, std::int64_t bits_per_sec
         auto* member = m_running->registry->find(identity);
         if (!member)
             return false;
-        m_running->port->faults(); // Without them, it doesn't check for line limits.
+        m_running->port->simulate_faults();
         member->set_thin_line(bits_per_second > 0 ? std::make_shared<ThinLine>(bits_per_second) : nullptr);
         return true;
     });

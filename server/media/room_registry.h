@@ -21,24 +21,24 @@ public:
     void close(const std::string& room, media::Leave::Reason reason);
     void close_all(media::Leave::Reason reason);
 
-    /// What a token says, when it is genuine and its holder is still let in.
+    /// The content of a token; nothing if it isn't genuine or its holder is no longer admitted.
     std::optional<AccessToken> check(std::string_view token) const;
 
     std::shared_ptr<Member> enter(const AccessToken& token, Member::Arrival arrival);
-    /// For somebody whose connection to the door broke. Null: there is nothing to come back to.
+    /// Continues the stay of somebody whose signalling connection broke. Returns null if that stay has ended.
     std::shared_ptr<Member> resume(const AccessToken& token, std::string_view sid, Member::Arrival arrival);
 
-    /// In whichever room; null when they are in none.
+    /// Finds somebody in any room; null if they aren't in one.
     Member* find(std::string_view identity) const;
     bool is_empty() const;
 
-    /// For tests: whoever is here gets a new token, and all others have expired.
+    /// For tests: gives everybody in a room a new token, and expires all others.
     void outdate_tokens();
 
-    /// To be called every few milliseconds.
+    /// Call this every few milliseconds.
     void tick(Time now);
 
-    /// Null when there is none.
+    /// Null if there is none.
     Room* room_named(std::string_view name);
 
 private:

@@ -106,7 +106,7 @@ void UdpPort::take(std::span<std::uint8_t> packet, const Route& route, Time arri
         sink->receive_media(packet, route, arrived);
 }
 
-NetworkFaults& UdpPort::faults() {
+NetworkFaults& UdpPort::simulate_faults() {
     if (!m_faults)
         m_faults = std::make_unique<NetworkFaults>();
     return *m_faults;
@@ -122,7 +122,7 @@ bool UdpPort::is_faulty(Way way, const Route& route, ByteView packet) {
 void UdpPort::block_ways_of(const PacketSink& sink) {
     for (const auto& [member, path] : m_paths)
         if (path.sink == &sink)
-            faults().block(member);
+            simulate_faults().block(member);
 }
 
 void UdpPort::tick(Time now) {

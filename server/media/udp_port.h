@@ -44,8 +44,8 @@ public:
     void remove_name(const std::string& name) { m_names.erase(name); }
     void remove(const PacketSink& sink);
 
-    /// For tests: lets packets get lost or delayed from now on.
-    NetworkFaults& faults();
+    /// For tests: from now on, packets can get lost or delayed.
+    NetworkFaults& simulate_faults();
     /// From now on, everything on the paths that a connection has used so far is lost.
     void block_ways_of(const PacketSink& sink);
     /// Delivers delayed packets. Call this every few milliseconds.
