@@ -110,7 +110,7 @@ TEST_F(ChatTest, ScreenReadersReadTheMessageThatTheKeysReach) {
 
 TEST_F(ChatTest, WorksByKeyboardAlone) {
     hear("First");
-    hear("Second");
+    row(hear("Second"));
     const auto press = [&](std::initializer_list<Qt::Key> keys) {
         for (const Qt::Key key : keys)
             hand().press_key(key);
