@@ -12,6 +12,12 @@ constexpr int control = 0, bulk = 1; // the data channels of a call's links
 constexpr std::size_t most_peers = 20;
 constexpr std::size_t most_unread = 4 << 20;
 
+/// Whether the library has given up looking for a path.
+bool has_failed(const PeerEvent& event) {
+    const auto* ice = std::get_if<peer_event::IceState>(&event);
+    return ice && ice->state == peer_event::IceState::Failed;
+}
+
 } // namespace
 
 /// Connects to somebody unless that has already happened.
@@ -107,13 +113,11 @@ std::vector<IceServer> CallTask::ice_servers() const {
     return servers;
 }
 
-/// Looks for another path, once for each relay that the server provides.
-void CallTask::restart(const std::string& peer) {
-    const auto found = m_peers.find(peer);
-    if (m_relays.empty() || found == m_peers.end() || std::exchange(found->second.restarted, true))
-        return;
-    if (found->second.link->makes_offers())
-        found->second.link->restart();
+/// Looks for another path. Somebody who is away for a while would answer several offers at once, and the
+/// first answer wouldn't fit the last offer.
+void CallTask::restart(Peer& link) {
+    if (link.link->makes_offers() && !std::exchange(link.awaits_answer, true))
+        link.link->restart();
 }
 
 CallTask::Link* CallTask::find(LinkUse use, std::uint64_t number, const std::string& peer) {
@@ -146,6 +150,9 @@ void CallTask::take(LinkUse use, std::uint64_t number, const std::string& peer, 
             link->sound->set_volume(0.8);
     } else if (use == LinkUse::Call) {
         take(peer, static_cast<Peer&>(*link), std::move(event));
+    } else if (use == LinkUse::MusicOut && has_failed(event)) {
+        m_music_out.erase(peer);
+        send_music(peer);
     }
 }
 
@@ -169,7 +176,7 @@ void CallTask::take(const std::string& peer, Peer& link, PeerEvent event) {
             log::warn("velmo_rtc::call", "call: link to {}: {}", peer.substr(0, 4),
                       ice->state == IceState::Failed ? "no way leads there" : "interrupted");
         if (ice->state == IceState::Failed)
-            restart(peer);
+            restart(link);
     }
 }
 

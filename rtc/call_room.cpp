@@ -63,8 +63,11 @@ void CallTask::take(const room_event::Signal& event) {
             found->second.link->receive(event.payload);
     } else if (!channel) {
         meet(event.from);
-        if (const auto found = m_peers.find(event.from); found != m_peers.end())
+        if (const auto found = m_peers.find(event.from); found != m_peers.end()) {
+            if (event.payload.description)
+                found->second.awaits_answer = false;
             found->second.link->receive(event.payload);
+        }
     }
 }
 
@@ -73,9 +76,8 @@ void CallTask::take(const room_event::Relay& event) {
     m_relays = {{urls, username, credential}};
     for (auto& [peer, link] : m_peers) {
         link.link->set_ice_servers(ice_servers());
-        link.restarted = false;
         if (link.failed)
-            restart(peer);
+            restart(link);
     }
 }
 

@@ -66,7 +66,7 @@ private:
         std::shared_ptr<FilesOut> files_out{};
         bool ready = false; ///< the control channel is open: they are in the call
         bool failed = false;
-        bool restarted = false; ///< since the last relay was received
+        bool awaits_answer = false; ///< to our offer for another path
         bool takes_music = false;
         bool verified = false;      ///< they have proved who they are
         bool closed_screen = false; ///< they aren't watching our screen
@@ -104,7 +104,7 @@ private:
                                         const std::shared_ptr<FilesIn>& files = {});
     std::function<void(CallReport)> later_report();
     std::vector<IceServer> ice_servers() const;
-    void restart(const std::string& peer);
+    static void restart(Peer& link);
     void take(LinkUse use, std::uint64_t number, const std::string& peer, PeerEvent event);
     Link* find(LinkUse use, std::uint64_t number, const std::string& peer);
     void take(const std::string& peer, Peer& link, PeerEvent event);

@@ -8,6 +8,7 @@
 #include "rtc/sdp_sound.h"
 
 #include <algorithm>
+#include <array>
 
 namespace velmo::rtc {
 namespace {
@@ -56,6 +57,27 @@ std::vector<webrtc::RtpCodecCapability> vp8() {
     auto codecs = Library::get().factory().GetRtpSenderCapabilities(cricket::MEDIA_TYPE_VIDEO).codecs;
     std::erase_if(codecs, [](const auto& codec) { return codec.name != "VP8" && codec.name != "rtx"; });
     return codecs;
+}
+
+/// While the description still names a track that is no longer sent, the library keeps its encoder, with a
+/// thread and much memory.
+std::string without_ended_tracks(std::string_view sdp) {
+    std::string result;
+    bool has_ended = false;
+    const auto names_track = [](std::string_view line) {
+        return std::ranges::any_of(std::array{"a=msid:", "a=ssrc", "a=rid:", "a=simulcast:"},
+                                   [&](const char* mark) { return line.starts_with(mark); });
+    };
+    while (!sdp.empty()) {
+        const auto line = sdp.substr(0, std::min(sdp.find('\n'), sdp.size() - 1) + 1);
+        sdp.remove_prefix(line.size());
+        if (line.starts_with("m="))
+            has_ended = false;
+        has_ended |= line.starts_with("a=inactive"); // comes before what names the track
+        if (!has_ended || !names_track(line))
+            result += line;
+    }
+    return result;
 }
 
 media::AddTrack announcement(const Publication& publication, std::string id) {
@@ -192,7 +214,7 @@ void Publisher::set_wanted(media::TrackSource source,
     place->second->sender()->SetParameters(parameters);
 }
 
-std::string Publisher::edited(std::string sdp) { return with_repeats(sdp); }
+std::string Publisher::edited(std::string sdp) { return with_repeats(without_ended_tracks(sdp)); }
 
 void Publisher::send(ByteView message) {
     if (m_reliable)

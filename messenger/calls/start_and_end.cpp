@@ -178,10 +178,29 @@ void stop_offering(MessengerState& state, const Call& call) {
         state.emit(events::CallsChanged{*call.conversation});
 }
 
+/// Only the user's own connection was lost: the group may talk on, and they can join again. Nobody has
+/// offered them a call that they started themselves.
+void offer_return(MessengerState& state, const OwnCall& call) {
+    const auto& shown = call.shown;
+    if (!shown.outgoing)
+        return;
+    state.calls->with([&](Table& table) {
+        table.of_groups.insert_or_assign(*shown.conversation, Offer{.id = shown.id,
+                                                                    .conversation = *shown.conversation,
+                                                                    .caller = state.account(),
+                                                                    .room = call.room,
+                                                                    .since = shown.started_at,
+                                                                    .video = shown.video});
+    });
+    state.emit(events::CallsChanged{*shown.conversation});
+}
+
 /// Tells the others in the chat that the user has left the call. When its caller leaves, nobody can join it
 /// any more, and when the last person in a group's call does, nobody is offered it any more.
 void leave_chat_call(MessengerState& state, const OwnCall& call, std::string_view word) {
     const auto& shown = call.shown;
+    if (word == "disconnected" && conversation_kind(*shown.conversation) == ChatKind::Group)
+        return offer_return(state, call);
     const bool own = is_own(state, shown);
     const bool was_last = shown.connected_at && !call.anybody_present();
     const bool is_over = was_last || std::ranges::count(final_words, word) > 0;

@@ -99,6 +99,27 @@ TEST_F(ServerCallsTest, LeaveTheirLinksForSixHours) {
     EXPECT_EQ(links[1].link, made[1]);
 }
 
+TEST_F(GroupTest, WhoLosesTheirConnectionIsOfferedTheWayBack) {
+    const TestDevices devices;
+    start_all();
+    const auto group = form_group({&ben});
+    ASSERT_TRUE(operations::start_call(ada, group, operations::CallRoad::Server).wait());
+    ASSERT_TRUE(operations::answer_call(ben, ben.expect<events::CallOffered>().call).wait());
+    for (auto* user : {&ben, &ada}) { // Ada is the host
+        ASSERT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+        auto& calls = *(*user)->state().calls;
+        const auto serial = calls.with([](auto& table) { return table.current->serial; });
+        asio::post(calls.reports, asio::use_future([&] {
+                       calls::take_report((*user)->state(), serial, rtc::call_report::Closed{"disconnected"});
+                   }))
+            .get();
+        ASSERT_FALSE(views::call(*user));
+        ASSERT_TRUE(operations::join_call(*user, group).wait());
+        EXPECT_EQ(views::call(*user)->host, user == &ada);
+    }
+    EXPECT_TRUE(eventually([&] { return hears(ada, 1) && hears(ben, 1); }));
+}
+
 /// Otherwise the call would end for everybody a moment later.
 TEST_F(GroupTest, AHostWhoseProgramDiedComesBackAsTheHost) {
     const TestDevices devices;

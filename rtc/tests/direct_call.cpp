@@ -7,6 +7,10 @@
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/use_future.hpp>
 
+#include <filesystem>
+#include <linux/filter.h>
+#include <sys/socket.h>
+
 namespace velmo::rtc {
 namespace {
 
@@ -192,6 +196,34 @@ TEST_F(CallTest, SaysNothingToTheServerBeforeItIsBackInTheRoom) {
     server->hooks().thaw();
     const auto first = ann.expect_first<Refused, PeerJoined>();
     EXPECT_TRUE(std::holds_alternative<PeerJoined>(first));
+}
+
+/// Whatever is sent to this process's present UDP sockets no longer arrives.
+void lose_all_paths() {
+    sock_filter nothing{BPF_RET | BPF_K, 0, 0, 0};
+    const sock_fprog filter{1, &nothing};
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        const int file = std::stoi(entry.path().filename());
+        int type = 0;
+        socklen_t size = sizeof(type);
+        if (::getsockopt(file, SOL_SOCKET, SO_TYPE, &type, &size) == 0 && type == SOCK_DGRAM)
+            ::setsockopt(file, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof(filter));
+    }
+}
+
+TEST_F(CallTest, FindsAnotherPathWhenTheOldOneIsLost) {
+    Caller ann(pool, *server, room), ben(pool, *server, room);
+    auto music = std::make_shared<LocalSound>("velmo-music");
+    const auto playing = sing(music, 660, 2);
+    ann.call->set_microphone(false);
+    ann.call->share_sound(music, "player");
+    for (auto* person : {&ann, &ben})
+        person->expect_voices(1);
+    lose_all_paths();
+    for (auto* person : {&ann, &ben})
+        person->expect_voices(0);
+    for (auto* person : {&ann, &ben})
+        person->expect_voices(1);
 }
 
 TEST_F(CallTest, EndsAtAnyMoment) {
