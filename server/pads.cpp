@@ -1,6 +1,7 @@
 #include "server/pads.h"
 
 #include "core/base64url.h"
+#include "core/secret.h"
 
 #include <algorithm>
 
@@ -90,7 +91,7 @@ void Pads::join(Connection& connection, const AccountId& account, const std::str
     auto& [text, revision, editors] = pad->second;
     bool is_new = !pad->second.find(connection);
     if (is_new)
-        editors.push_back({&connection, std::to_string(++m_editors), account});
+        editors.push_back({&connection, b64url(random_bytes<9>()), account});
     auto people = pad->second.people();
     connection.send({{"t", "pad"},
                      {"pad", id},

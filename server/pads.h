@@ -25,7 +25,9 @@ private:
     using Selection = std::pair<std::int64_t, std::int64_t>;
     struct Editor {
         Connection* connection;
-        std::string id; ///< distinguishes several devices of one account
+        /// Others recognize this editor by it, also after the server has restarted. So it must never be used
+        /// again.
+        std::string id;
         AccountId account;
         std::optional<Selection> selection{};
     };
@@ -50,7 +52,6 @@ private:
     std::vector<std::string> open_in(const Connection& connection);
 
     std::unordered_map<std::string, Pad> m_pads;
-    std::int64_t m_editors = 0;
 };
 
 } // namespace velmo::server

@@ -3,37 +3,22 @@
 #include <algorithm>
 #include <array>
 #include <optional>
-#include <tuple>
+#include <utility>
 
 namespace velmo::notes {
 namespace {
 
-/// Undoes matches between new words that are probably a coincidence, because people who write separately use
-/// the same words. They only count if nearly all new words in that place match.
-void forget_chance(Pairs& pairs, std::span<const Word> first, std::span<const Word> second) {
-    const auto are_new = [&](std::size_t one) {
-        return first[one].state == Word::New && second[pairs.first[one]].state == Word::New;
-    };
-    const auto count_new = [](std::span<const Word> words) {
-        return std::ranges::count_if(
-            words, [](const Word& word) { return word.state == Word::New && !word.is_break(); });
-    };
-    std::size_t from = 0, other_from = 0;
-    for (std::size_t to = 0; to <= first.size(); ++to) {
-        const bool at_end = to == first.size();
-        if (!at_end && (pairs.first[to] == none || are_new(to)))
-            continue;
-        const auto other_to = at_end ? second.size() : pairs.first[to];
-        std::ptrdiff_t same = 0;
-        for (auto i = from; i < to; ++i)
-            same += pairs.first[i] != none;
-        if (same * 10 < 9 * std::min(count_new(first.subspan(from, to - from)),
-                                     count_new(second.subspan(other_from, other_to - other_from))))
-            for (auto i = from; i < to; ++i)
-                if (pairs.first[i] != none)
-                    pairs.part(Number(i));
-        from = to + 1;
-        other_from = other_to + 1;
+/// People who write separately use the same words. So a new word is only the same as one on the other side if
+/// everything that was written next to it is there, too. This undoes the other matches.
+void forget_chance(std::span<const Word> words, Numbers& partners, Numbers& others) {
+    const auto is_new = [](const Word& word) { return word.state == Word::New && !word.is_break(); };
+    for (std::size_t begin = 0, end = 0; begin < words.size(); begin = end + 1) {
+        bool is_there = true;
+        for (end = begin; end < words.size() && is_new(words[end]); ++end)
+            is_there &= partners[end] != none;
+        for (auto i = begin; i < end && !is_there; ++i)
+            if (partners[i] != none)
+                others[std::exchange(partners[i], none)] = none;
     }
 }
 
@@ -92,55 +77,6 @@ private:
     Number m_place = 0;
 };
 
-/// Finds a word that somebody had only begun when others received it, at most one in each place.
-void find_grown(Pairs& pairs, std::span<const Word> first, std::span<const Word> second) {
-    struct Found {
-        std::u16string_view text;
-        Number place;
-        bool operator<(const Found& other) const {
-            return std::tie(text, place) < std::tie(other.text, other.place);
-        }
-    };
-    std::array<std::vector<Found>, 2> words;
-    std::vector<std::pair<Number, Number>> grown;
-    /// The first word that was continued on the other side.
-    const auto find = [&](std::size_t side) -> std::optional<std::pair<Number, Number>> {
-        const auto& wholes = words[1 - side];
-        for (const auto& [part, place] : words[side]) {
-            const auto whole = std::ranges::upper_bound(wholes, part, {}, &Found::text);
-            if ((side == 0 ? first : second)[place].state == Word::Known && whole != wholes.end() &&
-                whole->text.starts_with(part))
-                return std::pair(place, whole->place);
-        }
-        return std::nullopt;
-    };
-    between_pairs(
-        pairs,
-        [&](std::size_t side, Number place) {
-            const auto& word = (side == 0 ? first : second)[place];
-            const auto text = bare(word.text);
-            if (word.stands() && !word.is_break() && !text.empty() && !stands_alone(text.front()))
-                words[side].push_back({text, place});
-        },
-        [&] {
-            if (!words[0].empty() && !words[1].empty()) {
-                for (auto& side : words) {
-                    std::ranges::sort(side, std::less());
-                    const auto same = std::ranges::unique(side, {}, &Found::text);
-                    side.erase(same.begin(), same.end());
-                }
-                if (const auto found = find(0))
-                    grown.push_back(*found);
-                else if (const auto other = find(1))
-                    grown.emplace_back(other->second, other->first);
-            }
-            for (auto& side : words)
-                side.clear();
-        });
-    for (const auto& [one, other] : grown)
-        pairs.join(one, other);
-}
-
 } // namespace
 
 Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const Dictionary& dictionary) {
@@ -153,11 +89,11 @@ Pairs pair_up(std::span<const Word> first, std::span<const Word> second, const D
         });
     };
     words(true);
-    forget_chance(pairs, first, second);
+    forget_chance(first, pairs.first, pairs.second);
+    forget_chance(second, pairs.second, pairs.first);
     words(false);
     pairing.pair_up(pairs, [](const Word& word) { return word.is_break() ? Kind(word.stands()) : Kind(); });
     pairing.pair_up(pairs, [](const Word& word) { return word.state == Word::New ? Kind() : Kind(0); });
-    find_grown(pairs, first, second);
     return pairs;
 }
 
@@ -184,6 +120,15 @@ void find_moved(const Pairs& pairs, std::span<Word> first, std::span<Word> secon
     };
     look(first, pairs.first, 0);
     look(second, pairs.second, 1);
+    // Whether everything that stands next to a word is elsewhere, too. Otherwise, it may be there by chance.
+    std::vector<bool> in_company(second.size());
+    for (std::size_t begin = 0, end = 0; begin < second.size(); begin = end + 1) {
+        bool is_there = true;
+        for (end = begin; end < second.size() && pairs.second[end] == none && !second[end].is_break(); ++end)
+            is_there &= !second[end].stands() || words[second[end].number][0].stands != none;
+        for (auto i = begin; i < end; ++i)
+            in_company[i] = is_there;
+    }
     const auto is_rare = [](const std::array<Places, 2>& places) {
         return places[0].standing <= 1 && places[1].standing <= 1;
     };
@@ -192,7 +137,9 @@ void find_moved(const Pairs& pairs, std::span<Word> first, std::span<Word> secon
         if (!is_rare(places))
             continue;
         if (one.stands != none && other.stands != none) {
-            if (first[one.stands].state == Word::Known || second[other.stands].state == Word::Known)
+            const bool here = first[one.stands].state == Word::Known,
+                       there = second[other.stands].state == Word::Known;
+            if ((here && there) || ((here || there) && in_company[other.stands]))
                 second[other.stands].state = Word::Elsewhere;
         } else if (one.stands != none && first[one.stands].state == Word::Known &&
                    other.deleted > one.deleted) {

@@ -3,7 +3,6 @@
 
 #include <span>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 /// Finds out which words of two versions of a note are the same.
@@ -29,7 +28,6 @@ struct Pairs {
         first[one] = other;
         second[other] = one;
     }
-    void part(Number one) { second[std::exchange(first[one], none)] = none; }
 };
 
 /// Matches the words that both texts have, then, between those, the words that both have deleted, the line

@@ -295,10 +295,16 @@ std::u16string text_of(const Lines& lines) {
 
 /// What came of the words that somebody wrote or deleted.
 struct Faults {
-    int lost = 0, differ = 0, doubled = 0, returned = 0, torn = 0, joined = 0;
+    int lost = 0, differ = 0, doubled = 0, returned = 0, torn = 0, joined = 0, mixed = 0;
 };
 
-/// Each word stands there once, and is known by whoever wrote it and when.
+/// Sentences that have words or beginnings in common, as people's do. An asterisk is a word of its own.
+constexpr std::string_view sentences[] = {"tea",           "teabags",          "1 *",
+                                          "10 *",          "I bought a *",     "and a new * for the kitchen",
+                                          "the * is here", "the new * is old", "a *"};
+
+/// Each word stands there once, and is known by whoever wrote it and when. Sentences are written as lines of
+/// their own, and only whole ones are deleted.
 class History {
 public:
     explicit History(unsigned seed) : m_world(seed) {
@@ -331,6 +337,8 @@ private:
     std::size_t below(std::size_t limit) { return m_world.dice() % limit; }
 
     void act(int step) {
+        if (below(30) == 0)
+            return restart_server();
         const auto who = below(m_people.size());
         auto& person = *m_people[who];
         const auto what = below(100);
@@ -353,14 +361,36 @@ private:
             auto lines = lines_of(person.text());
             if (what < 45)
                 erase(person, lines);
+            else if (below(3) == 0)
+                write_sentence(person, lines, fmt::format("{}{}", char('a' + who), step));
             else
                 write(person, lines, fmt::format("{}{}", char('a' + who), step), what < 75);
+        }
+    }
+    /// The new server knows no notes, and people come back in any order.
+    void restart_server() {
+        std::vector<PC*> online;
+        for (const auto& person : m_people)
+            if (person->online)
+                online.push_back(person.get());
+        for (auto* person : online)
+            person->set_link(false);
+        m_pads = {};
+        std::ranges::shuffle(online, m_world.dice);
+        for (auto* person : online) {
+            person->set_link(true);
+            m_world.pass(static_cast<std::int64_t>(below(100)));
         }
     }
     void erase(PC& person, Lines& lines) {
         if (lines.empty())
             return;
         auto& line = lines[below(lines.size())];
+        if (m_sentences.erase(line) > 0) {
+            m_deleted_sentences.insert(line);
+            line.clear();
+            return person.write(text_of(lines));
+        }
         const auto word = line.begin() + static_cast<std::ptrdiff_t>(below(line.size()));
         if (m_words.erase(*word) == 0)
             return;
@@ -391,6 +421,28 @@ private:
         person.write(text.insert(found + half.size(), 1, u'z'));
     }
 
+    void write_sentence(PC& person, Lines& lines, const std::string& word) {
+        std::string sentence(sentences[below(std::size(sentences))]);
+        if (const auto star = sentence.find('*'); star != sentence.npos)
+            sentence.replace(star, 1, word);
+        const auto words = lines_of(textop::string_to_utf16(sentence)).front();
+        if (m_deleted_sentences.contains(words))
+            return;
+        m_sentences.insert(words);
+        auto length = 1 + below(sentence.size());
+        while (sentence[length - 1] == ' ')
+            --length;
+        const auto begun = textop::string_to_utf16(sentence.substr(0, length));
+        lines.insert(lines.begin() + static_cast<std::ptrdiff_t>(below(lines.size() + 1)),
+                     lines_of(begun).front());
+        person.write(text_of(lines));
+        m_world.pass(static_cast<std::int64_t>(below(150)));
+        auto text = u"\n" + person.text() + u"\n";
+        if (const auto found = text.find(u"\n" + begun + u"\n"); found != text.npos)
+            person.write(text.insert(found + 1 + length, textop::string_to_utf16(sentence.substr(length)))
+                             .substr(1, text.size() - 2));
+    }
+
     void count(Faults& faults) const {
         const auto& text = m_people.front()->stored().text;
         std::map<std::string, int> found;
@@ -413,10 +465,15 @@ private:
         };
         faults.lost += any(m_words, [&](const auto& word) { return !found.contains(word.first); });
         faults.differ += any(m_people, [&](const auto& person) { return person->stored().text != text; });
-        faults.doubled += any(found, [](const auto& word) { return word.second > 1; });
+        faults.doubled += any(found, [&](const auto& word) {
+            return word.second > 1 && (m_words.contains(word.first) || m_deleted.contains(word.first));
+        });
         faults.returned += any(m_deleted, [&](const auto& word) { return found.contains(word); });
         faults.torn += any(places, [](const auto& line) { return line.second.size() > 1; });
         faults.joined += joined;
+        faults.mixed += any(m_sentences, [&](const auto& sentence) {
+            return std::ranges::find(lines, sentence) == lines.end();
+        });
     }
 
     World m_world;
@@ -424,6 +481,7 @@ private:
     PC::Others m_people;
     std::map<std::string, int> m_words; ///< and the line in which each was written
     std::set<std::string> m_deleted;
+    std::set<std::vector<std::string>> m_sentences, m_deleted_sentences;
     int m_lines = 0;
 };
 
@@ -443,6 +501,7 @@ TEST(NoteHistories, LoseNoWordAndEndWithOneText) {
     EXPECT_LE(faults.returned, 100);
     EXPECT_LE(faults.torn, 50);
     EXPECT_LE(faults.joined, 10);
+    EXPECT_LE(faults.mixed, 50);
 }
 
 } // namespace velmo::notes

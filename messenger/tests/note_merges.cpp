@@ -149,9 +149,19 @@ TEST(NoteMerge, WhatWasDeletedLastIsToldAndRememberedLongest) {
     }
 }
 
-/// Others got the beginning of a word, and wrote another one behind it.
-TEST(NoteMerge, KeepsEveryLetterOfAWordThatSomebodyWentOnWith) {
-    EXPECT_EQ(merge(known_version(u"a b"), changed(known_version(u""), u"an")).text, u"an b");
+/// Whoever writes apart from others has words, or beginnings of words, in common with them.
+TEST(NoteMerge, LeavesLinesWholeThatWereWrittenApart) {
+    const auto before = known_version(u"Shopping:");
+    for (const auto& [mine, theirs] :
+         {std::pair(u"and a new lamp for the kitchen", u"I bought a cake"), std::pair(u"teabags", u"tea"),
+          std::pair(u"1 bread", u"1 lemon"), std::pair(u"10 eggs", u"1 bread")}) {
+        const auto first = changed(before, before.text + u"\n" + mine);
+        const auto second = changed(before, before.text + u"\n" + theirs);
+        const auto both = before.text + u"\n" + mine + u"\n" + theirs;
+        EXPECT_EQ(merge(first, second).text, both);
+        EXPECT_EQ(merge(first, told(second)).text, both); // A third person knows it.
+        EXPECT_EQ(merge(told(first), second).text, both);
+    }
 }
 
 TEST(NoteMerge, ACopyForNewcomersDeletesNothingThatWasOnlyMoved) {

@@ -23,15 +23,18 @@ TEST_F(Notes, EveryoneSeesEditsSelectionsAndPeople) {
     auto first = connect(anna);
     auto second = connect(ben);
     first.send(join("Milk 🥛"));
-    EXPECT_EQ(json::write(first.next()), R"({"t":"pad","pad":")" + pad +
-                                             R"(","text":"Milk 🥛","rev":0,"people":[{"s":"1","a":")" +
-                                             anna.id + R"("}]})");
+    const auto opened = first.next();
+    const std::string name(opened.array("people")->at(0).as_object()->text("s").value());
+    EXPECT_EQ(json::write(opened), R"({"t":"pad","pad":")" + pad +
+                                       R"(","text":"Milk 🥛","rev":0,"people":[{"s":")" + name +
+                                       R"(","a":")" + anna.id + R"("}]})");
     second.send(join("another seed"));
     EXPECT_EQ(second.next().text("text"), "Milk 🥛");
     EXPECT_EQ(first.next().array("people")->size(), 2U);
 
     first.send({{"t", "pad-sel"}, {"pad", pad}, {"sel", json::Array{5, 7}}});
-    EXPECT_EQ(json::write(second.next()), R"({"t":"pad-sel","pad":")" + pad + R"(","s":"1","sel":[5,7]})");
+    EXPECT_EQ(json::write(second.next()),
+              R"({"t":"pad-sel","pad":")" + pad + R"(","s":")" + name + R"(","sel":[5,7]})");
     second.send({{"t", "pad-op"}, {"pad", pad}, {"base", 0}, {"op", json::Array{"Fresh ", 7}}});
     EXPECT_EQ(json::write(second.next()), R"({"t":"pad-ack","pad":")" + pad + R"(","rev":1})");
     EXPECT_EQ(json::write(first.next()),
