@@ -1,3 +1,4 @@
+#include "platform/memory.h"
 #include "rtc/bench/call_sections.h"
 #include "rtc/server_call.h"
 #include "rtc/tests/caller.h"
@@ -144,6 +145,7 @@ void watch(const std::string& url, const std::string& link) {
 /// Says every minute how often the call was interrupted so far, and how many others are there; in the end,
 /// how many of them can be heard.
 void switch_everything(const std::string& url, const std::string& link, int minutes) {
+    give_back_large_buffers(); // as the program does
     constexpr std::array<ScreenQuality, 3> qualities = {{{1280, 15}, {1920, 5}, {1280, 30}}};
     Member member(url, link);
     member.wait_for_voices(2);
