@@ -84,7 +84,7 @@ void take(MessengerState& state, const link_event::Presence& presence) {
     state.wake_answers();
     state.transfers.searches.came_online(presence.account);
     fetching::go_on(state, presence.account);
-    stickers::ask_for_all(state, presence.account);
+    stickers::send_requests(state, presence.account);
 }
 
 /// Already processed together with others.
