@@ -222,6 +222,8 @@ void take_offer(MessengerState& state, const Offer& offer) {
     const auto left = state.calls->patience.ringing - std::chrono::milliseconds(now_ms() - offer.since);
     if (left <= std::chrono::milliseconds::zero() || is_given_up(state, offer))
         return record_missed(state, offer, false);
+    if (is_group(offer.conversation) && meet_in_group(state, offer))
+        return;
     // Somebody who rings a group during a call doesn't know about that call yet.
     const bool is_unaware = is_group(offer.conversation) && is_talking_in(state, offer);
     if (is_group(offer.conversation) && !is_unaware) {
@@ -287,6 +289,7 @@ void take_end(MessengerState& state, const End& said) {
         table.over.emplace_back(said.call, said.sender);
         if (table.over.size() > most_remembered)
             table.over.pop_front();
+        table.given_up.erase({said.call, said.sender});
     });
     miss(state, said.call, said.sender);
     forget_group_call(state, said);
@@ -363,8 +366,10 @@ std::optional<Offer> take_ringing(MessengerState& state, std::string_view call) 
 void ring_on(MessengerState& state, const Offer& offer) { take_offer(state, offer); }
 
 void refuse_ringing(MessengerState& state, std::string_view called) {
+    const std::int64_t just_now = now_ms() - state.calls->patience.at_once.count();
     const auto call = state.calls->with([&](Table& table) {
-        const bool calls_back = table.ringing && table.ringing->conversation == called && !is_group(called);
+        const bool calls_back = table.ringing && table.ringing->conversation == called &&
+                                (!is_group(called) || table.ringing->since > just_now);
         return calls_back ? std::nullopt : std::exchange(table.ringing, std::nullopt);
     });
     if (!call)

@@ -54,7 +54,7 @@ std::optional<Offer> take_ringing(MessengerState& state, std::string_view call);
 /// The user failed to join the call that they answered, and may try again.
 void ring_on(MessengerState& state, const Offer& offer);
 /// The user calls somebody or joins a call instead of answering the one that is ringing. If they are calling
-/// that very caller, it keeps ringing.
+/// that very caller, or a group that has only just begun to ring, it keeps ringing.
 void refuse_ringing(MessengerState& state, std::string_view called = {});
 
 /// Rings everybody in a conversation and tells them where the call takes place.
