@@ -272,6 +272,17 @@ void take_running(MessengerState& state, const Offer& call) {
         state.emit(events::CallsChanged{call.conversation});
 }
 
+void stop_offering(MessengerState& state, std::string_view call) {
+    const auto group = state.calls->with([&](Table& table) -> std::optional<std::string> {
+        const auto offered =
+            std::ranges::find_if(table.of_groups, [&](const auto& entry) { return entry.second.id == call; });
+        return offered == table.of_groups.end() ? std::nullopt
+                                                : std::optional(table.of_groups.extract(offered).key());
+    });
+    if (group)
+        state.emit(events::CallsChanged{*group});
+}
+
 bool is_over(MessengerState& state, const std::string& call, const std::string& conversation) {
     if (is_group(conversation))
         return false;

@@ -17,6 +17,10 @@ void take_running(MessengerState& state, const Offer& call);
 /// tell that person, unless somebody rings the group because they want in.
 void tell_running(MessengerState& state, const AccountId& account, bool wants_in = false);
 
+/// A group's call can't be joined any more. Its caller may never announce that it is over, because their
+/// program may have crashed.
+void stop_offering(MessengerState& state, std::string_view call);
+
 /// Somebody has announced that a call is over for them.
 struct End {
     std::string call;
