@@ -155,6 +155,8 @@ struct AddTrack {
     bool disable_red = false;
     Encryption encryption{};
     std::string stream{};
+    /// Only for our own server: the track is known already, and begins anew for the others.
+    bool again = false;
 };
 struct ParticipantTracks {
     std::string participant;
@@ -192,6 +194,9 @@ struct Join {
     std::string unencrypted_trailer{}; ///< marks the end of frames that the server made itself
     std::vector<Codec> enabled_codecs{};
     bool fast_publish = false;
+    /// Only our own server says so: the others don't see a muted screen, nor its sound, and a track can be
+    /// announced again.
+    bool hides_muted = false;
 };
 /// The answer to a participant who reconnects within the same stay.
 struct Reconnect {
@@ -377,7 +382,7 @@ inline constexpr auto fields<media::AddTrack> = std::tuple{
     Field{9, &media::AddTrack::layers},       Field{10, &media::AddTrack::codecs},
     Field{11, &media::AddTrack::sid},         Field{12, &media::AddTrack::stereo},
     Field{13, &media::AddTrack::disable_red}, Field{14, &media::AddTrack::encryption},
-    Field{15, &media::AddTrack::stream},
+    Field{15, &media::AddTrack::stream},      Field{1000, &media::AddTrack::again},
 };
 template <>
 inline constexpr auto fields<media::ParticipantTracks> =
@@ -409,6 +414,7 @@ inline constexpr auto fields<media::Join> = std::tuple{
     Field{13, &media::Join::unencrypted_trailer},
     Field{14, &media::Join::enabled_codecs},
     Field{15, &media::Join::fast_publish},
+    Field{1000, &media::Join::hides_muted},
 };
 template <>
 inline constexpr auto fields<media::Reconnect> =

@@ -214,12 +214,14 @@ void MediaClient::take(const media::Response& response) {
 
 void MediaClient::take(const media::Join& join) {
     m_self = join.participant;
+    m_keeps_places = join.hides_muted;
     m_has_signal = true;
     m_missed_news = false;
     open_links(join.ice_servers);
     say_pings();
     if (!std::exchange(m_was_joined, true))
         m_listener(media_room::Joined{m_self.identity});
+    std::erase_if(m_publications, [](const auto& entry) { return entry.second.has_ended; });
     for (auto& [source, own] : m_publications) {
         own.announced = {};
         own.track = {};
@@ -356,7 +358,7 @@ void MediaClient::open_links(const std::vector<media::IceServer>& given) {
             client.take(stay, std::move(event));
         });
     };
-    m_publisher = std::make_shared<Publisher>(m_cipher, listener);
+    m_publisher = std::make_shared<Publisher>(m_cipher, listener, m_keeps_places);
     m_subscriber = std::make_shared<Subscriber>(m_cipher, listener);
     const auto servers = ice_servers(given);
     rtc::post(m_publisher, [servers](Publisher& link) { link.open(servers); });
@@ -548,9 +550,23 @@ void MediaClient::publish_on_link(const Publication& publication) {
     rtc::post(m_publisher, [publication](Publisher& link) { link.publish(publication); });
 }
 
+bool MediaClient::publishes(media::TrackSource source) const {
+    const auto own = m_publications.find(source);
+    return own != m_publications.end() && !own->second.has_ended;
+}
+
 void MediaClient::unpublish(media::TrackSource source) {
-    if (m_publications.erase(source) && m_publisher) {
+    const auto own = m_publications.find(source);
+    if (own == m_publications.end())
+        return;
+    if (m_publisher)
         rtc::post(m_publisher, [source](Publisher& link) { link.unpublish(source); });
+    if (m_publisher && m_keeps_places) {
+        set_muted(source, true);
+        own->second.has_ended = true;
+        own->second.publication.track = {};
+    } else {
+        m_publications.erase(own);
         offer_soon();
     }
 }

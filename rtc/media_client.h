@@ -84,7 +84,7 @@ public:
     /// Replaces what was sent from the same source. Can be called before there is a room.
     void publish(Publication publication);
     void unpublish(media::TrackSource source);
-    bool publishes(media::TrackSource source) const { return m_publications.contains(source); }
+    bool publishes(media::TrackSource source) const;
     /// Only informs the others.
     void set_muted(media::TrackSource source, bool muted);
 
@@ -98,6 +98,7 @@ private:
     struct Own {
         Publication publication;
         bool muted = false;
+        bool has_ended = false; ///< only its place is kept
         media::AddTrack announced{};
         media::Track track{}; ///< as the server knows it; has no id until the server has assigned one
     };
@@ -169,7 +170,8 @@ private:
     bool m_was_joined = false;
     bool m_offers_soon = false;
 
-    media::Participant m_self; ///< has no id while we aren't in the room
+    media::Participant m_self;   ///< has no id while we aren't in the room
+    bool m_keeps_places = false; ///< see Publisher
     std::map<std::string, media::Participant, std::less<>> m_others; ///< by their ids for this stay
     std::map<std::string, Media, std::less<>>
         m_unknown; ///< tracks that arrived before we were told whose they are

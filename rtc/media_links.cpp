@@ -167,6 +167,8 @@ void Publisher::close() {
 void Publisher::publish(const Publication& publication) {
     if (!library())
         return;
+    if (const auto known = m_places.find(publication.source); m_keeps && known != m_places.end())
+        return publish_again(publication, *known->second->sender());
     unpublish(publication.source);
     webrtc::RtpTransceiverInit init;
     init.direction = webrtc::RtpTransceiverDirection::kSendOnly;
@@ -188,10 +190,26 @@ void Publisher::publish(const Publication& publication) {
     m_has_changed = true;
 }
 
-/// Leaves the track's section of the description unused: the server would mistake the next track there for
-/// the same one, or ignore it. The transceiver isn't stopped either, or the library would give its section to
-/// the next track, which LiveKit overlooks.
+void Publisher::publish_again(const Publication& publication, webrtc::RtpSenderInterface& sender) {
+    auto parameters = sender.GetParameters();
+    set_encodings(publication, parameters.encodings);
+    parameters.degradation_preference = preference(publication);
+    if (const auto error = sender.SetParameters(parameters); !error.ok())
+        log::debug(log_target, "{}: {}", publication.name, error.message());
+    sender.SetTrack(track_of(publication));
+    auto again = announcement(publication, sender.id());
+    again.again = true;
+    tell(media_event::ToServer{{std::move(again)}});
+}
+
+/// Unless the place is kept, it leaves the track's section of the description unused: LiveKit would mistake
+/// the next track there for the same one, or ignore it. The transceiver isn't stopped either, or the library
+/// would give its section to the next track, which LiveKit overlooks.
 void Publisher::unpublish(media::TrackSource source) {
+    if (const auto kept = m_places.find(source); m_keeps && kept != m_places.end()) {
+        kept->second->sender()->SetTrack(nullptr);
+        return;
+    }
     const auto place = m_places.extract(source);
     if (place.empty())
         return;

@@ -90,8 +90,10 @@ private:
 /// The connection for sending. It makes offers, one at a time.
 class Publisher final : public MediaLink {
 public:
-    Publisher(std::shared_ptr<FrameCipher> cipher, Listener listener)
-        : MediaLink(media::Target::Publisher, std::move(cipher), std::move(listener)) {}
+    /// `keeps`: what is published again from the same source continues in the same place, which takes no
+    /// offer and no new encoder. The server has to allow it.
+    Publisher(std::shared_ptr<FrameCipher> cipher, Listener listener, bool keeps)
+        : MediaLink(media::Target::Publisher, std::move(cipher), std::move(listener)), m_keeps(keeps) {}
 
     void open(const std::vector<IceServer>& servers);
     void close() override;
@@ -110,10 +112,12 @@ public:
 
 private:
     using Transceiver = ::rtc::scoped_refptr<webrtc::RtpTransceiverInterface>;
+    void publish_again(const Publication& publication, webrtc::RtpSenderInterface& sender);
     void described(SessionDescription description) override;
     void applied(webrtc::SdpType type) override;
     std::string edited(std::string sdp) override;
 
+    const bool m_keeps;
     std::map<media::TrackSource, Transceiver> m_places;
     std::unique_ptr<Channel> m_reliable, m_lossy;
     std::uint32_t m_offers = 0;

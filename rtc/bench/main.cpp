@@ -86,12 +86,15 @@ void measure_direct_calls(const std::string& url) {
     }
 }
 
-/// Everything, or only "direct-calls", "files" or "server-calls": all of it takes minutes.
-void measure_all(std::string_view only) {
+/// Everything, or only "direct-calls", "files", "server-calls" or "sharing": all of it takes minutes.
+/// "switching" is only done on request, for as many minutes.
+void measure_all(std::string_view only, int minutes) {
     const auto is_wanted = [&](std::string_view part) { return only.empty() || only == part; };
     const TemporaryFolder folder;
     Worker server([&] {
-        const auto running = Server::start({.data = folder.path()}).value();
+        // Here, server calls have no host.
+        const auto running =
+            Server::start({.data = folder.path(), .limits = {.host_return_ms = 86'400'000}}).value();
         say(running->url());
         ::pause();
     });
@@ -102,9 +105,15 @@ void measure_all(std::string_view only) {
         measure_files(url);
     if (is_wanted("server-calls"))
         measure_server_calls(server, url);
+    if (is_wanted("sharing"))
+        measure_sharing(url);
+    if (only == "switching")
+        measure_switching(server, url, minutes);
 }
 
 } // namespace
 } // namespace velmo::rtc
 
-int main(int count, char** words) { velmo::rtc::measure_all(count == 2 ? words[1] : ""); }
+int main(int count, char** words) {
+    velmo::rtc::measure_all(count > 1 ? words[1] : "", count > 2 ? std::atoi(words[2]) : 10);
+}

@@ -16,19 +16,6 @@ constexpr int width = 640, height = 480, rate = 15; ///< of the cameras
 /// Videos begin small, and grow as far as the line seems to take them.
 constexpr auto growing_for = 10s;
 
-/// Opens a room for a call and does nothing else.
-void open_room(const std::string& url, const Room& room) {
-    boost::asio::thread_pool pool(1);
-    NetClient account(pool.get_executor(), url,
-                      Identity::from_keys(Secret<32>::random(), Secret<32>::random()));
-    account.start();
-    while (account.link_state() != LinkState::Online)
-        std::this_thread::sleep_for(1ms);
-    const auto proof = sign_join(room, account.session_nonce().value());
-    const json::Object frame{{"t", "call-new"}, {"room", room.id}, {"pub", proof.pub}, {"sig", proof.sig}};
-    VERIFY(boost::asio::co_spawn(pool, account.request(frame, 10s), boost::asio::use_future).get());
-}
-
 std::optional<Video::Frame> newest_picture(const ServerCall& call, const std::string& peer) {
     const auto video = call.video(peer, VideoKind::Camera);
     return video ? video->newer_than(0, {1, 1}) : std::nullopt;
@@ -80,11 +67,7 @@ void take_part(const std::string& url, const std::string& link, bool camera, int
 
 void measure(const Worker& server, const std::string& url, int people, bool cameras) {
     const auto room = Room::generate(true);
-    Worker host([&] {
-        open_room(url, room);
-        say("open");
-    });
-    host.line();
+    open_room(url, room);
     std::deque<Worker> guests;
     for (int i = 0; i < people; ++i)
         guests.emplace_back([&] { take_part(url, room.link(), cameras, people - 1); });
@@ -121,6 +104,23 @@ void measure(const Worker& server, const std::string& url, int people, bool came
 }
 
 } // namespace
+
+void open_room(const std::string& url, const Room& room) {
+    Worker host([&] {
+        boost::asio::thread_pool pool(1);
+        NetClient account(pool.get_executor(), url,
+                          Identity::from_keys(Secret<32>::random(), Secret<32>::random()));
+        account.start();
+        while (account.link_state() != LinkState::Online)
+            std::this_thread::sleep_for(1ms);
+        const auto proof = sign_join(room, account.session_nonce().value());
+        const json::Object frame{
+            {"t", "call-new"}, {"room", room.id}, {"pub", proof.pub}, {"sig", proof.sig}};
+        VERIFY(boost::asio::co_spawn(pool, account.request(frame, 10s), boost::asio::use_future).get());
+        say("open");
+    });
+    host.line();
+}
 
 void measure_server_calls(const Worker& server, const std::string& url) {
     measure(server, url, 4, true);

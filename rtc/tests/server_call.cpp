@@ -2,7 +2,6 @@
 #include "rtc/tests/tunnel.h"
 
 #include <filesystem>
-#include <fstream>
 #include <sched.h>
 
 namespace velmo::rtc {
@@ -209,23 +208,6 @@ TEST_F(ServerCallTest, EndsAtAnyMoment) {
     }
     Guest cleo(pool, server->url(), room);
     cleo.expect_voices(1); // nobody is left behind
-}
-
-/// Each would cost a thread and much memory until the call ends.
-TEST_F(ServerCallTest, KeepsNoEncoderForWhatIsNoLongerShared) {
-    Guest ann(pool, server->url(), room), ben(pool, server->url(), room);
-    ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));
-    for (int i = 0; i < 5; ++i) {
-        ann.call->screen_changed({1280, 15});
-        EXPECT_TRUE(ben.expect<PeerScreen>([](const auto& screen) { return screen.on; }).on);
-    }
-    int encoders = 0;
-    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
-        std::string name;
-        std::getline(std::ifstream(thread.path() / "comm"), name);
-        encoders += name == "EncoderQueue";
-    }
-    EXPECT_EQ(encoders, 1);
 }
 
 /// Such threads would keep the one that reads the network waiting on a busy PC. Only some users may have

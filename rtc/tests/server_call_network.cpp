@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 /// Server calls on a network that is bad or changes.
@@ -209,16 +211,53 @@ TEST_F(ServerCallTest, HearsOnWhenAVideoHasTheSameSource) {
     EXPECT_TRUE(hears_on(ben));
 }
 
+/// Each costs a thread and much memory.
+int encoders() {
+    int count = 0;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string name;
+        std::getline(std::ifstream(thread.path() / "comm"), name);
+        count += name == "EncoderQueue";
+    }
+    return count;
+}
+
 /// LiveKit overlooks what comes in a section that had another track before: here, such an offer is spoilt.
-TEST_F(ServerCallTest, TakesANewSectionForWhateverIsSharedAgain) {
-    Tunnel way(server->port()), door(server->call_signal_port());
-    way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
-    door.replace("m=video 0 ", "m=spoilt0 ");
-    Guest ann(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room), ben(pool, server->url(), room);
-    ann.media.screen->start(start_test_pattern(*ann.media.screen, 640, 360, 15));
-    for (int i = 0; i < 3; ++i) {
-        ann.call->screen_changed({1280, 15});
-        EXPECT_TRUE(ben.expect<PeerScreen>([](const auto& screen) { return screen.on; }).on);
+/// Our own server doesn't even need an offer, so each is spoilt.
+TEST_F(ServerCallTest, SharesAgainInAWayThatTheServerUnderstands) {
+    struct Case {
+        std::string told, heard; ///< whether the server lets tracks begin again
+        std::string answer, spoilt;
+    };
+    const std::string yes = "\xC0\x3E\x01", no("\xC0\x3E\x00", 3);
+    for (const auto& [told, heard, answer, spoilt] :
+         {Case{yes, no, "m=video 0 ", "m=spoilt0 "}, Case{yes, yes, "m=video ", "m=spoilt"}}) {
+        Tunnel way(server->port()), door(server->call_signal_port());
+        way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
+        door.replace(told, heard);
+        Guest ann(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room),
+            ben(pool, server->url(), room);
+        const auto ann_id = ann.joined();
+        const auto share = [&](const char* program, int width) {
+            ann.media.screen->start(start_test_pattern(*ann.media.screen, width, 360, 15));
+            ann.call->screen_changed({1280, 15});
+            EXPECT_TRUE(ben.expect<PeerScreen>([](const auto& screen) { return screen.on; }).on);
+            colour_of(*ben.call, ann_id, VideoKind::Screen, width, 360, true);
+            ann.call->share_sound(std::make_shared<LocalSound>("velmo-music"), program);
+            EXPECT_EQ(ben.expect<PeerMusic>([](const auto& music) { return music.on; }).app, program);
+        };
+        share("player", 640);
+        door.replace(answer, spoilt);
+        for (const int width : {320, 640, 480}) {
+            share("browser", width);
+            ann.media.screen->stop();
+            ann.call->screen_changed({1280, 15});
+            EXPECT_FALSE(ben.expect<PeerScreen>([](const auto& screen) { return !screen.on; }).on);
+            ann.call->share_sound(nullptr);
+            EXPECT_FALSE(ben.expect<PeerMusic>([](const auto& music) { return !music.on; }).on);
+        }
+        share("player", 320);
+        EXPECT_EQ(encoders(), 1);
     }
 }
 

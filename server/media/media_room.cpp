@@ -23,7 +23,8 @@ media::Join welcome(const std::string& sid, const std::string& name) {
             .ping_timeout = 30,
             .ping_interval = 10,
             .server_info = media::ServerInfo{.version = version, .protocol = 15},
-            .enabled_codecs = codecs};
+            .enabled_codecs = codecs,
+            .hides_muted = true};
 }
 
 } // namespace
@@ -87,7 +88,7 @@ std::shared_ptr<Member> Room::join(const std::string& identity, const std::strin
     for (const auto& other : m_members) {
         greeting.others.push_back(other->describe());
         for (const auto& track : other->publisher().tracks())
-            if (track->is_running)
+            if (track->is_shown())
                 member->subscriber().subscribe(*track);
     }
     member->send({std::move(greeting)});
@@ -146,27 +147,23 @@ void Room::leave(Member& leaving, media::Leave::Reason reason) {
         return;
     const auto member = std::move(*entry);
     m_members.erase(entry);
-    for (const auto& other : m_members)
-        for (const auto& track : member->publisher().tracks())
-            other->subscriber().unsubscribe(*track);
+    for (const auto& track : member->publisher().tracks())
+        stop(*track);
     auto gone = member->describe();
     gone.state = media::Participant::State::Disconnected;
     tell({media::Update{{std::move(gone)}}});
     member->end(reason);
 }
 
-void Room::change_tracks(Member& member, const std::vector<PublishedTrack*>& started,
-                         const std::vector<std::unique_ptr<PublishedTrack>>& ended) {
-    for (const auto& other : m_members) {
-        if (other.get() == &member)
-            continue;
-        for (auto* track : started)
-            other->subscriber().subscribe(*track);
-        for (const auto& track : ended)
-            other->subscriber().unsubscribe(*track);
-    }
-    if (!started.empty() || !ended.empty())
-        announce(member);
+void Room::start(const Member& owner, PublishedTrack& track) {
+    for (const auto& other : m_members)
+        if (other.get() != &owner && track.is_shown())
+            other->subscriber().subscribe(track);
+}
+
+void Room::stop(const PublishedTrack& track) {
+    for (const auto& other : m_members)
+        other->subscriber().unsubscribe(track);
 }
 
 void Room::pass_message(Member& from, std::string_view label, std::string_view message) {

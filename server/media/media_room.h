@@ -34,8 +34,9 @@ public:
     void leave(Member& member, media::Leave::Reason reason);
 
     void announce(Member& changed);
-    void change_tracks(Member& member, const std::vector<PublishedTrack*>& started,
-                       const std::vector<std::unique_ptr<PublishedTrack>>& ended);
+    /// From now on, everybody else receives a track of this participant, unless it is hidden.
+    void start(const Member& owner, PublishedTrack& track);
+    void stop(const PublishedTrack& track);
     /// Passes a message from one participant to the others, or to those it names.
     void pass_message(Member& from, std::string_view label, std::string_view message);
 

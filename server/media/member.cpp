@@ -31,7 +31,7 @@ media::Participant Member::describe() const {
                             .version = m_version,
                             .permission = media::Permission{true, true, true}};
     for (const auto& track : m_publisher.tracks())
-        if (track->is_running)
+        if (track->is_shown())
             self.tracks.push_back(track->info);
     self.is_publisher = !self.tracks.empty();
     return self;
@@ -46,16 +46,38 @@ void Member::take(const media::Offer& offer) {
     if (!changes)
         return;
     send({std::move(changes->answer)});
-    m_room.change_tracks(*this, changes->started, changes->ended);
+    for (const auto& track : changes->ended)
+        m_room.stop(*track);
+    for (auto* track : changes->started)
+        m_room.start(*this, *track);
+    if (!changes->started.empty() || !changes->ended.empty())
+        m_room.announce(*this);
 }
 
 void Member::take(const media::AddTrack& request) {
+    auto* known = request.again ? m_publisher.find(request.cid) : nullptr;
+    if (known)
+        m_room.stop(*known);
     if (auto published = m_publisher.add(request))
         send({std::move(*published)});
+    if (known)
+        show(*known);
+}
+
+void Member::show(PublishedTrack& track) {
+    m_publisher.begin_anew(track, Clock::now());
+    m_room.start(*this, track);
+    m_room.announce(*this);
 }
 
 void Member::take(const media::Mute& request) {
-    m_publisher.mute(request);
+    auto* track = m_publisher.find(request.sid);
+    if (!track || std::exchange(track->info.muted, request.muted) == request.muted)
+        return;
+    if (track->is_shared() && !track->info.muted)
+        return show(*track);
+    if (!track->is_shown())
+        m_room.stop(*track);
     m_room.announce(*this);
 }
 

@@ -72,6 +72,9 @@ private:
     /// ignores messages that don't concern a server like this one
     void take(const auto&) {}
 
+    /// Others receive a track that they didn't, or that is something else now.
+    void show(PublishedTrack& track);
+
     Room& m_room;
     std::string m_identity;
     std::string m_name;

@@ -6,6 +6,8 @@ namespace velmo::forwarding {
 
 namespace {
 
+/// Everything since then is sent at once, so it mustn't be too much.
+constexpr auto recent = 500ms;
 constexpr int longest_gap = 100; ///< a longer gap isn't a loss, but a pause or a restart
 constexpr std::size_t most_missing = 300;
 constexpr int most_asked = 10;
@@ -27,8 +29,11 @@ void Stream::take(const RtpPacket& packet, const Vp8Header& header, Time now) {
     ++m_packets;
     m_last_packet = now;
     m_bytes += static_cast<std::int64_t>(packet.payload.size());
-    if (header.key_frame_width)
+    if (header.key_frame_width) {
         m_width = header.key_frame_width;
+        m_key_frame = packet.sequence;
+        m_key_frame_at = now;
+    }
     auto& kept = m_kept[packet.sequence % m_kept.size()];
     kept.sequence = packet.sequence;
     kept.marker = packet.marker;
@@ -44,6 +49,12 @@ void Stream::note_gap(std::uint16_t from, std::uint16_t count, Time now) {
 const Stream::Kept* Stream::kept(std::uint16_t sequence) const {
     const auto& kept = m_kept[sequence % m_kept.size()];
     return kept.sequence == sequence && !kept.payload.empty() ? &kept : nullptr;
+}
+
+std::optional<std::uint16_t> Stream::recent_key_frame(Time now) const {
+    const auto since = static_cast<std::uint16_t>(newest() - m_key_frame);
+    const bool is_there = m_width > 0 && now - m_key_frame_at < recent && since < m_kept.size();
+    return is_there && kept(m_key_frame) ? std::optional(m_key_frame) : std::nullopt;
 }
 
 RepeatRequest Stream::missing(Time now) {

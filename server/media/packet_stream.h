@@ -52,6 +52,15 @@ public:
     /// The numbers of missing packets to request again. Each is only requested for a limited time.
     RepeatRequest missing(Time now);
 
+    /// The number of the packet with which the last whole picture began, if that is recent and nothing since
+    /// then has been forgotten.
+    std::optional<std::uint16_t> recent_key_frame(Time now) const;
+    /// The next pictures belong to something else.
+    void forget_key_frame() { m_key_frame_at = {}; }
+    std::uint16_t newest() const { return static_cast<std::uint16_t>(m_highest); }
+
+    Time last_key_frame_request{};
+
     void take(const SenderReport& report, Time now);
     std::optional<ReceiverReport> report(Time now) const;
     /// Call this once a second.
@@ -68,6 +77,8 @@ private:
     std::string m_rid;
     std::uint32_t m_ssrc = 0;
     int m_width = 0;
+    std::uint16_t m_key_frame = 0;
+    Time m_key_frame_at;
     std::vector<Kept> m_kept; ///< a ring buffer, by sequence number
 
     std::uint32_t m_first = 0; ///< extended sequence numbers

@@ -18,6 +18,13 @@ struct PublishedTrack {
     int loudest = 127;                ///< since the last check, in decibels below the maximum
 
     bool is_video() const { return info.type == media::TrackType::Video; }
+    bool is_shared() const {
+        using enum media::TrackSource;
+        return info.source == Screen || info.source == ScreenSound;
+    }
+    /// Whether the others know about it. What is shared is gone for them while it is muted: not every client
+    /// would take the empty screen away.
+    bool is_shown() const { return is_running && !(info.muted && is_shared()); }
 };
 
 } // namespace velmo::forwarding

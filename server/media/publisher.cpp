@@ -70,24 +70,43 @@ Publisher::Publisher(UdpPort& port, const Certificate& certificate, std::string 
                    .control = [this](ByteView packet) { receive_control(packet); },
                    .data = std::move(data)}) {}
 
+PublishedTrack* Publisher::find(std::string_view name) const {
+    const auto is_it = [&](const auto& track) { return track->cid == name || track->info.sid == name; };
+    const auto track = std::ranges::find_if(m_tracks, is_it);
+    return track == m_tracks.end() ? nullptr : track->get();
+}
+
+void Publisher::begin_anew(PublishedTrack& track, Time now) {
+    for (auto& stream : track.streams) {
+        stream.forget_key_frame();
+        if (!track.is_video() || !stream.width())
+            continue;
+        stream.last_key_frame_request = now;
+        m_transport.send_control(KeyFrameRequest{stream.ssrc()}.write());
+    }
+}
+
 std::optional<media::TrackPublished> Publisher::add(const media::AddTrack& request) {
+    if (request.type == media::TrackType::Data || request.cid.empty() || request.cid.size() > longest_name ||
+        request.name.size() > longest_name || request.stream.size() > longest_name ||
+        request.layers.size() > most_layers)
+        return std::nullopt;
+    if (auto* known = request.again ? find(request.cid) : nullptr) {
+        if (known->info.type != request.type)
+            return std::nullopt;
+        const auto mid = std::exchange(known->info, describe(request)).mid;
+        known->info.mid = mid;
+        return media::TrackPublished{request.cid, known->info};
+    }
     // If several were announced in a row, a participant may send only the last one.
     const auto unused = std::ranges::find(m_tracks, false, &PublishedTrack::is_running);
     if (m_tracks.size() == most_tracks && unused != m_tracks.end())
         m_tracks.erase(unused);
-    if (m_tracks.size() == most_tracks || request.type == media::TrackType::Data || request.cid.empty() ||
-        request.cid.size() > longest_name || request.name.size() > longest_name ||
-        request.stream.size() > longest_name || request.layers.size() > most_layers)
+    if (m_tracks.size() == most_tracks)
         return std::nullopt;
     auto& track =
         *m_tracks.emplace_back(std::make_unique<PublishedTrack>(describe(request), m_owner, request.cid));
     return media::TrackPublished{request.cid, track.info};
-}
-
-void Publisher::mute(const media::Mute& request) {
-    for (auto& track : m_tracks)
-        if (track->info.sid == request.sid)
-            track->info.muted = request.muted;
 }
 
 std::optional<Publisher::Changes> Publisher::take(const media::Offer& offer, const std::string& address) {
@@ -217,7 +236,7 @@ std::vector<media::SubscribedQualities> Publisher::new_wishes(Time now) {
         for (std::size_t i = 0; i < streams.size(); ++i) {
             const auto watches = [&](const Relay* relay) { return relay->aim() == i; };
             auto& last_watched = track->last_watched[i];
-            if (&streams[i] == &*smallest || !streams[i].width() ||
+            if (&streams[i] == &*smallest || !streams[i].width() || !track->is_shown() ||
                 std::ranges::any_of(track->relays, watches))
                 last_watched = now;
             const bool wanted = now - last_watched < unwatched_patience;
@@ -243,11 +262,8 @@ void Publisher::tick(Time now) {
         for (auto& stream : track->streams)
             if (const auto request = stream.missing(now); !request.sequences.empty())
                 m_transport.send_control(request.write());
-    if (now - m_last_key_frames >= key_frames_every) {
-        m_last_key_frames = now;
-        for (auto& track : m_tracks)
-            ask_for_key_frames(*track, now);
-    }
+    for (auto& track : m_tracks)
+        ask_for_key_frames(*track, now);
     if (now - m_last_reports >= reports_every) {
         m_last_reports = now;
         report(now);
@@ -256,9 +272,13 @@ void Publisher::tick(Time now) {
 
 void Publisher::ask_for_key_frames(PublishedTrack& track, Time now) {
     for (std::size_t i = 0; i < track.streams.size(); ++i) {
+        auto& stream = track.streams[i];
         const auto awaits = [&](const Relay* relay) { return relay->awaited_key_frame() == i; };
-        if (track.streams[i].flows(now) && std::ranges::any_of(track.relays, awaits))
-            m_transport.send_control(KeyFrameRequest{track.streams[i].ssrc()}.write());
+        if (now - stream.last_key_frame_request < key_frames_every || !stream.flows(now) ||
+            std::ranges::none_of(track.relays, awaits))
+            continue;
+        stream.last_key_frame_request = now;
+        m_transport.send_control(KeyFrameRequest{stream.ssrc()}.write());
     }
 }
 

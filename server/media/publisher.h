@@ -19,7 +19,10 @@ public:
 
     /// The participant announces a track. Returns nothing if they have too many already.
     std::optional<media::TrackPublished> add(const media::AddTrack& request);
-    void mute(const media::Mute& request);
+    /// Finds a track by the participant's own name for it, or by its id. Null if there is none.
+    PublishedTrack* find(std::string_view name) const;
+    /// Something else comes from now on.
+    void begin_anew(PublishedTrack& track, Time now);
 
     /// The changes caused by an offer.
     struct Changes {
@@ -63,7 +66,7 @@ private:
     Arrivals m_arrivals;
     std::string m_member_name; ///< the ICE name of the connection's other end
     int m_version = 0;
-    Time m_last_arrivals, m_last_key_frames, m_last_reports;
+    Time m_last_arrivals, m_last_reports;
     Transport m_transport;
 };
 

@@ -59,6 +59,25 @@ std::optional<std::size_t> Relay::awaited_key_frame() const {
     return m_aim;
 }
 
+void Relay::begin(Time now) {
+    if (!awaited_key_frame() || !m_runs.empty())
+        return;
+    const auto aim = *m_aim;
+    const auto& stream = m_track.streams[aim];
+    const auto first = stream.recent_key_frame(now);
+    if (!first)
+        return;
+    const auto end = static_cast<std::uint16_t>(stream.newest() + 1);
+    for (auto sequence = *first; sequence != end; ++sequence)
+        if (const auto* kept = stream.kept(sequence))
+            pass(aim,
+                 {.marker = kept->marker,
+                  .sequence = sequence,
+                  .timestamp = kept->timestamp,
+                  .payload = kept->payload},
+                 Vp8Header::read(kept->payload), now);
+}
+
 void Relay::pass(std::size_t stream, const RtpPacket& packet, const Vp8Header& header, Time now) {
     if (!m_started)
         return;

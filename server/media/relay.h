@@ -28,6 +28,8 @@ public:
     /// The stream whose key frame it is waiting for.
     std::optional<std::size_t> awaited_key_frame() const;
     void ask_for_key_frame() { m_needs_key_frame = true; }
+    /// Begins with the last whole picture if there is a recent one, instead of waiting for the next.
+    void begin(Time now);
 
     void pass(std::size_t stream, const RtpPacket& packet, const Vp8Header& header, Time now);
     void pass(std::size_t stream, const SenderReport& report);

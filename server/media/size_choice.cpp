@@ -71,6 +71,7 @@ void SizeChoice::apply(Time now) {
     if (is_lower)
         m_relay.last_lowered = now;
     m_relay.aim_at(m_chosen ? std::optional(m_sizes[*m_chosen].stream) : std::nullopt, is_lower);
+    m_relay.begin(now);
 }
 
 } // namespace velmo::forwarding

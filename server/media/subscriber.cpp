@@ -93,6 +93,7 @@ void Subscriber::take(const media::Answer& answer) {
         return;
     m_awaits_answer = false;
     m_transport.expect(description->fingerprint);
+    m_last_choice = {}; // for what begins now
     for (auto& place : m_places) {
         if (place.relay && place.is_offered)
             place.relay->start();

@@ -116,6 +116,20 @@ private:
 
 } // namespace
 
+TEST_F(Video, BeginsWithTheLastWholePictureIfThatIsRecent) {
+    for (const char letter : {'a', 'b', 'c', 'd'})
+        show(1, letter, letter == 'b');
+    for (const auto& [late, pictures] : {std::pair(0ms, "bcd"), std::pair(1000ms, "")}) {
+        Receiver latecomer;
+        Relay other(track, latecomer);
+        other.start();
+        other.aim_at(1);
+        other.begin(now + late);
+        other.begin(now + late); // without effect
+        EXPECT_EQ(latecomer.pictures(), pictures);
+    }
+}
+
 TEST_F(Video, ChangesItsSizeAtAKeyFrameAndStaysOneStream) {
     show(0, 'a', true);
     EXPECT_EQ(receiver.pictures(), "") << "nobody wants it yet";
