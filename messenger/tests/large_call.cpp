@@ -130,6 +130,8 @@ bool follow(Messenger& self, const std::string& word) {
         return operations::set_camera(self, word == "film").wait().has_value();
     if (word == "screen")
         return operations::share_screen(self, "test:pattern", ScreenQuality{1280, 15}).wait().has_value();
+    if (word == "close")
+        return operations::stop_sharing_screen(self).wait().has_value();
     if (word == "sound")
         return operations::share_sound(self).wait().has_value();
     if (word == "mute" || word == "unmute")
@@ -284,6 +286,11 @@ TEST_F(LargeCallTest, PeopleOnDifferentClientsHearAndSeeEachOther) {
     for (auto* person : {&ben, &cleo})
         EXPECT_TRUE(person->knows(sees("Ada", "screen", 1280, 720))) << person->log();
     EXPECT_TRUE(official->knows(sees(id_of("Ada"), "screen", 1280, 720))) << official->log();
+    ada.tell("close");
+    EXPECT_TRUE(official->notices({{"t", "gone"}, {"who", id_of("Ada")}, {"what", "screen"}}))
+        << official->log();
+    ada.tell("screen");
+    EXPECT_TRUE(official->notices(sees(id_of("Ada"), "screen", 1280, 720))) << official->log();
 
     // Both kinds of client notice changes.
     cleo.tell("mute");

@@ -119,6 +119,11 @@ public:
     template <class Report, class Other> std::variant<Report, Other> expect_first() {
         return m_reports->expect_first<Report, Other>();
     }
+    /// The next report of any type.
+    CallReport next_report() {
+        m_reports->begin_to_read();
+        return m_reports->next().value();
+    }
     /// Discards the reports received so far.
     void forget_reports() { m_reports->forget(); }
     /// Waits until this many others can be heard at the same moment.

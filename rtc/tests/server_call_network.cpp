@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <random>
 #include <thread>
 
 /// Server calls on a network that is bad or changes.
@@ -258,6 +259,48 @@ TEST_F(ServerCallTest, SharesAgainInAWayThatTheServerUnderstands) {
         }
         share("player", 320);
         EXPECT_EQ(encoders(), 1);
+    }
+}
+
+/// Answers and news cross each other, and some get lost.
+TEST_F(ServerCallTest, EndsUpAsSwitchedHoweverQuickly) {
+    struct Shared {
+        bool screen = false, sound = false;
+        bool operator==(const Shared&) const = default;
+    };
+    Tunnel way(server->port()), door(server->call_signal_port());
+    way.replace(fmt::format(":{}", server->call_signal_port()), fmt::format(":{}", door.port()));
+    Guest ann(pool, fmt::format("ws://127.0.0.1:{}/ws", way.port()), room), ben(pool, server->url(), room);
+    ann.joined();
+    ben.expect_voices(1);
+    std::minstd_rand random(std::random_device{}());
+    Shared shared, seen;
+    for (int round = 0; round < 8; ++round) {
+        for (int i = 0; i < 15; ++i) {
+            if (random() % 2 == 0) {
+                shared.screen = random() % 2 == 0;
+                if (shared.screen)
+                    ann.media.screen->start(start_test_pattern(*ann.media.screen, 320, 180, 15));
+                else
+                    ann.media.screen->stop();
+                ann.call->screen_changed({1280, 15});
+            } else {
+                shared.sound = random() % 2 == 0;
+                ann.call->share_sound(shared.sound ? std::make_shared<LocalSound>("velmo-music") : nullptr);
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(random() % 30));
+            if (round % 2 == 1 && i == 8)
+                door.cut();
+        }
+        for (int calm = 0; calm < 8;) { // Levels are reported five times a second.
+            const auto report = ben.next_report();
+            if (const auto* screen = std::get_if<PeerScreen>(&report))
+                seen.screen = screen->on;
+            else if (const auto* music = std::get_if<PeerMusic>(&report))
+                seen.sound = music->on;
+            else if (std::holds_alternative<Levels>(report))
+                calm = seen == shared ? calm + 1 : 0;
+        }
     }
 }
 
