@@ -5,6 +5,7 @@
 #include "app/ui/composed_text.h"
 #include "app/ui/emoji.h"
 #include "app/ui/logo.h"
+#include "app/ui/long_press.h"
 #include "app/ui/menu_accessibility.h"
 #include "app/ui/theme.h"
 #include "platform/desktop/wayland_drops.h"
@@ -147,6 +148,7 @@ void prepare_windows() {
     make_sure_of_a_mouse();
     if (is_on_wayland())
         survive_drops(*qApp);
+    open_menus_by_finger();
     make_menus_accessible();
     rest_the_caret();
     listen_for_action_keys();
