@@ -34,7 +34,7 @@ Item {
 
     implicitHeight: item.isNote ? day.height + 26 : contentTop + 3 + (narrow ? content.height + lineOfState : Math.max(content.height, leastHeight))
     Accessible.role: Accessible.ListItem
-    Accessible.name: item.isNote ? item.note : item.authorName + ", " + item.time + ": " + [item.file?.name, item.text].filter(Boolean).join(", ")
+    Accessible.name: item.spoken
 
     Rectangle {
         visible: message.marked || (message.hovered && !message.item.isNote)

@@ -38,7 +38,7 @@ FocusScope {
         focus: true
         focusPolicy: entry.ListView.isCurrentItem || activeFocus ? Qt.TabFocus : Qt.NoFocus
         text: entry.item.title
-        Accessible.description: entry.item.line
+        Accessible.description: entry.item.spoken
         selected: entry.selected
         color: entry.strong ? Theme.accent : entry.selected ? Qt.alpha(Theme.text, 0.08) : "transparent"
         hoverColor: entry.selected ? color : Theme.fillFaint
