@@ -572,6 +572,16 @@ ALTER TABLE sharedNote ADD COLUMN deleted TEXT NOT NULL DEFAULT '';
 UPDATE sharedNote SET known = common;
 )sql";
 
+/// Where to find the contents of sent files that haven't been read yet.
+constexpr const char* origins_of_files = R"sql(
+CREATE TABLE fileOrigin (
+    file TEXT PRIMARY KEY NOT NULL REFERENCES file(id) ON DELETE CASCADE,
+    path BLOB NOT NULL,
+    modified INTEGER NOT NULL,
+    forwarded TEXT NOT NULL
+);
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -602,6 +612,7 @@ constexpr std::array steps{
     ids_as_sent,
     groups_against_inventions,
     copies_of_notes,
+    origins_of_files,
 };
 
 } // namespace
