@@ -601,6 +601,16 @@ DELETE FROM historyGap WHERE id LIKE '@%';
 ALTER TABLE conversation DROP COLUMN syncCursor;
 )sql";
 
+/// Where to find the contents of sent files that haven't been read yet.
+constexpr const char* origins_of_files = R"sql(
+CREATE TABLE fileOrigin (
+    file TEXT PRIMARY KEY NOT NULL REFERENCES file(id) ON DELETE CASCADE,
+    path BLOB NOT NULL,
+    modified INTEGER NOT NULL,
+    forwarded TEXT NOT NULL
+);
+)sql";
+
 constexpr std::array steps{
     first_tables,
     outbox_recipient_key,
@@ -633,6 +643,7 @@ constexpr std::array steps{
     copies_of_notes,
     bases_of_group_changes,
     gaps_in_histories,
+    origins_of_files,
 };
 
 } // namespace

@@ -118,7 +118,7 @@ FocusScope {
             x: 16
             width: parent.width - 32
             text: bar.view.notice
-            color: bar.view.noticeIsError ? Theme.red : Theme.textSecondary
+            color: bar.view.noticeIsError ? Theme.redText : Theme.textSecondary
             font.pixelSize: Theme.Small
             wrap: true
             Accessible.role: Accessible.AlertMessage

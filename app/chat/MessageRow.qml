@@ -94,7 +94,7 @@ Item {
             visible: message.item.startsGroup
             width: parent.width
             text: message.item.authorName
-            color: Contrast.readable(message.item.authorColor, Theme.background)
+            color: Contrast.readable(message.item.authorColor, Theme.sidebar) // also while the row is hovered
             font.weight: Font.DemiBold
         }
         Loader {

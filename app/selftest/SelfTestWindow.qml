@@ -93,7 +93,7 @@ Window {
             Label {
                 objectName: "selftest-saved"
                 text: window.test.savingNote
-                color: Theme.textFaint
+                color: Theme.textSecondary
                 font.pixelSize: Theme.Small
                 Accessible.role: Accessible.StaticText
                 Layout.fillWidth: true

@@ -86,7 +86,7 @@ TEST(Home, AsksANewUserForTheirName) {
     EXPECT_GE(middle_of(stage.element("continue")).y(), 0);
     EXPECT_LE(middle_of(stage.element("continue")).y(), 440);
     stage.hand().press_key(Qt::Key_K, Qt::ControlModifier);
-    stage.hand().type(" ");
+    stage.hand().type(" \u200F"); // as it comes along with a name that was copied
     stage.hand().press_key(Qt::Key_Return);
     EXPECT_EQ(stage.value("continue", "enabled"), false);
     stage.hand().type("Ada ");
