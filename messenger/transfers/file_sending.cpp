@@ -207,7 +207,7 @@ awaitable<void> copy_and_deliver(std::shared_ptr<MessengerState> state, std::str
     const auto id = file.row.id;
     Result<bool> ready = false;
     if (const auto claim = state->transfers.claim(id)) {
-        const Transfers::Movement movement(state->transfers);
+        const auto awake = state->transfers.stay_awake();
         ready = co_await copy_content(state, conversation, std::move(file));
     }
     unfinished.reset();
