@@ -157,12 +157,11 @@ Result<std::string> store_message(MessengerState& state, const std::string& conv
 
 /// The caller has claimed the file, so that nobody sends it before it has been read.
 awaitable<void> read_and_deliver(std::shared_ptr<MessengerState> state, std::string conversation,
-                                 NewFile file, std::optional<Transfers::Claim> claim,
-                                 std::shared_ptr<void> unfinished) {
+                                 NewFile file, std::optional<AtEnd> claim, std::shared_ptr<void> unfinished) {
     const auto id = file.row.id;
     Result<bool> ready = true;
     if (file.row.sha256.empty()) {
-        const Transfers::Movement movement(state->transfers);
+        const auto awake = state->transfers.stay_awake();
         ready = co_await read_in(state, conversation, std::move(file.row), std::move(file.read));
     }
     unfinished.reset();
