@@ -273,8 +273,8 @@ awaitable<bool> fetch_set(std::shared_ptr<MessengerState> state, std::string set
                           AccountId holder) {
     const auto room = Room::generate(false);
     auto invitation = state->envelope(EnvelopeType::Xfer);
-    if (const auto wanted = state->sticker_exchange.wanted(set))
-        invitation.conv = wanted->conversation; // other groups may name another key for the holder
+    if (const auto request = state->sticker_exchange.request_for(set))
+        invitation.conv = request->conversation; // other groups may name another key for the holder
     invitation.target = file.id;
     invitation.have = 0;
     invitation.room = room.link();
