@@ -63,7 +63,7 @@ Window {
             Label {
                 objectName: "selftest-status"
                 text: window.test.status
-                color: status.tone
+                color: window.test.done ? Contrast.readable(status.tone, Theme.page) : Theme.textSecondary
                 font.weight: Font.Medium
                 Accessible.role: window.test.done ? Accessible.AlertMessage : Accessible.StaticText
             }

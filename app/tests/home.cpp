@@ -20,7 +20,7 @@ TEST(SidebarRow, PlacesWhatAppearsWhileItGetsItsWidth) {
         anchors.fill: parent
         property var chat: ({ chat: "a", heading: "", title: "Ann", line: "Hello", time: "12:12", emoji: "",
                               identity: "x", contact: "", presence: 0, unread: 0, mentions: 0, muted: false,
-                              secret: false, talking: 0 })
+                              secret: false, talking: 0, spoken: "" })
         function open() {
             chat = Object.assign({}, chat, { mentions: 1 });
             row.width = 300;

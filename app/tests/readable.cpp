@@ -3,6 +3,7 @@
 #include "app/ui/contrast.h"
 #include "app/ui/theme.h"
 
+#include <QQuickWindow>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -45,6 +46,17 @@ std::optional<QColor> ground_of(const QImage& part) {
     return std::nullopt;
 }
 
+/// Whether a menu or dialog lies above a text.
+bool is_covered(const QQuickItem& item, const QPointF& middle) {
+    for (const QQuickItem* layer : item.window()->contentItem()->childItems())
+        if (layer->inherits("QQuickOverlay"))
+            for (const QQuickItem* popup : layer->childItems())
+                if (popup->isVisible() && !popup->isAncestorOf(&item) &&
+                    popup->contains(popup->mapFromScene(middle)))
+                    return true;
+    return false;
+}
+
 } // namespace
 
 void expect_readable(const QQuickItem& item, const QImage& picture) {
@@ -60,6 +72,8 @@ void expect_readable(const QQuickItem& item, const QImage& picture) {
     }
     const double scale = picture.devicePixelRatio();
     const QRectF place = item.mapRectToScene({0, 0, item.width(), item.height()});
+    if (is_covered(item, place.center()))
+        return;
     const QRect part = QRectF(place.topLeft() * scale, place.size() * scale).toAlignedRect() & picture.rect();
     const auto ground = part.isEmpty() ? std::nullopt : ground_of(picture.copy(part));
     if (ground)

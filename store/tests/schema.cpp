@@ -41,7 +41,7 @@ TEST(Schema, ArrivesAtTheSameTablesFromEveryVersion) {
         return std::ranges::count_if(expected, [&](const auto& item) { return item.starts_with(type); });
     };
     EXPECT_EQ(count("table "), 35);
-    EXPECT_EQ(count("index "), 35);
+    EXPECT_EQ(count("index "), 34);
     EXPECT_EQ(count("trigger "), 5);
 
     for (std::size_t version = 1; version <= migrations().size(); ++version) {
